@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
@@ -85,9 +86,21 @@ bool IsWidth(const std::string& text, double& width) {
   return error == std::errc() && last == end && width > 0;
 }
 
-void AddBins(const AggregateArguments& asked, double width, AggregateParms& steps) {
+// A largest value at the edge of a step begins one of its own. The server counts it to the one before, unless
+// the steps go on.
+double EndOfSteps(const ServerAddress& server, const AggregateArguments& asked, double width) {
+  constexpr double kRounding = 1e-9;
+  const std::vector<Text> time{Decode(asked.time)};
+  const std::vector<QJPLIM_VARINFO> found = AskSummary(server, asked.Selected(), time);
+  if (found.empty() || IsMissing(found[0].max)) return kMissing;
+  return std::max(found[0].max, (std::floor(found[0].max / width + kRounding) + 0.5) * width);
+}
+
+void AddBins(const ServerAddress& server, const AggregateArguments& asked, double width,
+             AggregateParms& steps) {
   steps.binStart = 0;
   steps.binEnd = width;
+  steps.idEnd = EndOfSteps(server, asked, width);
   if (!asked.window.empty()) {
     steps.windowBinStart = 0;
     if (!IsWidth(asked.window, steps.windowBinEnd)) {
@@ -99,13 +112,13 @@ void AddBins(const AggregateArguments& asked, double width, AggregateParms& step
   }
 }
 
-void AddSteps(const AggregateArguments& asked, AggregationQuestion& question) {
+void AddSteps(const ServerAddress& server, const AggregateArguments& asked, AggregationQuestion& question) {
   if (asked.time.empty()) return;
   question.Every(Decode(asked.time), {});
   if (question.edge.empty()) question.edge = Decode(asked.time);
   if (asked.isRunning) question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
   double width = 0;
-  if (IsWidth(asked.every, width)) return AddBins(asked, width, question.steps);
+  if (IsWidth(asked.every, width)) return AddBins(server, asked, width, question.steps);
   QJIntervalDesc interval{};
   if (ParseInterval(Decode(asked.every), {}, interval) != kIntervalParsed) {
     throw CLI::ValidationError("--every", "\"" + asked.every + "\" is no interval.");
@@ -255,7 +268,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, asked] {
     AggregationQuestion question{.edge = Decode(asked->order)};
     for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each));
-    AddSteps(*asked, question);
+    AddSteps(server, *asked, question);
     const Selection rows = asked->Selected(asked->by);
     if (!asked->made.empty()) {
       const std::string made = AskAggregateTable(server, rows, question);

@@ -176,6 +176,13 @@ TEST_F(ClientProgram, GroupsByMonths) {
             "u has 1 row of 1 column.\nday\n2015-02-01\n");
 }
 
+TEST_F(ClientProgram, CountsTheLastMonthByItself) {
+  Run("(echo month,x; seq 12 | sed 's/$/,1/') > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt aggregate t --time month --every 3 x:n --csv").text,
+            "month,x:n\n0,2\n3,3\n6,3\n9,3\n12,1\n");
+  EXPECT_EQ(Run("zolt aggregate t --time month --every 5 x:n --csv").text, "month,x:n\n0,4\n5,5\n10,3\n");
+}
+
 TEST_F(ClientProgram, ComparesDates) {
   Run("printf 'day,at,n\\n2015-01-31,2015-01-31 12:00,1\\n2015-02-01,2015-02-01 00:00:00,2\\n' > " + file +
       "; zolt load " + file + " t");
