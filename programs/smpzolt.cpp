@@ -101,8 +101,8 @@ void Introduce(const Grid& grid, const ServerExtension& server) {
 // A process that has been killed leaves its files to its child.
 void ClearAfter(pid_t parent) {
   constexpr int kLooks = 100;
-  for (int i = 0; i < kLooks && kill(parent, 0) == 0; ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until somebody has taken note of its end
+  for (int i = 0; i < kLooks && !HasEnded(parent); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // a large one takes its time to die
   }
   ClearLeftovers(U"/tmp");
 }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <utility>
 
@@ -60,7 +61,8 @@ void Launch::HangUp::operator()() const noexcept { ::shutdown(descriptor, SHUT_R
 
 Status Launch::Connect(const std::string& socket) {
   line = fd_client_connect(socket);
-  unlink(socket.c_str());  // nobody else is expected there, whatever becomes of the other program
+  // Nobody else is expected there, whatever becomes of the other program.
+  if (std::error_code error; std::filesystem::is_socket(socket, error)) unlink(socket.c_str());
   if (!line || UserBehind(line) != geteuid()) return ZOLT_E_CONNECT_FAILED;
   channel = SpeakOver(line);
   return {};

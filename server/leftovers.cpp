@@ -1,24 +1,29 @@
 #include "server/leftovers.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 #include <charconv>
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <regex>
 #include <string>
+#include <string_view>
 
 #include "host/api/files.h"
+#include "host/api/folder.h"
 
 namespace zolt {
 namespace {
 
-bool HasEnded(const std::string& process) {
+pid_t ToNumber(const std::string& process) {
   pid_t number = 0;
   std::from_chars(process.data(), process.data() + process.size(), number);
-  return number > 0 && kill(number, 0) != 0 && errno == ESRCH;
+  return number;
 }
 
 bool IsOurs(const std::filesystem::path& path) {
@@ -26,7 +31,14 @@ bool IsOurs(const std::filesystem::path& path) {
   return lstat(path.c_str(), &found) == 0 && found.st_uid == geteuid();
 }
 
-// The names have the process as their group.
+// Whether no process, not even one of another container, has it open for writing or in its memory: only then
+// does the system let others rely on what a file holds.
+bool IsUnused(const std::filesystem::path& path) {
+  const Descriptor file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  return file && fcntl(file.Number(), F_SETLEASE, F_RDLCK) == 0;
+}
+
+// The names have the process as their group, or none if files tell by themselves whether they are used.
 void Clear(const std::filesystem::path& folder, const char* names) {
   const std::regex ofServers(names);
   std::error_code error;
@@ -34,17 +46,38 @@ void Clear(const std::filesystem::path& folder, const char* names) {
   for (; !error && file != std::filesystem::directory_iterator(); file.increment(error)) {
     const std::string name = file->path().filename();
     std::smatch parts;
-    if (!std::regex_match(name, parts, ofServers) || !HasEnded(parts[1]) || !IsOurs(file->path())) continue;
+    if (!std::regex_match(name, parts, ofServers) || !IsOurs(file->path())) continue;
+    if (!(parts.size() > 1 ? HasEnded(ToNumber(parts[1])) : IsUnused(file->path()))) continue;
     std::error_code ignored;  // others may clear it at the same time
     std::filesystem::remove_all(file->path(), ignored);
   }
 }
 
+// Where each mpiexec of this user has a folder.
+std::filesystem::path SessionsOfGrids() {
+  std::array<char, 256> name{};
+  (void)gethostname(name.data(), name.size() - 1);
+  const std::string_view machine(name.data());
+  return std::filesystem::temp_directory_path() /
+         ("ompi." + std::string(machine.substr(0, machine.find('.'))) + "." + std::to_string(geteuid()));
+}
+
 }  // namespace
+
+bool HasEnded(pid_t process) {
+  if (process <= 0) return false;
+  if (kill(process, 0) != 0) return errno == ESRCH;
+  std::string about;  // number (name) state ...
+  std::getline(std::ifstream("/proc/" + std::to_string(process) + "/stat"), about, '\0');
+  const std::size_t name = about.rfind(')');
+  return name != about.npos && about.substr(name, 3) == ") Z";
+}
 
 void ClearLeftovers(TextView directory) {
   Clear(ToSystemPath(directory), R"(\w+\.\d+\.(\d+)\.ulbzolt(?:\.new)?)");
   Clear("/dev/shm", R"(runtime_.*_(\d+))");
+  Clear("/dev/shm", R"(vader_segment\..+\.\d+\.[0-9a-f]+\.\d+)");  // of the processes of a grid
+  Clear(SessionsOfGrids(), R"(pid\.(\d+))");
   Clear("/tmp", R"(sock_(\d+)_\d+_\d+)");  // of Hadoop's helpers
 }
 

@@ -1,11 +1,17 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include "host/api/text.h"
 
 namespace zolt {
 
-// Removes what servers of this user have left that were killed: the files of their keys in the directory, and
-// their figures in shared memory. Their logs stay, since they tell what was asked last.
+// Also when nobody has taken note of it yet, as happens to processes whose parent was killed with them.
+bool HasEnded(pid_t process);
+
+// Removes what servers of this user have left that were killed: the files of their keys in the directory,
+// their figures in shared memory, and what joined the processes of a grid. Their logs stay, since they tell
+// what was asked last.
 void ClearLeftovers(TextView directory);
 
 }  // namespace zolt

@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 #include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <cstring>
 
 #include "tests/server/server_fixture.h"
 
@@ -9,7 +13,8 @@ namespace {
 TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   const pid_t ended = fork();
   if (ended == 0) _exit(0);
-  ASSERT_EQ(waitpid(ended, nullptr, 0), ended);
+  siginfo_t end;  // of which its parent takes note only later
+  ASSERT_EQ(waitid(P_PID, static_cast<id_t>(ended), &end, WEXITED | WNOWAIT), 0);
   const std::string old = std::to_string(ended), running = std::to_string(getppid());
   const std::string memory = "/dev/shm/runtime_test_user_";
   const auto make = [](const std::filesystem::path& path) { std::ofstream(path) << "left"; };
@@ -21,6 +26,16 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   for (const std::string& name : others) make(directory / name);
   make(memory + old);
   make(memory + running);
+  const std::string ofGrid = "/dev/shm/vader_segment.test.0." + old + ".";
+  make(ofGrid + "0");
+  std::ofstream used(ofGrid + "1");
+  std::array<char, 256> machine{};
+  ASSERT_EQ(gethostname(machine.data(), machine.size() - 1), 0);
+  std::string sessions = std::filesystem::temp_directory_path() / "ompi.";
+  sessions +=
+      std::string(machine.data(), std::strcspn(machine.data(), ".")) + "." + std::to_string(geteuid());
+  const std::filesystem::path ofStarter = sessions + "/pid." + old;
+  std::filesystem::create_directories(ofStarter / "0");
 
   Start();
   server.reset();  // with its own files
@@ -30,7 +45,11 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   EXPECT_THAT(left, testing::UnorderedElementsAreArray(others));
   EXPECT_FALSE(std::filesystem::exists(memory + old));
   EXPECT_TRUE(std::filesystem::remove(memory + running));
+  EXPECT_FALSE(std::filesystem::exists(ofGrid + "0"));
+  EXPECT_FALSE(std::filesystem::exists(ofStarter));
+  EXPECT_TRUE(std::filesystem::remove(ofGrid + "1"));
   for (const std::string& name : left) std::filesystem::remove(directory / name);
+  EXPECT_EQ(waitpid(ended, nullptr, 0), ended);
 }
 
 }  // namespace

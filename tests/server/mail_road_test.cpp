@@ -274,9 +274,11 @@ TEST_P(MailRoadTest, EndsAtASignalBeforeItIsNeeded) {
 
 TEST_P(MailRoadTest, TellsWhenTheOtherSideIsMissing) {
   const std::string path = testing::TempDir() + "nobody_" + std::to_string(getpid());
+  std::ofstream(path) << "of somebody else";
   const Outcome alone = RunProgram(GetParam(), "zoltserver", "--launcher " + path);
   EXPECT_FALSE(alone.isDone);
   EXPECT_THAT(alone.said, testing::HasSubstr(std::string(GetMessageText(ZOLT_E_CONNECT_FAILED))));
+  EXPECT_TRUE(std::filesystem::remove(path));
   EXPECT_THROW(LaunchedServer({"/bin/false"}), ConnectionLost);
 }
 
