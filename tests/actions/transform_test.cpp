@@ -424,8 +424,8 @@ TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
 
 TEST_P(TransformTest, TellsTargetsApartThatBeginAlike) {
   Upload("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
-               {U"kind", {}, {"k0", "k0", "k0", "k0", "k1", "k1", "k1", "k1"}}});
-  ColumnPhases phases{U"a", {U"x"}, {U"kind"}, {"k1"}};
+               {U"answer", {}, {"k0", "k0", "k0", "k0", "k1", "k1", "k1", "k1"}}});
+  ColumnPhases phases{U"a", {U"x"}, {U"answer"}, {"k1"}};
   phases.options.binningMethod = static_cast<int>(Binning::ChiMerge);
   TransformWish wish{{phases}};
   wish.parameters.hasStatistics = wish.parameters.statistics[3] = 1;
