@@ -125,8 +125,9 @@ Status Define(RequestContext& ccx, const Description& description, ServerTable& 
   if (!columns || !FitInto(*columns, description.rowLength)) return ZOLT_E_INVALID_OPTION;
   const auto rowLength = static_cast<std::int32_t>(description.rowLength);
   table.columns = std::make_shared<const qjVarList>(SettleColumns(*columns, rowLength, true));
+  const bool compress = description.isCompressed && description.partitionBy.empty();  // or else afterwards
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(description.rowLength),
-                                           TablesOf(ccx).Limit(), description.isCompressed);
+                                           TablesOf(ccx).Limit(), compress);
   table.partitionBy = description.partitionBy;
   table.orderBy = description.orderBy;
   table.isElsewhere = false;
@@ -174,7 +175,7 @@ Status BringBack(RequestContext& ccx, std::string_view name) {
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return TakeRows(ccx, source ? &*source : nullptr, description, *next); }));
   if (!next->partitionBy.empty())
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, *next, false); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, *next, description.isCompressed); }));
   FinishFile(ccx, *next->file);
   RETURN_IF_FAILED(Replace(ccx, old, next));
   children.Move(*old, next);

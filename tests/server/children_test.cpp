@@ -164,9 +164,10 @@ TEST_F(ChildrenTest, CopyAllThatATableIs) {
   };
   const Text kind(U"kind\0", 5), order(U"-x\0", 3);
   load("PARTED", {.recordLength = 0, .partitionBy = kind, .orderBy = order});
+  load("SCATTERED", {.recordLength = 0, .partitionBy = Text(U"x\0", 2)});
   load("LEVELLED", {.recordLength = 0, .withLevels = true});
   load("COMPRESSED", {.recordLength = 0, .compress = true});
-  for (const std::string name : {"PARTED", "LEVELLED", "COMPRESSED"}) {
+  for (const std::string name : {"PARTED", "SCATTERED", "LEVELLED", "COMPRESSED"}) {
     const int before = Answers();
     const auto groups = AskGroupSummary(server, {.table = name, .by = {.columns = {U"kind"}}});
     ASSERT_EQ(groups.size(), 2) << name;
@@ -182,6 +183,12 @@ TEST_F(ChildrenTest, CopyAllThatATableIs) {
     EXPECT_THAT(ofChild.Columns()[1].Numbers(), testing::ElementsAreArray(ofGrid.Columns()[1].Numbers()))
         << name;
   }
+
+  AskPromote(server, AskPacking(server, {"PARTED"}, Packing::Compress).copy, "PACKED");
+  const auto groups = AskGroupSummary(server, {.table = "PACKED", .by = {.columns = {U"kind"}}});
+  ASSERT_EQ(groups.size(), 2);
+  EXPECT_EQ(groups[0].columns[0].sum, 59'700);
+  EXPECT_EQ(groups[1].columns[0].sum, 120'000);
 }
 
 TEST_F(ChildrenTest, GiveTablesBackThatTheGridNeeds) {
