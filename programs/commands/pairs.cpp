@@ -17,7 +17,7 @@ struct PairsQuestion : TableRows {
 };
 
 std::string Rounded(double value) {
-  if (IsMissing(value)) return ".";
+  if (IsMissing(value) || !TextTable::IsForPeople()) return NumberText(value);
   char text[16];
   std::snprintf(text, sizeof text, "%.3f", value);
   return text;

@@ -152,6 +152,9 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
   Run("(echo a,b; seq -f %g,1 9; seq -f %g,9 101 109) > " + file + "; zolt load " + file + " c");
   EXPECT_EQ(Run("zolt cluster c a b --clusters 2 --csv | cut -d, -f 1,3,4").text,
             "Column,Rows,Mean\na,18,55\na,9,105\na,9,5\nb,18,5\nb,9,9\nb,9,1\n");
+  Run("printf 'x,y,one\\n1,1,1\\n2,2,1\\n3,2,1\\n' > " + file + "; zolt load " + file + " r");
+  EXPECT_THAT(Run("zolt correlation r --csv").text,
+              testing::MatchesRegex(",x,y,one\nx,[01].*,,\ny,0.8660254.*,[01].*,\none,,,\n"));
 }
 
 TEST_F(ClientProgram, GroupsByMonths) {
