@@ -149,6 +149,7 @@ Status TransformQuestion::FillIn(RequestContext& ccx, TransformPlan& plan) {
     if (!HasPercents(t.zScore) || !HasPercents(t.functionMeasures)) return ZOLT_E_INVALID_OPTION;
     t.firstBins = defaultBinningInit == 0 ? FirstBins::Bucket : static_cast<FirstBins>(defaultBinningInit);
     t.firstBinCount = defaultNBins < 2 ? 100 : defaultNBins;
+    t.keepsEmptyBins = keepEmptyBins != 0;
     if (!isLevel(t.significance)) t.significance = isLevel(defaultSigLevel) ? defaultSigLevel : 0.05;
     t.statistics = statisticBits;
     if (woeAdjust >= 0 && woeAdjust <= 1) t.adjustment = woeAdjust;

@@ -20,13 +20,14 @@ struct Run {
   std::size_t begin, end;
 };
 
-// Counts of classes in any run, from running sums. Small bins without rows aren't among them.
+// Counts of classes in any run, from running sums. Small bins without rows aren't among them, unless wanted.
 class RunCounts {
  public:
-  RunCounts(std::span<const double> counts, std::size_t classCount) : classes(classCount), sums(classes) {
+  RunCounts(std::span<const double> counts, std::size_t classCount, bool withEmpty)
+      : classes(classCount), sums(classes) {
     for (std::size_t bin = 0; bin * classes < counts.size(); ++bin) {
       const std::span<const double> row = counts.subspan(bin * classes, classes);
-      if (!(std::accumulate(row.begin(), row.end(), 0.0) > 0)) continue;
+      if (!withEmpty && !(std::accumulate(row.begin(), row.end(), 0.0) > 0)) continue;
       places.push_back(bin);
       for (std::size_t i = 0; i < classes; ++i) sums.push_back(sums[sums.size() - classes] + row[i]);
     }
@@ -259,7 +260,8 @@ class TreeSearch {
 
 std::vector<std::size_t> BinByClass(std::span<const double> counts, std::size_t classes,
                                     const ClassBinning& rules) {
-  const RunCounts known(counts, classes);
+  const bool isCut = rules.method == ClassBinning::Mdlp || rules.method == ClassBinning::ChiSplit;
+  const RunCounts known(counts, classes, isCut && rules.keepsEmpty);
   if (known.Size() < 2) return {0};
   const std::vector<Run> runs = rules.method == ClassBinning::ChiMerge ? MergeNeighbours(known, rules)
                                 : rules.method == ClassBinning::Tree   ? TreeSearch(known, rules).Search()

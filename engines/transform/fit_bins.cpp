@@ -77,7 +77,8 @@ void JoinBins(const TransformPlan& plan, TransformedColumn& column) {
                      .least = static_cast<std::size_t>(t.leastBins),
                      .most = static_cast<std::size_t>(t.mostBins),
                      .mostOfTree = static_cast<std::size_t>(t.treeBins),
-                     .byRatio = t.treeCriterion == 2};
+                     .byRatio = t.treeCriterion == 2,
+                     .keepsEmpty = t.keepsEmptyBins && column.bins.HasRange()};
   const std::vector<std::size_t> begins = BinByClass(column.classCounts, classes, rules);
   std::vector<BinTotals> totals(begins.size());
   std::vector<double> counts(begins.size() * classes), cuts;

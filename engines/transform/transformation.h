@@ -103,6 +103,7 @@ struct Transformation {
   std::int64_t leastBins = 1, mostBins = std::numeric_limits<std::int32_t>::max();
   FirstBins firstBins = FirstBins::Bucket;
   std::int64_t firstBinCount = 100;
+  bool keepsEmptyBins = false;  // of those by class
   double significance = 0.05;
   std::int32_t treeBins = 0;
   std::int32_t treeCriterion = 0;  // 1: gain; 2: its ratio

@@ -40,6 +40,10 @@ TEST(ClassBinsTest, LeavesSmallBinsWithoutRowsToNeighbours) {
   EXPECT_THAT(CutsOf(gaps, {ClassBinning::ChiMerge}), ElementsAre(0, 3));
   EXPECT_THAT(CutsOf(gaps, {.method = ClassBinning::Tree}), ElementsAre(0, 4));
   EXPECT_THAT(CutsOf({0, 0, 0, 0}, {ClassBinning::Mdlp}), ElementsAre(0));
+  ClassBinning rules{.method = ClassBinning::Mdlp, .least = 3};
+  EXPECT_THAT(CutsOf({5, 0, 0, 0, 0, 0, 0, 5}, rules), ElementsAre(0, 1));
+  rules.keepsEmpty = true;
+  EXPECT_THAT(CutsOf({5, 0, 0, 0, 0, 0, 0, 5}, rules), ElementsAre(0, 1, 2));
 }
 
 }  // namespace
