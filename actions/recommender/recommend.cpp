@@ -142,6 +142,16 @@ void AddDescription(const Recommendations& found, std::string_view item, Row& ro
   }
 }
 
+void AddDescribingColumns(const Recommendations& found, RowLayout& layout) {
+  constexpr int kLongest = 3;  // bytes that another encoding takes for one
+  const ServerTable& table = *found.described->Table();
+  const bool isSame = found.Of().encoding->Id() == table.encoding->Id();
+  for (qjVar column : *table.columns) {
+    if (!isSame && column.type != qjVar::kNumeric) column.length *= kLongest;
+    layout.AddRawVar(column);
+  }
+}
+
 QJTable RecommendationTable(const FoundRecommender& recommender, const Recommendations& found) {
   QJTable table(U"Recommendation", *found.Of().encoding);
   std::vector<cDesc> columns = {{U"Recommender", CellType::Character},
@@ -178,9 +188,7 @@ Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommen
     if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Of().itemWidth));
     layout.AddNumVar(U"Rank");
     layout.AddNumVar(U"Rating");
-    if (found.described) {
-      for (const qjVar& column : *found.described->Table()->columns) layout.AddRawVar(column);
-    }
+    if (found.described) AddDescribingColumns(found, layout);
   }
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
   const auto deal = [&](RowDealer& dealer) {

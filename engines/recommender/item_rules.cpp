@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 #include "engines/recommender/method.h"
@@ -30,8 +31,9 @@ class ItemRules final : public RecommenderMethod {
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
     std::vector<double> scores = popularity;
-    if (!user.items.empty()) {
-      std::isnan(known.leastConfidence) ? FindSupports(user, items, scores) : FindConfidences(user, scores);
+    const SparseRow<double> owned = ItemsOf(user);
+    if (!owned.columns.empty()) {
+      std::isnan(known.leastConfidence) ? FindSupports(owned, items, scores) : FindConfidences(owned, scores);
     }
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return scores[item]; });
   }
@@ -51,6 +53,10 @@ class ItemRules final : public RecommenderMethod {
     Itemset found;
     return known.sets.Find(set, found) ? known.sets.CountOf(found) / known.baskets : kMissing;
   }
+  // With those that he has not rated: it counts what he has, as in the baskets.
+  SparseRow<double> ItemsOf(const Profile& user) const {
+    return user.user == kNone ? SparseRow<double>() : ratings->rows.byUser[user.user];
+  }
   // In the numbers of the sets.
   std::vector<std::uint32_t> NumbersOf(std::span<const std::uint32_t> items) const {
     std::vector<std::uint32_t> numbers;
@@ -60,14 +66,16 @@ class ItemRules final : public RecommenderMethod {
 
   // How often an item comes with those that the user likes best: as many of them as any set has, or fewer
   // where that never happens.
-  void FindSupports(const Profile& user, std::span<const std::uint32_t> items,
+  void FindSupports(const SparseRow<double>& owned, std::span<const std::uint32_t> items,
                     std::vector<double>& scores) const {
-    std::vector<std::size_t> order(user.items.size());
+    std::vector<std::size_t> order(owned.columns.size());
     std::iota(order.begin(), order.end(), 0);
-    std::ranges::stable_sort(order, std::greater(), [&](std::size_t i) { return user.values[i]; });
+    std::ranges::stable_sort(order, std::greater(), [&](std::size_t i) {
+      return std::isnan(owned.values[i]) ? -std::numeric_limits<double>::infinity() : owned.values[i];
+    });
     std::vector<std::uint32_t> best;
     for (const std::size_t i : order) {
-      const std::uint32_t item = ofItems[user.items[i]];
+      const std::uint32_t item = ofItems[owned.columns[i]];
       if (std::ranges::find(best, item) == best.end()) best.push_back(item);
       if (best.size() + 1 >= known.sets.LargestSize()) break;
     }
@@ -88,15 +96,15 @@ class ItemRules final : public RecommenderMethod {
 
   // How surely an item comes with some of the user's, by the best rule. There is none for a user who has an
   // item that hardly anybody has.
-  void FindConfidences(const Profile& user, std::vector<double>& scores) const {
+  void FindConfidences(const SparseRow<double>& owned, std::vector<double>& scores) const {
     std::ranges::fill(scores, kMissing);
-    const std::vector<std::uint32_t> numbers = NumbersOf(user.items);
+    const std::vector<std::uint32_t> numbers = NumbersOf(owned.columns);
     for (const std::uint32_t& number : numbers) {
       if (number == kNone || std::isnan(SupportOf({&number, 1}))) return;
     }
     const auto isHis = [&](std::uint32_t number) {
       const std::uint32_t item = known.items[number];
-      return item != kNone && !std::isnan(user.ofItems[item]);
+      return item != kNone && std::ranges::binary_search(owned.columns, item);
     };
     std::vector<std::uint32_t> set, his, others;
     for (std::uint32_t size = 2; size <= known.sets.LargestSize(); ++size) {

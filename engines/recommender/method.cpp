@@ -47,6 +47,7 @@ void RecommenderMethod::PredictAll(std::span<const Profile> users, std::span<dou
   std::vector<std::uint32_t> items(ratings->ItemCount());
   std::iota(items.begin(), items.end(), 0);
   for (std::size_t i = 0; i < users.size(); ++i) {
+    if (users[i].items.size() < FewestRatings()) continue;
     Predict(users[i], items, predicted.subspan(i * items.size(), items.size()));
   }
 }

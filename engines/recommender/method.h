@@ -59,7 +59,7 @@ class RecommenderMethod {
   // count for it.
   virtual void Predict(const Profile& user, std::span<const std::uint32_t> items,
                        std::span<double> predicted) const = 0;
-  // Of all items for each of some users, one after the other.
+  // Of all items for each of some users, one after the other. What it says to new users doesn't matter.
   virtual void PredictAll(std::span<const Profile> users, std::span<double> predicted) const;
   // Who has fewer ratings is a new user, for whom means must do.
   virtual std::size_t FewestRatings() const { return 2; }

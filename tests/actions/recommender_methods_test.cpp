@@ -67,6 +67,20 @@ TEST_P(RecommenderMethodsTest, WeighsWhatOtherMethodsSay) {
   EXPECT_EQ(AskRecommender(address, "R")[1].Rows(), 2u);
 }
 
+TEST_P(RecommenderMethodsTest, HasMeansForNewUsersAmongMany) {
+  Learn(kKnown);
+  RecommendParms factors = UsualRecommendParms(MethodKind::Svd);
+  factors.svdTechnique = factors.kAlternating;
+  BuildMethod(address, "R", factors);
+  const RecommendParms ensemble = UsualRecommendParms(MethodKind::Ensemble);
+  BuildMethod(address, "R", ensemble);
+  std::vector<std::string> users(300, "new");
+  users[200] = "a";
+  const QJTable found = AskRecommendations(address, "R", ensemble, {.users = users});
+  EXPECT_EQ(found.Rows(), 299u * 4 + 1);
+  EXPECT_THAT(LinesOf(found), testing::Contains("l 3.27381").Times(299));
+}
+
 TEST_P(RecommenderMethodsTest, RefusesEnsemblesThatCannotBe) {
   Learn(kKnown);
   const RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
@@ -145,6 +159,50 @@ TEST_P(RecommenderMethodsTest, LearnsWhatComesTogether) {
   parts.rules.minSupport = 4;
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_TRUE(Best(parameters, "nobody").size() == 2);
+}
+
+TEST_P(RecommenderMethodsTest, FollowsRulesFromWhatUsersHaveNotRated) {
+  Learn("a:i. b:i.k. c:i.k. d:j.l. e:j.l. f:j.l.");
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
+  MethodParts parts;
+  parts.rules.maxItems = 2;
+  parts.rules.minConfidence = 0.5;
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.66667"));
+}
+
+TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherInSeveralTables) {
+  Learn("a:i5j3k4 d:i1j5l2");
+  UploadRatings("V", "b:i3j1k2l3 c:i4j3k4l5");
+  Teach("V");
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
+  MethodParts parts;
+  parts.rules.maxItems = 3;
+  parts.rules.minConfidence = 0.5;
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.75"));
+  BuildMethod(address, "R", parameters, U"user ne 'd'", parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.66667"));
+}
+
+TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherByAnotherColumnThanThatOfUsers) {
+  Upload("T", {{U"user", {}, {"a", "b", "b", "b", "c", "c", "d", "d"}},
+               {U"item", {}, {"i", "i", "k", "j", "i", "k", "i", "j"}},
+               {U"rate", {1, 1, 1, 1, 1, 1, 1, 1}},
+               {U"visit", {1, 2, 2, 3, 4, 4, 5, 6}}});
+  MakeRecommender(address, "R", {});
+  Teach("T");
+  const RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
+  MethodParts parts;
+  parts.rules.maxItems = 2;
+  parts.rules.minConfidence = 0.4;
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("j 0.5", "k 0.5"));
+  FillField(parts.rules.transactionColumn, U"visit");
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5"));  // i and j never come at once
+  FillField(parts.rules.transactionColumn, U"nothing");
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, parts); }), ZOLT_E_VAR_NOT_FOUND);
 }
 
 TEST_P(RecommenderMethodsTest, GoesOnWithFactors) {

@@ -89,6 +89,55 @@ TEST_P(RecommenderTablesTest, ChoosesItemsByTheirNamesOrTheirTable) {
   }
 }
 
+TEST_P(RecommenderTablesTest, TellsOfItemsInTheEncodingOfTheRatings) {
+  Learn(kKnown);
+  RowLayout layout;
+  layout.AddChrVar(U"item", 1);
+  layout.AddChrVar(U"title", 4);
+  RowWriter rows(layout);
+  for (const char* const item : {"i", "j", "k", "l"}) rows.Add(item).Add("Caf\xE9");
+  const auto length = static_cast<std::int32_t>(layout.RowLength());
+  TableUpload upload(address, "ITEMS", *layout.Columns(), {.recordLength = length, .encoding = kLatin1});
+  upload.Send(rows.Take());
+  upload.Finish();
+  Teach("ITEMS", TaughtBy::Items);
+  const QJTable found = AskRecommendations(address, "R", means, {.users = {"a"}});
+  EXPECT_EQ(found.Columns().back().TextAt(0), "Caf\u00E9");
+  const QJTable kept = AskRecommendations(address, "R", means, {.users = {"a"}, .asTable = true});
+  const std::string name(kept.Columns()[2].TextAt(1));
+  EXPECT_EQ(AskRows(address, {.rows = {name}, .columns = {U"title"}}).Columns()[0].TextAt(0), "Caf\u00E9");
+}
+
+// A request may name tables whose use its client must prove, though nothing is read from them.
+TEST_P(RecommenderTablesTest, BuildsWithFurtherTables) {
+  Learn(kKnown);
+  UploadRatings("U", "a:i1");
+  const auto build = [&](std::string_view names, int count) {  // of one letter each
+    QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+    header.subAction = recommender::build;
+    header.flags2 |= flag2::multiTable;
+    Connection connection = Ask(header);
+    QJPLIM_MULTITABLE tables{};
+    tables.namesLength = static_cast<std::int32_t>(names.size());
+    connection.Write(tables);
+    connection.Write(std::as_bytes(std::span(names)));
+    connection.ProveRight();
+    connection.Write(slopeOne);
+    connection.AnswerChallenge();
+    for (int i = 1; i < count; ++i) {
+      EXPECT_EQ(Status(connection.Read<std::uint32_t>()), ZOLT_E_TABLE_RIGHT_WANTED);
+      connection.AnswerChallenge();
+    }
+    connection.Expect();
+    connection.ProveRight();
+    connection.Expect();
+    EXPECT_EQ(connection.Read<std::int32_t>(), 0);
+  };
+  build({"U\0T", 4}, 2);
+  EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.625"));
+  EXPECT_EQ(FailureOf([&] { build({"X", 2}, 1); }), ZOLT_E_TABLE_NOT_FOUND);
+}
+
 TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsWithPartsForUsers) {
   Learn(kKnown);
   UploadItems("ijkl");
@@ -165,6 +214,17 @@ TEST_P(RecommenderTablesTest, IsMadeAnewFromTablesThatHaveChanged) {
   Upload("T", {{U"user", {}, {"a"}}});  // no ratings at all: the old ones stay
   EXPECT_EQ(FailureOf([&] { RenewRecommender(address, "R"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
+
+  // Clients answer a failure, too, and hear of it again.
+  QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+  header.subAction = recommender::createAgain;
+  Connection connection = Ask(header);
+  connection.ProveRight();
+  connection.Write(RecommendParms{});
+  connection.AnswerChallenge();  // of the table that has been loaded again
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_VAR_NOT_FOUND);
+  connection.Write(std::int32_t{1});
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_VAR_NOT_FOUND);
 }
 
 // Whoever goes in the middle of his request leaves everything as it was, for others too.
