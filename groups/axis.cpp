@@ -43,7 +43,9 @@ class TimeAxis final : public Axis {
         IsAfter(moved, asked.windowToDate, asked.window, asked.windowUnit)) {
       return kMissing;
     }
-    return CountIntervals(first, moved, asked.interval);
+    const double step = CountIntervals(first, moved, asked.interval);
+    // What differs from the last value by a rounding belongs to the same step.
+    return moved == value ? std::clamp(step, 0.0, static_cast<double>(last)) : step;
   }
   double Label(double step) const override {
     return StepIntervals(first, step + asked.intervalShift, asked.interval, asked.label);

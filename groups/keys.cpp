@@ -113,6 +113,10 @@ std::size_t Place(std::uint64_t hash, std::size_t partitions) { return (hash >> 
 
 std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
                                    std::size_t partitions) const {
+  if (const KeyColumn* const key = columns.empty() ? nullptr : &columns.back().Key(); key && key->isCut) {
+    return static_cast<std::size_t>(static_cast<std::int64_t>(StepOf(group)) /
+                                    key->axis->PartLength(partitions));
+  }
   std::uint64_t hash = 0;
   for (std::size_t i = 0; i < columnCount; ++i) {
     if (!columns[i].Key().axis) hash = HashOfKey(columns[i].Identity(Level(group, i)), hash);

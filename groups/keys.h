@@ -81,7 +81,8 @@ class GroupKeys {
   }
 
   // In which of many partitions a group is: the same one in all processes and for all that find the group, or
-  // one with the same first columns. Groups that differ only in the step of an axis stay together.
+  // one with the same first columns. Groups that differ only in the step of an axis stay together, unless it
+  // is cut.
   std::size_t PartitionOf(std::uint32_t group, std::size_t columnCount, std::size_t partitions) const;
   std::size_t PartitionOf(std::uint32_t group, std::size_t partitions) const {
     return PartitionOf(group, columns.size(), partitions);

@@ -103,6 +103,34 @@ void Levels::FindCodes(const SelectedRows& rows, const ColumnCodes& codes, std::
 void Levels::FindNew(const SelectedRows& rows, std::uint32_t* levels) {
   if (column.bins) return FindBins(rows, levels);
   if (column.ShowsRaw()) return column.place.isText ? FindTexts(rows, levels) : FindNumbers(rows, levels);
+  if (column.axis && areWhole && FindWhole(rows, levels)) return;
+  FindHashed(rows, levels);
+}
+
+bool Levels::FindWhole(const SelectedRows& rows, std::uint32_t* levels) {
+  constexpr std::int32_t kFirst = -32'768, kEnd = 32'768;  // days of 1870 to 2049
+  constexpr std::uint32_t kOfMissing = kEnd - kFirst, kUnknown = Numbering::kNone - 1;
+  if (ofWhole.empty()) ofWhole.assign(kOfMissing + 1, kUnknown);
+  double values[SelectedRows::kMost];
+  std::uint32_t places[SelectedRows::kMost];
+  rows.Gather(column.place, values);
+  bool areAllKnown = true;
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    const bool isIn = values[i] >= kFirst && values[i] < kEnd;
+    const auto whole = static_cast<std::int32_t>(isIn ? values[i] : kEnd);
+    areWhole &= isIn ? whole == values[i] : IsMissing(values[i]);
+    places[i] = static_cast<std::uint32_t>(whole - kFirst);
+    levels[i] = ofWhole[places[i]];
+    areAllKnown &= levels[i] != kUnknown;
+  }
+  if (!areWhole) ofWhole = {};
+  if (!areWhole || areAllKnown) return areWhole;
+  FindHashed(rows, levels);
+  for (std::size_t i = 0; i < rows.Size(); ++i) ofWhole[places[i]] = levels[i];
+  return true;
+}
+
+void Levels::FindHashed(const SelectedRows& rows, std::uint32_t* levels) {
   const auto valueAt = ValuesOf(rows);
   const bool areAllKnown = known.FindMany(rows.Size(), valueAt, levels);
   for (std::size_t i = 0; !areAllKnown && i < rows.Size(); ++i) {

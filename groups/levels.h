@@ -35,6 +35,7 @@ struct KeyColumn {
   bool keepsMissing = false;               // otherwise rows without a value belong to no group
   std::optional<LabelledBins> bins{};      // numbers fall into intervals
   std::shared_ptr<const Axis> axis{};      // numbers fall into its steps, whose labels are formatted
+  bool isCut = false;                      // each partition has a part of the axis, which is the only key
   bool byValue = false;                    // values are told apart as they are, and numbers have no text
   // Numbers beyond these belong to no bin.
   double lowest = -std::numeric_limits<double>::infinity();
@@ -137,6 +138,9 @@ class Levels {
   void Write(const char* value);
   void FindCodes(const SelectedRows& rows, const ColumnCodes& codes, std::uint32_t* levels);
   void FindNew(const SelectedRows& rows, std::uint32_t* levels);
+  void FindHashed(const SelectedRows& rows, std::uint32_t* levels);
+  // Of days and other whole numbers, which needn't be hashed. False where there are other values.
+  bool FindWhole(const SelectedRows& rows, std::uint32_t* levels);
   void FindBins(const SelectedRows& rows, std::uint32_t* levels);
   // Of columns whose values tell the levels apart.
   void FindTexts(const SelectedRows& rows, std::uint32_t* levels);
@@ -157,6 +161,9 @@ class Levels {
 
   Numbering known;  // values met lately, shown by their levels; forgotten when they take too much memory
   bool hasMissing = false;  // among them
+
+  bool areWhole = true;                // all values of an axis so far, and not too large
+  std::vector<std::uint32_t> ofWhole;  // their levels
 
   struct {
     std::uint64_t column = 0;  // whose codes they are

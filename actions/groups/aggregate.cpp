@@ -43,11 +43,29 @@ class Finisher {
     std::vector<WindowItem> items;
     for (std::size_t i = 0; i < lines.Count(); ++i) {
       items.clear();
-      for (const std::uint32_t group : lines[i]) items.push_back({groups.keys.StepOf(group), group});
+      for (const std::uint32_t group : lines[i]) {
+        items.push_back({groups.keys.StepOf(group), group, &groups.parts});
+      }
       windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
         Write(items[item].number, parts, number);
       });
     }
+  }
+
+  // Part `i` of the line of an axis that is cut.
+  void FinishPart(ByGroup<Aggregates>& groups, std::span<const WindowItem> line, std::size_t i,
+                  std::size_t parts) {
+    cells.Grow(groups.keys.Size());
+    if (groups.keys.Size() == 0) return;
+    const std::int64_t first = static_cast<std::int64_t>(i) * axis->PartLength(parts);
+    const std::int64_t reached = BeginOfWindow(*axis, plan.window, first);
+    const auto items = line.subspan(static_cast<std::size_t>(reached),
+                                    static_cast<std::size_t>(first - reached) + groups.keys.Size());
+    Windows windows(groups.parts, *axis, plan.window, static_cast<std::size_t>(axis->WindowLength()) + 1);
+    const auto write = [&](std::size_t item, Aggregates& window, std::uint32_t number) {
+      Write(items[item].number, window, number);
+    };
+    windows.ForEach(items, write, static_cast<std::size_t>(first - reached));
   }
 
   void Finish(ByGroup<RowAggregates>& groups) {
@@ -65,7 +83,7 @@ class Finisher {
     for (std::size_t i = 0; i < lines.Count(); ++i) {
       const std::vector<RowInGroup> rows = InOrder(groups, lines[i]);
       items.clear();
-      for (const auto& [group, row] : rows) items.push_back({keys.StepOf(group), row.part});
+      for (const auto& [group, row] : rows) items.push_back({keys.StepOf(group), row.part, &its.parts});
       windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
         Write(rows[item].group, parts, number, rows[item].row.place);
       });
@@ -107,9 +125,21 @@ class Finisher {
   Cells& cells;
 };
 
-// In the process that has the groups.
-template <typename Parts>
-Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found) {
+// Whether all workers can share the work when there is but one line: windows then reach back into other parts
+// of it, which costs much where they are as long as these.
+bool MayCutLine(RequestContext& ccx, const AggregateQuestion& question, const AggregateAnswer& answer) {
+  const AggregatePlan& plan = answer.plan;
+  if (!plan.time || answer.groupBy.keys.size() != 1 || ccx.Grid().Size() > 1) return false;
+  const bool isMoved = question.windowShift != 0;  // even beyond the steps
+  if (isMoved || question.aggregateFlags & question.kEachRow) return false;
+  if (plan.window.kind == WindowRule::None) return true;
+  const Axis& axis = *answer.groupBy.keys.back().axis;
+  return plan.gaps == Gaps::Fill && axis.WindowLength() * 2 <= axis.PartLength(PartitionCount(ccx.Grid()));
+}
+
+// In the process that has the groups. Calls finish(finisher, i) for each partition.
+template <typename Parts, typename FinishOne>
+Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found, FinishOne finish) {
   const AggregatePlan& plan = answer.plan;
   const Axis* const axis = plan.time ? answer.groupBy.keys.back().axis.get() : nullptr;
   const auto texts =
@@ -118,14 +148,43 @@ Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found
   for (const auto& partition : found.partitions) {
     answer.groups.partitions.push_back({partition.keys.Fresh(), fresh});
   }
-  const auto finish = [&](std::size_t i) {
+  const auto finishOne = [&](std::size_t i) {
     auto& [keys, cells] = answer.groups.partitions[i];
-    Finisher(plan, axis, cells).Finish(found.partitions[i]);
+    Finisher finisher(plan, axis, cells);
+    finish(finisher, i);
     keys = std::move(found.partitions[i].keys);
     return Status();
   };
-  return Agreed(
-      ccx, [&] { return RunJobs(ccx.Workers(), found.partitions.size(), found.partitions.size(), finish); });
+  return Agreed(ccx, [&] {
+    return RunJobs(ccx.Workers(), found.partitions.size(), found.partitions.size(), finishOne);
+  });
+}
+template <typename Parts>
+Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found) {
+  return Finish(ccx, answer, found,
+                [&](Finisher& finisher, std::size_t i) { finisher.Finish(found.partitions[i]); });
+}
+
+// The windows of a line that is cut and has no gaps.
+Status FinishCutLine(RequestContext& ccx, AggregateAnswer& answer, Groups<Aggregates>& found) {
+  std::vector<WindowItem> line;
+  const std::size_t count = found.partitions.size();
+  const auto findItems = [&](std::size_t i) {
+    const auto& [keys, parts] = found.partitions[i];
+    for (std::uint32_t group = 0; group < keys.Size(); ++group) {
+      const double step = keys.StepOf(group);
+      line[static_cast<std::size_t>(step)] = {step, group, &parts};
+    }
+    return Status();
+  };
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    AskForRoom(line, found.Size());
+    line.resize(found.Size());
+    return RunJobs(ccx.Workers(), count, count, findItems);
+  }));
+  return Finish(ccx, answer, found, [&](Finisher& finisher, std::size_t i) {
+    finisher.FinishPart(found.partitions[i], line, i, count);
+  });
 }
 
 Text NumberOfUse(const char* before, int use, const char* behind = "") {
@@ -283,6 +342,7 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
   GroupBy& groupBy = answer.groupBy;
   AggregatePlan& plan = answer.plan;
   RETURN_IF_FAILED(PlanAggregation(ccx, question, groupBy, plan));
+  if (MayCutLine(ccx, question, answer)) groupBy.keys.back().isCut = true;
   const Aggregates fresh(plan.wanted);
   const GroupsAt place = GroupsAt::TheirOwner;
   if (question.aggregateFlags & question.kEachRow) {
@@ -301,7 +361,8 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
     if (isSparse && plan.window.kind != WindowRule::None) {
       RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, found));
     }
-    RETURN_IF_FAILED(Finish(ccx, answer, found));
+    const bool isCut = plan.time && groupBy.keys.back().isCut && plan.window.kind != WindowRule::None;
+    RETURN_IF_FAILED(isCut ? FinishCutLine(ccx, answer, found) : Finish(ccx, answer, found));
   }
   std::int64_t rows = 0;
   for (const auto& partition : answer.groups.partitions)

@@ -52,18 +52,21 @@ const ServerAddress& Server() {
   return server.address;
 }
 
-void Ask(benchmark::State& state, std::initializer_list<std::uint32_t> aggregators, const Text& interval) {
+void Ask(benchmark::State& state, std::initializer_list<std::uint32_t> aggregators, const Text& interval,
+         const std::vector<Text>& groups = {U"g"}) {
   AggregationQuestion question;
   for (const std::uint32_t each : aggregators) question.items.push_back({U"x", each});
   question.Every(U"day", interval);
   const ServerAddress& server = Server();
   for (auto _ : state) {
-    benchmark::DoNotOptimize(AskAggregates(server, {.table = "SALES", .by = {.columns = {U"g"}}}, question));
+    benchmark::DoNotOptimize(AskAggregates(server, {.table = "SALES", .by = {.columns = groups}}, question));
   }
 }
 void MonthsBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::mean}, U"MONTH"); }
+void Months(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::mean}, U"MONTH", {}); }
 void DaysBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::mean}, U"DAY"); }
 void MediansOfMonthsBy100(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH"); }
+void MediansOfMonths(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH", {}); }
 
 // Sums and means of 365 values, kept by the server.
 void MovingWindow(benchmark::State& state) {
@@ -79,8 +82,10 @@ void MovingWindow(benchmark::State& state) {
 }
 
 BENCHMARK(MonthsBy100)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Months)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(DaysBy100)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(MediansOfMonthsBy100)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(MediansOfMonths)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(MovingWindow)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -68,8 +68,15 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
   });
 }
 
-MovingWindow::MovingWindow(const Aggregates& itsParts, std::size_t most)
-    : merged(itsParts.Fresh()), parts(itsParts), since(static_cast<std::uint32_t>(most)) {
+std::int64_t BeginOfWindow(const Axis& axis, const WindowRule& rule, std::int64_t step) {
+  if (rule.kind == WindowRule::Moving) return std::max(step - axis.WindowLength() + 1, std::int64_t{0});
+  const double window = axis.WindowOf(static_cast<double>(step));
+  while (step > 0 && axis.WindowOf(static_cast<double>(step - 1)) == window) --step;
+  return step;
+}
+
+MovingWindow::MovingWindow(const Aggregates& parts, std::size_t most)
+    : merged(parts.Fresh()), since(static_cast<std::uint32_t>(most)) {
   merged.Grow(most + 2);
 }
 
@@ -81,7 +88,7 @@ void MovingWindow::Clear() {
 
 void MovingWindow::Add(const WindowItem& item) {
   items.push_back(item);
-  merged.Merge(since, parts, item.number);
+  merged.Merge(since, *item.parts, item.number);
 }
 
 void MovingWindow::DropFirst() {
@@ -96,7 +103,7 @@ void MovingWindow::MergeAll() {
   for (std::size_t i = end; i-- > 0;) {
     const auto mine = static_cast<std::uint32_t>(i);
     merged.Clear(mine);
-    merged.Merge(mine, parts, items[i].number);
+    merged.Merge(mine, *items[i].parts, items[i].number);
     if (i + 1 < end) merged.Merge(mine, merged, mine + 1);
   }
   merged.Clear(since);
@@ -132,7 +139,7 @@ void Windows::DropOthers(double step) {
   current = own;
 }
 
-void Windows::ForEach(std::span<const WindowItem> line, const Use& use) {
+void Windows::ForEach(std::span<const WindowItem> line, const Use& use, std::size_t begin) {
   Effort effort;
   window.Clear();
   current = kMissing;
@@ -148,6 +155,7 @@ void Windows::ForEach(std::span<const WindowItem> line, const Use& use) {
     }
     DropOthers(item.step);
     if (!rule.withoutItself) window.Add(item);
+    if (i < begin) continue;
     needsAll&& item.step - first + 1 < length ? use(i, nothing, 0) : use(i, window.merged, window.Merge());
     if (rule.withoutItself) window.Add(item);
   }

@@ -31,14 +31,18 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
 struct WindowItem {
   double step;
   std::uint32_t number;
+  const Aggregates* parts;
 };
+
+// The first step that the window of a step has.
+std::int64_t BeginOfWindow(const Axis& axis, const WindowRule& rule, std::int64_t step);
 
 // Merges those in a window, each of them at most three times, however long the window is: what came before
 // some moment is merged from each item up to there, and what came since then into one.
 class MovingWindow {
  public:
   // Windows have at most so many items when they are moved.
-  MovingWindow(const Aggregates& itsParts, std::size_t most);
+  MovingWindow(const Aggregates& parts, std::size_t most);
 
   void Clear();
   void Add(const WindowItem& item);
@@ -53,7 +57,6 @@ class MovingWindow {
  private:
   void MergeAll();
 
-  const Aggregates& parts;
   const std::uint32_t since;  // where items from `end` on are merged
   std::vector<WindowItem> items;
   std::size_t begin = 0, end = 0;
@@ -64,9 +67,10 @@ class Windows {
  public:
   Windows(Aggregates& itsParts, const Axis& itsAxis, const WindowRule& itsRule, std::size_t longestLine);
 
-  // Calls use(i, parts, number) for each item: its window is number `number` of `parts` until `use` returns.
+  // Calls use(i, parts, number) for each item from `begin` on, whose windows can have those before: its
+  // window is number `number` of `parts` until `use` returns.
   using Use = std::function<void(std::size_t i, Aggregates& parts, std::uint32_t number)>;
-  void ForEach(std::span<const WindowItem> line, const Use& use);
+  void ForEach(std::span<const WindowItem> line, const Use& use, std::size_t begin = 0);
 
  private:
   void DropOthers(double step);

@@ -57,8 +57,35 @@ enum class Gaps {
 // Whether a process may have so many groups: the limit of groups and the memory decide. Collective.
 Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup);
 
+// The same for an axis that is cut.
+template <typename Parts>
+Status FillCutLine(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& found) {
+  if (found.Size() == 0) return {};
+  const Axis& axis = *groupBy.keys.back().axis;
+  const std::int64_t length = axis.PartLength(found.partitions.size());
+  RETURN_IF_FAILED(CheckSteps(ccx, groupBy, static_cast<double>(axis.Last()) + 1,
+                              found.partitions.front().parts.BytesPerGroup()));
+  const auto fill = [&](std::size_t i) {
+    auto& [keys, parts] = found.partitions[i];
+    const std::int64_t begin = static_cast<std::int64_t>(i) * length;
+    const std::int64_t end = std::min(begin + length, axis.Last() + 1);
+    if (std::cmp_greater_equal(keys.Size(), end - begin)) return Status();
+    Effort effort;
+    for (std::int64_t step = begin; step < end; ++step) {
+      effort.Spend(20);
+      keys.AtStep(0, static_cast<double>(step));
+    }
+    parts.Grow(keys.Size());
+    return Status();
+  };
+  return Agreed(ccx, [&] {
+    return RunJobs(ccx.Workers(), found.partitions.size(), static_cast<std::size_t>(length / 256), fill);
+  });
+}
+
 template <typename Parts>
 Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& found) {
+  if (groupBy.keys.back().isCut) return FillCutLine(ccx, groupBy, found);
   const auto last = static_cast<double>(groupBy.keys.back().axis->Last());
   std::vector<Timelines> lines;
   std::size_t count = 0;

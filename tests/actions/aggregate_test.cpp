@@ -261,6 +261,34 @@ TEST_P(AggregateTest, AgreesWithR) {
           {22002, 26, 1243, 30.23246, 49.5}});
 }
 
+// Without other keys many workers have a part of the steps each. Who looks for one more key, which is the
+// same for all rows, gets them from one.
+TEST_P(AggregateTest, FindsTheSameInPartsOfALine) {
+  std::vector<double> day, x;
+  for (int i = 0; i < 5'000; ++i) {
+    day.push_back(i % 50 == 7 ? kMissing : i * 7919LL % 4'999 - 400);
+    x.push_back(i % 11 == 0 ? kMissing : i * 37 % 101);
+  }
+  AddTable("T", {{U"day", day}, {U"x", x}, {U"g", std::vector<double>(day.size(), 1)}});
+  namespace a = aggregator;
+  AggregationQuestion question{.items = {{U"x"}, {U"x", a::n}, {U"x", a::q2}, {U"x", a::nDistinct}}};
+  const auto expectSame = [&](const Text& interval, const Text& window, std::size_t least) {
+    for (const std::uint32_t flags : {0u, AggregateParms::kWindowToDate, AggregateParms::kNoFilling}) {
+      question.Every(U"day", interval, window).steps.aggregateFlags = flags;
+      const std::vector<std::string> parts = Ask(question);
+      std::vector<std::string> all = Ask(question, {U"g"});
+      for (std::string& line : all) line.erase(0, 2);
+      EXPECT_GE(parts.size(), least);
+      EXPECT_EQ(parts, all) << flags;
+    }
+  };
+  expectSame(U"DAY", {}, 1'000);
+  expectSame(U"DAY", U"WEEK", 1'000);
+  expectSame(U"DAY", U"MONTH", 1'000);
+  expectSame(U"MONTH", {}, 49);
+  expectSame(U"MONTH", U"QUARTER", 49);
+}
+
 TEST_P(AggregateTest, KeepsTheDigitsOfLargeValues) {
   std::vector<double> x{1000000.2};
   for (int i = 0; i < 500; ++i) x.insert(x.end(), {1000000.1, 1000000.3});
