@@ -44,7 +44,8 @@ std::unique_ptr<QJSocket> MailRoad::Connect() {
   const std::lock_guard guard(lock);
   SendMail(launch::action);
   const Descriptor connection = recv_fd(line);
-  if (!connection) Lose();
+  if (!connection)
+    throw ConnectionLost("The server that this program has started takes no further requests.");
   return SpeakOver(connection);
 }
 

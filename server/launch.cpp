@@ -162,7 +162,7 @@ std::shared_ptr<QJSocket> Launch::NextGuest() {
   for (std::int32_t code = std::exchange(pending, 0); code != 0 || Read(code); code = 0) {
     if (code == launch::action) {
       if (auto guest = TakeAction()) return guest;
-      break;
+      continue;  // if the other program has gone the next read tells
     }
     isToServe = code == launch::serve && isStarted;
     if (!Answer(code) || IsLast(code)) break;
@@ -264,10 +264,14 @@ void Launch::TellPorts() {
   WriteList(ports);
 }
 
-// It comes over a connection of its own, which the other program gets.
+// It comes over a connection of its own, which the other program gets. When this process has too many open
+// the other one gets the message without it.
 std::shared_ptr<QJSocket> Launch::TakeAction() {
   int ends[2];
-  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return nullptr;
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {
+    Write(std::int16_t{0});
+    return nullptr;
+  }
   const Descriptor client(ends[0]);
   auto guest = std::make_shared<QJSocket>(ends[1]);
   return send_fd(line, client) ? std::move(guest) : nullptr;

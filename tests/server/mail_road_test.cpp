@@ -1,5 +1,6 @@
 // A program that starts a server, and talks to it without a port.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <csignal>
 #include <fstream>
@@ -270,6 +271,19 @@ TEST_P(MailRoadTest, EndsAtASignalBeforeItIsNeeded) {
   EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
   for (const pid_t member : DescendantsOf(getpid())) kill(member, SIGTERM);
   EXPECT_THROW((void)unneeded.Road().Ask(launch::processCount), ConnectionLost);
+}
+
+TEST(MailRoad, OutlivesALackOfOpenFiles) {
+  const Started server(1);
+  AddLine(server.Address(), "T");
+  rlimit usual;
+  const pid_t process = DescendantsOf(getpid()).at(0);
+  ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, nullptr, &usual), 0);
+  const rlimit none{0, usual.rlim_max};
+  ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, &none, nullptr), 0);
+  EXPECT_THROW(AskNumRows(server.Address(), {.table = "T"}), ConnectionLost);
+  ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, &usual, nullptr), 0);
+  EXPECT_EQ(AskNumRows(server.Address(), {.table = "T"}), 10);
 }
 
 TEST_P(MailRoadTest, TellsWhenTheOtherSideIsMissing) {
