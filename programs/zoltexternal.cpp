@@ -231,9 +231,9 @@ class RemoteContext final : public ModuleContext {
     if (servers.empty()) return QJ_E_SERVICE_REFUSED;
     return servers.back()->Do(message::addBufToFile, 0, handle, some);
   }
-  void Tell(Status status, const Text& text) override {
+  void Tell(Status, const Text& text) override {
     const std::lock_guard guard(lock);
-    if (status == ZOLT_E_EXTACTION_MESSAGE) told = text;
+    told = text;
   }
 
   const Handle handle;

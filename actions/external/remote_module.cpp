@@ -8,6 +8,7 @@
 #include "actions/external/servant.h"
 #include "request/columns.h"
 #include "request/tables.h"
+#include "tables/columns/format_catalogs.h"
 
 namespace zolt {
 namespace {
@@ -101,7 +102,7 @@ class ModuleInProcess final : public RemoteModule {
 
   void Introduce(std::vector<std::byte>& order) const {
     const ModuleContext::Question& question = served.context.question;
-    const TextView catalog = question.formatCatalogs.empty() ? TextView() : question.formatCatalogs.front();
+    const Text catalog = JoinCatalogs(question.formatCatalogs);
     const Text columnTexts = JoinTexts(columns);
     InitProcess init;
     init.argumentChars = Count(question.argument);
@@ -217,9 +218,10 @@ class ModuleInProcess final : public RemoteModule {
     return Settle(status, text.first(static_cast<std::size_t>(reply.textChars) * sizeof(QJChar)));
   }
 
-  // A text says what is wrong, whatever the status.
+  // A text says what is wrong, even if the status doesn't.
   Status Settle(std::uint32_t status, std::span<const std::byte> text) {
-    if (!text.empty()) (void)served.context.Fail(ZOLT_E_EXTACTION_MESSAGE, TextOf(text));
+    const Status told = status != 0 ? Status(status) : ZOLT_E_EXTACTION_MESSAGE;
+    if (!text.empty()) (void)served.context.Fail(told, TextOf(text));
     return served.context.Settle(static_cast<std::int32_t>(status));
   }
 

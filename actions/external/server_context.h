@@ -14,7 +14,12 @@ class ServerContext final : public ModuleContext {
   std::uint64_t ThreadFlags() const;
 
  private:
-  Status Add(std::span<const std::byte> some) override { return made.table->file->AddBufToFile(some); }
+  // The new table has no rows if the columns that the module has declared were refused. It may try to add
+  // some all the same when it ends.
+  Status Add(std::span<const std::byte> some) override {
+    TableFile& file = *made.table->file;
+    return file.RowLength() > 0 ? file.AddBufToFile(some) : ZOLT_E_EXTACTION_OUTPUT;
+  }
   void Tell(Status, const Text& message) override { ccx.journal->Message(StatusLevel::Error, message); }
 
   RequestContext& ccx;

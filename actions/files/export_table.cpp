@@ -11,6 +11,7 @@
 #include "scan/computed.h"
 #include "scan/pass_rows.h"
 #include "tables/columns/computed.h"
+#include "tables/columns/format_catalogs.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -28,18 +29,6 @@ struct SentTable {
   TextView partitionBy, orderBy;
   std::vector<SentFormula> formulas;
 };
-
-// One catalogue for several: of formats with one name the first one counts.
-Text JoinCatalogs(const std::vector<Text>& catalogs) {
-  if (catalogs.size() <= 1) return catalogs.empty() ? Text() : catalogs.front();
-  Text joined = U"<formats>";
-  for (const TextView catalog : catalogs) {
-    const std::size_t begin = catalog.find(U'>', catalog.find(U"<formats"));
-    const std::size_t end = catalog.rfind(U"</formats");
-    if (begin < end && end != catalog.npos) joined += catalog.substr(begin + 1, end - begin - 1);
-  }
-  return joined += U"</formats>";
-}
 
 SentTable Describe(const RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;

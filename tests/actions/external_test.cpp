@@ -138,7 +138,7 @@ TEST_P(External, UsesFormatsAndAddsRowsAtLast) {
   AddTable("T", {{U"x", {1234.56, kMissing}}});
   for (const bool isBeside : kPlaces) {
     const ExternalWish format{
-        .module = U"tried.so", .columns = {U"x"}, .options = U"format", .isBeside = isBeside};
+        .module = U"tried.so", .columns = {U"x"}, .options = U"format COMMA12.1", .isBeside = isBeside};
     EXPECT_THAT(Ask({"T"}, format), UnorderedElementsAre("     1,234.6", "        -1.0"));
     EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .options = U"at last", .isBeside = isBeside}),
                 ElementsAre("7"));
@@ -163,22 +163,20 @@ TEST_P(External, RefusesModulesThatAreNotInTheFolder) {
 
 TEST_P(External, HearsWhatIsWrong) {
   AddTable("T", {{U"x", {3}}});
-  const std::pair<Text, Status> cases[] = {{U"short numbers", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"part of a row", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
-                                           {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED},
-                                           {U"init", ZOLT_E_EXTACTION_MESSAGE},
-                                           {U"init code", ZOLT_E_EXTACTION_MESSAGE},
-                                           {U"code", ZOLT_E_EXTACTION_MESSAGE},
-                                           {U"say", ZOLT_E_EXTACTION_MESSAGE}};
+  const std::pair<Text, Status> cases[] = {
+      {U"short numbers", ZOLT_E_EXTACTION_OUTPUT},       {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
+      {U"part of a row", ZOLT_E_EXTACTION_OUTPUT},       {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
+      {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED}, {U"init", ZOLT_E_EXTACTION_MESSAGE},
+      {U"init code", ZOLT_E_EXTACTION_MESSAGE},          {U"code", ZOLT_E_EXTACTION_MESSAGE},
+      {U"status", ZOLT_E_EXTACTION_NOT_PARTITIONED},     {U"say", ZOLT_E_EXTACTION_MESSAGE}};
   for (const bool isBeside : kPlaces) {
     for (const auto& [options, expected] : cases) {
       const StatusReply reply = Fail(isBeside, options);
       EXPECT_EQ(reply.status, expected) << Said(reply);
       EXPECT_FALSE(reply.message.empty());
       const std::map<Text, std::string> known{{U"say", "T has 3 rows too many, which is 12.5%."},
-                                              {U"init", "There is nothing to begin with."}};
+                                              {U"init", "There is nothing to begin with."},
+                                              {U"status", "Table \"ABC\" is not partitioned."}};
       if (known.contains(options)) {
         EXPECT_EQ(Said(reply), known.at(options));
       }
@@ -307,6 +305,29 @@ TEST_F(ActionsTest, LogTellsModulesAndTheBeginningOfTheirOptions) {
   Stop();
   EXPECT_THAT(std::string(received.begin(), received.end()),
               HasSubstr(" \"fileName=none.so\" \"parameter=" + std::string(256, 'o') + '"'));
+}
+
+TEST_F(ActionsTest, ModulesKnowAllFormatsOfATable) {
+  EXPECT_TRUE(
+      host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
+  const TestRows rows({{U"x", {3}}});
+  const auto table = Publish("T", rows.Layout(), {rows.Bytes(0, rows.Count())});
+  for (const std::string name : {"SIZE", "OTHER"}) {
+    const std::string xml = "<formats><format name=\"" + name +
+                            "\" type=\"number\"><range from=\"1\" label=\"" + name +
+                            "\"/></format></formats>";
+    table->formatCatalogs.emplace_back(xml.begin(), xml.end());
+  }
+  for (const bool isBeside : kPlaces) {
+    for (const Text name : {U"SIZE", U"OTHER"}) {
+      const ExternalWish wish{.module = U"tried.so",
+                              .columns = {U"x"},
+                              .options = U"format " + name + U"12.",
+                              .isBeside = isBeside};
+      const QJTable shown = AskRows(address, {.rows = {AskExternal(address, {"T"}, wish).table}});
+      EXPECT_THAT(RowLines(shown), ElementsAre(HasSubstr(std::string(name.begin(), name.end()))));
+    }
+  }
 }
 
 // A module gets no more memory than others.

@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr std::u32string_view kFormat = U"format ";  // its name follows
+
 std::u32string_view Word(const ExtCtx& ctx) {
   return {ctx.argumentText, static_cast<std::size_t>(ctx.argumentLength)};
 }
@@ -92,13 +94,13 @@ int32_t Sum(ExtThreadCtx* thread) {
 }
 
 // The first variable as a format shows it, in 12 bytes.
-int32_t Format(ExtThreadCtx* thread) {
-  constexpr std::u32string_view kName = U"COMMA12.1";
+int32_t Format(ExtThreadCtx* thread, std::u32string_view name) {
   ExtFormat* format;
-  int32_t status = thread->LoadFormat(thread, kName.data(), kName.size(), &format);
+  int32_t status = thread->LoadFormat(thread, name.data(), static_cast<int64_t>(name.size()), &format);
   if (status) return status;
   const ExtColumn* const column = thread->extCtx->variables[0];
-  if ((status = thread->CheckFormatCompat(thread, column, kName.data(), kName.size(), format))) return status;
+  status = thread->CheckFormatCompat(thread, column, name.data(), static_cast<int64_t>(name.size()), format);
+  if (status) return status;
   return ForEachRow(thread, [&](const ExtRow* row) {
     char made[16] = {};
     const double value = thread->GetSafeNumericValue(row, 0, -1);
@@ -143,9 +145,13 @@ extern "C" int32_t init(ExtCtx* ctx, void*) {
     for (int32_t i = 0; i < ctx->variableCount; ++i) columns.push_back(*ctx->variables[i]);
     return Declare(ctx, columns), 0;
   }
-  if (word == U"format") return Declare(ctx, {Column(0, U"shown", 12)}), 0;
+  if (word.starts_with(kFormat)) return Declare(ctx, {Column(0, U"shown", 12)}), 0;
   if (word == U"init") return Say(ctx, U"There is nothing to begin with.");
   if (word == U"init code") return -1;
+  if (word == U"status") {
+    constexpr auto kNotPartitioned = static_cast<int32_t>(0x84BFC861);
+    return ctx->LogStatusMessage(ctx, kNotPartitioned, 3, U"ABC");
+  }
   Declare(ctx, {Column(1, U"number", word == U"short numbers" ? 4 : 8)});
   if (word == U"other columns" && ctx->rank > 0) Declare(ctx, {Column(1, U"another")});
   if (word == U"past the row") ctx->outputRecordLength = 7;
@@ -156,7 +162,7 @@ extern "C" int32_t run(ExtThreadCtx* thread) {
   ExtCtx* const ctx = thread->extCtx;
   const std::u32string_view word = Word(*ctx);
   if (word.empty()) return Copy(thread);
-  if (word == U"format") return Format(thread);
+  if (word.starts_with(kFormat)) return Format(thread, word.substr(kFormat.size()));
   if (word == U"count") return Count(thread);
   if (word == U"sum") return Sum(thread);
   if (word == U"code") return 1;
@@ -200,7 +206,8 @@ extern "C" int32_t term(ExtCtx* ctx) {
       status = ctx->AddBufToFile2(ctx, &number, sizeof number);
     }).join();
   }
-  if (Word(*ctx) == U"on the root") {
+  // Though what `init` has declared may have been refused.
+  if (Word(*ctx) == U"on the root" || Word(*ctx) == U"short numbers" || Word(*ctx) == U"other columns") {
     const double number = 7;
     status = ctx->AddBufToFile2(ctx, &number, sizeof number);
   }
