@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <numeric>
+#include <type_traits>
 #include <utility>
 
 #include "host/extensions/row_language/lane_arithmetic.h"
@@ -186,7 +187,7 @@ inline void BatchMachine::SendLive(std::int32_t target) {
 
 template <auto Operation, typename Keep>
 inline void BatchMachine::Calculate(const Instruction& instruction, Keep keep) {
-  if constexpr (kOfAllLanes<Operation> != nullptr) {
+  if constexpr (std::is_pointer_v<decltype(kOfAllLanes<Operation>)>) {
     if (liveCount == laneCount) {
       effort.Spend(liveCount);
       return kOfAllLanes<Operation>(Lanes<double>(instruction.operands[0], 0),

@@ -19,7 +19,7 @@ void DivideLanes(const double* x, const double* y, std::size_t count, double* re
 
 // Does the same in each lane; null for most operations.
 template <auto Operation>
-inline constexpr LaneOperation kOfAllLanes = nullptr;
+inline constexpr std::nullptr_t kOfAllLanes = nullptr;
 template <>
 inline constexpr LaneOperation kOfAllLanes<&operations::Add> = AddLanes;
 template <>
