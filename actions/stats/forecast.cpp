@@ -117,7 +117,11 @@ Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, cons
   const double numbers = 1 + static_cast<double>(columns.size() * (6 + question.Helpers().size()));
   constexpr double kCopies = 3;  // while they grow, and in tables
   const double bytes = periods * numbers * sizeof(double) * kCopies;
-  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(bytes));
+  MemoryLimit limit = TablesOf(ccx).Limit();
+  // Tables may fill the machine where nothing limits them; a number that a client has chosen may not.
+  constexpr double kMostOfMachine = 95;
+  if (limit.percent <= 0 || limit.percent > kMostOfMachine) limit.percent = kMostOfMachine;
+  RETURN_IF_FAILED(limit.CheckForWork(bytes));
   constexpr double kMostBytes = 0x1p60;
   CheckInterruption(static_cast<std::size_t>(std::min(bytes, kMostBytes)));
   for (const Line& line : lines) line.future->series.resize(columns.size());

@@ -3,6 +3,7 @@
 
 #include "client/clusters.h"
 #include "client/distributions.h"
+#include "client/forecasts.h"
 #include "client/graphs.h"
 #include "client/pairs.h"
 #include "client/statistics.h"
@@ -44,6 +45,17 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
     EXPECT_EQ(FailureOf(graph), expected);
     EXPECT_EQ(FailureOf(clusters), expected);
   }
+}
+
+// However much tables may take: a client may ask for more periods than any machine has room for.
+TEST_F(MemoryLimitTest, HoldsForForecastsWithoutALimit) {
+  AddTable("T", {{U"id", {1, 2, 3, 4}}});
+  instance->memoryPercent = 100;
+  const std::vector<Text> many(1000, U"id");
+  const auto ask = [&] {
+    AskForecasts(address, {"T"}, {.columns = many, .time = U"id", .ahead = 10'000'000});
+  };
+  EXPECT_EQ(FailureOf(ask), ZOLT_E_MEMORY_LIMIT);
 }
 
 // Large groups are counted before workers fill them.
