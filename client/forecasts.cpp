@@ -28,7 +28,6 @@ Connection SendQuestion(const ServerAddress& server, const Selection& rows, cons
     connection.Write(std::as_bytes(std::span(wanted.roles)));
   }
   connection.Write(wanted.alpha);
-  connection.Expect();
   return connection;
 }
 
@@ -37,6 +36,22 @@ Connection SendQuestion(const ServerAddress& server, const Selection& rows, cons
 std::vector<QJTable> AskForecasts(const ServerAddress& server, const Selection& rows,
                                   const FutureWanted& wanted) {
   Connection connection = SendQuestion(server, rows, wanted);
+  connection.Expect();
+  return ReadTables(connection, connection.Read<std::array<std::int32_t, 5>>()[3]);
+}
+
+std::vector<QJTable> AskForecasts(const ServerAddress& server, FutureWanted wanted,
+                                  std::span<const std::vector<double>> blocks) {
+  wanted.flags |= ForecastParms::kClientSeries;
+  Connection connection = SendQuestion(server, {}, wanted);
+  connection.Expect();
+  for (const std::vector<double>& block : blocks) {
+    connection.Write(static_cast<std::int32_t>(block.size() / (wanted.columns.size() + 1)));
+    connection.Expect();
+    connection.Write(std::as_bytes(std::span(block)));
+  }
+  connection.Write(std::int32_t{0});
+  connection.Expect();
   return ReadTables(connection, connection.Read<std::array<std::int32_t, 5>>()[3]);
 }
 
@@ -45,6 +60,7 @@ KeptForecasts AskForecastTables(const ServerAddress& server, const Selection& ro
   Selection byPartition = rows;
   byPartition.by.flags |= flag::byPartition;
   Connection connection = SendQuestion(server, byPartition, wanted);
+  connection.Expect();
   KeptForecasts kept{ReadSingleTable(connection), {}};
   for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
     kept.tables.push_back(ReadIdentity(connection));

@@ -1,6 +1,7 @@
 // What columns will be, as a server forecasts them. Failures are thrown, as by a connection.
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,10 @@ struct FutureWanted {
 // "Forecast" for each column, and before it "ForecastInfo" if the flags ask for it.
 std::vector<QJTable> AskForecasts(const ServerAddress& server, const Selection& rows,
                                   const FutureWanted& wanted);
+
+// The same for series that no table has: rows with a time, in ascending order, and a value for each column.
+std::vector<QJTable> AskForecasts(const ServerAddress& server, FutureWanted wanted,
+                                  std::span<const std::vector<double>> blocks);
 
 // The same for each partition of a table, as temporary tables.
 struct KeptForecasts {

@@ -280,7 +280,9 @@ bool EndsProcesses(const QJPLIM_ACTION& header) {
 // None when the request works without a table.
 TableUse UseOf(const RequestContext& ccx, TableUse use) {
   if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
-  const bool needsTable = use != TableUse::Look && use != TableUse::Manage && !EndsProcesses(ccx.header);
+  const bool bringsAll = ccx.header.action == action::forecast;
+  const bool needsTable =
+      use != TableUse::Look && use != TableUse::Manage && !EndsProcesses(ccx.header) && !bringsAll;
   return needsTable || !ccx.header.TableName().empty() ? use : TableUse::None;
 }
 

@@ -10,7 +10,8 @@ std::span<const Action> Actions() {
   using enum Action::Reply;
   static constexpr Action kActions[] = {
       {action::summary, "Summary", Counted, Summary, TableUse::Read, FromGeneral, GivesTable::OfGroups},
-      {action::forecast, "Forecast", Counted, ForecastSeries, TableUse::Read, FromGeneral},
+      {action::forecast, "Forecast", Counted, ForecastSeries, TableUse::Read, FromGeneral, GivesTable::Never,
+       AskToForecast},
       {action::frequency, "Frequency", Counted, Frequency, TableUse::Read, FromGeneral},
       {action::regression, "Regression", Counted, Regression, TableUse::Read, FromGeneral},
       {action::correlation, "Correlation", Counted, Correlation, TableUse::Read, FromGeneral},

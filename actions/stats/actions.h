@@ -11,6 +11,7 @@ Status Correlation(RequestContext& ccx);
 Status CrossTab(RequestContext& ccx);
 Status Dimensioninfo(RequestContext& ccx);
 Status ForecastSeries(RequestContext& ccx);
+Status AskToForecast(RequestContext& ccx);  // series that no table has
 Status Frequency(RequestContext& ccx);
 Status MDSummary(RequestContext& ccx);
 Status NumRows(RequestContext& ccx);

@@ -1,12 +1,15 @@
 // What numeric columns will be in the periods to come.
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <numeric>
 
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/forecast_tables.h"
 #include "engines/forecast/period_axis.h"
 #include "engines/timelines/timelines.h"
+#include "request/protection.h"
 #include "results/send.h"
 
 namespace zolt {
@@ -30,11 +33,13 @@ double ValueOf(const SummaryStats& stats, std::int32_t aggregator) {
   return StatisticOf(FinishSimpleStats(stats), aggregator);
 }
 
+bool IsNumber(double value) { return std::isfinite(value); }
+
 // Where a series has no value, a helper keeps the one before.
 void FillGaps(std::vector<double>& values) {
-  const auto first = std::ranges::find_if_not(values, IsMissing);
+  const auto first = std::ranges::find_if(values, IsNumber);
   double last = first == values.end() ? 0 : *first;
-  for (double& value : values) IsMissing(value) ? void(value = last) : void(last = value);
+  for (double& value : values) IsNumber(value) ? void(last = value) : void(value = last);
 }
 
 // The periods of one group that count.
@@ -44,11 +49,21 @@ std::span<const std::uint32_t> Tail(std::span<const std::uint32_t> line, std::in
   return tail > 0 ? line.last(most) : line.first(most);
 }
 
+// Rows that the client has sent, each with the time of a period and its values.
+struct OwnSeries {
+  std::vector<double> rows;
+  std::size_t width;
+
+  std::size_t Count() const { return rows.size() / width; }
+  double At(std::size_t row, std::size_t column) const { return rows[row * width + column]; }
+};
+
 // One group with its periods, in the order of time.
 struct Line {
-  const ByGroup<PeriodStats>* groups;
+  const ByGroup<PeriodStats>* groups;  // null for series of the client
   std::span<const std::uint32_t> periods;
   GroupFuture* future;
+  const OwnSeries* own = nullptr;
 };
 
 class Forecaster {
@@ -77,7 +92,7 @@ class Forecaster {
     }
     const std::size_t periods = series.actual.size();
     series.stamps = line.periods.size();
-    series.known = periods - static_cast<std::size_t>(std::ranges::count_if(series.actual, IsMissing));
+    series.known = static_cast<std::size_t>(std::ranges::count_if(series.actual, IsNumber));
     series.forecast = MakeForecast({series.actual, series.helpers},
                                    {.season = calendar.Season(), .ahead = ahead, .alpha = question.alpha});
     series.actual.resize(periods + ahead, kMissing);
@@ -89,15 +104,20 @@ class Forecaster {
 
  private:
   std::int64_t PlaceOf(const Line& line, std::size_t i) const {
-    return calendar.PlaceOf(static_cast<std::size_t>(line.groups->keys.StepOf(line.periods[i])));
+    const std::uint32_t period = line.periods[i];
+    return calendar.PlaceOf(line.own ? period : static_cast<std::size_t>(line.groups->keys.StepOf(period)));
+  }
+
+  double ValueAt(const Line& line, std::uint32_t period, std::size_t column) const {
+    return line.own ? line.own->At(period, column + 1)
+                    : ValueOf(line.groups->parts[period][column], question.aggregators[column]);
   }
 
   std::vector<double> ValuesOf(const Line& line, std::size_t column) const {
     std::vector<double> values(PeriodsOf(line), kMissing);
     const std::int64_t first = PlaceOf(line, 0);
     for (std::size_t i = 0; i < line.periods.size(); ++i) {
-      values[static_cast<std::size_t>(PlaceOf(line, i) - first)] =
-          ValueOf(line.groups->parts[line.periods[i]][column], question.aggregators[column]);
+      values[static_cast<std::size_t>(PlaceOf(line, i) - first)] = ValueAt(line, line.periods[i], column);
     }
     return values;
   }
@@ -135,6 +155,52 @@ Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, cons
   });
 }
 
+// The client announces a number of rows, and sends them when it hears that there is room.
+Status ReceiveSeries(RequestContext& ccx, const ForecastQuestion& question, OwnSeries& series) {
+  ClientLink& client = ccx.client;
+  const ClientLink::Alone alone(client);
+  client.Write(std::int32_t{0});
+  for (std::vector<double> block;;) {
+    std::int32_t count;
+    RETURN_IF_FAILED(client.Read(count));
+    if (count < 1) break;
+    const std::int64_t numbers = count * static_cast<std::int64_t>(series.width);
+    const double bytes = (2 * static_cast<double>(series.rows.size()) + static_cast<double>(numbers)) * 8;
+    const bool hasRoom =
+        numbers <= ClientLink::kLargestInput / 8 && TablesOf(ccx).Limit().CheckForWork(bytes).Ok();
+    client.Write(std::int32_t{!hasRoom});
+    if (!hasRoom) return ZOLT_E_NO_MEMORY;
+    RETURN_IF_FAILED(client.Read(block, numbers));
+    series.rows.insert(series.rows.end(), block.begin(), block.end());
+  }
+  if (question.representation.byteOrder == RepresentationDescriptor::kBigEndian) {
+    for (double& number : series.rows) std::ranges::reverse(std::as_writable_bytes(std::span(&number, 1)));
+  }
+  return {};
+}
+
+Status ForecastOwnSeries(RequestContext& ccx, const ForecastQuestion& question,
+                         std::vector<QJTable>& tables) {
+  if (!ccx.instance.TalksToClients()) return {};
+  OwnSeries series{{}, 1 + question.columns.size() + question.companions.size()};
+  RETURN_IF_FAILED(ReceiveSeries(ccx, question, series));
+  if (series.rows.empty()) return {};
+  std::vector<double> times;
+  for (std::size_t row = 0; row < series.Count(); ++row) {
+    times.push_back(series.At(row, 0));
+    const bool isNext = row == 0 || times[row - 1] < times[row];
+    if (!IsNumber(times[row]) || !isNext) return ZOLT_E_INVALID_OPTION;
+  }
+  std::vector<std::uint32_t> periods(times.size());
+  std::iota(periods.begin(), periods.end(), 0);
+  const Calendar calendar(std::move(times), KindOf(question.timeShown));
+  GroupFuture future;
+  const Line line{nullptr, periods, &future, &series};
+  RETURN_IF_FAILED(ForecastLines(ccx, question, calendar, {&line, 1}));
+  tables = ForecastTables(ccx, question, calendar, future);
+  return {};
+}
+
 struct ForecastAnswer {
   TableAnswer results;
   bool isKept = false;
@@ -144,6 +210,9 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuestion>& question, Fore
   constexpr int kLevelOfTables = 5;
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(question.Settle(ccx));
+  if (question.Has(question.kClientSeries)) {
+    return Agreed(ccx, [&] { return ForecastOwnSeries(ccx, question, answer.results.tables); });
+  }
   const FormattedColumn stamps{question.time, question.timeShown};
   const bool isByPartition = ccx.header.flags & flag::byPartition;
   answer.isKept = isByPartition && question.clientLevel >= kLevelOfTables;
@@ -194,18 +263,29 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuestion>& question, Fore
 
 }  // namespace
 
+Status AskToForecast(RequestContext& ccx) {
+  if (!ccx.header.TableName().empty()) return {};
+  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kForecastWithoutTable];
+  return ChallengeAtAll(ccx, AskedOf(ccx, right), ZOLT_E_PERMISSION_VALUE);
+}
+
 Status ForecastSeries(RequestContext& ccx) {
   Parameters<ForecastQuestion> question(ccx);
+  question.hasTable = ccx.work.table != nullptr;
+  question.saysHowItWrites = ccx.header.flags2 & 0x100;
+  if (!question.hasTable) ccx.client.Write(std::int32_t{0});  // for the right
   question.clientLevel = ccx.header.Level();
   ForecastAnswer answer;
   const Status status = Compute(ccx, question, answer);
   if (answer.isKept) return SendAnswer(ccx, status, answer.results, AfterFailure::Nothing);
   return SendAnswer(ccx, status, {}, AfterFailure::Nothing, [&] {
-    if (ccx.header.flags & flag::byPartition) return;
+    if (ccx.header.flags & flag::byPartition && !question.Has(question.kClientSeries)) return;
     constexpr int kLevelOfKeptTables = 5;
     const auto count = static_cast<std::int32_t>(answer.results.tables.size());
     ccx.client.Write(std::array<std::int32_t, 5>{1, 0, count > 0, count, 0});
-    for (const QJTable& table : answer.results.tables) SendQJTabTable(ccx, &table);
+    for (const QJTable& table : answer.results.tables) {
+      SendQJTabTable(ccx, table.Name().empty() ? nullptr : &table);
+    }
     if (count > 0 && question.clientLevel >= kLevelOfKeptTables) ccx.client.Write(std::int32_t{0});
   });
 }

@@ -8,6 +8,7 @@
 namespace zolt {
 namespace {
 
+constexpr AggregatorName kNoAggregator{0, U"None", U"None"};  // series that clients bring have periods
 constexpr AggregatorName kAggregators[] = {
     {statistic::mean, U"Mean", U"Mean"},
     {statistic::n, U"N", U"N"},
@@ -31,14 +32,17 @@ bool IsKnown(std::int32_t code) {
 }  // namespace
 
 const AggregatorName& NameOfAggregator(std::int32_t code) {
-  return *std::ranges::find(kAggregators, code, &AggregatorName::code);
+  return code == 0 ? kNoAggregator : *std::ranges::find(kAggregators, code, &AggregatorName::code);
 }
 
 void ForecastQuestion::Describe(ParameterList& list) {
   constexpr int kLevelOfAlpha = 3, kLevelOfCompanions = 4;
   list.Record<ForecastParms>(*this);
-  if (Has(kClientSeries)) return;  // Settle refuses it
-  list.NumericColumns(columns, varNameChars, varNameCount);
+  if (Has(kClientSeries) || !hasTable) {
+    list.Names("VarNames=", names, varNameChars, varNameCount);
+  } else {
+    list.NumericColumns(columns, varNameChars, varNameCount);
+  }
   list.Item("timeVar=", timeVar);
   list.Item("timeFormat=", timeFormat);
   list.Item("forecastFlags=", forecastFlags);
@@ -55,23 +59,41 @@ void ForecastQuestion::Describe(ParameterList& list) {
     list.Record(count);
     list.Elements(companions, count);
   }
+  if (Has(kClientSeries) && saysHowItWrites) list.Record(representation);
+}
+
+Status ForecastQuestion::SettleNames(RequestContext& ccx) {
+  RETURN_IF_FAILED(FindNumericColumn(ccx, FieldText(timeVar), time));
+  if (varNameChars == 0) std::erase(columns, time);
+  return columns.empty() ? ZOLT_E_VAR_NAME_MISSING : Status();
+}
+
+Status ForecastQuestion::SettleOwnNames() {
+  if (names.empty()) return ZOLT_E_FCST_NOTHING_NAMED;
+  for (const Text& name : names) ownNamed.emplace_back().name = name;
+  ownNamed.emplace_back().name = FieldText(timeVar);
+  for (const qjVar& column : ownNamed) columns.push_back(&column);
+  columns.pop_back();
+  time = &ownNamed.back();
+  aggregators.clear();
+  forecastFlags &= ~(kKnownOnly | kAheadOnly);
+  return {};
 }
 
 Status ForecastQuestion::Settle(RequestContext& ccx) {
-  if (Has(kClientSeries)) return QJ_E_NOT_SUPPORTED;
-  const TextView timeName = FieldText(timeVar);
-  if (timeName.empty()) return ZOLT_E_FCST_TIME_MISSING;
-  RETURN_IF_FAILED(FindNumericColumn(ccx, timeName, time));
+  if (!hasTable && !Has(kClientSeries)) return ZOLT_E_FCST_NOTHING_NAMED;
+  if (FieldText(timeVar).empty()) return ZOLT_E_FCST_TIME_MISSING;
+  RETURN_IF_FAILED(Has(kClientSeries) ? SettleOwnNames() : SettleNames(ccx));
   timeShown = FormatColumns({time}, FieldText(timeFormat), true).front().format;
-  if (varNameChars == 0) std::erase(columns, time);
-  if (columns.empty()) return ZOLT_E_VAR_NAME_MISSING;
   if (aggregators.size() > columns.size() || roles.size() > columns.size() || lead < 0) {
     return ZOLT_E_INVALID_OPTION;
   }
   aggregators.resize(columns.size());
   roles.resize(columns.size());
-  std::ranges::replace(aggregators, 0, statistic::mean);
-  if (!std::ranges::all_of(aggregators, IsKnown)) return ZOLT_E_UNKNOWN_STATISTIC;
+  if (!Has(kClientSeries)) {
+    std::ranges::replace(aggregators, 0, statistic::mean);
+    if (!std::ranges::all_of(aggregators, IsKnown)) return ZOLT_E_UNKNOWN_STATISTIC;
+  }
   if (Series().empty()) return ZOLT_E_VAR_NAME_MISSING;
   constexpr std::int32_t kMostAhead = 10'000'000;  // no client could be sent more
   if (lead > kMostAhead) return ZOLT_E_NO_MEMORY;
@@ -83,7 +105,9 @@ Status ForecastQuestion::Settle(RequestContext& ccx) {
 std::vector<std::size_t> ForecastQuestion::ColumnsThatHelp(bool doHelp) const {
   std::vector<std::size_t> found;
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    if ((roles[i] == 1) == doHelp) found.push_back(i);
+    const bool helps = roles[i] == 1 || (Has(kClientSeries) && roles[i] == 2);
+    const bool isOther = Has(kClientSeries) && roles[i] > 2;  // nothing is known of these but their place
+    if (helps == doHelp && !isOther) found.push_back(i);
   }
   return found;
 }

@@ -13,12 +13,15 @@ namespace zolt {
 
 struct ForecastQuestion : ForecastParms {
   int clientLevel = 0;
+  bool hasTable = true;
+  bool saysHowItWrites = false;
   std::vector<const qjVar*> columns;
   std::vector<std::int32_t> aggregators;  // one for each column, after Settle
   std::vector<std::uint8_t> roles;        // the same
   std::vector<XVarRecord> companions;
   std::int32_t roleCount = 0;
   double alpha = 0;
+  RepresentationDescriptor representation{};  // of the client, if its series come with the request
   const qjVar* time = nullptr;
   FormatRecord timeShown;  // the texts are the periods
 
@@ -29,9 +32,16 @@ struct ForecastQuestion : ForecastParms {
   bool Has(std::uint32_t flag) const { return forecastFlags & flag; }
   std::vector<std::size_t> Series() const { return ColumnsThatHelp(false); }  // places among the columns
   std::vector<std::size_t> Helpers() const { return ColumnsThatHelp(true); }
+  // Whether the client waits for a table of what helps.
+  bool ShowsHelpers() const { return Has(kHelpers) || (Has(kClientSeries) && Has(kCompanions)); }
 
  private:
+  Status SettleNames(RequestContext& ccx);
+  Status SettleOwnNames();
   std::vector<std::size_t> ColumnsThatHelp(bool doHelp) const;
+
+  std::vector<Text> names;      // of the series that the client brings
+  std::vector<qjVar> ownNamed;  // the same, and the time behind them
 };
 
 // How clients know the statistic that makes the value of a period.

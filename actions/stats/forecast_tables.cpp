@@ -38,6 +38,10 @@ std::vector<TextView> NumbersOf(const ForecastQuestion& question) {
   return names;
 }
 
+TextView TableName(const RequestContext& ccx, const ForecastQuestion& question) {
+  return question.Has(question.kClientSeries) ? U"    " : TextView(ccx.work.table->wideName);
+}
+
 QJTable ForecastInfo(const RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
                      std::size_t column, const SeriesFuture& series) {
   QJTable table = MakeQJTab(ccx, U"ForecastInfo");
@@ -49,7 +53,7 @@ QJTable ForecastInfo(const RequestContext& ccx, const ForecastQuestion& question
   columns.push_back({U"ModelUsed", CellType::Character});
   table.AddColumns(columns);
   const Information told = Describe(question, calendar, series);
-  table.Add(TextView(ccx.work.table->wideName));
+  table.Add(TableName(ccx, question));
   table.Add(TextView(question.columns[column]->name));
   table.Add(NameOfAggregator(question.aggregators[column]).text);
   table.Add(FieldText(question.timeVar));
@@ -85,7 +89,7 @@ QJTable ForecastTable(const RequestContext& ccx, const ForecastQuestion& questio
                     {U"Lower"}});
   const auto& [predicted, stdErr, lower, upper, model, season, criterion] = series.forecast;
   for (std::size_t i = series.begin; i < series.end; ++i) {
-    table.AddRow(TextView(ccx.work.table->wideName), TextView(question.columns[column]->name),
+    table.AddRow(TableName(ccx, question), TextView(question.columns[column]->name),
                  NameOfAggregator(question.aggregators[column]).text, times[i], series.actual[i],
                  predicted[i], ResidualAt(series, i), stdErr[i], upper[i], lower[i]);
   }
@@ -100,7 +104,7 @@ QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuestion& questio
   columns.push_back({TimeName(question, U"Date")});
   table.AddColumns(columns);
   for (std::size_t i = series.begin; i < series.end; ++i) {
-    table.Add(TextView(ccx.work.table->wideName));
+    table.Add(TableName(ccx, question));
     for (const std::vector<double>& helper : series.helpers) table.Add(helper[i]);
     table.Add(times[i]);
     table.EndRow();
@@ -200,9 +204,9 @@ std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQue
       tables.push_back(ForecastInfo(ccx, question, calendar, columns[i], series));
     }
     tables.push_back(ForecastTable(ccx, question, columns[i], future.times, series));
-    if (question.Has(question.kHelpers)) {
-      tables.push_back(ForecastXVars(ccx, question, future.times, series));
-    }
+    if (!question.ShowsHelpers()) continue;
+    const bool isEmpty = question.Has(question.kClientSeries) && series.helpers.empty();
+    tables.push_back(isEmpty ? QJTable(U"") : ForecastXVars(ccx, question, future.times, series));
   }
   return tables;
 }

@@ -39,6 +39,7 @@ struct ScaledValues {
   ScaledValues(std::span<const double> series, bool ofLogs) : values(series.begin(), series.end()) {
     double low = HUGE_VAL, high = -HUGE_VAL;
     for (double& value : values) {
+      if (!std::isfinite(value)) value = kMissing;  // nothing can be expected from it
       if (IsMissing(value)) continue;
       if (ofLogs) logDerivative += value = std::log(value);
       low = std::min(low, value);

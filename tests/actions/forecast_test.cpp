@@ -7,6 +7,7 @@
 #include "client/derived.h"
 #include "client/forecasts.h"
 #include "client/rows.h"
+#include "request/action_codes.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -101,6 +102,48 @@ TEST_P(ForecastActionTest, LetsColumnsExplainOthers) {
   EXPECT_NEAR(Numbers(tables[0], U"Predict")[31], 100 - 3 * price.back(), 1);
 }
 
+TEST_P(ForecastActionTest, GoesOnWithSeriesOfTheClient) {
+  std::vector<std::vector<double>> blocks(2);
+  for (int i = 0; i < 10; ++i) {
+    const double x = i == 6 ? HUGE_VAL : 10 + 2 * i;  // from which nothing follows
+    for (const double value : {2001.0 + i, x, 5.0}) blocks[i > 3].push_back(value);
+  }
+  const FutureWanted wanted{
+      .columns = {U"x", U"y"}, .time = U"year", .ahead = 2, .flags = ForecastParms::kInformation};
+  const std::vector<QJTable> tables = AskForecasts(address, wanted, blocks);
+  ASSERT_EQ(tables.size(), 4u);
+  EXPECT_EQ(tables[0].Name(), U"ForecastInfo");
+  EXPECT_THAT(RowLines(tables[0]), ElementsAre(testing::HasSubstr("x None year")));
+  EXPECT_THAT(Rounded(Numbers(tables[1], U"Date")),
+              ElementsAre(2001, 2002, 2003, 2004, 2005, 2006, 2007, 2008, 2009, 2010, 2011, 2012));
+  EXPECT_THAT(Rounded(Numbers(tables[1], U"Predict")),
+              ElementsAre(10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 32));
+  EXPECT_THAT(Numbers(tables[3], U"Predict"), testing::Each(testing::DoubleNear(5, 1e-6)));
+
+  EXPECT_THAT(AskForecasts(address, wanted, {}), testing::IsEmpty());
+  const std::vector<std::vector<double>> backwards{{2002, 1, 1, 2001, 1, 1}};
+  EXPECT_EQ(FailureOf([&] { AskForecasts(address, wanted, backwards); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(FailureOf([&] { AskForecasts(address, Selection(), monthly); }), ZOLT_E_FCST_NOTHING_NAMED);
+  ExpectService();
+}
+
+TEST_P(ForecastActionTest, OutlivesClientsThatLeaveAmongTheirRows) {
+  for (const std::size_t sent : {0, 13, 200}) {
+    ForecastParms parameters{};
+    parameters.forecastFlags = ForecastParms::kClientSeries;
+    FillField(parameters.timeVar, U"year");
+    Connection connection(address);
+    zolt::Ask(connection, action::forecast, {});
+    WriteWithNames(connection, parameters, std::vector<Text>{U"x"});
+    connection.Expect();
+    connection.Write(std::int32_t{100});
+    connection.Expect();
+    const std::vector<double> part(sent);
+    connection.Write(std::as_bytes(std::span(part)));
+  }
+  ExpectService();
+}
+
 TEST_P(ForecastActionTest, RefusesWhatCannotBe) {
   AddMonths("T");
   const auto fails = [&](FutureWanted wanted, Status status) {
@@ -120,9 +163,6 @@ TEST_P(ForecastActionTest, RefusesWhatCannotBe) {
   wanted = monthly;
   wanted.ahead = std::numeric_limits<std::int32_t>::max();
   fails(wanted, ZOLT_E_NO_MEMORY);
-  wanted = monthly;
-  wanted.flags = ForecastParms::kClientSeries;
-  fails(wanted, QJ_E_NOT_SUPPORTED);
   ExpectService();
 }
 
