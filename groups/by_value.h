@@ -54,7 +54,8 @@ Status GroupByTexts(WorkerPool& pool, const Groups<Parts>& byValue, Groups<Parts
     return Status();
   }));
   return RunJobs(pool, count, workers, [&](std::size_t partition) {
-    auto& [keys, parts] = found.partitions[partition];
+    GroupKeys& keys = found.partitions[partition].keys;
+    auto& parts = found.partitions[partition].parts;
     std::size_t most = 0;  // groups: hardly any share their texts
     for (const PartitionLists& list : lists) most += list.Of(partition).size();
     if constexpr (requires { parts.Reserve(most); }) parts.Reserve(most);
