@@ -14,11 +14,11 @@ class KeptValue {
  public:
   // False when another one has it, and nobody wants to wait or the request should end.
   bool Take(const void* request, bool waits) {
-    constexpr std::chrono::milliseconds kLookEvery{50};
+    constexpr std::chrono::milliseconds kAskEvery{50};
     std::unique_lock guard(lock);
     while (holder) {
       if (!waits || Attempt([] { return CheckInterruption(), Status(); }).Failed()) return false;
-      released.wait_for(guard, kLookEvery);
+      released.wait_for(guard, kAskEvery);
     }
     holder = request;
     return true;
