@@ -274,6 +274,9 @@ TEST_P(MailRoadTest, EndsAtASignalBeforeItIsNeeded) {
 }
 
 TEST(MailRoad, OutlivesALackOfOpenFiles) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer opens pipes to look at memory.";
+#endif
   const Started server(1);
   AddLine(server.Address(), "T");
   rlimit usual;
