@@ -1,5 +1,5 @@
 // Gaps filled, outliers pulled in, values scaled and put into ten bins that hold as many rows each, with a new
-// table of it all: 20 columns of 4 million rows. The second question asks for 100 bins in each of 1,000
+// table of it all: 20 columns of 10 million rows. The second question asks for 100 bins in each of 1,000
 // columns, and how much they tell about 10 classes.
 #include <benchmark/benchmark.h>
 
@@ -68,7 +68,7 @@ void AllPhases(benchmark::State& state) {
   wish.parameters.scoreTable = 1;
   for (auto _ : state) AskDrop(server.address, AskTransform(server.address, {"T"}, wish).made);
 }
-BENCHMARK(AllPhases)->Arg(4'000'000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(AllPhases)->Arg(10'000'000)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void ManyColumns(benchmark::State& state) {
   const OwnServer server;
