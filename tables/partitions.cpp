@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
 #include <functional>
 #include <numeric>
 #include <utility>
@@ -22,6 +23,27 @@ struct RowPlace {
   std::size_t nextBlock = 0;
 };
 
+// A row that is to be sorted. Rows that are equal keep their order.
+struct OrderedRow {
+  std::array<std::uint64_t, 2> beginning;
+  const std::byte* row;
+};
+
+class IsBefore {
+ public:
+  explicit IsBefore(const RowOrder& itsOrder) : order(itsOrder), isTold(order.TellsAll()) {}
+
+  bool operator()(const OrderedRow& a, const OrderedRow& b) const {
+    if (a.beginning[0] != b.beginning[0]) return a.beginning[0] < b.beginning[0];
+    if (a.beginning[1] != b.beginning[1]) return a.beginning[1] < b.beginning[1];
+    return !isTold && order(a.row, b.row);
+  }
+
+ private:
+  const RowOrder& order;
+  const bool isTold;
+};
+
 // Some of the rows, which one worker takes to their partitions.
 struct Section {
   struct BlockRows {
@@ -31,6 +53,7 @@ struct Section {
   struct Group {  // those of one partition
     std::size_t rows = 0;
     RowPlace place{};
+    OrderedRow* unsorted = nullptr;  // the next one, where all workers sort the partition
   };
 
   std::vector<BlockRows> pieces;
@@ -58,9 +81,11 @@ class PartitionMaker {
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { FindGroups(section); }));
     ListPartitions();
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
-    sections.clear();
+    if (large.empty()) sections.clear();
     made.resize(memory.size());
     if (order.IsNeeded()) RETURN_IF_FAILED(SortRows());
+    sections.clear();
+    large.clear();
     RETURN_IF_FAILED(ForEach(index.partitions, [this](const Partition& partition) { Finish(partition); }));
     for (auto& block : made) table.file->ShareBlock(std::move(block));
     return {};
@@ -73,10 +98,11 @@ class PartitionMaker {
   }
 
   void Cut(std::vector<TableFile::Place> blocks) {
-    constexpr std::size_t kWorthAWorker = 10'000;  // rows
+    constexpr std::size_t kWorthAWorker = 10'000, kWorthAll = 100'000;  // rows
     std::size_t rows = 0;
     for (const TableFile::Place& place : blocks) rows += static_cast<std::size_t>(place.block->rows);
     const std::size_t most = std::max(rows / pool.Size() + 1, kWorthAWorker);
+    mostAlone = order.IsNeeded() ? std::max(rows / pool.Size(), kWorthAll) : rows;
     std::size_t room = 0;
     for (TableFile::Place& place : blocks) {
       const auto end = static_cast<std::size_t>(place.block->rows);
@@ -96,10 +122,13 @@ class PartitionMaker {
       if (number == section.groups.size()) section.groups.emplace_back();
       return number;
     });
+    std::size_t rows = 0;
+    for (const Section::BlockRows& piece : section.pieces) rows += piece.end - piece.begin;
+    section.ofRows.resize(rows);
+    std::span<std::uint32_t> left = section.ofRows;
     for (const Section::BlockRows& piece : section.pieces) {
-      const std::size_t done = section.ofRows.size();
-      section.ofRows.resize(done + piece.end - piece.begin);
-      const auto found = std::span(section.ofRows).subspan(done);
+      const auto found = left.first(piece.end - piece.begin);
+      left = left.subspan(found.size());
       numbers.Look(piece.block->stored.data() + piece.begin * rowLength, rowLength, found);
       for (const std::uint32_t number : found) ++section.groups[number].rows;
     }
@@ -126,11 +155,16 @@ class PartitionMaker {
       CheckInterruption();
       const std::byte* row = piece.block->stored.data() + piece.begin * rowLength;
       for (std::size_t left = piece.end - piece.begin; left > 0; --left, row += rowLength) {
-        RowPlace& place = section.groups[*number++].place;
+        Section::Group& group = section.groups[*number++];
+        if (group.unsorted) {
+          *group.unsorted++ = {order.BeginningOf(row), row};
+          continue;
+        }
+        RowPlace& place = group.place;
         if (place.next == place.end) place = BeginningOf(place.nextBlock);
         place.next = std::copy_n(row, rowLength, place.next);
       }
-      piece.block = nullptr;  // whose memory others may need
+      if (large.empty()) piece.block = nullptr;  // whose memory others may need
     }
   }
 
@@ -138,79 +172,89 @@ class PartitionMaker {
     return std::span(memory).subspan(partition.firstBlock, partition.blockCount);
   }
 
-  // Of all partitions: each on one worker, but for those that others would wait for.
+  // A partition that others would wait for. Its rows go from where they are to their places in the order.
+  struct LargePartition {
+    std::size_t firstBlock;
+    std::size_t rows;
+    RowMemory unsorted;  // an OrderedRow for each
+  };
+
   Status SortRows() {
-    constexpr std::int64_t kMany = 100'000;
-    std::int64_t rows = 0;
-    for (const Partition& partition : index.partitions) rows += partition.rows;
-    const std::int64_t most = std::max(rows / static_cast<std::int64_t>(pool.Size()), kMany);
-    RETURN_IF_FAILED(ForEach(index.partitions, [&](const Partition& partition) {
-      if (partition.rows <= most) (void)Sort(BlocksOf(partition), nullptr);
+    RETURN_IF_FAILED(ForEach(index.partitions, [this](const Partition& partition) {
+      if (static_cast<std::size_t>(partition.rows) <= mostAlone) Sort(BlocksOf(partition));
     }));
-    for (const Partition& partition : index.partitions) {
-      if (partition.rows > most) RETURN_IF_FAILED(Sort(BlocksOf(partition), &pool));
-    }
+    for (const LargePartition& partition : large) RETURN_IF_FAILED(Sort(partition));
     return {};
   }
 
-  struct OrderedRow {
-    std::array<std::uint64_t, 2> beginning;
-    std::size_t number;
-    const std::byte* row;
-  };
+  void Sort(std::span<OrderedRow> rows) const {
+    Effort effort;
+    std::ranges::stable_sort(rows, [&, isBefore = IsBefore(order)](const OrderedRow& a, const OrderedRow& b) {
+      effort.Spend(kEffort);
+      return isBefore(a, b);
+    });
+  }
 
-  // Without workers on this thread alone.
-  Status Sort(std::span<RowMemory> blocks, WorkerPool* workers) const {
+  void Sort(std::span<RowMemory> blocks) const {
     constexpr std::size_t kWorthACheck = std::size_t{1} << 20;
-    std::size_t count = 0;
-    for (const RowMemory& block : blocks) count += block.size() / rowLength;
-    if (count * sizeof(OrderedRow) >= kWorthACheck)
-      CheckInterruption(count * (sizeof(OrderedRow) + rowLength));
-    std::vector<OrderedRow> rows(count);
-    const auto isLess = [this, isTold = order.TellsAll()](const OrderedRow& a, const OrderedRow& b) {
-      if (a.beginning != b.beginning) return a.beginning < b.beginning;
-      if (isTold) return a.number < b.number;
-      if (order(a.row, b.row)) return true;
-      return a.number < b.number && !order(b.row, a.row);
-    };
-
-    const std::size_t runs = workers ? 2 * workers->Size() : 1;
-    const auto ends = [&](std::size_t run) { return count * run / runs; };
-    const auto sortRun = [&](std::size_t run) {
-      Effort effort;
-      for (std::size_t i = ends(run); i < ends(run + 1); ++i) {
-        const std::byte* const row = blocks[i / mostRows].data() + i % mostRows * rowLength;
-        rows[i] = {order.BeginningOf(row), i, row};
-      }
-      std::ranges::sort(std::span(rows).subspan(ends(run), ends(run + 1) - ends(run)),
-                        [&](const OrderedRow& a, const OrderedRow& b) {
-                          effort.Spend(kEffort);
-                          return isLess(a, b);
-                        });
-      return Status();
-    };
+    std::size_t bytes = 0;
+    for (const RowMemory& block : blocks) bytes += block.size();
+    const std::size_t ofOrder = bytes / rowLength * sizeof(OrderedRow);
+    if (ofOrder >= kWorthACheck) CheckInterruption(ofOrder + bytes);
+    std::vector<OrderedRow> rows;
+    rows.reserve(bytes / rowLength);
     std::vector<RowMemory> sorted;
-    for (const RowMemory& block : blocks) sorted.emplace_back(block.size());
-    const auto put = [&](std::size_t place, const OrderedRow& next) {
-      std::copy_n(next.row, rowLength, sorted[place / mostRows].data() + place % mostRows * rowLength);
-    };
-    if (!workers) {
-      (void)sortRun(0);
-      for (std::size_t i = 0; i < count; ++i) put(i, rows[i]);
-    } else {
-      RETURN_IF_FAILED(RunJobs(*workers, runs, runs, sortRun));
-      std::vector<std::span<const OrderedRow>> parts;
-      for (std::size_t run = 0; run < runs; ++run) {
-        parts.push_back(std::span(rows).subspan(ends(run), ends(run + 1) - ends(run)));
+    for (const RowMemory& block : blocks) {
+      sorted.emplace_back(block.size());
+      const std::byte* const end = block.data() + block.size();
+      for (const std::byte* row = block.data(); row < end; row += rowLength) {
+        rows.push_back({order.BeginningOf(row), row});
       }
-      const RunMerger<OrderedRow, decltype(isLess)> merger(std::move(parts), 4 * runs, isLess);
-      RETURN_IF_FAILED(RunJobs(*workers, merger.Ranges(), runs, [&](std::size_t range) {
-        merger.Merge(range, count, put);
-        return Status();
-      }));
+    }
+    Sort(rows);
+    auto next = rows.begin();
+    for (const RowMemory& block : sorted) {
+      std::byte* const end = block.data() + block.size();
+      for (std::byte* to = block.data(); to < end; ++next) to = std::copy_n(next->row, rowLength, to);
     }
     std::ranges::move(sorted, blocks.begin());
-    return {};
+  }
+
+  Status Sort(const LargePartition& partition) {
+    const std::span rows(reinterpret_cast<OrderedRow*>(partition.unsorted.data()), partition.rows);
+    constexpr std::size_t kLine = 64, kFetched = 4 * kLine;  // bytes
+    const std::size_t runs = 2 * pool.Size();
+    std::vector<std::span<const OrderedRow>> sorted;
+    for (std::size_t run = 0; run < runs; ++run) {
+      const std::size_t begin = rows.size() * run / runs, end = rows.size() * (run + 1) / runs;
+      sorted.push_back(rows.subspan(begin, end - begin));
+    }
+    RETURN_IF_FAILED(RunJobs(pool, runs, runs, [&](std::size_t run) {
+      Sort(rows.subspan(static_cast<std::size_t>(sorted[run].data() - rows.data()), sorted[run].size()));
+      return Status();
+    }));
+    const RunMerger<OrderedRow, IsBefore> merger(std::move(sorted), 4 * runs, IsBefore(order));
+    return RunJobs(pool, merger.Ranges(), runs, [&](std::size_t range) {
+      std::array<const std::byte*, 64> asked;  // rows that are on their way from anywhere in the memory
+      std::size_t count = 0, end = 0;
+      const auto copy = [&] {
+        for (std::size_t place = end - count; place < end; ++place) {
+          std::byte* const block = memory[partition.firstBlock + place / mostRows].data();
+          std::copy_n(asked[place + count - end], rowLength, block + place % mostRows * rowLength);
+        }
+        count = 0;
+      };
+      merger.Merge(range, rows.size(), [&](std::size_t place, const OrderedRow& next) {
+        for (std::size_t at = 0; at < std::min(rowLength, kFetched); at += kLine) {
+          __builtin_prefetch(next.row + at);
+        }
+        asked[count++] = next.row;
+        end = place + 1;
+        if (count == asked.size()) copy();
+      });
+      copy();
+      return Status();
+    });
   }
 
   void Finish(const Partition& partition) {
@@ -227,7 +271,9 @@ class PartitionMaker {
   PartitionIndex& index;
   const std::size_t rowLength;
   const std::size_t mostRows;  // in a block
+  std::size_t mostAlone = 0;   // rows of a partition that one worker sorts
   std::vector<Section> sections;
+  std::vector<LargePartition> large;
   std::vector<RowMemory> memory;  // of the blocks
   std::vector<std::shared_ptr<const FileBlock>> made;
 };
@@ -292,8 +338,16 @@ void PartitionMaker::AddPartition(const std::string& key, std::span<Section::Gro
     const std::size_t bytes = std::min(left, mostRows) * rowLength;
     memory.emplace_back(bytes, bytes < kWorthLargePages ? RowMemory::Pages::Small : RowMemory::Pages::Large);
   }
+  OrderedRow* unsorted = nullptr;
+  if (rows > mostAlone) {
+    const std::size_t bytes = rows * sizeof(OrderedRow);
+    CheckInterruption(bytes);
+    unsorted = reinterpret_cast<OrderedRow*>(
+        large.emplace_back(LargePartition{firstBlock, rows, RowMemory(bytes)}).unsorted.data());
+  }
   std::size_t row = 0;
   for (Section::Group* const group : groups) {
+    if (unsorted) group->unsorted = unsorted + row;
     group->place = BeginningOf(firstBlock + row / mostRows);
     group->place.next += row % mostRows * rowLength;
     row += group->rows;

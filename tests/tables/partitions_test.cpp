@@ -99,7 +99,7 @@ TEST_F(Partitions, OrderTheirRows) {
   EXPECT_EQ(Sales("x"), (Values{3, 2, 1, 1, 2, 3}));
 }
 
-// All workers take part, and rows that are equal keep their order.
+// All workers take part, and rows that are equal keep their order. Beside them a small partition gets its own.
 TEST_F(Partitions, OrderManyRows) {
   constexpr int kRows = 250'000;
   const auto monthOf = [](double row) { return static_cast<int>(row) * 7919LL % 1009; };
@@ -108,15 +108,17 @@ TEST_F(Partitions, OrderManyRows) {
     for (int begin = 0; begin < kRows; begin += 50'000) {
       RowWriter rows(layout);
       for (int row = begin; row < begin + 50'000; ++row)
-        rows.Add("x").Add(static_cast<double>(monthOf(row))).Add(row);
+        rows.Add(row % 10 == 0 ? "few" : "x").Add(static_cast<double>(monthOf(row))).Add(row);
       ASSERT_TRUE(table.file->AddBufToFile(rows.Take()).Ok());
     }
     ASSERT_TRUE(Group({U"region\0", 7}, order).Ok());
-    const Values rows = Sales("x");
-    ASSERT_EQ(rows.size(), std::size_t{kRows});
-    EXPECT_TRUE(std::ranges::is_sorted(rows, [&](double a, double b) {
-      return monthOf(a) != monthOf(b) ? monthOf(a) > monthOf(b) : a < b;
-    }));
+    for (const auto& [region, count] : {std::pair("few", kRows / 10), {"x", kRows - kRows / 10}}) {
+      const Values rows = Sales(region);
+      ASSERT_EQ(std::ssize(rows), count);
+      EXPECT_TRUE(std::ranges::is_sorted(rows, [&](double a, double b) {
+        return monthOf(a) != monthOf(b) ? monthOf(a) > monthOf(b) : a < b;
+      }));
+    }
   }
 }
 
