@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "request/action_codes.h"
+#include "request/flags.h"
 
 namespace zolt {
 

@@ -15,6 +15,7 @@
 #include <map>
 
 #include "host/api/status.h"
+#include "request/flags.h"
 #include "request/log_record.h"
 
 namespace zolt {

@@ -11,6 +11,7 @@
 #include "client/mail_road.h"
 #include "host/api/language.h"
 #include "host/api/messages.h"
+#include "request/flags.h"
 #include "runtime/process/keys.h"
 
 namespace zolt {

@@ -7,6 +7,7 @@
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/columns.h"
+#include "request/flags.h"
 
 namespace zolt {
 namespace {

@@ -5,6 +5,7 @@
 #include "actions/files/wire.h"
 #include "host/api/language.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/wire.h"
 #include "tables/saved/names.h"
 

@@ -4,6 +4,7 @@
 
 #include "client/results.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 
 namespace zolt {
 namespace {

@@ -5,6 +5,7 @@
 #include "actions/groups/wire.h"
 #include "client/results.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 
 namespace zolt {
 namespace {

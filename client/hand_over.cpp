@@ -8,6 +8,7 @@
 #include "client/together.h"
 #include "host/api/messages.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "runtime/process/portion.h"
 #include "tables/saved/names.h"
 #include "tables/saved/saved_file.h"

@@ -7,6 +7,7 @@
 #include "client/statistics.h"
 #include "numeric/likelihood/family.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -1,6 +1,7 @@
 #include "client/pairs.h"
 
 #include "request/action_codes.h"
+#include "request/flags.h"
 
 namespace zolt {
 namespace {

@@ -4,6 +4,7 @@
 #include "client/tables.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "runtime/process/keys.h"
 
 namespace zolt {

@@ -6,6 +6,7 @@
 
 #include "actions/rows/wire.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

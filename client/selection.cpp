@@ -1,6 +1,7 @@
 #include "client/selection.h"
 
 #include "host/api/missing.h"
+#include "request/flags.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

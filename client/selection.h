@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "client/connection.h"
+#include "request/flags.h"
 
 namespace zolt {
 

@@ -4,6 +4,7 @@
 
 #include "host/api/files.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "runtime/process/keys.h"
 #include "runtime/varlist/blob.h"
 

@@ -10,6 +10,7 @@
 #include "client/tables.h"
 #include "host/api/folder.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 
 namespace zolt {
 namespace {

@@ -6,6 +6,7 @@
 #include "request/action_codes.h"
 #include "request/children.h"
 #include "request/columns.h"
+#include "request/flags.h"
 #include "request/formulas.h"
 #include "request/protection.h"
 #include "request/signature.h"

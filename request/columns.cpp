@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "request/flags.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/computed.h"
 #include "tables/partitions.h"

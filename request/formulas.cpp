@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "request/columns.h"
+#include "request/flags.h"
 #include "request/program_log.h"
 #include "request/terms.h"
 #include "tables/columns/row_layout.h"

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "request/flags.h"
+
 namespace zolt {
 
 void ProgramLog::Add(std::size_t thread, std::vector<JournalLine> messages) {

@@ -1,5 +1,7 @@
 #include "request/protection.h"
 
+#include "request/flags.h"
+
 namespace zolt {
 
 // Only the process that talks to clients has keys; the others follow its verdict, which the caller agrees.

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "request/flags.h"
+
 namespace zolt {
 namespace {
 

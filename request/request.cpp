@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "host/api/interruption.h"
+#include "request/flags.h"
 #include "request/forced_failure.h"
 #include "request/program_log.h"
 #include "request/tables.h"

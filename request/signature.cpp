@@ -9,6 +9,7 @@
 #include <new>
 
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/tables.h"
 
 namespace zolt {

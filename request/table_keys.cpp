@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "host/api/files.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "runtime/process/users.h"
 

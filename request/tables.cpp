@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "runtime/process/clock.h"
 
 namespace zolt {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "request/flags.h"
 #include "request/reply.h"
 #include "request/table_info.h"
 #include "runtime/process/clock.h"

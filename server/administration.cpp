@@ -7,6 +7,7 @@
 #include <span>
 
 #include "engines/hadoop/ports.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/protection.h"
 #include "request/reply.h"

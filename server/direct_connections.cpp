@@ -7,6 +7,7 @@
 #include <array>
 #include <cstring>
 
+#include "request/flags.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "client/launch.h"
+#include "request/flags.h"
 #include "request/wire.h"
 
 namespace zolt {

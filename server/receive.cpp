@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/terms.h"
 #include "runtime/text/strings.h"

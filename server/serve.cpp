@@ -1,6 +1,7 @@
 #include "server/serve.h"
 
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/log_table.h"
 #include "request/reply.h"
 #include "request/signature.h"

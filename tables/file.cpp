@@ -228,23 +228,4 @@ const std::byte* BlockReader::ResolveView(const FileBlock& block, const MemoryLi
   return WithMemory(inflate).Ok() ? inflated.data() : nullptr;
 }
 
-const std::byte* RowBlockCache::ResolveViewRow(const TableFile& file, const FileBlock& block,
-                                               std::int64_t row) {
-  const std::size_t offset = static_cast<std::size_t>(row) * file.RowLength();
-  if (!block.compressed) return block.stored.data() + offset;
-
-  const auto isBlock = [&](const Entry& entry) { return entry.block == &block; };
-  auto entry = std::find_if(entries.begin(), entries.end(), isBlock);
-  if (entry == entries.end()) {
-    entry = std::min_element(entries.begin(), entries.end(),
-                             [](const Entry& a, const Entry& b) { return a.lastUse < b.lastUse; });
-    entry->block = nullptr;
-    entry->rows = entry->reader.ResolveView(block, file.Limit());
-    if (entry->rows == nullptr) return nullptr;
-    entry->block = &block;
-  }
-  entry->lastUse = ++uses;
-  return entry->rows + offset;
-}
-
 }  // namespace zolt

@@ -4,7 +4,6 @@
 // shares the blocks it keeps, so whoever holds a file reads the rows as they were.
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -137,23 +136,6 @@ class BlockReader {
 
  private:
   RowMemory inflated;
-};
-
-// Reads single rows in any order on one thread. The rows of the last five compressed blocks stay readable, so
-// that two rows can be compared.
-class RowBlockCache {
- public:
-  const std::byte* ResolveViewRow(const TableFile& file, const FileBlock& block, std::int64_t row);
-
- private:
-  struct Entry {
-    const FileBlock* block = nullptr;
-    BlockReader reader;
-    const std::byte* rows = nullptr;
-    std::uint64_t lastUse = 0;
-  };
-  std::array<Entry, 5> entries;
-  std::uint64_t uses = 0;
 };
 
 }  // namespace zolt

@@ -15,15 +15,13 @@
 #include "tables/columns/row_layout.h"
 #include "tests/failure.h"
 #include "tests/server_program.h"
+#include "tests/upload.h"
 
 namespace zolt {
 
 class ServiceTest : public testing::TestWithParam<int> {
  protected:
-  struct Column {
-    TextView name;
-    std::vector<double> values;
-  };
+  using Column = TestColumn;
 
   ~ServiceTest() override {
     for (const TableDescription& table : AskTables(address)) AskDrop(address, table.name);
@@ -38,23 +36,8 @@ class ServiceTest : public testing::TestWithParam<int> {
   // Asks for the version, which any server tells as long as it works.
   void ExpectService() const { (void)AskVersion(address); }
 
-  // Uploads a table with an empty text column `kind` in front of the given ones.
   void AddTable(const std::string& name, const std::vector<Column>& columns) const {
-    RowLayout layout;
-    layout.AddChrVar(U"kind", 3);
-    for (const Column& column : columns) layout.AddNumVar(column.name);
-    const auto length = static_cast<std::int32_t>(layout.RowLength());
-    TableUpload upload(address, name, *layout.Columns(), {.recordLength = length});
-    const std::size_t count = columns.front().values.size(), most = count / 16 + 1;
-    for (std::size_t begin = 0; begin < count; begin += most) {
-      RowWriter writer(layout);
-      for (std::size_t row = begin; row < std::min(begin + most, count); ++row) {
-        writer.Add("");
-        for (const Column& column : columns) writer.Add(column.values[row]);
-      }
-      upload.Send(writer.Take());
-    }
-    upload.Finish();
+    Upload(address, name, TestRows(columns));
   }
 
   static std::vector<pid_t> Members() { return Server(GetParam()).Members(); }

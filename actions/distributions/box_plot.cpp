@@ -13,6 +13,7 @@
 #include "groups/bytes.h"
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/binning.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"

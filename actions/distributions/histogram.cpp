@@ -13,6 +13,7 @@
 #include "host/api/formats.h"
 #include "numeric/precision.h"
 #include "numeric/statistics/binning.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"

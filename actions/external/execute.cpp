@@ -5,6 +5,7 @@
 #include "actions/external/module_code.h"
 #include "actions/external/processes.h"
 #include "engines/external/module_context.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"

@@ -8,6 +8,7 @@
 #include "actions/external/module_code.h"
 #include "request/access.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "runtime/process/named_values.h"
 
 namespace zolt {

@@ -6,6 +6,7 @@
 #include "actions/files/actions.h"
 #include "actions/files/wire.h"
 #include "request/columns.h"
+#include "request/flags.h"
 #include "request/reply.h"
 #include "runtime/varlist/blob.h"
 #include "scan/computed.h"

@@ -5,6 +5,7 @@
 #include "actions/files/actions.h"
 #include "actions/files/wire.h"
 #include "engines/spread/dealer.h"
+#include "request/flags.h"
 #include "request/formulas.h"
 #include "request/table_keys.h"
 #include "request/tables.h"

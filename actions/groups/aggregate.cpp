@@ -6,6 +6,7 @@
 #include "engines/aggregates/cells.h"
 #include "engines/aggregates/row_aggregates.h"
 #include "groups/result_table.h"
+#include "request/flags.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "results/send.h"

@@ -7,6 +7,7 @@
 #include "engines/values/min_max.h"
 #include "groups/wanted_groups.h"
 #include "host/api/messages.h"
+#include "request/flags.h"
 #include "runtime/time/interval_types.h"
 #include "runtime/util/number_order.h"
 #include "tables/partition_keys.h"

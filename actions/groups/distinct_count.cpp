@@ -8,6 +8,7 @@
 #include "groups/distinct.h"
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 
 namespace zolt {

@@ -8,6 +8,7 @@
 #include "actions/groups/wire.h"
 #include "groups/distinct.h"
 #include "groups/result_table.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "results/answer.h"
 #include "results/layout.h"

@@ -12,6 +12,7 @@
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/assessment.h"
 #include "numeric/statistics/dividers.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/tables.h"
 #include "results/answer.h"

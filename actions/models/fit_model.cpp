@@ -16,6 +16,7 @@
 #include "engines/models/response_levels.h"
 #include "groups/wanted_groups.h"
 #include "request/columns.h"
+#include "request/flags.h"
 #include "results/answer.h"
 #include "results/model_tables.h"
 #include "results/send.h"

@@ -8,6 +8,7 @@
 #include "engines/values/curves.h"
 #include "engines/values/min_max.h"
 #include "numeric/splines/smoother.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "scan/scan.h"

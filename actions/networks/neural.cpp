@@ -6,6 +6,7 @@
 #include "actions/networks/score_rows.h"
 #include "engines/networks/kept_networks.h"
 #include "engines/new_tables/model_rows.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "results/answer.h"
 #include "results/network_program.h"

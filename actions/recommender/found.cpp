@@ -1,6 +1,7 @@
 #include "actions/recommender/found.h"
 
 #include "actions/recommender/actions.h"
+#include "request/flags.h"
 #include "request/protection.h"
 #include "request/signature.h"
 #include "request/table_keys.h"

@@ -6,6 +6,7 @@
 #include "actions/recommender/tables.h"
 #include "engines/new_tables/group_table.h"
 #include "request/access.h"
+#include "request/flags.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

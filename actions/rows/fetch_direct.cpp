@@ -7,6 +7,7 @@
 #include "actions/rows/description.h"
 #include "engines/sort/ordered_rows.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"

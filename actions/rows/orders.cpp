@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "request/access.h"
+#include "request/flags.h"
 #include "request/formulas.h"
 #include "request/tables.h"
 #include "runtime/text/strings.h"

@@ -3,6 +3,7 @@
 #include "actions/rows/wire.h"
 #include "engines/new_tables/derive.h"
 #include "engines/sort/ordered_rows.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/program_log.h"
 #include "request/reply.h"

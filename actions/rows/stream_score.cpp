@@ -11,6 +11,7 @@
 #include "actions/rows/wire.h"
 #include "engines/join/keyed_rows.h"
 #include "host/api/missing.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/program_log.h"
 #include "request/reply.h"

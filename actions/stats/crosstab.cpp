@@ -10,6 +10,7 @@
 #include "engines/values/min_max.h"
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/binning.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"

@@ -9,6 +9,7 @@
 #include "actions/stats/forecast_tables.h"
 #include "engines/forecast/period_axis.h"
 #include "engines/timelines/timelines.h"
+#include "request/flags.h"
 #include "request/protection.h"
 #include "results/send.h"
 

@@ -6,6 +6,7 @@
 #include "actions/stats/client_stats.h"
 #include "groups/wanted_groups.h"
 #include "host/api/missing.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"

@@ -3,6 +3,7 @@
 #include "actions/stats/cross_tables.h"
 #include "engines/new_tables/group_table.h"
 #include "groups/result_table.h"
+#include "request/flags.h"
 
 namespace zolt {
 namespace {

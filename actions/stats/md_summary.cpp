@@ -5,6 +5,7 @@
 #include "actions/stats/group_summary.h"
 #include "actions/stats/wire.h"
 #include "host/api/missing.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/tables.h"
 

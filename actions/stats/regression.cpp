@@ -7,6 +7,7 @@
 #include "actions/stats/client_stats.h"
 #include "actions/stats/wire.h"
 #include "engines/values/curves.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 

@@ -10,6 +10,7 @@
 #include "engines/values/curves.h"
 #include "engines/values/min_max.h"
 #include "groups/list_levels.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "tables/table.h"

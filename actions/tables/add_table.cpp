@@ -1,6 +1,7 @@
 #include "actions/tables/actions.h"
 #include "actions/tables/upload.h"
 #include "engines/values/class_levels.h"
+#include "request/flags.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 

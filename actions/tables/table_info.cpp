@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "actions/tables/actions.h"
+#include "request/flags.h"
 #include "request/reply.h"
 #include "request/statistics_tables.h"
 #include "request/table_info.h"

@@ -9,6 +9,7 @@
 #include "engines/new_tables/choose.h"
 #include "engines/spread/receiver.h"
 #include "request/columns.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "runtime/varlist/blob.h"

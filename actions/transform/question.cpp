@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "request/columns.h"
+#include "request/flags.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

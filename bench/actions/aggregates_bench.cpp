@@ -8,6 +8,7 @@
 #include "bench/own_server.h"
 #include "client/aggregates.h"
 #include "client/tables.h"
+#include "request/flags.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {

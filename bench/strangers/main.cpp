@@ -24,6 +24,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tables/columns/row_layout.h"
 #include "tests/mpiexec.h"
 

@@ -12,6 +12,7 @@
 #include "programs/commands/model_words.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/text_table.h"
+#include "request/flags.h"
 #include "request/wire.h"
 #include "results/model_tables.h"
 #include "runtime/text/strings.h"

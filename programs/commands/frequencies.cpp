@@ -8,6 +8,7 @@
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
+#include "request/flags.h"
 
 namespace zolt {
 namespace {

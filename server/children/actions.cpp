@@ -1,6 +1,7 @@
 #include "server/children/actions.h"
 
 #include "request/children.h"
+#include "request/flags.h"
 #include "request/protection.h"
 #include "request/temporary.h"
 #include "tables/partitions.h"

@@ -6,6 +6,7 @@
 
 #include "request/action_codes.h"
 #include "request/children.h"
+#include "request/flags.h"
 #include "server/children/table_size.h"
 
 namespace zolt {

@@ -1,6 +1,7 @@
 #include "server/children/parent.h"
 
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/tables.h"
 
 namespace zolt {

@@ -8,6 +8,7 @@
 #include "engines/spread/dealer.h"
 #include "request/action_codes.h"
 #include "request/children.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "runtime/varlist/blob.h"
 #include "server/children/table_size.h"

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "scan/pass_rows.h"

@@ -15,6 +15,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/server_records.h"
 #include "request/terms.h"

@@ -9,6 +9,7 @@
 #include "client/frequencies.h"
 #include "client/statistics.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

@@ -25,14 +25,6 @@ using Parms = ClusterParms;
 
 class ClustersTest : public ServiceTest {
  protected:
-  // Texts, too.
-  void AddTexts(const std::string& name, const std::vector<TestColumn>& columns) const {
-    const TestRows rows(columns);
-    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
-    for (std::size_t i = 0; i < rows.Count(); ++i) upload.Send(rows.Bytes(i, i + 1));
-    upload.Finish();
-  }
   void AddIrises() const {
     std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}};
     for (const auto& iris : kIrises) {
@@ -156,7 +148,7 @@ TEST_P(ClustersTest, FindsTheSameClustersOnAnyGrid) {
 }
 
 TEST_P(ClustersTest, NumbersTheLevelsOfTexts) {
-  AddTexts("T", {{U"c", {}, {"it's", "a", "it's", "", "b", "a"}}, {U"x", {9, 0, 9, 9, 0, 0}}});
+  AddTable("T", {{U"c", {}, {"it's", "a", "it's", "", "b", "a"}}, {U"x", {9, 0, 9, 9, 0, 0}}});
   ClusterWish wish{.columns = {U"c", U"x"}, .counted = {U"c", U"x"}, .scoreCode = QJPLIM_CODEGEN_PARMS{}};
   wish.parameters.initType = 3;
   wish.parameters.clusterFlag = Parms::kMembers | Parms::kCopyColumns;
@@ -368,7 +360,7 @@ TEST_P(ClustersTest, DividesNoGroupsWithoutDistances) {
 }
 
 TEST_P(ClustersTest, WeighsTheTermsOfDocuments) {
-  AddTexts("T", {{U"text", {}, {"red,green,red", "green", "blue,red", ""}}, {U"n", {1, 2, 3, 4}}});
+  AddTable("T", {{U"text", {}, {"red,green,red", "green", "blue,red", ""}}, {U"n", {1, 2, 3, 4}}});
   ClusterWish wish{.columns = {U"text", U"n"}, .terms = {"red", "green"}, .delimiters = {","}};
   wish.parameters.initType = 3;
   wish.parameters.clusterFlag = Parms::kMembers | Parms::kDocuments | Parms::kCopyColumns;
@@ -388,9 +380,9 @@ TEST_P(ClustersTest, WeighsTheTermsOfDocuments) {
 }
 
 TEST_P(ClustersTest, TakesTermsFromATable) {
-  AddTexts("Terms", {{U"term", {}, {"sun", "rain", "sun", "sunny"}}});
-  AddTexts("Signs", {{U"sign", {}, {", ", "; "}}});
-  AddTexts("T", {{U"text", {}, {"Sun, sun", "rain; wind", "rain", "sun"}}});
+  AddTable("Terms", {{U"term", {}, {"sun", "rain", "sun", "sunny"}}});
+  AddTable("Signs", {{U"sign", {}, {", ", "; "}}});
+  AddTable("T", {{U"text", {}, {"Sun, sun", "rain; wind", "rain", "sun"}}});
   ClusterWish wish{.columns = {U"text"}, .delimiters = {" "}};
   wish.parameters.clusterFlag = Parms::kMembers | Parms::kDocuments;
   wish.documents.flags = ClusterTerms::kFrequenciesAlone | ClusterTerms::kIgnoreCase;

@@ -7,6 +7,7 @@
 #include "client/tables.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tables/columns/computed.h"
 #include "tables/partitions.h"
 #include "tests/actions/actions_fixture.h"

@@ -11,6 +11,7 @@
 
 #include "client/results.h"
 #include "client/rows.h"
+#include "request/flags.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 

@@ -15,6 +15,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"

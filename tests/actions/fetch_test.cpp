@@ -15,6 +15,7 @@
 #include "client/rows.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tests/fetched_records.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "client/rows.h"
+#include "request/flags.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

@@ -30,23 +30,13 @@ using Edges = std::vector<std::pair<std::string, std::string>>;
 
 class Graphs : public ServiceTest {
  protected:
-  // In pieces, so that all processes get some of the rows.
-  void AddTexts(const std::string& name, const std::vector<TestColumn>& columns) const {
-    const TestRows rows(columns);
-    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
-    const std::size_t most = rows.Count() / 16 + 1;
-    for (std::size_t begin = 0; begin < rows.Count(); begin += most)
-      upload.Send(rows.Bytes(begin, begin + most));
-    upload.Finish();
-  }
   void AddEdges(const std::string& name, const Edges& edges) const {
     std::vector<std::string> from, to;
     for (const auto& [source, target] : edges) {
       from.push_back(source);
       to.push_back(target);
     }
-    AddTexts(name, {{U"from", {}, from}, {U"to", {}, to}});
+    AddTable(name, {{U"from", {}, from}, {U"to", {}, to}});
   }
   std::vector<std::string> Rows(const std::string& table, const std::vector<Text>& columns,
                                 const Text& where = {}) const {
@@ -137,7 +127,7 @@ TEST_P(Graphs, KnowWhoMattersInAClub) {
 }
 
 TEST_P(Graphs, LinkTheValuesOfRows) {
-  AddTexts("T", {{U"x", {}, {"a", "b", "d"}},
+  AddTable("T", {{U"x", {}, {"a", "b", "d"}},
                  {U"y", {}, {"", "c", ""}},
                  {U"zz", {}, {"b", "", ""}},
                  {U"n", {1, 2, 3}}});
@@ -167,7 +157,7 @@ TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
     from.push_back("v1");
     to.push_back(IsMissing(value) ? "v2" : "v1");
   }
-  AddTexts("T", {{U"from", {}, from}, {U"to", {}, to}, {U"g", group}});
+  AddTable("T", {{U"from", {}, from}, {U"to", {}, to}, {U"g", group}});
   LinkQuestion question{.columns = {U"from", U"to"}};
   question.options = {.community = 1, .centrality = 1};
   question.numbers.structural = GraphNumbers::kColors | GraphNumbers::kCommunities;
@@ -204,7 +194,7 @@ TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
 
 TEST_P(Graphs, TellWhatTheirEdgesHave) {
   const double missing = skMissVal('B');
-  AddTexts("T", {{U"from", {}, {"a", "b", "", "c", "d", "e"}},
+  AddTable("T", {{U"from", {}, {"a", "b", "", "c", "d", "e"}},
                  {U"to", {}, {"bb", "a", "x", "", "e", "e"}},
                  {U"w", {1, missing, 3, 4, 5, 6}},
                  {U"s", {5, kMissing, 1, 1, 5, kMissing}},
@@ -265,7 +255,7 @@ TEST_P(Graphs, ShowWhatTheirGroupsOfVerticesAre) {
 }
 
 TEST_P(Graphs, TellNamespacesApart) {
-  AddTexts("T", {{U"x", {}, {"a", "b"}}, {U"y", {}, {"b", "c"}}, {U"zz", {}, {"a", "d"}}});
+  AddTable("T", {{U"x", {}, {"a", "b"}}, {U"y", {}, {"b", "c"}}, {U"zz", {}, {"a", "d"}}});
   // The names as bytes: a comma ends a namespace.
   const std::string names("x\0y,zz\0", 7);
   QJPLIM_HYPGRP_PARMS parameters;

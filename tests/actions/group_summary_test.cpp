@@ -9,6 +9,7 @@
 #include "client/statistics.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

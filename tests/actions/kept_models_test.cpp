@@ -1,6 +1,7 @@
 // Models whose results stay in the server, and rows that miss some values.
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/flags.h"
 #include "request/wire.h"
 #include "tests/actions/models_fixture.h"
 

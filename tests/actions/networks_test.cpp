@@ -22,17 +22,6 @@ using testing::SizeIs;
 
 class NetworksTest : public ServiceTest {
  protected:
-  void Upload(const std::string& name, const std::vector<TestColumn>& columns) const {
-    const TestRows rows(columns);
-    const RowLayout& layout = rows.Layout();
-    TableUpload upload(address, name, *layout.Columns(),
-                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
-    const std::size_t most = rows.Count() / 12 + 1;
-    for (std::size_t begin = 0; begin < rows.Count(); begin += most)
-      upload.Send(rows.Bytes(begin, begin + most));
-    upload.Finish();
-  }
-
   // With bounds that hold nothing back, and a search that goes on to the last digits.
   static NetworkWish Training(TextView target, std::vector<Text> inputs) {
     NetworkWish wish{.target = Text(target), .inputs = std::move(inputs)};
@@ -118,7 +107,7 @@ TEST_P(NetworksTest, WithoutATargetRepeatItsInputs) {
 }
 
 TEST_P(NetworksTest, SharesOfTwoClassesAreALogisticRegression) {
-  Upload("T", {{U"x", {0, 0, 0, 0, 1, 1, 1, 1}},
+  AddTable("T", {{U"x", {0, 0, 0, 0, 1, 1, 1, 1}},
                {U"bought", {}, {"no", "no", "no", "yes", "no", "yes", "yes", "yes"}}});
   const NetworkReply reply = AskNetwork(address, {"T"}, Training(U"bought", {U"x"}), true);
   EXPECT_NEAR(Objective(reply), 17.9947246, 1e-6);
@@ -171,8 +160,8 @@ struct Form {
 
 // The program says of all rows what the server says of them, be they as in the training or not.
 TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
-  Upload("T", SomeFlowers(1, 300, false));
-  Upload("NEWS", SomeFlowers(2, 400, true));
+  AddTable("T", SomeFlowers(1, 300, false));
+  AddTable("NEWS", SomeFlowers(2, 400, true));
   const std::vector<Form> forms{{"plain", U"weight"},
                                 {"classes", U"kind of", 0, {4}},
                                 {"imputed", U"kind of", 3, {4, 3}, {2, 6}},
@@ -249,7 +238,7 @@ std::vector<TestColumn> KeptLine() {
 
 TEST_P(NetworksTest, GoOnFromKeptOnes) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
-  Upload("KEPT", KeptLine());
+  AddTable("KEPT", KeptLine());
   NetworkWish wish = Training(U"y", {U"x"});
   wish.model = "KEPT";
   wish.parameters.neuralFlags |= ANNParms::kGoOn;
@@ -272,7 +261,7 @@ TEST_P(NetworksTest, GoOnFromKeptOnes) {
 
 TEST_P(NetworksTest, ScoredRowsMayKeepTheirTargets) {
   AddTable("T", {{U"x", {1, 2, kMissing, kMissing}}, {U"y", {7, kMissing, 3, kMissing}}});
-  Upload("KEPT", KeptLine());
+  AddTable("KEPT", KeptLine());
   NetworkWish wish{.carried = {U"x", U"y"}, .model = "KEPT"};
   const auto predict = [&](std::int32_t flags, std::int32_t missing) {
     wish.parameters.neuralFlags = ANNParms::kScore | flags;
@@ -332,7 +321,7 @@ TEST_P(NetworksTest, DamagedOnesAreRefused) {
   NetworkWish scoring{.model = "KEPT"};
   scoring.parameters.neuralFlags = ANNParms::kScore;
   const auto status = [&](const std::vector<TestColumn>& kept) {
-    Upload("KEPT", kept);
+    AddTable("KEPT", kept);
     const Status found = FailureOf([&] { AskNetwork(address, {"T"}, scoring, true); });
     AskDrop(address, "KEPT");
     return found;
@@ -379,9 +368,9 @@ TEST_P(NetworksTest, DamagedOnesAreRefused) {
 
 // By their texts, in whatever order other rows have them.
 TEST_P(NetworksTest, GoOnWithLevelsThatTheyKnow) {
-  Upload("T", {{U"k", {}, {"b", "c", "d", "b"}}, {U"y", {1, 2, 3, 1}}});
-  Upload("FEWER", {{U"k", {}, {"d", "c"}}, {U"y", {3, 2}}});
-  Upload("MORE", {{U"k", {}, {"a", "b"}}, {U"y", {7, 1}}});
+  AddTable("T", {{U"k", {}, {"b", "c", "d", "b"}}, {U"y", {1, 2, 3, 1}}});
+  AddTable("FEWER", {{U"k", {}, {"d", "c"}}, {U"y", {3, 2}}});
+  AddTable("MORE", {{U"k", {}, {"a", "b"}}, {U"y", {7, 1}}});
   NetworkWish wish = Training(U"y", {U"k"});
   wish.model = AskNetwork(address, {"T"}, wish, true).made;
   wish.parameters.neuralFlags |= ANNParms::kGoOn;
@@ -404,7 +393,7 @@ TEST_P(NetworksTest, GoOnWithNumbersThatAreLevels) {
 }
 
 TEST_P(NetworksTest, LearnNothingWithoutRows) {
-  Upload("T", {{U"k", {}, {"a", "b"}}, {U"y", {}, {"c", "d"}}, {U"x", {1, 2}}, {U"z", {1, 2}}});
+  AddTable("T", {{U"k", {}, {"a", "b"}}, {U"y", {}, {"c", "d"}}, {U"x", {1, 2}}, {U"z", {1, 2}}});
   const Selection none{"T", U"x > 9"};
   NetworkWish wish = Training(U"y", {U"k"});
   wish.units = {3, 2};
@@ -440,7 +429,7 @@ TEST_P(NetworksTest, TooLargeOnesDoNoHarm) {
       if (name == U"_ConnTo_" && layer < 3) value = layer * kNodes + 1;  // the first of the next layer
     }
   }
-  Upload("KEPT", kept);
+  AddTable("KEPT", kept);
   NetworkWish scoring{.model = "KEPT"};
   scoring.parameters.neuralFlags = ANNParms::kScore;
   EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, scoring); }), ZOLT_E_NO_MEMORY);

@@ -19,13 +19,6 @@ class RecommenderTest : public ServiceTest {
     (void)FailureOf([&] { DropRecommender(address, "R"); });  // the test may have done it
   }
 
-  void Upload(const std::string& name, const std::vector<TestColumn>& columns) const {
-    const TestRows rows(columns);
-    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
-    for (std::size_t i = 0; i < rows.Count(); i += 3) upload.Send(rows.Bytes(i, i + 3));
-    upload.Finish();
-  }
   void UploadRatings(const std::string& name, const std::string& ratings) const {
     TestColumn user{U"user", {}, {}}, item{U"item", {}, {}}, rate{U"rate", {}};
     char who = 0;
@@ -39,7 +32,7 @@ class RecommenderTest : public ServiceTest {
       item.texts.emplace_back(1, ratings[i]);
       rate.values.push_back(ratings[++i] == '.' ? kMissing : ratings[i] - '0');
     }
-    Upload(name, {user, item, rate});
+    AddTable(name, {user, item, rate});
   }
   void Teach(const std::string& table, TaughtBy content = TaughtBy::Ratings, const Text& where = {}) const {
     TeachRecommender(address, "R", content, {table, where});

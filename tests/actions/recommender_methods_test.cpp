@@ -19,7 +19,7 @@ class RecommenderMethodsTest : public RecommenderTest {
   }
   void LearnClusters() const {
     Learn(kKnown);
-    Upload("U", {{U"user", {}, {"a", "b", "c", "d"}}, {U"x", {0, 1, 3, 100}}});
+    AddTable("U", {{U"user", {}, {"a", "b", "c", "d"}}, {U"x", {0, 1, 3, 100}}});
     Teach("U", TaughtBy::Users);
   }
   static RecommendParms OfUsers() {
@@ -122,7 +122,7 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
   parameters.clusterSide = parameters.kItems;
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, TwoClusters()); }),
             ZOLT_E_RECOM_NO_ITEMS);
-  Upload("I", {{U"item", {}, {"i", "j", "k", "l"}}, {U"x", {0, 100, 1, 3}}});
+  AddTable("I", {{U"item", {}, {"i", "j", "k", "l"}}, {U"x", {0, 100, 1, 3}}});
   Teach("I", TaughtBy::Items);
   BuildMethod(address, "R", parameters, {}, TwoClusters());
   // k is 2 and i 3 from l, which have 5 - 13/4 and 4 - 10/3 more of a than usual; l has 10/3.
@@ -186,7 +186,7 @@ TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherInSeveralTables) {
 }
 
 TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherByAnotherColumnThanThatOfUsers) {
-  Upload("T", {{U"user", {}, {"a", "b", "b", "b", "c", "c", "d", "d"}},
+  AddTable("T", {{U"user", {}, {"a", "b", "b", "b", "c", "c", "d", "d"}},
                {U"item", {}, {"i", "i", "k", "j", "i", "k", "i", "j"}},
                {U"rate", {1, 1, 1, 1, 1, 1, 1, 1}},
                {U"visit", {1, 2, 2, 3, 4, 4, 5, 6}}});

@@ -8,6 +8,7 @@
 
 #include "client/rows.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tests/actions/recommender_fixture.h"
 
 namespace zolt {
@@ -27,7 +28,7 @@ class RecommenderTablesTest : public RecommenderTest {
       title.texts.push_back(std::string("Film ") + name);
       year.values.push_back(name);
     }
-    Upload("ITEMS", {item, title, year});
+    AddTable("ITEMS", {item, title, year});
   }
 
   const RecommendParms means = UsualRecommendParms(MethodKind::Avg);
@@ -43,7 +44,7 @@ TEST_P(RecommenderTablesTest, JoinsTheRatingsOfSeveralTables) {
     EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.625"));
     EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
   }
-  Upload("WIDE", {{U"user", {}, {"long"}}, {U"item", {}, {"i"}}, {U"rate", {1}}});
+  AddTable("WIDE", {{U"user", {}, {"long"}}, {U"item", {}, {"i"}}, {U"rate", {1}}});
   EXPECT_EQ(FailureOf([&] { Teach("WIDE"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
 }
@@ -162,9 +163,9 @@ TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsWithPartsForUsers) {
 
 TEST_P(RecommenderTablesTest, KnowsAllUsersOfItsTable) {
   Learn(kKnown);
-  Upload("FEW", {{U"user", {}, {"a", "b"}}});
+  AddTable("FEW", {{U"user", {}, {"a", "b"}}});
   EXPECT_EQ(FailureOf([&] { Teach("FEW", TaughtBy::Users); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
-  Upload("ALL", {{U"user", {}, {"a", "e", "b", "c", "d", "a"}}});
+  AddTable("ALL", {{U"user", {}, {"a", "e", "b", "c", "d", "a"}}});
   Teach("ALL", TaughtBy::Users);
   const QJTable known = AskRecommender(address, "R").at(0);
   std::map<std::string, std::string> values;
@@ -211,7 +212,7 @@ TEST_P(RecommenderTablesTest, IsMadeAnewFromTablesThatHaveChanged) {
   EXPECT_THAT(Best(nearest, "a"), ElementsAre("l 4.20231"));
 
   AskDrop(address, "T");
-  Upload("T", {{U"user", {}, {"a"}}});  // no ratings at all: the old ones stay
+  AddTable("T", {{U"user", {}, {"a"}}});  // no ratings at all: the old ones stay
   EXPECT_EQ(FailureOf([&] { RenewRecommender(address, "R"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
 

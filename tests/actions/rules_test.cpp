@@ -20,14 +20,6 @@ using testing::UnorderedElementsAreArray;
 
 class RulesTest : public ServiceTest {
  protected:
-  void Upload(const std::string& name, const std::vector<TestColumn>& columns) const {
-    const TestRows rows(columns);
-    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
-    for (std::size_t i = 0; i < rows.Count(); i += 3) upload.Send(rows.Bytes(i, i + 3));
-    upload.Finish();
-  }
-
   // A character is an item.
   void AddBaskets(const std::string& name, const std::vector<std::string>& baskets) const {
     TestColumn basket{U"basket", {}}, item{U"item", {}, {}};
@@ -37,7 +29,7 @@ class RulesTest : public ServiceTest {
         item.texts.emplace_back(1, each);
       }
     }
-    Upload(name, {basket, item});
+    AddTable(name, {basket, item});
   }
 
   // Characters are items, each with its time: "a1b1c2".
@@ -51,7 +43,7 @@ class RulesTest : public ServiceTest {
         code.values.push_back(baskets[i][k]);
       }
     }
-    Upload(name, {basket, item, time, code});
+    AddTable(name, {basket, item, time, code});
   }
 
   // The rows of a table as texts, without the blanks around their values.
@@ -248,7 +240,7 @@ TEST_P(RulesTest, CountsAndWeighsAsAPlainLoopDoes) {
     item.texts.emplace_back(1, letter);
     price.values.push_back(value);
   }
-  Upload("T", {basket, item, price});
+  AddTable("T", {basket, item, price});
   BasketQuestion question = Ask(ARMParms::kItemsetTable, 4, 5);
   question.weight = U"price";
   for (const Aggregate aggregate : {Aggregate::Sum, Aggregate::Mean, Aggregate::Least}) {
@@ -271,7 +263,7 @@ TEST_P(RulesTest, CountsAndWeighsAsAPlainLoopDoes) {
 }
 
 TEST_P(RulesTest, FindsWhatWeighsNothingInAll) {
-  Upload("T", {{U"basket", {1, 2, 1, 2}}, {U"item", {}, {"a", "a", "b", "b"}}, {U"profit", {3, -3, 3, 0}}});
+  AddTable("T", {{U"basket", {1, 2, 1, 2}}, {U"item", {}, {"a", "a", "b", "b"}}, {U"profit", {3, -3, 3, 0}}});
   BasketQuestion question = Ask(ARMParms::kItemsetTable, 1, 1);
   question.weight = U"profit";
   question.parameters.minScore = question.parameters.maxScore = 0;

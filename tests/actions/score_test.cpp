@@ -8,6 +8,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 

@@ -8,6 +8,7 @@
 #include "client/derived.h"
 #include "client/models.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

@@ -10,6 +10,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/columns.h"
+#include "request/flags.h"
 #include "request/terms.h"
 #include "scan/present_rows.h"
 #include "tests/actions/actions_fixture.h"

@@ -17,19 +17,10 @@ using testing::IsEmpty;
 
 class TextsTest : public ServiceTest {
  protected:
-  void AddRows(const std::string& name, const std::vector<TestColumn>& columns) const {
-    const TestRows rows(columns);
-    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
-    const std::size_t step = rows.Count() / 8 + 1;
-    for (std::size_t begin = 0; begin < rows.Count(); begin += step)
-      upload.Send(rows.Bytes(begin, begin + step));
-    upload.Finish();
-  }
   void AddTexts(const std::vector<std::string>& texts) const {
     std::vector<double> numbers(texts.size());
     for (std::size_t i = 0; i < texts.size(); ++i) numbers[i] = static_cast<double>(100 + i);
-    AddRows("TEXTS", {{U"body", {}, texts}, {U"number", numbers}});
+    AddTable("TEXTS", {{U"body", {}, texts}, {U"number", numbers}});
   }
 
   static TextsQuestion Asking(std::uint32_t tables, std::uint32_t flags = 0) {
@@ -84,7 +75,7 @@ TEST_P(TextsTest, WeighsTermsByTheirSpread) {
 }
 
 TEST_P(TextsTest, WeighsTermsByATarget) {
-  AddRows("TEXTS", {{U"body", {}, kAnimals}, {U"number", {1, 2, 3, 4}}, {U"side", {}, {"a", "a", "b", "b"}}});
+  AddTable("TEXTS", {{U"body", {}, kAnimals}, {U"number", {1, 2, 3, 4}}, {U"side", {}, {"a", "a", "b", "b"}}});
   TextsQuestion question = Asking(TxtParseParms::kTerms);
   question.target = U"side";
   question.parameters.termWeight = 3;
@@ -173,9 +164,9 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
 
 TEST_P(TextsTest, FollowLists) {
   AddTexts({"Cats and cars.", "A cat, an automobile.", "The car is red."});
-  AddRows("STOP", {{U"Term", {}, {"and", "a", "an", "the", "be", "is"}},
+  AddTable("STOP", {{U"Term", {}, {"and", "a", "an", "the", "be", "is"}},
                    {U"Role", {}, {"", "", "", "", "", "Verb"}}});
-  AddRows("SYNONYMS", {{U"Term", {}, {"car", "auto"}}, {U"Parent", {}, {"automobile", "automobile"}}});
+  AddTable("SYNONYMS", {{U"Term", {}, {"car", "auto"}}, {U"Parent", {}, {"automobile", "automobile"}}});
   TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kBaseForms | TxtParseParms::kOneRow);
   question.stopList = "STOP";
   question.synonyms = "SYNONYMS";
@@ -194,7 +185,7 @@ TEST_P(TextsTest, FollowLists) {
 // Synonyms have their roles in "TermRole", other lists in "Role".
 TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
   AddTexts({"The car, the cat."});
-  AddRows("LIST", {{U"Term", {}, {"car", "cat"}},
+  AddTable("LIST", {{U"Term", {}, {"car", "cat"}},
                    {U"Parent", {}, {"truck", "truck"}},
                    {U"Role", {}, {"Verb", "Noun"}},
                    {U"TermRole", {}, {"Noun", "Verb"}}});
@@ -212,7 +203,7 @@ TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
 
 TEST_P(TextsTest, CountNumbersAsWordsWhoseSynonymsTheyAre) {
   AddTexts({"Call 911 & wait 30 minutes.", "An emergency!"});
-  AddRows("SYNONYMS", {{U"Term", {}, {"911", "&"}}, {U"Parent", {}, {"emergency", "and"}}});
+  AddTable("SYNONYMS", {{U"Term", {}, {"911", "&"}}, {U"Parent", {}, {"emergency", "and"}}});
   TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kOneRow);
   question.synonyms = "SYNONYMS";
   const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"});

@@ -25,14 +25,6 @@ MATCHER_P(Near, value, "") {
 
 class TransformTest : public ServiceTest {
  protected:
-  void Upload(const std::string& name, const std::vector<TestColumn>& columns) const {
-    const TestRows rows(columns);
-    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
-    for (std::size_t i = 0; i < rows.Count(); i += 3) upload.Send(rows.Bytes(i, i + 3));
-    upload.Finish();
-  }
-
   static TransformWish WithTable(std::vector<ColumnPhases> phases) {
     TransformWish wish{std::move(phases), {U"row"}};
     wish.parameters.scoreTable = wish.parameters.wantBinDetails = wish.parameters.wantScoreCode = 1;
@@ -89,7 +81,7 @@ std::vector<testing::Matcher<double>> AllNear(const std::vector<double>& values)
 }
 
 TEST_P(TransformTest, TreatsOutliersBeforeItFindsMeansAndDeviations) {
-  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
   ColumnPhases trim{U"trim", {U"x"}}, winsor{U"winsor", {U"x"}};
   for (ColumnPhases* const phases : {&trim, &winsor}) {
     phases->options.imputeMethod = static_cast<int>(Imputation::Mean);
@@ -110,7 +102,7 @@ TEST_P(TransformTest, TreatsOutliersBeforeItFindsMeansAndDeviations) {
 }
 
 TEST_P(TransformTest, TellsHowMuchBinsSayOfATarget) {
-  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
                {U"y", {1, 2, 3, 4, 6, 8, 9, 10}},
                {U"buys", {}, {"no", "no", "yes", "no", "yes", "no", "yes", "yes"}}});
   ColumnPhases equal{U"equal", {U"y"}, {U"buys"}, {"yes"}},
@@ -153,7 +145,7 @@ TEST_P(TransformTest, ComparesBinsAsOthersDo) {
     number.values.push_back(i * i * 17 % 23 + place / 8);
     kind.values.push_back((i * i * 3 + i) % 11 < 3 + place / 15 ? 0 : i % 3 > 0 ? 1 : 2);
   }
-  Upload("T", {x, number, kind});
+  AddTable("T", {x, number, kind});
   const auto ask = [&](Text target, std::initializer_list<int> statistics) {
     ColumnPhases phases{U"a", {U"x"}, {std::move(target)}};
     phases.options.binningMethod = static_cast<int>(Binning::Bucket);
@@ -185,7 +177,7 @@ TEST_P(TransformTest, FindsMiddlesAndScalesThatOutliersDontMove) {
     x.values.push_back(i < 20 ? i : 100);
     y.values.push_back(i <= 10 ? i : _);
   }
-  Upload("T", {row, x, y});
+  AddTable("T", {row, x, y});
   const auto standardize = [](Text name, Text column, LocationType location, ScaleType scale) {
     ColumnPhases phases{std::move(name), {std::move(column)}};
     phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
@@ -211,7 +203,7 @@ TEST_P(TransformTest, TellsBothMeansOfOneTransformation) {
   TestColumn x{U"x", {}};
   for (int i = 1; i < 20; ++i) x.values.push_back(i);
   x.values.push_back(100);
-  Upload("T", {x});
+  AddTable("T", {x});
   ColumnPhases phases{U"a", {U"x"}};
   TransSpecRequest& options = phases.options;
   options.outlierMethod = static_cast<int>(OutlierBounds::ZScore);
@@ -235,7 +227,7 @@ TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
     share.values.push_back(i % 11 == 5 ? _ : random);
     kind.texts.emplace_back(random > 0.6 || i % 7 == 0 ? "high" : "low");
   }
-  Upload("T", {row, price, share, kind});
+  AddTable("T", {row, price, share, kind});
   std::vector<ColumnPhases> all;
   const auto add = [&](auto change) {
     const std::string name = "t" + std::to_string(all.size());
@@ -279,7 +271,7 @@ TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
 }
 
 TEST_P(TransformTest, TellsWhyStepsCantBeDone) {
-  Upload("T", {{U"row", {0, 1, 2, 3}}, {U"x", {1, 2, 3, 4}}, {U"text", {}, {"a", "b", "a", "b"}}});
+  AddTable("T", {{U"row", {0, 1, 2, 3}}, {U"x", {1, 2, 3, 4}}, {U"text", {}, {"a", "b", "a", "b"}}});
   const auto reasonOf = [&](ColumnPhases phases, Text weight = {}) {
     ColumnPhases usual{U"usual", {U"x"}};
     TransformWish wish{{std::move(phases), usual}, {}, std::move(weight)};
@@ -308,7 +300,7 @@ TEST_P(TransformTest, TellsWhyStepsCantBeDone) {
 }
 
 TEST_P(TransformTest, KeepsNamesApart) {
-  Upload("T", {{U"row", {0, 1}}, {U"C", {1, 2}}, {U"B_C", {3, 4}}, {U"_numval_", {5, 6}}});
+  AddTable("T", {{U"row", {0, 1}}, {U"C", {1, 2}}, {U"B_C", {3, 4}}, {U"_numval_", {5, 6}}});
   const auto center = [](Text name, Text column) {
     ColumnPhases phases{std::move(name), {std::move(column)}};
     phases.options.funcMethod = static_cast<int>(FunctionType::Center);
@@ -333,7 +325,7 @@ TEST_P(TransformTest, KeepsNamesApart) {
 }
 
 TEST_P(TransformTest, KeepsValuesWithoutBinApart) {
-  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
   ColumnPhases phases{U"a", {U"x"}};
   phases.options.outlierTreat = static_cast<int>(OutlierTreatment::Trim);
   phases.options.binningMethod = static_cast<int>(Binning::Bucket);
@@ -351,7 +343,7 @@ TEST_P(TransformTest, KeepsValuesWithoutBinApart) {
 }
 
 TEST_P(TransformTest, CountsRowsByTheirWeights) {
-  Upload("T", {{U"row", {0, 1, 2, 3, 4}}, {U"x", {1, 2, 6, 1000, _}}, {U"w", {1, 2, 1, _, 3}}});
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4}}, {U"x", {1, 2, 6, 1000, _}}, {U"w", {1, 2, 1, _, 3}}});
   ColumnPhases phases{U"a", {U"x"}};
   phases.options.imputeMethod = static_cast<int>(Imputation::Mean);
   phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
@@ -371,7 +363,7 @@ TEST_P(TransformTest, CountsRowsByTheirWeights) {
 }
 
 TEST_P(TransformTest, RefusesWhatCantBeMeant) {
-  Upload("T", {{U"row", {0, 1}}, {U"x", {1, 2}}});
+  AddTable("T", {{U"row", {0, 1}}, {U"x", {1, 2}}});
   const auto expectRefusal = [&](auto change) {
     TransformWish wish{{{U"a", {U"x"}}}};
     change(wish);
@@ -402,7 +394,7 @@ TEST_P(TransformTest, RefusesWhatCantBeMeant) {
 
 // Blank and missing ones are none, so that two are left.
 TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
-  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}},
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}},
                {U"x", {1, 2, 3, 4, 5, 6}},
                {U"text", {}, {"no", "yes", "", "no", "yes", "yes"}},
                {U"number", {0, 1, _, 0, 1, 1}}});
@@ -423,7 +415,7 @@ TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
 }
 
 TEST_P(TransformTest, TellsTargetsApartThatBeginAlike) {
-  Upload("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
+  AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                {U"answer", {}, {"k0", "k0", "k0", "k0", "k1", "k1", "k1", "k1"}}});
   ColumnPhases phases{U"a", {U"x"}, {U"answer"}, {"k1"}};
   phases.options.binningMethod = static_cast<int>(Binning::ChiMerge);
@@ -435,7 +427,7 @@ TEST_P(TransformTest, TellsTargetsApartThatBeginAlike) {
 }
 
 TEST_P(TransformTest, AnswersWithoutRows) {
-  Upload("T", {{U"row", {0, 1, 2}}, {U"x", {1, 2, 3}}, {U"text", {}, {"a", "b", "a"}}, {U"none", {_, _, _}}});
+  AddTable("T", {{U"row", {0, 1, 2}}, {U"x", {1, 2, 3}}, {U"text", {}, {"a", "b", "a"}}, {U"none", {_, _, _}}});
   for (const char32_t* const clause : {U"row > 5", U"row = 1", U"row >= 0"}) {
     for (int first = 1; first <= 3; ++first) {
       std::vector<ColumnPhases> all;
@@ -473,7 +465,7 @@ TEST_P(TransformTest, AnswersWithoutRows) {
 }
 
 TEST_P(TransformTest, KeepsResultsApartFromNamesOfPrograms) {
-  Upload("T", {{U"row", {0, 1}}, {U"ntrans_", {1, 2}}, {U"vnames_", {4, 8}}});
+  AddTable("T", {{U"row", {0, 1}}, {U"ntrans_", {1, 2}}, {U"vnames_", {4, 8}}});
   ColumnPhases phases{U"_tnn", {U"ntrans_", U"vnames_"}};
   phases.options.funcMethod = static_cast<int>(FunctionType::Center);
   const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases}));
@@ -482,7 +474,7 @@ TEST_P(TransformTest, KeepsResultsApartFromNamesOfPrograms) {
 }
 
 TEST_P(TransformTest, FindsOutliersAmongSmallNumbers) {
-  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2e-8, 4e-8, 4e-8, 5e-8, 100e-8, _}}});
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2e-8, 4e-8, 4e-8, 5e-8, 100e-8, _}}});
   for (const OutlierTreatment treatment : {OutlierTreatment::Trim, OutlierTreatment::Winsor}) {
     ColumnPhases phases{U"a", {U"x"}};
     phases.options.outlierTreat = static_cast<int>(treatment);
@@ -493,7 +485,7 @@ TEST_P(TransformTest, FindsOutliersAmongSmallNumbers) {
 
 TEST_P(TransformTest, KeepsKindsOfMissingValues) {
   const std::vector<double> x{1, 2, skMissVal('A'), skMissVal('Z'), _, 6};
-  Upload("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", x}});
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", x}});
   ColumnPhases phases{U"a", {U"x"}};
   phases.options.outlierTreat = 2;
   phases.options.funcMethod = static_cast<int>(FunctionType::Center);
@@ -505,7 +497,7 @@ TEST_P(TransformTest, KeepsKindsOfMissingValues) {
 }
 
 TEST_P(TransformTest, PutsNarrowRangesIntoOneBinInProgramsToo) {
-  Upload("T", {{U"row", {0, 1, 2}}, {U"x", {1e9, 2e9, 4e9}}});
+  AddTable("T", {{U"row", {0, 1, 2}}, {U"x", {1e9, 2e9, 4e9}}});
   ColumnPhases phases{U"a", {U"x"}};
   phases.options.funcMethod = static_cast<int>(FunctionType::Power);
   phases.options.nFuncParms = 1;
@@ -524,7 +516,7 @@ TEST_P(TransformTest, KeepsValuesAtTheEndsInShortPrograms) {
     large.values.push_back(1.23456789123456789e22 * (i + 1));
     negative.values.push_back(-1.23456789123456789e22 * (i + 1));
   }
-  Upload("T", {row, large, negative});
+  AddTable("T", {row, large, negative});
   std::vector<ColumnPhases> all(3, {{}, {U"large", U"negative"}});
   all[0].name = U"equal", all[0].options.binningMethod = static_cast<int>(Binning::Bucket);
   all[1].name = U"quantile", all[1].options.binningMethod = static_cast<int>(Binning::Quantile);
@@ -551,8 +543,8 @@ TEST_P(TransformTest, KeepsValuesAtTheEndsInShortPrograms) {
 
 // A weight is as good as so many rows.
 TEST_P(TransformTest, WeighsDistancesBetweenValues) {
-  Upload("T", {{U"x", {1, 2, 4, 9}}, {U"w", {2, 1, 3, 1}}});
-  Upload("R", {{U"x", {1, 1, 2, 4, 4, 4, 9}}});
+  AddTable("T", {{U"x", {1, 2, 4, 9}}, {U"w", {2, 1, 3, 1}}});
+  AddTable("R", {{U"x", {1, 1, 2, 4, 4, 4, 9}}});
   ColumnPhases phases{U"a", {U"x"}};
   phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
   phases.options.funcScaleType = static_cast<int>(ScaleType::GiniDifference);

@@ -4,6 +4,7 @@
 #include "actions/tables/wire.h"
 #include "client/connection.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"

@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "request/flags.h"
 #include "request/request.h"
 #include "request/terms.h"
 #include "workers/pool.h"

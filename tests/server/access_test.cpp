@@ -3,6 +3,7 @@
 
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"

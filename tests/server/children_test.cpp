@@ -10,6 +10,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tables/columns/row_layout.h"
 #include "tests/failure.h"
 #include "tests/server_program.h"

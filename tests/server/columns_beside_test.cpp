@@ -10,6 +10,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/signature.h"
 #include "tables/columns/block_columns.h"
 #include "tables/columns/row_layout.h"

@@ -16,6 +16,7 @@
 #include "client/tables.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/signature.h"
 #include "request/tables.h"
 #include "server/actions.h"

@@ -15,6 +15,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/actions/hadoop/install.h"

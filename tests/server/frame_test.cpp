@@ -5,6 +5,7 @@
 
 #include "host/api/messages.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

@@ -14,6 +14,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/signature.h"
 #include "request/tables.h"
 #include "runtime/varlist/blob.h"

@@ -13,6 +13,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/signature.h"
 #include "tables/columns/row_layout.h"
 #include "tables/saved/names.h"

@@ -5,11 +5,12 @@
 #include "client/recommender.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/signature.h"
 #include "tests/await.h"
 #include "tests/failure.h"
 #include "tests/server/grid_fixture.h"
-#include "tests/test_rows.h"
+#include "tests/upload.h"
 
 namespace zolt {
 namespace {
@@ -20,12 +21,8 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
 
   RecommenderRights() {
     Start({.threads = 2, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
-    const TestRows rows(
-        {{U"user", {}, {"a", "a", "b"}}, {U"item", {}, {"i", "k", "i"}}, {U"rate", {1, 2, 3}}});
-    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-    TableUpload upload(address, "T", *rows.Layout().Columns(), {.recordLength = length});
-    upload.Send(rows.Bytes(0, 3));
-    upload.Finish();
+    Upload(address, "T",
+           TestRows({{U"user", {}, {"a", "a", "b"}}, {U"item", {}, {"i", "k", "i"}}, {U"rate", {1, 2, 3}}}));
     MakeRecommender(address, "R", {});
   }
 

@@ -11,11 +11,12 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/columns.h"
+#include "request/flags.h"
 #include "request/signature.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
-#include "tests/test_rows.h"
+#include "tests/upload.h"
 
 // Records that are mostly zero.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
@@ -406,10 +407,7 @@ TEST_F(SignatureTest, LimitsWhatModelsTell) {
                        {U"_Bias0_", {0, 0}},
                        {U"_ConnTo_", {1, kMissing}},
                        {U"_Weight0_", {1, kMissing}}});
-  const auto length = static_cast<std::int32_t>(kept.Layout().RowLength());
-  TableUpload upload(address, "KEPT", *kept.Layout().Columns(), {.recordLength = length});
-  upload.Send(kept.Bytes(0, 2));
-  upload.Finish();
+  Upload(address, "KEPT", kept);
   const auto score = [&](TextView columns) {
     Connection connection(address);
     Begin(connection, action::neural, "STAFF",
@@ -424,14 +422,9 @@ TEST_F(SignatureTest, LimitsWhatModelsTell) {
 // A list of words may be used by those who may read what it says of them, and not the rest.
 TEST_F(SignatureTest, OpensListsOfWords) {
   Serve(kKey);
-  const auto add = [&](const std::string& name, const TestRows& rows) {
-    const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
-    TableUpload upload(address, name, *rows.Layout().Columns(), {.recordLength = length});
-    upload.Send(rows.Bytes(0, rows.Count()));
-    upload.Finish();
-  };
-  add("TEXTS", TestRows({{U"body", {}, {"a cat", "a dog"}}}));
-  add("WORDS", TestRows({{U"Term", {}, {"a"}}, {U"Role", {}, {""}}, {U"Parent", {}, {"secret"}}}));
+  Upload(address, "TEXTS", TestRows({{U"body", {}, {"a cat", "a dog"}}}));
+  Upload(address, "WORDS",
+         TestRows({{U"Term", {}, {"a"}}, {U"Role", {}, {""}}, {U"Parent", {}, {"secret"}}}));
   const auto parse = [&](std::uint32_t list, TextView columns) {
     Connection connection(address);
     Begin(connection, action::txtParse, "TEXTS",

@@ -7,6 +7,7 @@
 #include "client/rows.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/signature.h"
 #include "tables/columns/row_layout.h"
 #include "tests/fetched_records.h"

@@ -4,6 +4,7 @@
 #include "client/statistics.h"
 #include "host/api/compression.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "runtime/varlist/blob.h"
 #include "tests/await.h"
 #include "tests/memory_peak.h"

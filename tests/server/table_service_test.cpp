@@ -3,6 +3,7 @@
 
 #include "actions/tables/wire.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "runtime/varlist/blob.h"
 #include "tests/await.h"
 #include "tests/server/crowd.h"

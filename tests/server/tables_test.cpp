@@ -9,6 +9,7 @@
 #include "actions/tables/wire.h"
 #include "client/statistics.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "runtime/varlist/blob.h"

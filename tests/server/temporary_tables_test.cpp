@@ -9,6 +9,7 @@
 
 #include "client/administration.h"
 #include "client/tables.h"
+#include "request/flags.h"
 #include "request/log_table.h"
 #include "request/program_log.h"
 #include "request/terms.h"

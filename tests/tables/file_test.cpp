@@ -104,20 +104,6 @@ TEST(TableFile, TakesRowsFromManyThreads) {
   EXPECT_EQ(values, expected);
 }
 
-TEST(RowBlockCache, KeepsTheRowsOfFiveBlocksReadable) {
-  TableFile file(8, noLimit, true);
-  for (int part = 0; part < 7; ++part) ASSERT_TRUE(file.AddBufToFile(MakeRows(8, 10, part * 10)).Ok());
-  RowBlockCache cache;
-  const auto row = [&](int part, int number) {
-    return cache.ResolveViewRow(file, *file.Blocks()[part].block, number);
-  };
-  for (int round = 0; round < 3; ++round) {
-    const std::byte* held = row(6, 9);
-    for (int part = 0; part < 4; ++part) EXPECT_EQ(ValueAt(row(part, part)), part * 11);
-    EXPECT_EQ(ValueAt(held), 69);
-  }
-}
-
 TEST(MemoryLimit, RefusesWhatWouldPassALimit) {
   EXPECT_TRUE(noLimit.CheckMemLimit(1e18).Ok());
   EXPECT_TRUE(MemoryLimit{.percent = 0}.CheckMemLimit(1e18).Ok());
