@@ -2,15 +2,18 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "scan/row_reader.h"
+#include "tables/view_reader.h"
 
 namespace zolt {
 
-// Serves one thread. It keeps the rows of the last compressed block, so whoever reads many of them does it in
-// their order.
+// Serves one thread. It keeps the rows of the last packed block, so whoever reads many of them does it in
+// their order. Of a view it puts together only the row that is wanted.
 class RowLookup {
  public:
   // Rows that the pass leaves out can be read too.
@@ -23,15 +26,17 @@ class RowLookup {
   Status Find(std::int64_t number, const char*& row, const char*& computed) {
     const auto places = source.file->Blocks();
     const auto place = std::ranges::upper_bound(places, number, {}, &TableFile::Place::firstRow) - 1;
+    const auto inBlock = static_cast<std::size_t>(number - place->firstRow);
     if (place->block.get() != block || !block->compressed) {  // plain ones may lie in a file that changes
       block = nullptr;
-      blockRows = reinterpret_cast<const char*>(reader.ResolveView(*place->block, source.file->Limit()));
-      if (!blockRows) return ZOLT_E_NO_MEMORY;
+      if (!place->block->view) {
+        blockRows = reinterpret_cast<const char*>(reader.ResolveView(*place->block, source.file->Limit()));
+        if (!blockRows) return ZOLT_E_NO_MEMORY;
+      }
       block = place->block.get();
       kept = source.computed ? source.computed->Of(place->block) : nullptr;
     }
-    const auto inBlock = static_cast<std::size_t>(number - place->firstRow);
-    row = blockRows + inBlock * source.file->RowLength();
+    row = block->view ? RowOfView(inBlock) : blockRows + inBlock * source.file->RowLength();
     const std::size_t keptLength = source.computed ? source.computed->RowLength() : 0;
     computed = kept ? kept + inBlock * keptLength : nullptr;
     if (program) computed = ComputeFresh(row, computed, keptLength);
@@ -39,6 +44,12 @@ class RowLookup {
   }
 
  private:
+  const char* RowOfView(std::size_t number) {
+    if (!view || !view->Reads(*block)) view.emplace(*block);
+    viewRow.resize(source.file->RowLength());
+    view->Fill(std::array{view->ReferenceOf(*block, number)}, viewRow.data());
+    return reinterpret_cast<const char*>(viewRow.data());
+  }
   const char* ComputeFresh(const char* row, const char* computed, std::size_t computedLength) {
     const RowBatch one{row, source.file->RowLength(), 1, computed, computedLength};
     source.fresh->StartRows(one, freshValues.data());
@@ -52,6 +63,8 @@ class RowLookup {
   const std::unique_ptr<RowProgram> program;  // of source.fresh
   std::vector<char> freshValues;
   BlockReader reader;
+  std::optional<ViewReader> view;
+  std::vector<std::byte> viewRow;
   const FileBlock* block = nullptr;  // the last one
   const char* blockRows = nullptr;   // of it
   const char* kept = nullptr;        // its values in source.computed

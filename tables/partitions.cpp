@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <functional>
 #include <numeric>
+#include <optional>
 #include <utility>
 
 #include "host/api/interruption.h"
 #include "runtime/process/heap.h"
 #include "runtime/util/run_merger.h"
+#include "tables/view_reader.h"
 
 namespace zolt {
 namespace {
@@ -26,7 +29,7 @@ struct RowPlace {
 // A row that is to be sorted. Rows that are equal keep their order.
 struct OrderedRow {
   std::array<std::uint64_t, 2> beginning;
-  const std::byte* row;
+  const std::byte* row;  // in a view its reference
 };
 
 class IsBefore {
@@ -74,9 +77,14 @@ class PartitionMaker {
         index(itsIndex),
         rowLength(table.file->RowLength()),
         mostRows(std::max((table.file->IsCompressed() ? TableFile::kMostPacked : kLargestBlock) / rowLength,
-                          std::size_t{1})) {}
+                          std::size_t{1})),
+        storedLength(rowLength) {}
 
   Status Make(std::vector<TableFile::Place> rows) {
+    if (!rows.empty() && rows.front().block->view) {
+      view = rows.front().block;
+      storedLength = ViewReader(*view).ReferenceLength();
+    }
     Cut(std::move(rows));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { FindGroups(section); }));
     ListPartitions();
@@ -102,7 +110,8 @@ class PartitionMaker {
     std::size_t rows = 0;
     for (const TableFile::Place& place : blocks) rows += static_cast<std::size_t>(place.block->rows);
     const std::size_t most = std::max(rows / pool.Size() + 1, kWorthAWorker);
-    mostAlone = order.IsNeeded() ? std::max(rows / pool.Size(), kWorthAll) : rows;
+    const bool maySortTogether = order.IsNeeded() && (!view || order.TellsAll());
+    mostAlone = maySortTogether ? std::max(rows / pool.Size(), kWorthAll) : rows;
     std::size_t room = 0;
     for (TableFile::Place& place : blocks) {
       const auto end = static_cast<std::size_t>(place.block->rows);
@@ -112,6 +121,26 @@ class PartitionMaker {
         sections.back().pieces.push_back({place.block, begin, begin + some});
       }
       place.block = nullptr;
+    }
+  }
+
+  // Calls visit(rows, stored, count) for some rows after the other. `stored`: what the first one is made of.
+  template <typename Visit>
+  void Read(const Section::BlockRows& piece, Visit visit) const {
+    const std::byte* const stored = piece.block->stored.data();
+    if (!view) {
+      const std::byte* const first = stored + piece.begin * rowLength;
+      return visit(first, first, piece.end - piece.begin);
+    }
+    ViewReader reader(*view);
+    std::vector<std::byte> rows(ViewReader::kMost * rowLength);
+    std::vector<const std::byte*> references;
+    for (std::size_t begin = piece.begin, count; begin < piece.end; begin += count) {
+      count = std::min(piece.end - begin, ViewReader::kMost);
+      references.clear();
+      for (std::size_t i = 0; i < count; ++i) references.push_back(stored + (begin + i) * storedLength);
+      reader.Fill(references, rows.data());
+      visit(rows.data(), references.front(), count);
     }
   }
 
@@ -127,10 +156,11 @@ class PartitionMaker {
     section.ofRows.resize(rows);
     std::span<std::uint32_t> left = section.ofRows;
     for (const Section::BlockRows& piece : section.pieces) {
-      const auto found = left.first(piece.end - piece.begin);
-      left = left.subspan(found.size());
-      numbers.Look(piece.block->stored.data() + piece.begin * rowLength, rowLength, found);
-      for (const std::uint32_t number : found) ++section.groups[number].rows;
+      Read(piece, [&](const std::byte* first, const std::byte*, std::size_t count) {
+        numbers.Look(first, rowLength, left.first(count));
+        for (const std::uint32_t number : left.first(count)) ++section.groups[number].rows;
+        left = left.subspan(count);
+      });
     }
     section.inOrder.resize(section.groups.size());
     std::iota(section.inOrder.begin(), section.inOrder.end(), 0u);
@@ -148,22 +178,28 @@ class PartitionMaker {
     std::byte* const begin = memory[block].data();
     return {begin, begin + memory[block].size(), block + 1};
   }
+  RowPlace PlaceOf(std::size_t row, std::size_t firstBlock) const {
+    RowPlace place = BeginningOf(firstBlock + row / mostRows);
+    place.next += row % mostRows * rowLength;
+    return place;
+  }
 
   void MoveRows(Section& section) {
     const std::uint32_t* number = section.ofRows.data();
     for (Section::BlockRows& piece : section.pieces) {
       CheckInterruption();
-      const std::byte* row = piece.block->stored.data() + piece.begin * rowLength;
-      for (std::size_t left = piece.end - piece.begin; left > 0; --left, row += rowLength) {
-        Section::Group& group = section.groups[*number++];
-        if (group.unsorted) {
-          *group.unsorted++ = {order.BeginningOf(row), row};
-          continue;
+      Read(piece, [&](const std::byte* row, const std::byte* stored, std::size_t count) {
+        for (; count > 0; --count, row += rowLength, stored += storedLength) {
+          Section::Group& group = section.groups[*number++];
+          if (group.unsorted) {
+            *group.unsorted++ = {order.BeginningOf(row), stored};
+            continue;
+          }
+          RowPlace& place = group.place;
+          if (place.next == place.end) place = BeginningOf(place.nextBlock);
+          place.next = std::copy_n(row, rowLength, place.next);
         }
-        RowPlace& place = group.place;
-        if (place.next == place.end) place = BeginningOf(place.nextBlock);
-        place.next = std::copy_n(row, rowLength, place.next);
-      }
+      });
       if (large.empty()) piece.block = nullptr;  // whose memory others may need
     }
   }
@@ -220,6 +256,22 @@ class PartitionMaker {
     std::ranges::move(sorted, blocks.begin());
   }
 
+  // With a reader they come from a view.
+  void Copy(std::span<const std::byte* const> rows, std::optional<ViewReader>& reader, RowPlace& to) const {
+    while (!rows.empty()) {
+      if (to.next == to.end) to = BeginningOf(to.nextBlock);
+      const auto some =
+          rows.first(std::min(rows.size(), static_cast<std::size_t>(to.end - to.next) / rowLength));
+      std::byte* const first = std::exchange(to.next, to.next + some.size() * rowLength);
+      if (reader) {
+        reader->Fill(some, first);
+      } else {
+        for (std::size_t i = 0; i < some.size(); ++i) std::memcpy(first + i * rowLength, some[i], rowLength);
+      }
+      rows = rows.subspan(some.size());
+    }
+  }
+
   Status Sort(const LargePartition& partition) {
     const std::span rows(reinterpret_cast<OrderedRow*>(partition.unsorted.data()), partition.rows);
     constexpr std::size_t kLine = 64, kFetched = 4 * kLine;  // bytes
@@ -236,23 +288,19 @@ class PartitionMaker {
     const RunMerger<OrderedRow, IsBefore> merger(std::move(sorted), 4 * runs, IsBefore(order));
     return RunJobs(pool, merger.Ranges(), runs, [&](std::size_t range) {
       std::array<const std::byte*, 64> asked;  // rows that are on their way from anywhere in the memory
-      std::size_t count = 0, end = 0;
-      const auto copy = [&] {
-        for (std::size_t place = end - count; place < end; ++place) {
-          std::byte* const block = memory[partition.firstBlock + place / mostRows].data();
-          std::copy_n(asked[place + count - end], rowLength, block + place % mostRows * rowLength);
-        }
-        count = 0;
-      };
+      std::size_t count = 0;
+      std::optional<ViewReader> reader;
+      if (view) reader.emplace(*view);
+      RowPlace target;
       merger.Merge(range, rows.size(), [&](std::size_t place, const OrderedRow& next) {
-        for (std::size_t at = 0; at < std::min(rowLength, kFetched); at += kLine) {
+        if (!target.next) target = PlaceOf(place, partition.firstBlock);
+        for (std::size_t at = 0; at < std::min(storedLength, kFetched); at += kLine) {
           __builtin_prefetch(next.row + at);
         }
         asked[count++] = next.row;
-        end = place + 1;
-        if (count == asked.size()) copy();
+        if (count == asked.size()) Copy({asked.data(), std::exchange(count, 0)}, reader, target);
       });
-      copy();
+      Copy({asked.data(), count}, reader, target);
       return Status();
     });
   }
@@ -270,8 +318,10 @@ class PartitionMaker {
   const RowOrder& order;
   PartitionIndex& index;
   const std::size_t rowLength;
-  const std::size_t mostRows;  // in a block
-  std::size_t mostAlone = 0;   // rows of a partition that one worker sorts
+  const std::size_t mostRows;               // in a block
+  std::shared_ptr<const FileBlock> view{};  // one of its blocks, where the rows come from a view
+  std::size_t storedLength;                 // of a row, or of what a view has for it
+  std::size_t mostAlone = 0;                // rows of a partition that one worker sorts
   std::vector<Section> sections;
   std::vector<LargePartition> large;
   std::vector<RowMemory> memory;  // of the blocks
@@ -348,8 +398,7 @@ void PartitionMaker::AddPartition(const std::string& key, std::span<Section::Gro
   std::size_t row = 0;
   for (Section::Group* const group : groups) {
     if (unsorted) group->unsorted = unsorted + row;
-    group->place = BeginningOf(firstBlock + row / mostRows);
-    group->place.next += row % mostRows * rowLength;
+    group->place = PlaceOf(row, firstBlock);
     row += group->rows;
   }
 }

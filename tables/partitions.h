@@ -36,9 +36,9 @@ struct PartitionIndex {
   const Partition* Find(std::string_view key) const;
 };
 
-// Groups and orders the rows of a table that says by which columns, and has them in a plain file. In front of
-// a name in the order "-" means descending and "+" ascending. After a failure the table has no rows: the
-// memory of the old ones goes to the new ones.
+// Groups and orders the rows of a table that says by which columns, and has them in a plain file or those of
+// a view. In front of a name in the order "-" means descending and "+" ascending. After a failure the table
+// has no rows: the memory of the old ones goes to the new ones.
 Status PartitionTable(WorkerPool& workers, ServerTable& table, const Locale& locale, Collation collation,
                       bool compress);
 // In an order that there is already, of columns at the same places.

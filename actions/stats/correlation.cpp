@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "actions/stats/actions.h"
 #include "actions/stats/wire.h"
@@ -74,19 +75,18 @@ struct Products {
   std::span<const double> centres;      // taken off the values
   PairSums sums;
   std::vector<double> waiting{};
+  std::size_t filled = 0;  // of them
 
   void Add(const SelectedRows& rows) {
-    const std::size_t before = waiting.size();
-    if (before == 0) waiting.reserve(kAtOnce + SelectedRows::kMost * centres.size());
-    waiting.resize(before + rows.Size() * centres.size());
-    GatherCentred(rows, columns, centres.data(), waiting.data() + before);
-    if (waiting.size() < kAtOnce) return;
-    sums.Add(waiting);
-    waiting.clear();
+    if (waiting.empty()) waiting.resize(kAtOnce + SelectedRows::kMost * centres.size());
+    GatherCentred(rows, columns, centres.data(), waiting.data() + filled);
+    filled += rows.Size() * centres.size();
+    if (filled >= kAtOnce) sums.Add(std::span(waiting).first(std::exchange(filled, 0)));
   }
   void Merge(const Products& other) {
     sums.Merge(other.sums);
-    std::vector<double> rest = other.waiting;
+    std::vector<double> rest(other.waiting.begin(),
+                             other.waiting.begin() + static_cast<std::ptrdiff_t>(other.filled));
     sums.Add(rest);
   }
   void MergeOver(Communicator& grid) { AddOverGrid(grid, sums.Numbers()); }

@@ -75,10 +75,14 @@ class JoinedRows final : public RowMaker {
 class StarRows final : public ViewRows {
  public:
   StarRows(std::shared_ptr<const Joiner> itsJoiner, std::shared_ptr<const TableFile> itsFacts)
-      : joiner(std::move(itsJoiner)), facts(std::move(itsFacts)) {}
+      : joiner(std::move(itsJoiner)), facts(std::move(itsFacts)) {
+    for (const TableFile::Place& place : facts->Blocks()) {
+      if (place.block->stored.IsInFile()) inFiles.push_back(place.block->stored);
+    }
+  }
 
   void Fill(const FileBlock& block, std::byte* rows) const override {
-    for (const TableFile::Place& place : facts->Blocks()) (void)place.block->stored.data();  // still there?
+    for (const RowMemory& memory : inFiles) (void)memory.data();  // still there?
     const auto* references = reinterpret_cast<const char* const*>(block.stored.data());
     for (std::int64_t i = 0; i < block.rows; ++i, references += joiner->References()) {
       joiner->Join(references, reinterpret_cast<char*>(rows));
@@ -89,6 +93,7 @@ class StarRows final : public ViewRows {
  private:
   const std::shared_ptr<const Joiner> joiner;
   const std::shared_ptr<const TableFile> facts;  // keeps their memory
+  std::vector<RowMemory> inFiles;                // of it
 };
 
 Status MakeView(RequestContext& ccx, const Work& work, const std::shared_ptr<const Joiner>& joiner,

@@ -35,7 +35,7 @@ class SortedRows final : public OrderedRows {
 
  private:
   bool HasPacked() const {
-    const auto isPacked = [](const TableFile::Place& place) { return place.block->compressed; };
+    const auto isPacked = [](const TableFile::Place& place) { return place.block->IsStream(); };
     return source.file && std::ranges::any_of(source.file->Blocks(), isPacked);
   }
 

@@ -23,10 +23,52 @@ bool IsMissing(const KeyColumn& key, const SelectedRows& rows, std::size_t i) {
   return std::isnan(number);
 }
 
-// Leaves out rows that have no key.
+// Rows that stay where they are until their new places are known. What is computed for them comes along.
+class RowsInPlace final : public ViewRows {
+ public:
+  RowsInPlace(const RowMap& itsMap, std::size_t itsComputedLength)
+      : map(itsMap), computedLength(itsComputedLength) {}
+
+  std::size_t ReferenceLength() const { return sizeof(char*) + computedLength; }
+
+  void Refer(const char* row, const char* computed, std::byte* reference) const {
+    std::memcpy(reference, &row, sizeof row);
+    if (computedLength > 0) std::memcpy(reference + sizeof row, computed, computedLength);
+  }
+
+  // The rows may lie anywhere, so they are asked for before they are needed.
+  void Fill(const FileBlock& block, std::byte* rows) const override {
+    constexpr std::size_t kLine = 64, kAhead = 32;
+    const std::byte* reference = block.stored.data();
+    const std::byte* const end = reference + static_cast<std::size_t>(block.rows) * ReferenceLength();
+    const std::byte* ahead = reference;
+    for (; reference < end; reference += ReferenceLength()) {
+      for (; ahead < end && ahead <= reference + kAhead * ReferenceLength(); ahead += ReferenceLength()) {
+        __builtin_prefetch(RowOf(ahead));
+        __builtin_prefetch(RowOf(ahead) + kLine);
+      }
+      const char* const computed = reinterpret_cast<const char*>(reference) + sizeof(char*);
+      map.MakeRow(RowOf(reference), computed, reinterpret_cast<char*>(rows));
+      rows += map.RowLength();
+    }
+  }
+
+ private:
+  static const char* RowOf(const std::byte* reference) {
+    const char* row;
+    std::memcpy(&row, reference, sizeof row);
+    return row;
+  }
+
+  const RowMap map;
+  const std::size_t computedLength;  // as far as it is wanted
+};
+
+// Leaves out rows that have no key. With a view it makes only references.
 class RowsWithKeys final : public RowMaker {
  public:
-  RowsWithKeys(const std::vector<KeyColumn>& itsKeys, const RowMap& itsMap) : map(itsMap) {
+  RowsWithKeys(const std::vector<KeyColumn>& itsKeys, const RowMap& itsMap, const RowsInPlace* itsView)
+      : map(itsMap), view(itsView), length(view ? view->ReferenceLength() : map.RowLength()) {
     std::ranges::copy_if(itsKeys, std::back_inserter(keys),
                          [](const KeyColumn& key) { return !key.keepsMissing; });
   }
@@ -37,8 +79,10 @@ class RowsWithKeys final : public RowMaker {
     std::size_t left = rows.Size();
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (std::ranges::any_of(keys, [&](const KeyColumn& key) { return IsMissing(key, rows, i); })) continue;
-      map.MakeRow(rows.Row(i), rows.computed ? rows.Computed(i) : nullptr, reinterpret_cast<char*>(target));
-      target += map.RowLength();
+      const char* const computed = rows.computed ? rows.Computed(i) : nullptr;
+      view ? view->Refer(rows.Row(i), computed, target)
+           : map.MakeRow(rows.Row(i), computed, reinterpret_cast<char*>(target));
+      target += length;
       --left;
     }
     made.Drop(left);
@@ -47,6 +91,8 @@ class RowsWithKeys final : public RowMaker {
 
  private:
   const RowMap& map;
+  const RowsInPlace* const view;
+  const std::size_t length;
   std::vector<KeyColumn> keys;
 };
 
@@ -79,6 +125,41 @@ Status MakePlan(RequestContext& ccx, const Work& work, const Spread& spread, Pla
     (plan.partitionBy += column->name) += U'\0';
   }
   return keys.empty() ? Status() : AddOrder(ccx, work, spread.order, plan.copied, plan.orderBy);
+}
+
+// Null where rows have to be copied first: they go to other processes, are there only while they are read, or
+// texts tell their order.
+std::shared_ptr<const RowsInPlace> LeaveInPlace(RequestContext& ccx, const Work& work, const Plan& plan,
+                                                const ServerTable& table) {
+  const auto stays = [](const TableFile::Place& place) {
+    return !place.block->compressed && !place.block->stored.IsInFile();
+  };
+  const bool isOrderTold = RowOrder(*table.columns, plan.orderBy, nullptr).TellsAll();
+  if (ccx.Grid().Size() > 1 || !isOrderTold || !std::ranges::all_of(work.file->Blocks(), stays))
+    return nullptr;
+  std::size_t computed = 0;
+  for (const RowMap::Move& move : plan.copied.Moves()) {
+    if (move.isComputed) computed = std::max(computed, static_cast<std::size_t>(move.from) + move.length);
+  }
+  auto view = std::make_shared<const RowsInPlace>(plan.copied.Map(), computed);
+  return 2 * view->ReferenceLength() <= table.file->RowLength() ? std::move(view) : nullptr;
+}
+
+Status ReferToRows(RequestContext& ccx, const Work& work, const std::vector<KeyColumn>& keys,
+                   const RowMap& map, const std::shared_ptr<const RowsInPlace>& view, ServerTable& table) {
+  ServerTable references = table;
+  references.file = std::make_shared<TableFile>(view->ReferenceLength(), table.file->Limit());
+  RETURN_IF_FAILED(MakeRows(ccx, work, references,
+                            [&](Worker&) { return std::make_unique<RowsWithKeys>(keys, map, view.get()); }));
+  return Agreed(ccx, [&] {
+    for (const TableFile::Place& place : references.file->Blocks()) {
+      const FileBlock& some = *place.block;
+      const std::size_t bytes = static_cast<std::size_t>(some.rows) * map.RowLength();
+      table.file->ShareBlock(
+          std::make_shared<const FileBlock>(FileBlock{some.stored, some.rows, bytes, true, view}));
+    }
+    return Status();
+  });
 }
 
 Status PackRows(std::shared_ptr<TableFile>& rows) {
@@ -114,10 +195,15 @@ Status SpreadRows(RequestContext& ccx, const Work& work, const Spread& spread, R
   ServerTable& table = *made.table;
   const RowMap map = plan.copied.Map();
   const std::vector<KeyColumn>& keys = spread.groupBy.keys;
-  RETURN_IF_FAILED(
-      std::ranges::all_of(keys, &KeyColumn::keepsMissing)
-          ? CopyRows(ccx, work, table, map)
-          : MakeRows(ccx, work, table, [&](Worker&) { return std::make_unique<RowsWithKeys>(keys, map); }));
+  const auto inPlace = keys.empty() ? nullptr : LeaveInPlace(ccx, work, plan, table);
+  if (inPlace) {
+    RETURN_IF_FAILED(ReferToRows(ccx, work, keys, map, inPlace, table));
+  } else if (std::ranges::all_of(keys, &KeyColumn::keepsMissing)) {
+    RETURN_IF_FAILED(CopyRows(ccx, work, table, map));
+  } else {
+    RETURN_IF_FAILED(MakeRows(ccx, work, table,
+                              [&](Worker&) { return std::make_unique<RowsWithKeys>(keys, map, nullptr); }));
+  }
   table.partitionBy = plan.partitionBy;
   table.orderBy = plan.orderBy;
   if (!keys.empty()) return SpreadPartitions(ccx, table, rows);

@@ -3,6 +3,7 @@
 #include <cblas.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 
 #include "host/api/clones.h"
@@ -17,9 +18,46 @@ struct ColumnTotals {
   double* squares;
 };
 
+ZOLT_CLONES bool IsComplete(const double* values, std::size_t count) {
+  std::size_t isMissing = 0;
+  for (std::size_t i = 0; i < count; ++i) isMissing |= values[i] != values[i];
+  return isMissing == 0;
+}
+
+// Some neighbours, whose totals fit into registers.
+template <std::size_t kMany>
+[[gnu::always_inline]] inline void AddNeighbours(const double* values, const double* end,
+                                                 std::size_t variables, const ColumnTotals& totals) {
+  std::array<double, kMany> sums, squares;
+  std::copy_n(totals.sums, kMany, sums.begin());
+  std::copy_n(totals.squares, kMany, squares.begin());
+  for (; values < end; values += variables) {
+    for (std::size_t i = 0; i < kMany; ++i) {
+      sums[i] += values[i];
+      squares[i] += values[i] * values[i];
+    }
+  }
+  std::ranges::copy(sums, totals.sums);
+  std::ranges::copy(squares, totals.squares);
+}
+
+ZOLT_CLONES void AddComplete(const double* values, std::size_t count, std::size_t variables,
+                             ColumnTotals totals) {
+  const double* const end = values + count;
+  std::size_t i = 0;
+  const auto next = [&] { return ColumnTotals{totals.sums + i, totals.squares + i}; };
+  for (; i + 4 <= variables; i += 4) AddNeighbours<4>(values + i, end, variables, next());
+  for (; i + 2 <= variables; i += 2) AddNeighbours<2>(values + i, end, variables, next());
+  for (; i < variables; ++i) AddNeighbours<1>(values + i, end, variables, next());
+}
+
 // Adds the complete observations up and puts them in front. Tells how many values they have.
 ZOLT_CLONES std::size_t TakeComplete(double* values, std::size_t count, std::size_t variables,
                                      ColumnTotals totals) {
+  if (IsComplete(values, count)) {
+    AddComplete(values, count, variables, totals);
+    return count;
+  }
   std::vector<double> others;
   double* end = values;
   for (double *from = values, *last = values + count; from != last; from += variables) {

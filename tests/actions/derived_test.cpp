@@ -4,6 +4,9 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
+#include <iterator>
 #include <map>
 #include <numeric>
 #include <random>
@@ -79,6 +82,28 @@ TEST_P(Derived, PartitionsKeepAllRowsInOrder) {
   }
   rows.by.withMissing = true;
   EXPECT_EQ(AskTable(address, AskPartition(address, rows)).info.rows, 40'000);
+}
+
+// So many that all workers sort them. Those of compressed tables are copied first.
+TEST_P(Derived, LargePartitionsHoldAllRowsInOrder) {
+  constexpr int kRows = 170'000;
+  std::vector<double> x(kRows), y, expected;
+  std::iota(x.begin(), x.end(), 0);
+  for (const double number : x) y.push_back(static_cast<int>(number) * 7919LL % 1009);
+  AddTable("T", {{U"x", x}, {U"y", y}});
+  AskDeleteRows(address, {"T", U"mod(x, 10) = 3"});
+  std::ranges::copy_if(x, std::back_inserter(expected),
+                       [](double number) { return number > 100 && std::fmod(number, 10) != 3; });
+  std::ranges::stable_sort(expected, std::greater(),
+                           [&](double number) { return y[static_cast<int>(number)]; });
+  Selection rows{"T", U"x > 100", {U"one", U"half"}, U"one = 1; half = x / 2;"};
+  rows.by = {.columns = {U"one"}, .order = {{U"y", true}, {U"half"}}};
+  for (const std::string& table : {std::string("T"), AskPacking(address, {"T"}, Packing::Compress).copy}) {
+    rows.table = table;
+    const std::string made = AskPartition(address, rows, {U"x"});
+    EXPECT_TRUE(Column(made, U"x") == expected) << table;
+    EXPECT_EQ(Count(made, U"half ~= x / 2 or one ~= 1"), 0);
+  }
 }
 
 TEST_P(Derived, BalancedTablesHaveTheSameRows) {
