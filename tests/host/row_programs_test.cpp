@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <random>
 
 #include "host/api/missing.h"
 #include "host/kernel/journal.h"
@@ -404,6 +405,180 @@ TEST(Programs, LoopsGiveTheSameForManyRowsAsForEach) {
     EXPECT_EQ(rows.program->RunRows({&area, 1}, values.size()),
               rounds > 1000 ? Rows::Result::Error : Rows::Result::Normal);
   }
+}
+
+// Rows that find nothing of those before them can be run in any order.
+TEST(Programs, HaveAnOrderWhereRowsReadWhatOthersHaveLeft) {
+  constexpr std::string_view kArray = "array t{3} _temporary_; ";
+  constexpr std::pair<std::string_view, bool> kPrograms[] = {
+      {"n + x;", true},
+      {"n = 0; n + x;", false},
+      {"if x > 1 then n = 0; n + x;", true},
+      {"if x > 1 then n = 0; else n = 1; n + x;", false},
+      {"n = 0; do i = 1 to 3; if i = x then goto out; n + i; end; out: y = n;", false},
+      {"do i = 1 to 3; n = 0; end; n + x;", false},
+      {"do i = 3 to 1; n = 0; end; n + x;", true},
+      {"do i = 1 to x; n = 0; end; n + x;", true},
+      {"if x then goto on; n = 0; on: n + x;", true},
+      {"back: if x then goto on; n = 0; on: n + x; if n < 9 then goto back;", true},
+      {"retain few 5; y = x > few;", false},
+      {"length s $4; retain s; if x > 2 then s = 'a'; y = s = 'a';", true},
+      {"length s $4; retain s; s = 'b'; if x > 2 then s = 'a'; y = s = 'a';", false},
+      {"array t{3} _temporary_ (1 2 3); y = t{x};", false},
+      {"array t{3} _temporary_ (1 2 3); y = t{x}; t{2} = y;", true},
+      {"@ do i = 1 to 3; t{i} = x; end; y = t{x};", false},
+      {"@ do i = 1 to 2; t{i} = x; end; y = t{x};", true},
+      {"@ do i = 1 to 2; t{i} = x; end; t{3} = 0; y = t{x};", false},
+      {"@ do i = 1 to 3; if x > i then t{i} = x; end; y = t{x};", true},
+      {"@ do i = 1 to 3; t{i} = x; i = i + 1; end; y = t{x};", true},
+      {"@ do i = 1 to 3; if t{2} then y = 1; t{i} = x; end;", true},
+      {"@ t{x} = 1; y = t{x};", true}};
+  for (auto [text, hasOrder] : kPrograms) {
+    const std::string all =
+        text[0] == '@' ? std::string(kArray) + std::string(text.substr(1)) : std::string(text);
+    const Rows rows(all, {U"x"});
+    ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+    EXPECT_EQ(rows.compiler->HasOrder(), hasOrder) << text;
+  }
+}
+
+// Writes programs of all statements that many rows may run together. Each number of `state` gives another
+// one.
+class RandomProgram {
+ public:
+  explicit RandomProgram(std::uint32_t seed) : state(seed) {}
+
+  std::string Write() {
+    std::string text = "array v{3} a b c; array w{4} _temporary_ (2 -1 . 0.5); length u $7;\n";
+    // Some programs forget what the rows before have left here, others go on with it.
+    text += "array q{3} _temporary_; " +
+            Any({"do k = 1 to 3; q{k} = y; end;", "q{1} = 1; q{3} = .; q{2} = x;", "q{2} = 1;"});
+    text += Any({"r = 0;\n", "r = x;\n", "if x then r = 5;\n"});
+    for (int i = 0; i < 4; ++i) text += Statement(3);
+    return text + "done: a = sum(a, n); s = u;";
+  }
+
+ private:
+  std::size_t Any(std::size_t count) { return state() % count; }
+  std::string Any(std::initializer_list<const char*> texts) { return texts.begin()[Any(texts.size())]; }
+
+  std::string Number(int depth) {
+    if (depth == 0 || Any(4) == 0) {
+      return Any({"x", "y", "a", "b", "c", "n", "m", "i", "j", "k", "r", "q{2}", "1", "2", "0.1", "1e300",
+                  ".", ".B"});
+    }
+    const auto inner = [&] { return Number(depth - 1); };
+    switch (Any(9)) {
+      case 0: return "v{" + Any({"i", "j", "1 + mod(abs(int(x)), 3)", "2"}) + '}';
+      case 1: return Any({"w{", "w{", "q{"}) + Any({"i", "j", "k", "x", "3"}) + '}';
+      case 2: return Any({"min", "max", "sum", "mod", "round"}) + '(' + inner() + ", " + inner() + ')';
+      case 3: return Any({"abs", "int", "sqrt", "missing", "-", "not "}) + '(' + inner() + ')';
+      case 4: return '(' + Condition(depth - 1) + ')';
+      case 5: return Any({"length(", "index('abacus', "}) + TextOf(depth - 1) + ')';
+      default: return '(' + inner() + Any({" + ", " - ", " * ", " / "}) + inner() + ')';
+    }
+  }
+  std::string Condition(int depth) {
+    if (depth > 0 && Any(3) == 0) return Condition(depth - 1) + Any({" and ", " or "}) + Condition(depth - 1);
+    if (Any(4) == 0) return TextOf(depth) + Any({" = ", " < ", " ne "}) + TextOf(depth);
+    const std::string left = Number(depth);
+    return left + Any({" < ", " <= ", " = ", " ne ", " > ", " >= "}) +
+           Any({"x", "y", "2", "n", "0", "50", "."});
+  }
+  std::string TextOf(int depth) {
+    if (depth == 0 || Any(3) == 0) return Any({"s", "t", "u", "'a'", "'cab '", "''"});
+    const std::string inner = TextOf(depth - 1);
+    switch (Any(4)) {
+      case 0: return "substr(" + inner + ", " + Number(0) + ", 2)";
+      case 1: return Any({"trim(", "upper(", "left("}) + inner + ')';
+      default: return '(' + inner + " || " + TextOf(depth - 1) + ')';
+    }
+  }
+
+  std::string Body(int depth) {
+    std::string text = "do; ";
+    for (std::size_t i = Any(3) + 1; i > 0; --i) text += Statement(depth - 1);
+    return text + "end;\n";
+  }
+  std::string Statement(int depth) {
+    switch (depth == 0 ? Any(4) : Any(11)) {
+      case 0: return Any({"s", "u", "t"}) + " = " + TextOf(2) + ";\n";
+      case 1: return "v{" + Any({"i", "1 + mod(abs(int(y)), 3)", "3", "1", "2"}) + "} = " + Number(2) + ";\n";
+      case 2: return Any({"r", "r", "q{2}", "q{1 + mod(abs(int(x)), 3)}"}) + " + " + Number(2) + ";\n";
+      case 4: return "if " + Condition(1) + " then " + Body(depth);
+      case 5: return "if " + Condition(1) + " then " + Body(depth) + "else " + Body(depth);
+      case 6:
+        return "if " + Condition(0) + " and x > 70 then " + Any({"delete", "goto done", "return"}) + ";\n";
+      case 7: {
+        const std::string counter = Any({"i", "j"});
+        return "do " + counter + " = " + Any({"1", "1", "0", "x"}) + " to " +
+               Any({"3", "3", "2.5", "mod(y, 6)"}) + "; " + Body(depth) + "end;\n";
+      }
+      case 8: return "k = 0; do while (k < 4 and " + Condition(0) + "); k = k + 1; " + Body(depth) + "end;\n";
+      case 9:
+        return "select (" + Any({"x", "n", "int(y)"}) + "); when (1, 2) " + Body(depth) + "when (3) " +
+               Body(depth) + "otherwise; end;\n";
+      default: return Any({"a", "b", "c", "n", "m", "n", "m"}) + " = " + Number(3) + ";\n";
+    }
+  }
+
+  std::mt19937 state;
+};
+
+TEST(Programs, GiveTheSameForManyRowsAsForEach) {
+  struct Row {
+    double x, y, a, b, c;
+    char s[5], t[3];
+  };
+  const std::vector<Row> rows = [] {
+    std::vector<Row> made;
+    for (int i = 0; i < 300; ++i) {
+      const double y = i % 11 == 0 ? MissingOfRank(i % 28) : i * 37 % 100 / 8.;
+      made.push_back(
+          {i % 101 - 5., y, 1, 0, -3, {"abcA "[i % 5], ' ', 'b', ' ', ' '}, {'c', "a b"[i % 3], ' '}});
+    }
+    return made;
+  }();
+  int together = 0;
+  for (std::uint32_t seed = 0; seed < 1500; ++seed) {
+    const std::string text = RandomProgram(seed).Write();
+    Journal journal;
+    const auto compiler = CreateCompiler({&Rows::Utf8(), &journal, 10'000});
+    const std::size_t area = compiler->DeclareArray();
+    for (const auto& [name, offset] : {std::pair{U"x", offsetof(Row, x)},
+                                       {U"y", offsetof(Row, y)},
+                                       {U"a", offsetof(Row, a)},
+                                       {U"b", offsetof(Row, b)},
+                                       {U"c", offsetof(Row, c)}}) {
+      compiler->BindNumeric(area, name, static_cast<std::int64_t>(offset));
+    }
+    compiler->BindString(area, U"s", offsetof(Row, s), sizeof(Row::s));
+    compiler->BindString(area, U"t", offsetof(Row, t), sizeof(Row::t));
+    compiler->AddSource(Rows::Utf8().Decode(text));
+    ASSERT_TRUE(compiler->ParseProgram().Ok()) << text << LinesOf(journal);
+    ASSERT_TRUE(compiler->GenerateCode().Ok()) << text;
+    together += !compiler->HasOrder();
+
+    std::vector<Row> each = rows, all = rows;
+    std::vector<std::size_t> deleted;
+    bool hasFailed = false;
+    const auto single = compiler->CreateProgram(), many = compiler->CreateProgram();
+    for (std::size_t i = 0; i < each.size() && !hasFailed; ++i) {
+      char* const areas[] = {reinterpret_cast<char*>(&each[i])};
+      const RowProgram::Result result = single->Run(areas);
+      if (result == RowProgram::Result::Delete) deleted.push_back(i);
+      hasFailed = result == RowProgram::Result::Error;
+    }
+    const ProgramArea areas[] = {{reinterpret_cast<char*>(all.data()), sizeof(Row)}};
+    const RowProgram::Result result = many->RunRows(areas, all.size());
+    ASSERT_EQ(result == RowProgram::Result::Error, hasFailed) << text;
+    if (hasFailed) continue;
+    ASSERT_THAT(many->DeletedRows(), testing::ElementsAreArray(deleted)) << text;
+    for (std::size_t i = 0; i < all.size(); ++i) {
+      ASSERT_EQ(std::memcmp(&each[i], &all[i], sizeof(Row)), 0) << "row " << i << " of\n" << text;
+    }
+  }
+  EXPECT_GT(together, 500);
 }
 
 TEST(Programs, EndlessLoopsAreStopped) {

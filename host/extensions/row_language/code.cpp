@@ -47,4 +47,15 @@ bool HasLoops(const Code& code) {
          code.instructions.end();
 }
 
+bool HasTexts(const Code& code) {
+  const auto isText = [](OperandKind kind) {
+    return kind == OperandKind::Text || kind == OperandKind::Buffer;
+  };
+  return std::ranges::any_of(code.instructions, [&](const Instruction& instruction) {
+    if (instruction.opcode >= Opcode::Jump) return instruction.opcode == Opcode::SwitchText;
+    const Signature& signature = SignatureOf(instruction.opcode);
+    return isText(signature.result) || std::ranges::any_of(signature.operands, isText);
+  });
+}
+
 }  // namespace zolt::programs

@@ -27,7 +27,7 @@ enum class Opcode : std::uint16_t {
 #undef TEST
   Jump,      // to `result`
   JumpBack,  // the same towards the beginning; a run makes a limited number of them
-  Return,    // `result` to the caller
+  Return,    // `result` to the caller: 0, kFailed or kChosen
   // Follows a number or a text in a table to one of the jumps behind this instruction; the first of them is
   // for values that the table lacks.
   Switch,
@@ -35,6 +35,9 @@ enum class Opcode : std::uint16_t {
   Output,  // the row, through the caller
   Put,     // a line into the journal
 };
+
+inline constexpr std::int32_t kFailed = 1;
+inline constexpr std::int32_t kChosen = 2;  // the row, by a clause, or to be deleted by a program
 
 using Operands = std::array<std::int32_t, 4>;
 
@@ -198,6 +201,7 @@ void CheckSize(const Code& code);
 
 bool IsJump(Opcode opcode);  // forwards
 bool HasLoops(const Code& code);
+bool HasTexts(const Code& code);
 
 // The jump whose condition is this test.
 constexpr Opcode JumpOf(Opcode test) { return static_cast<Opcode>(static_cast<int>(test) + 1); }

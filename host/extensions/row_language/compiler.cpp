@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <utility>
 
 #include "host/api/row_programs.h"
 #include "host/extensions/row_language/batch_machine.h"
 #include "host/extensions/row_language/derivatives.h"
+#include "host/extensions/row_language/foresight.h"
 #include "host/extensions/row_language/machine.h"
 #include "host/extensions/row_language/messages.h"
 #include "host/extensions/row_language/program_emitter.h"
@@ -21,7 +23,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
       : code(compiled), services(std::move(outside)), machine(compiled, this, mostJumps) {
     if (BatchMachine::CanRun(*code)) {
       batchMachine = std::make_unique<BatchMachine>(code, mostJumps);
-      returned.resize(batchMachine->MostLanes());
+      returned.resize(batchMachine->MostLanes() + kFilterGroup);
     }
   }
 
@@ -41,16 +43,14 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     });
     deleted.clear();
     if (isStopped) return Result::Error;
-    if (batchMachine != nullptr) {
-      const std::size_t step = batchMachine->MostLanes();
-      for (std::size_t row = 0; row < count; row += step) {
-        if (RunBatch(rows, row, std::min(step, count - row), withDerivatives) == Result::Error)
-          return Result::Error;
-      }
-      return Result::Normal;
+    std::size_t row = 0;
+    while (row < count && batchMachine != nullptr && !batchMachine->IsThin()) {
+      const std::size_t some = std::min(batchMachine->MostLanes(), count - row);
+      if (RunBatch(rows, row, some, withDerivatives) == Result::Error) return Result::Error;
+      row += some;
     }
     std::vector<char*> addresses(rows.size());
-    for (std::size_t row = 0; row < count; ++row) {
+    for (; row < count; ++row) {
       std::transform(rows.begin(), rows.end(), addresses.begin(),
                      [row](const Area& area) { return area.Of(row); });
       if (!Note(row, Run(addresses, withDerivatives))) return Result::Error;
@@ -68,11 +68,16 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   }
 
  private:
-  Result Finish(std::int32_t result) {
-    if (machine.WasOutside() && !hasWarned) {
-      hasWarned = true;
+  void WarnIf(bool wasOutside) {
+    if (wasOutside && !std::exchange(hasWarned, true)) {
       Tell(StatusLevel::Warning, U"An array was read outside its bounds.");
     }
+  }
+
+  Result Finish(std::int32_t result) {
+    static_assert(kFailed == static_cast<std::int32_t>(Result::Error) &&
+                  kChosen == static_cast<std::int32_t>(Result::Delete));
+    WarnIf(machine.WasOutside());
     if (result != Machine::kEndless) return static_cast<Result>(result);
     isStopped = true;
     Tell(StatusLevel::Error, U"The program was stopped in an endless loop.");
@@ -88,6 +93,8 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     const std::size_t before = deleted.size();
     const std::uint16_t* const end = batchMachine->Run(rows.data(), first, count, returned.data(),
                                                        withDerivatives ? code->derivativesStart : 0);
+    WarnIf(batchMachine->WasOutside());
+    if (batchMachine->HasFailed()) return Result::Error;
     for (const std::uint16_t* row = returned.data(); row != end; ++row) {
       deleted.push_back(first + static_cast<std::uint16_t>(*row - first));  // they count no further
     }
@@ -104,6 +111,9 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     for (std::int32_t i = 0; i < code->numberRegisters; ++i) {
       machine.Number(i) = batchMachine->Number(rest.lane, i);
     }
+    for (std::int32_t i = 0; i < code->textRegisters; ++i) {
+      machine.Text(i) = batchMachine->Text(rest.lane, i);
+    }
     return Finish(machine.Continue(addresses.data(), rest.place, rest.jumps));
   }
 
@@ -117,7 +127,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   ProgramServices services;
   Machine machine;
   std::unique_ptr<BatchMachine> batchMachine;
-  std::vector<std::uint16_t> returned;  // lanes with another result than Normal: those that are deleted
+  std::vector<std::uint16_t> returned;  // lanes that are deleted
   std::vector<std::size_t> deleted;     // rows
   bool isFirstRow = true;
   bool isStopped = false;  // by an endless loop: later runs would only waste the same time again
@@ -161,7 +171,12 @@ class Compiler : public ProgramCompiler {
 
   Status GenerateCode() override;
   bool HasOrder() const override { return code->hasOrder; }
-  bool IsPlain() const override { return BatchMachine::CanRun(*code) && !HasLoops(*code); }
+  bool IsPlain() const override {
+    constexpr std::int64_t kMostRounds = 100;  // as callers may run it again in every pass
+    const bool mayFail = !code->arrays.empty();
+    return !mayFail && BatchMachine::CanRun(*code) &&
+           HasFewRounds(*code, std::min(kMostRounds, options.mostJumps));
+  }
   std::unique_ptr<RowProgram> CreateProgram(ProgramServices services) const override {
     return std::make_unique<CompiledProgram>(code, std::move(services), options.mostJumps);
   }

@@ -14,31 +14,39 @@ static_assert(kLaneGroup % 4 == 0);
 
 template <typename Operation>
 inline void ForAll(const double* x, const double* y, std::size_t count, double* result, Operation operation) {
-  constexpr Numbers kLargest{DBL_MAX, DBL_MAX, DBL_MAX, DBL_MAX},
-      kNone{kMissing, kMissing, kMissing, kMissing};
   for (std::size_t i = 0; i < count; i += 4) {
-    Numbers a, b, found;
+    Numbers a, b;
     std::memcpy(&a, x + i, sizeof a);
     std::memcpy(&b, y + i, sizeof b);
-    operation(a, b, found);
-    found = found <= kLargest && found >= -kLargest ? found : kNone;  // as operations::Finite
-    std::memcpy(result + i, &found, sizeof found);
+    operation(a, b);
+    std::memcpy(result + i, &a, sizeof a);
   }
 }
 
 }  // namespace
 
 ZOLT_CLONES void AddLanes(const double* x, const double* y, std::size_t count, double* result) {
-  ForAll(x, y, count, result, [](const Numbers& a, const Numbers& b, Numbers& sum) { sum = a + b; });
+  ForAll(x, y, count, result, [](Numbers& a, const Numbers& b) { a += b; });
 }
 ZOLT_CLONES void SubtractLanes(const double* x, const double* y, std::size_t count, double* result) {
-  ForAll(x, y, count, result, [](const Numbers& a, const Numbers& b, Numbers& rest) { rest = a - b; });
+  ForAll(x, y, count, result, [](Numbers& a, const Numbers& b) { a -= b; });
 }
 ZOLT_CLONES void MultiplyLanes(const double* x, const double* y, std::size_t count, double* result) {
-  ForAll(x, y, count, result, [](const Numbers& a, const Numbers& b, Numbers& product) { product = a * b; });
+  ForAll(x, y, count, result, [](Numbers& a, const Numbers& b) { a *= b; });
 }
 ZOLT_CLONES void DivideLanes(const double* x, const double* y, std::size_t count, double* result) {
-  ForAll(x, y, count, result, [](const Numbers& a, const Numbers& b, Numbers& ratio) { ratio = a / b; });
+  ForAll(x, y, count, result, [](Numbers& a, const Numbers& b) { a /= b; });
+}
+
+ZOLT_CLONES void MakeFinite(double* numbers, std::size_t count) {
+  constexpr Numbers kLargest{DBL_MAX, DBL_MAX, DBL_MAX, DBL_MAX},
+      kNothing{kMissing, kMissing, kMissing, kMissing};
+  for (std::size_t i = 0; i < count; i += 4) {
+    Numbers found;
+    std::memcpy(&found, numbers + i, sizeof found);
+    found = found <= kLargest && found >= -kLargest ? found : kNothing;
+    std::memcpy(numbers + i, &found, sizeof found);
+  }
 }
 
 ZOLT_CLONES bool IsAnyPast(const double* counters, const double* last, const double* steps,

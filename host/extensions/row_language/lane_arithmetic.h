@@ -9,13 +9,20 @@ namespace zolt::programs {
 
 // Registers have room for whole groups of so many lanes, and all of a group are worked out.
 inline constexpr std::size_t kLaneGroup = 8;
+struct alignas(kLaneGroup * sizeof(double)) LaneGroup {
+  double numbers[kLaneGroup];
+};
 
-// `result` may be one of the operands.
+// `result` may be one of the operands. They leave it to MakeFinite to do as operations::Finite: sums,
+// differences and products with numbers that aren't finite are no finite numbers either, so that a chain of
+// them needs it once, at its end. Only what DivideLanes divides by must have it behind it.
 using LaneOperation = void (*)(const double* x, const double* y, std::size_t count, double* result);
 void AddLanes(const double* x, const double* y, std::size_t count, double* result);
 void SubtractLanes(const double* x, const double* y, std::size_t count, double* result);
 void MultiplyLanes(const double* x, const double* y, std::size_t count, double* result);
 void DivideLanes(const double* x, const double* y, std::size_t count, double* result);
+
+void MakeFinite(double* numbers, std::size_t count);
 
 // Does the same in each lane; null for most operations.
 template <auto Operation>

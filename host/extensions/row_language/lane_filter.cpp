@@ -23,9 +23,6 @@ constexpr auto kPlaces = [] {
   return table;
 }();
 
-// A mark a lane, 0 or 1. Those of the last group that belong to no lane must be 0.
-using Marks = std::array<std::uint8_t, kMostLanes + kFilterGroup>;
-
 template <typename Value, typename Test>
 inline void Mark(const Value* values, std::size_t count, std::uint8_t* marks, Test test) {
   for (std::size_t i = 0; i < count; ++i) marks[i] = test(values[i]);
@@ -49,67 +46,65 @@ void MarkValues(const std::int32_t* values, std::int32_t wanted, std::size_t cou
   Mark(values, count, marks, [wanted](std::int32_t value) { return value == wanted; });
 }
 
+// Eight marks at once, and their sums: a byte has room for those of all groups.
+static_assert(kMostLanes / kFilterGroup < 256);
+ZOLT_CLONES
+std::uint64_t Join(const std::uint8_t* others, bool areOpposite, std::size_t count, std::uint8_t* marks) {
+  const std::uint64_t flip = areOpposite ? 0x0101010101010101 : 0;
+  std::uint64_t sums = 0;
+  for (std::size_t lane = 0; lane < count; lane += kFilterGroup) {
+    std::uint64_t both, other;
+    std::memcpy(&both, marks + lane, sizeof both);
+    std::memcpy(&other, others + lane, sizeof other);
+    both &= other ^ flip;
+    std::memcpy(marks + lane, &both, sizeof both);
+    sums += both;
+  }
+  return sums;
+}
+
 std::size_t BitsOf(const std::uint8_t* marks) {
   std::uint64_t bytes;
   std::memcpy(&bytes, marks, sizeof bytes);
   return bytes * 0x0102040810204080 >> 56;
 }
 
-std::size_t Collect(const Marks& marks, std::size_t count, std::uint16_t* lanes) {
-  std::size_t found = 0;
-  for (std::size_t lane = 0; lane < count; lane += kFilterGroup) {
-    const Places& group = kPlaces[BitsOf(&marks[lane])];
-    for (std::size_t i = 0; i < kFilterGroup; ++i) {
-      lanes[found + i] = static_cast<std::uint16_t>(lane + group.places[i]);
-    }
-    found += group.count;
-  }
-  return found;
-}
+}  // namespace
 
-void MarkLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
-               Marks& marks) {
+std::size_t KeepMarks(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
+                      LaneMarks& marks) {
   switch (comparison) {
     case Opcode::IsLess: comparison = Opcode::IsGreaterOrEqual, sense = !sense; break;
     case Opcode::IsLessOrEqual: comparison = Opcode::IsGreater, sense = !sense; break;
     case Opcode::IsUnequal: comparison = Opcode::IsEqual, sense = !sense; break;
     default: break;
   }
-  MarkValues(comparison, values, limit, count, marks.data());
-  if (!sense) {
-    for (std::size_t i = 0; i < count; ++i) marks[i] ^= 1;
-  }
+  LaneMarks found;
+  MarkValues(comparison, values, limit, count, found.data());
+  std::size_t kept = 0;
+  for (std::uint64_t sums = Join(found.data(), !sense, count, marks.data()); sums; sums >>= 8)
+    kept += sums & 0xFF;
+  return kept;
 }
 
-}  // namespace
-
-std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
-                        std::uint16_t* lanes) {
-  Marks marks;
-  MarkLanes(comparison, sense, values, limit, count, marks);
-  std::memset(&marks[count], 0, kFilterGroup);
-  return Collect(marks, count, lanes);
-}
-
-std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
-                        std::uint16_t* lanes, std::size_t live) {
-  Marks marks;
-  MarkLanes(comparison, sense, values, limit, count, marks);
+std::size_t ListMarked(const LaneMarks& marks, std::size_t count, std::size_t first, std::uint16_t* lanes) {
   std::size_t found = 0;
-  for (std::size_t i = 0; i < live; ++i) {
-    const std::uint16_t lane = lanes[i];
-    lanes[found] = lane;
-    found += marks[lane];
+  for (std::size_t lane = 0; lane < count; lane += kFilterGroup) {
+    const Places& group = kPlaces[BitsOf(&marks[lane])];
+    for (std::size_t i = 0; i < kFilterGroup; ++i) {
+      lanes[found + i] = static_cast<std::uint16_t>(first + lane + group.places[i]);
+    }
+    found += group.count;
   }
   return found;
 }
 
 std::size_t FilterLanes(const std::int32_t* values, std::int32_t wanted, std::size_t count,
                         std::uint16_t* lanes) {
-  Marks marks;
+  LaneMarks marks;
   MarkValues(values, wanted, count, marks.data());
   std::memset(&marks[count], 0, kFilterGroup);
-  return Collect(marks, count, lanes);
+  return ListMarked(marks, count, 0, lanes);
 }
 
 }  // namespace zolt::programs

@@ -1,6 +1,7 @@
 // Which lanes hold a value? Most clauses spend their time here.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -12,16 +13,18 @@ namespace zolt::programs {
 inline constexpr std::size_t kMostLanes = 256;
 inline constexpr std::size_t kFilterGroup = 8;
 
-// These write the lanes, from 0 on, that answer the question and return their count. Up to kFilterGroup more
-// elements of `lanes` are overwritten. There are at most kMostLanes values.
+// A mark a lane, 0 or 1. Those of the last group that belong to no lane must be 0.
+using LaneMarks = std::array<std::uint8_t, kMostLanes + kFilterGroup>;
 
-// For which does the comparison with `limit`, which is not missing, give `sense`?
-std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
-                        std::uint16_t* lanes);
-// The same of some lanes only: the first `live` in `lanes`.
-std::size_t FilterLanes(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
-                        std::uint16_t* lanes, std::size_t live);
-// Which are equal to `wanted`?
+// Takes their marks from the lanes for which the comparison with `limit`, which is not missing, doesn't give
+// `sense`. Returns how many keep theirs.
+std::size_t KeepMarks(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
+                      LaneMarks& marks);
+
+// These write lanes, counted from `first` or 0 on, and return their count. Up to kFilterGroup more elements
+// of `lanes` are overwritten.
+std::size_t ListMarked(const LaneMarks& marks, std::size_t count, std::size_t first, std::uint16_t* lanes);
+// Those whose values are equal to `wanted`.
 std::size_t FilterLanes(const std::int32_t* values, std::int32_t wanted, std::size_t count,
                         std::uint16_t* lanes);
 

@@ -12,8 +12,7 @@ namespace zolt::programs {
 
 class Machine {
  public:
-  // What a run gives that didn't end at a Return.
-  static constexpr auto kFailed = static_cast<std::int32_t>(RowProgram::Result::Error);
+  // What a run gives that has made too many jumps backwards.
   static constexpr std::int32_t kEndless = -1;
 
   // What statements reach beyond the machine.

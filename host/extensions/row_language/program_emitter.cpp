@@ -4,6 +4,7 @@
 #include <map>
 
 #include "host/extensions/row_language/emitter.h"
+#include "host/extensions/row_language/foresight.h"
 #include "host/extensions/row_language/lexer.h"
 
 namespace zolt::programs {
@@ -39,7 +40,7 @@ class ProgramEmitter {
     std::vector<std::size_t> tests;  // their statements
   };
 
-  bool HasLoop() const;
+  void CacheColumnsOfLoops();
   void GiveRegisters();
   void GiveRegisters(Symbol& symbol, bool isCleared);
   void GiveRegisters(Array& array);
@@ -112,20 +113,36 @@ void ProgramEmitter::GiveRegisters(Array& array) {
   code.arrays.push_back(std::move(places));
 }
 
-bool ProgramEmitter::HasLoop() const {
+// What a loop works out goes to its place once, not in every step, and what each step reads comes from there
+// once. That ends where a step may go one way or another, apart from the head of the loop.
+void ProgramEmitter::CacheColumnsOfLoops() {
+  std::vector<bool> isStart(program.statements.size());
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
     const bool isJump = statement.label != kNone && statement.kind != Statement::Bind;
-    if (isJump && boundAt[static_cast<std::size_t>(statement.label)] <= i) return true;
+    if (isJump && boundAt[static_cast<std::size_t>(statement.label)] <= i) {
+      isStart[boundAt[static_cast<std::size_t>(statement.label)]] = true;
+    }
   }
-  return false;
+  if (std::ranges::find(isStart, true) == isStart.end()) return;
+  for (Symbol& symbol : program.symbols.InOrder()) symbol.isCached |= symbol.isAssigned && !symbol.isText;
+
+  std::size_t node = 0;
+  int tests = 0;  // that are left until the end of what each step does
+  for (std::size_t i = 0; i < program.statements.size(); ++i) {
+    const Statement& statement = program.statements[i];
+    if (isStart[i]) tests = 2;
+    for (; node < statement.nodesEnd; ++node) {
+      Symbol* const symbol = program.tree.nodes[node].symbol;
+      if (symbol && symbol->place != kNone && !symbol->isText && tests > 0) symbol->isCached = true;
+    }
+    if (statement.kind == Statement::JumpIf && tests > 0) --tests;
+    if (statement.kind == Statement::Jump) tests = 0;
+  }
 }
 
 void ProgramEmitter::GiveRegisters() {
-  // What a loop works out goes to its place once, not in every step.
-  if (HasLoop()) {
-    for (Symbol& symbol : program.symbols.InOrder()) symbol.isCached |= symbol.isAssigned && !symbol.isText;
-  }
+  CacheColumnsOfLoops();
   ForEachSymbol([&](Symbol& symbol) { GiveRegisters(symbol, true); });
   code.clearedNumbers = code.numberRegisters;
   code.clearedTexts = code.textRegisters;
@@ -136,7 +153,6 @@ void ProgramEmitter::GiveRegisters() {
   code.keptNumbers = code.numberRegisters;
   code.keptTexts = code.textRegisters;
   // Automatic variables are the caller's to set.
-  code.hasOrder = code.keptNumbers > code.clearedNumbers || code.keptTexts > code.clearedTexts;
   ForEachSymbol([&](Symbol& symbol) {
     if (symbol.isAutomatic) GiveRegisters(symbol, false);
     code.hasOrder |= symbol.isAutomatic;
@@ -282,6 +298,7 @@ void ProgramEmitter::Run() {
   emitter.Bind(failed);
   Return(RowProgram::Result::Error);
   emitter.Finish();
+  code.hasOrder = code.hasOrder || MayReadEarlierValues(code);
 }
 
 }  // namespace

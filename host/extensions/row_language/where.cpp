@@ -70,7 +70,7 @@ class ClauseProgram : public WhereProgram {
   std::vector<char*> values;  // of one row
   Machine machine;
   std::unique_ptr<BatchMachine> batchMachine;
-  std::uint16_t selected[kMaxRows + 1];
+  std::uint16_t selected[kMaxRows + kFilterGroup];
 };
 
 class CompiledClause : public WhereClause {
@@ -118,7 +118,7 @@ std::shared_ptr<const Clause> Compile(TextView text, const WhereOptions& options
   Emitter emitter(code, tree);
   Label isFalse;
   emitter.JumpIf(*condition, false, isFalse);
-  emitter.Return(1);
+  emitter.Return(kChosen);
   emitter.Bind(isFalse);
   emitter.Finish();
   return clause;
