@@ -3,6 +3,7 @@
 
 #include "actions/groups/actions.h"
 #include "actions/groups/aggregate_question.h"
+#include "engines/aggregates/all_steps.h"
 #include "engines/aggregates/cells.h"
 #include "engines/aggregates/row_aggregates.h"
 #include "groups/result_table.h"
@@ -355,8 +356,9 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
     RETURN_IF_FAILED(Finish(ccx, answer, found));
   } else {
     Groups<Aggregates> found;
-    RETURN_IF_FAILED(plan.time ? ScanTimelines(ccx, ccx.work, groupBy, fresh, plan.gaps, place, found)
-                               : ScanGroups(ccx, ccx.work, groupBy, fresh, found, place));
+    RETURN_IF_FAILED(plan.time && plan.gaps == Gaps::Fill
+                         ? ScanAllSteps(ccx, groupBy, fresh, place, found)
+                         : ScanGroups(ccx, ccx.work, groupBy, fresh, found, place));
     if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
     const bool isSparse = plan.time && plan.gaps == Gaps::Leave && !plan.window.beginsWithLine;
     if (isSparse && plan.window.kind != WindowRule::None) {

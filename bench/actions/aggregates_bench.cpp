@@ -59,9 +59,11 @@ void Ask(benchmark::State& state, std::initializer_list<std::uint32_t> aggregato
   for (const std::uint32_t each : aggregators) question.items.push_back({U"x", each});
   question.Every(U"day", interval);
   const ServerAddress& server = Server();
-  for (auto _ : state) {
-    benchmark::DoNotOptimize(AskAggregates(server, {.table = "SALES", .by = {.columns = groups}}, question));
-  }
+  const auto ask = [&] {
+    return AskAggregates(server, {.table = "SALES", .by = {.columns = groups}}, question);
+  };
+  (void)ask();  // the first one finds out what the columns hold
+  for (auto _ : state) benchmark::DoNotOptimize(ask());
 }
 void MonthsBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::mean}, U"MONTH"); }
 void Months(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::mean}, U"MONTH", {}); }
@@ -79,15 +81,16 @@ void MovingWindow(benchmark::State& state) {
   const ServerAddress& server = Server();
   Selection rows{.table = "SERIES"};
   rows.by.flags2 = flag2::withoutPartitions;
+  AskDrop(server, AskAggregateTable(server, rows, question));
   for (auto _ : state) AskDrop(server, AskAggregateTable(server, rows, question));
 }
 
-BENCHMARK(MonthsBy100)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(Months)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(DaysBy100)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(MediansOfMonthsBy100)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(MediansOfMonths)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(MovingWindow)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(MonthsBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Months)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(DaysBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(MediansOfMonthsBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(MediansOfMonths)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(MovingWindow)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace zolt

@@ -377,6 +377,10 @@ void Aggregates::Add(const SelectedRows& rows, const std::uint32_t* groups) {
 bool Aggregates::MayKeepRows() const {
   return std::ranges::all_of(kept, [](const auto& each) { return each->KeptLength() > 0; });
 }
+bool Aggregates::KeepsValues() const {
+  return std::ranges::any_of(
+      places, [](const Place& each) { return FindAggregator(each.aggregator)->needs == Aggregator::Values; });
+}
 std::size_t Aggregates::KeptLength() const {
   std::size_t length = 0;
   for (const auto& each : kept) length += each->KeptLength();

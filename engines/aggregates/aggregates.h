@@ -79,6 +79,7 @@ class Aggregates {
   Aggregates Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
   bool MayKeepRows() const;  // where there are no texts
+  bool KeepsValues() const;  // and not only sums of them
   std::size_t KeptLength() const;
   void Keep(const SelectedRows& rows, char* const* targets) const;
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);

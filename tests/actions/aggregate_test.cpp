@@ -344,5 +344,43 @@ TEST_P(AggregateTest, FindsTheSameInManyGroups) {
   }
 }
 
+// Rows are added to all steps at once, or wait until somebody does it, or look for their groups: how many
+// steps there are for the rows decides. Where no steps without rows are wanted, they always look for their
+// groups.
+TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
+  std::vector<double> day, few, some, many, x;
+  for (int i = 0; i < 40'000; ++i) {
+    const auto next = [&](int factor, int most) {
+      return static_cast<double>(i * 7919LL * factor % 99'991 % most);
+    };
+    day.push_back(i % 50 == 7 ? kMissing : next(3, 300));
+    few.push_back(i % 60 == 9 ? kMissing : next(5, 3));
+    some.push_back(next(7, 90));
+    many.push_back(next(11, 400));
+    x.push_back(i % 11 == 0 ? kMissing : next(13, 1000));
+  }
+  AddTable("T", {{U"day", day}, {U"few", few}, {U"some", some}, {U"many", many}, {U"x", x}});
+  namespace a = aggregator;
+  AggregationQuestion sums{.items = {{U"x"}, {U"x", a::n}, {U"x", a::nMiss}}}, values = sums;
+  values.items.push_back({U"x", a::q2});
+  const auto expectSame = [&](AggregationQuestion& question, const Text& key, double length) {
+    AggregateParms& steps = question.Every(U"day", {}).steps;
+    steps.binStart = 0;
+    steps.binEnd = length;
+    steps.aggregateFlags = 0;
+    std::vector<std::string> all = Ask(question, {key});
+    const std::size_t count = all.size();
+    std::erase_if(all, [](const std::string& line) { return line.find(" 0 . 0") != line.npos; });
+    steps.aggregateFlags = AggregateParms::kNoFilling;
+    EXPECT_TRUE(all == Ask(question, {key})) << count;
+    return count;
+  };
+  for (AggregationQuestion* const question : {&sums, &values}) {
+    EXPECT_EQ(expectSame(*question, U"few", 10), 3 * 30u);
+    EXPECT_EQ(expectSame(*question, U"some", 10), 90 * 30u);
+    EXPECT_EQ(expectSame(*question, U"many", 1), 400 * 299u);
+  }
+}
+
 }  // namespace
 }  // namespace zolt

@@ -1,0 +1,354 @@
+#include "engines/aggregates/all_steps.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstring>
+#include <optional>
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kNoStep = kNoGroup;
+
+// The steps of values, of which most come again: days, hours.
+class StepFinder {
+ public:
+  explicit StepFinder(const Axis& itsAxis) : axis(itsAxis), known(1 << kBits, {0, Find(0)}) {}
+
+  std::uint32_t operator()(double value) {
+    const auto bits = std::bit_cast<std::uint64_t>(value);
+    Known& its = known[bits * kFactor >> (64 - kBits)];  // neighbours stand in different places
+    if (its.bits != bits) its = {bits, Find(value)};
+    return its.step;
+  }
+
+ private:
+  static constexpr int kBits = 14;
+  static constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
+  struct Known {
+    std::uint64_t bits;
+    std::uint32_t step;
+  };
+
+  std::uint32_t Find(double value) const {
+    const double step = axis.StepOf(value);
+    return IsMissing(step) ? kNoStep : static_cast<std::uint32_t>(step);
+  }
+
+  const Axis& axis;
+  std::vector<Known> known;
+};
+
+// What a worker knows of the lines that it has met.
+struct WorkerLines {
+  WorkerLines(std::span<const KeyColumn> columns, const Axis& axis) : keys(columns), stepOf(axis) {}
+
+  GroupKeys keys;
+  StepFinder stepOf;
+  std::vector<std::uint16_t> partitionOf{};
+  std::vector<std::uint32_t> numbers{};  // there
+  std::vector<char> lost{};              // what is kept for rows of no step
+};
+
+// The lines of a partition, and which steps of them it has.
+struct PartitionLines {
+  GroupKeys keys;
+  std::uint32_t begin, count;
+};
+
+// Workers add up the steps of one piece of the rows after the other. Where there are too many for that, rows
+// wait with their steps until all workers add them to the partitions of the result. Either way that happens
+// in the order of the rows, so the result is the same for any number of workers.
+class StepPass {
+ public:
+  StepPass(WorkerPool& workerPool, const RowSource& rows, std::span<const KeyColumn> keys,
+           const Aggregates& itsFresh)
+      : pool(workerPool),
+        source(rows),
+        time(keys.back()),
+        others(keys.first(keys.size() - 1)),
+        fresh(itsFresh),
+        steps(static_cast<std::size_t>(time.axis->Last()) + 1),
+        pieces(CutForGroups(rows)),
+        readers(pool),
+        workers(pool) {}
+
+  // False when there are so many steps that most would have no rows: then nothing is found.
+  Status Run(Groups<Aggregates>& result, bool& isDone) {
+    RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return ChooseWay(); }));
+    if (!isTooMuch) CutSteps(result.partitions.size());
+    for (next = 0; next < pieces.size() && !isTooMuch;) {
+      const std::size_t first = next;
+      found.clear();
+      found.resize(pieces.size() - first);
+      waiting = 0;
+      RETURN_IF_FAILED(pool.Run(std::min(pieces.size() - first, pool.Size()),
+                                [&](Worker& worker) { return ReadPieces(worker, first); }));
+      next = std::min<std::size_t>(next, pieces.size());
+      RETURN_IF_FAILED(RunJobs(pool, lines.size(), waiting / kWorthAWorker, [&](std::size_t i) {
+        for (std::optional<Piece>& piece : found) {
+          if (piece && !isTooMuch) MergeInto(result.partitions[i].parts, i, *piece);
+        }
+        return Status();
+      }));
+    }
+    isDone = !isTooMuch;
+    return isDone ? NameGroups(result) : Status();
+  }
+
+ private:
+  static constexpr std::size_t kMostWaiting = std::size_t{64} << 20;  // bytes
+  static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
+
+  struct Piece {
+    WorkerLines* worker;
+    Aggregates parts;              // of all steps of a line, then of the next one
+    std::vector<KeptRows> kept{};  // by partition, where rows wait
+    std::size_t lineCount = 0;     // that the worker knew
+  };
+  struct KeptStep {
+    std::uint32_t line, step;
+  };
+
+  struct PieceInWork {
+    StepPass& pass;
+    Piece& piece;
+
+    void Add(const SelectedRows& rows) {
+      WorkerLines& worker = *piece.worker;
+      std::uint32_t lines[SelectedRows::kMost], steps[SelectedRows::kMost];
+      double times[SelectedRows::kMost];
+      worker.keys.Find(rows, lines);
+      if (pass.IsTooMuch(worker.keys.Size())) return;
+      while (worker.partitionOf.size() < worker.keys.Size()) {
+        const auto line = static_cast<std::uint32_t>(worker.partitionOf.size());
+        const std::size_t partition = worker.keys.PartitionOf(line, pass.lines.size());
+        worker.partitionOf.push_back(static_cast<std::uint16_t>(partition));
+      }
+      rows.Gather(pass.time.place, times);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        steps[i] = lines[i] == kNoGroup ? kNoStep : worker.stepOf(times[i]);
+      }
+      pass.keepsRows ? Keep(rows, lines, steps) : AddUp(rows, lines, steps);
+    }
+
+   private:
+    void AddUp(const SelectedRows& rows, const std::uint32_t* lines, std::uint32_t* steps) {
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        const auto place = static_cast<std::uint32_t>(lines[i] * pass.steps + steps[i]);
+        steps[i] = steps[i] == kNoStep ? kNoGroup : place;
+      }
+      piece.parts.Grow(piece.worker->keys.Size() * pass.steps);
+      piece.parts.Add(rows, steps);
+    }
+
+    void Keep(const SelectedRows& rows, const std::uint32_t* lines, const std::uint32_t* steps) {
+      WorkerLines& worker = *piece.worker;
+      const std::size_t stride = pass.Stride();
+      worker.lost.resize(stride);
+      char* places[SelectedRows::kMost];
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        places[i] = worker.lost.data();
+        if (steps[i] != kNoStep) {
+          const std::size_t partition =
+              pass.time.isCut ? steps[i] / pass.lines[0].count : worker.partitionOf[lines[i]];
+          places[i] = piece.kept[partition].Add(stride);
+        }
+        const KeptStep step{lines[i], steps[i]};
+        std::memcpy(places[i], &step, sizeof step);
+        places[i] += sizeof step;
+      }
+      pass.fresh.Keep(rows, places);
+    }
+  };
+
+  std::size_t Stride() const { return sizeof(KeptStep) + (fresh.KeptLength() + 7) / 8 * 8; }
+
+  // Whether so many lines have too many steps. Then the pass is for nothing, whoever finds it out: nobody
+  // knows of more lines than there are.
+  bool IsTooMuch(std::size_t count) {
+    if (count * steps > mostSteps) isTooMuch = true;
+    return isTooMuch;
+  }
+
+  // Some rows from all over the table tell how many lines there are, about.
+  Status ChooseWay() {
+    constexpr std::size_t kSamples = 16, kWorthAdding = 8;  // rows of a step
+    constexpr std::size_t kFew = 1024, kMost = std::size_t{1} << 31;
+    std::size_t rowCount = 0;
+    for (const Share& piece : pieces) {
+      for (const RowRun& run : piece) rowCount += static_cast<std::size_t>(run.end - run.begin);
+    }
+    rowsOfPiece = rowCount / pieces.size();
+    mostSteps = std::clamp(2 * rowCount, kFew, kMost);
+    keepsRows = fresh.KeepsValues();
+    if (IsTooMuch(1) || keepsRows) return {};
+    RowReader reader(source);
+    GroupKeys keys(others);
+    for (std::size_t i = 0; i < kSamples; ++i) {
+      const Share& piece = pieces[i * pieces.size() / kSamples];
+      if (piece.empty() || piece.front().place->block->compressed) break;
+      RETURN_IF_FAILED(reader.Open(piece.front()));
+      std::uint32_t numbers[SelectedRows::kMost];
+      if (const SelectedRows* const rows = reader.Next()) keys.Find(*rows, numbers);
+    }
+    keepsRows = std::max<std::size_t>(keys.Size(), 1) * steps * kWorthAdding > rowsOfPiece;
+    if (!keepsRows) mostSteps = rowsOfPiece;
+    return {};
+  }
+
+  void CutSteps(std::size_t partitions) {
+    const auto all = static_cast<std::uint32_t>(steps);
+    const auto length = time.isCut ? static_cast<std::uint32_t>(time.axis->PartLength(partitions)) : all;
+    for (std::uint32_t i = 0; i < partitions; ++i) {
+      const std::uint32_t begin = time.isCut ? std::min(i * length, all) : 0;
+      lines.push_back({GroupKeys(others), begin, std::min(length, all - begin)});
+    }
+  }
+
+  Status ReadPieces(Worker& worker, std::size_t first) {
+    RowReader& reader = readers.Of(worker, source);
+    WorkerLines& mine = workers.Of(worker, others, *time.axis);
+    for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < pieces.size();) {
+      Piece piece{&mine, fresh.Fresh()};
+      if (keepsRows) piece.kept.resize(lines.size());
+      for (KeptRows& rows : piece.kept) rows.Reserve(rowsOfPiece / lines.size() * 9 / 8 * Stride());
+      PieceInWork inWork{*this, piece};
+      RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], inWork));
+      piece.lineCount = mine.keys.Size();
+      mine.numbers.resize(piece.lineCount, kNoGroup);
+      std::size_t bytes = keepsRows ? 0 : piece.lineCount * steps * fresh.BytesPerGroup();
+      for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
+      waiting += bytes;
+      found[i - first].emplace(std::move(piece));
+    }
+    return {};
+  }
+
+  // The number that a line has in a partition. Each partition may be asked for by another thread.
+  std::uint32_t LineIn(std::size_t partition, WorkerLines& worker, std::uint32_t line) {
+    GroupKeys& keys = lines[partition].keys;
+    const std::size_t before = keys.Size();
+    if (time.isCut) return before > 0 ? 0 : keys.Take(worker.keys, line);
+    std::uint32_t& number = worker.numbers[line];
+    if (number != kNoGroup) return number;
+    number = keys.Take(worker.keys, line);
+    if (keys.Size() > before) (void)IsTooMuch(++lineCount);
+    return number;
+  }
+
+  void MergeInto(Aggregates& parts, std::size_t partition, Piece& piece) {
+    if (keepsRows) return AddKept(parts, partition, std::exchange(piece.kept[partition], {}), *piece.worker);
+    const auto& [keys, begin, count] = lines[partition];
+    Effort effort;
+    for (std::uint32_t line = 0; line < piece.lineCount; ++line) {
+      if (!time.isCut && piece.worker->partitionOf[line] != partition) continue;
+      const std::uint32_t mine = LineIn(partition, *piece.worker, line) * count;
+      if (isTooMuch) return;
+      parts.Grow(keys.Size() * count);
+      const auto theirs = static_cast<std::uint32_t>(line * steps) + begin;
+      for (std::uint32_t i = 0; i < count; ++i) {
+        effort.Spend(5);
+        parts.Merge(mine + i, piece.parts, theirs + i);
+      }
+    }
+  }
+
+  void AddKept(Aggregates& parts, std::size_t partition, const KeptRows& rows, WorkerLines& worker) {
+    const auto& [keys, begin, count] = lines[partition];
+    const std::size_t stride = Stride();
+    std::uint32_t places[SelectedRows::kMost];
+    rows.ForEach([&, begin = begin, count = count](const char* row, std::size_t bytes) {
+      for (std::size_t left = bytes / stride, many; left > 0 && !isTooMuch; left -= many) {
+        many = std::min(left, SelectedRows::kMost);
+        for (std::size_t i = 0; i < many; ++i) {
+          KeptStep its;
+          std::memcpy(&its, row + i * stride, sizeof its);
+          places[i] = LineIn(partition, worker, its.line) * count + its.step - begin;
+        }
+        if (isTooMuch) return;
+        parts.Grow(lines[partition].keys.Size() * count);
+        parts.AddKept(row + sizeof(KeptStep), stride, {places, many});
+        row += many * stride;
+      }
+    });
+  }
+
+  // The groups of a partition have the same places as the steps of its lines.
+  Status NameGroups(Groups<Aggregates>& result) {
+    const bool isEmpty = std::ranges::all_of(lines, [](const auto& its) { return its.keys.Size() == 0; });
+    if (isEmpty) return {};
+    constexpr std::size_t kWorthNaming = 1024;  // steps
+    const std::size_t worth = std::max<std::size_t>(lineCount, 1) * steps / kWorthNaming;
+    return RunJobs(pool, lines.size(), worth, [&](std::size_t partition) {
+      auto& [keys, begin, count] = lines[partition];
+      std::span<const std::byte> nothing;
+      if (time.isCut && keys.Size() == 0) (void)keys.Load(nothing);
+      auto& [groups, parts] = result.partitions[partition];
+      Effort effort;
+      for (std::uint32_t line = 0; count > 0 && line < keys.Size(); ++line) {
+        std::vector<std::byte> key;
+        keys.Save(line, key);
+        for (int i = 0; i < 2; ++i) Append(key, static_cast<double>(begin));  // as a level, and as its value
+        std::span<const std::byte> rest = key;
+        const std::uint32_t first = groups.Load(rest);
+        for (std::uint32_t i = 1; i < count; ++i) {
+          effort.Spend(20);
+          (void)groups.AtStep(first, begin + i);
+        }
+      }
+      parts.Grow(groups.Size());
+      return Status();
+    });
+  }
+
+  WorkerPool& pool;
+  const RowSource& source;
+  const KeyColumn& time;
+  const std::span<const KeyColumn> others;
+  const Aggregates& fresh;
+  const std::size_t steps;
+  const std::vector<Share> pieces;
+  PerWorker<RowReader> readers;
+  PerWorker<WorkerLines> workers;
+  std::size_t rowsOfPiece = 0, mostSteps = 0;
+  bool keepsRows = false;
+  std::vector<PartitionLines> lines;
+  std::vector<std::optional<Piece>> found;
+  std::atomic<std::size_t> next = 0;       // piece
+  std::atomic<std::size_t> waiting = 0;    // bytes
+  std::atomic<std::size_t> lineCount = 0;  // unless the steps are cut
+  std::atomic<bool> isTooMuch = false;
+};
+
+// Those of this process.
+Status FindSteps(RequestContext& ccx, const GroupBy& groupBy, const Aggregates& fresh,
+                 Groups<Aggregates>& found, bool& haveAll) {
+  const std::size_t partitions = PartitionCount(ccx.Grid());
+  found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
+  RowSource rows;
+  RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
+  RETURN_IF_FAILED(StepPass(ccx.Workers(), rows, groupBy.keys, fresh).Run(found, haveAll));
+  if (haveAll) return {};
+  found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
+  std::vector<bool> crowded(groupBy.keys.size());
+  return FindGroups(ccx, ccx.work, groupBy, fresh, found, crowded);
+}
+
+}  // namespace
+
+Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
+                    Groups<Aggregates>& found) {
+  const bool mayKeep = fresh.MayKeepRows() && !groupBy.chosen && groupBy.mergeLimit == 0;
+  if (!mayKeep) return ScanTimelines(ccx, ccx.work, groupBy, fresh, Gaps::Fill, place, found);
+  bool haveAll = false;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindSteps(ccx, groupBy, fresh, found, haveAll); }));
+  if (ccx.Grid().Size() == 1 && haveAll) {
+    return groupBy.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();
+  }
+  RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));
+  return FillGaps(ccx, groupBy, found);
+}
+
+}  // namespace zolt
