@@ -1,5 +1,6 @@
 // Statistics of columns for groups of rows, for steps of time and for windows of these.
 #include <algorithm>
+#include <optional>
 
 #include "actions/groups/actions.h"
 #include "actions/groups/aggregate_question.h"
@@ -254,6 +255,31 @@ Text LabelOf(const AggregateQuestion& question, const AggregatePlan& plan, const
   return result.inList >= 0 ? label : label + NumberOfUse("_", result.use);
 }
 
+// The texts of steps, which most lines have in common.
+class StepTexts {
+ public:
+  StepTexts(const KeyColumn& itsKey, std::size_t rows) : key(itsKey), known(std::min(rows, kMost)) {}
+
+  std::string_view Of(double step) {
+    auto& [its, text] = known[static_cast<std::size_t>(step) % known.size()];
+    if (its != step) {
+      text = key.TextOf(key.Label(step));
+      its = step;
+    }
+    return text;
+  }
+
+ private:
+  static constexpr std::size_t kMost = 4096;
+  struct Known {
+    double step = -1;
+    std::string text{};
+  };
+
+  const KeyColumn& key;
+  std::vector<Known> known;
+};
+
 // What the client wants of one column, with a row for each group.
 QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer,
                 TextView name, std::span<const GroupPlace> order) {
@@ -287,21 +313,23 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, Aggregat
     columns.push_back({itsName, type, label, width, isWanted});
   }
   table.AddColumns(columns);
+  table.BeginRowsWith({Text(ccx.work.table->wideName)});
+  std::optional<StepTexts> steps;
+  if (plan.time) steps.emplace(groupBy.keys.back(), order.size());
   for (const GroupPlace group : order) {
     Cells& cells = answer.groups[group];
     cells.ForRows(group.number, [&](std::uint32_t row) {
       const double* number = cells.Numbers(row).data();
       const std::string* text = cells.Texts(row).data();
       const double place = *number++;
-      table.Add(TextView(ccx.work.table->wideName));
       for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
         const KeyColumn& key = groupBy.keys[i];
         if (!key.axis) {
           table.Add(groups.Text(group, i));
           continue;
         }
-        const double label = key.Label(groups.Keys(group).StepOf(group.number));
-        table.Add(std::string_view(key.TextOf(IsMissing(place) ? label : place)));
+        IsMissing(place) ? table.Add(steps->Of(groups.Keys(group).StepOf(group.number)))
+                         : table.Add(std::string_view(key.TextOf(place)));
       }
       table.Add(name);
       for (const AggregateColumn& result : plan.results) {

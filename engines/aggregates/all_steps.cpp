@@ -139,7 +139,8 @@ class StepPass {
         const auto place = static_cast<std::uint32_t>(lines[i] * pass.steps + steps[i]);
         steps[i] = steps[i] == kNoStep ? kNoGroup : place;
       }
-      piece.parts.Grow(piece.worker->keys.Size() * pass.steps);
+      piece.lineCount = piece.worker->keys.Size();
+      piece.parts.Grow(piece.lineCount * pass.steps);
       piece.parts.Add(rows, steps);
     }
 
@@ -216,9 +217,8 @@ class StepPass {
       for (KeptRows& rows : piece.kept) rows.Reserve(rowsOfPiece / lines.size() * 9 / 8 * Stride());
       PieceInWork inWork{*this, piece};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], inWork));
-      piece.lineCount = mine.keys.Size();
-      mine.numbers.resize(piece.lineCount, kNoGroup);
-      std::size_t bytes = keepsRows ? 0 : piece.lineCount * steps * fresh.BytesPerGroup();
+      mine.numbers.resize(mine.keys.Size(), kNoGroup);
+      std::size_t bytes = piece.lineCount * steps * fresh.BytesPerGroup();
       for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
       waiting += bytes;
       found[i - first].emplace(std::move(piece));

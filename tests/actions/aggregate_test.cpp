@@ -34,7 +34,7 @@ class AggregateTest : public ServiceTest {
     return lines;
   }
   std::vector<std::string> Ask(const AggregationQuestion& question, const std::vector<Text>& by = {}) {
-    Selection rows{.table = "T"};
+    Selection rows{.table = "T", .where = where};
     rows.by.columns = by;
     std::vector<std::string> lines;
     for (const QJTable& table : AskAggregates(address, rows, question)) {
@@ -42,6 +42,7 @@ class AggregateTest : public ServiceTest {
     }
     return lines;
   }
+  Text where;
 };
 INSTANTIATE_TEST_SUITE_P(Processes, AggregateTest, kProcesses);
 
@@ -348,18 +349,19 @@ TEST_P(AggregateTest, FindsTheSameInManyGroups) {
 // steps there are for the rows decides. Where no steps without rows are wanted, they always look for their
 // groups.
 TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
-  std::vector<double> day, few, some, many, x;
+  std::vector<double> number, day, few, some, many, x;
   for (int i = 0; i < 40'000; ++i) {
     const auto next = [&](int factor, int most) {
       return static_cast<double>(i * 7919LL * factor % 99'991 % most);
     };
+    number.push_back(i);
     day.push_back(i % 50 == 7 ? kMissing : next(3, 300));
     few.push_back(i % 60 == 9 ? kMissing : next(5, 3));
     some.push_back(next(7, 90));
     many.push_back(next(11, 400));
     x.push_back(i % 11 == 0 ? kMissing : next(13, 1000));
   }
-  AddTable("T", {{U"day", day}, {U"few", few}, {U"some", some}, {U"many", many}, {U"x", x}});
+  AddTable("T", {{U"i", number}, {U"day", day}, {U"few", few}, {U"some", some}, {U"many", many}, {U"x", x}});
   namespace a = aggregator;
   AggregationQuestion sums{.items = {{U"x"}, {U"x", a::n}, {U"x", a::nMiss}}}, values = sums;
   values.items.push_back({U"x", a::q2});
@@ -379,6 +381,9 @@ TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
     EXPECT_EQ(expectSame(*question, U"few", 10), 3 * 30u);
     EXPECT_EQ(expectSame(*question, U"some", 10), 90 * 30u);
     EXPECT_EQ(expectSame(*question, U"many", 1), 400 * 299u);
+    where = U"i > 30000";  // none from most pieces of the table
+    EXPECT_EQ(expectSame(*question, U"few", 10), 3 * 30u);
+    where.clear();
   }
 }
 

@@ -51,7 +51,14 @@ void QJTable::Add(std::string_view text) {
 }
 
 void QJTable::Add(TextView text) {
-  if (QJTabColumn* column = Next()) column->Set(rows, CreateTranscoder(kUtf8)->Encode(text));
+  QJTabColumn* const column = Next();
+  if (!column) return;
+  char ascii[64];  // most are short names
+  const bool isPlain = text.size() <= std::size(ascii) &&
+                       std::ranges::all_of(text, [](QJChar character) { return character < 0x80; });
+  if (!isPlain) return column->Set(rows, CreateTranscoder(kUtf8)->Encode(text));
+  std::ranges::copy(text, ascii);
+  column->Set(rows, std::string_view(ascii, text.size()));
 }
 
 void QJTable::Add(Status catalogText) { Add(TextView(RenderMessage(catalogText))); }
