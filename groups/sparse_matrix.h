@@ -98,17 +98,8 @@ class SparseMatrix {
   template <typename Visit>
   Status Fill(WorkerPool& pool, std::span<const std::uint32_t> firsts, std::uint32_t itsColumns, Visit visit);
 
-  Status Transpose(WorkerPool& pool, SparseMatrix& made) const {
-    const std::vector<std::uint32_t> pieces = Cut();
-    const auto visit = [&](std::size_t piece, auto use) {
-      for (std::uint32_t row = pieces[piece]; row < pieces[piece + 1]; ++row) {
-        for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
-          use(Entry{columns[i], row, ValueAt(i)});
-        }
-      }
-    };
-    return made.Sort(pool, pieces.size() - 1, visit, columnCount, Rows(), [](Value&, const Value&) {});
-  }
+  // Takes little memory beside that of both.
+  Status Transpose(WorkerPool& pool, SparseMatrix& made) const;
 
   // A pass over the rows. Results don't depend on the number of workers.
   template <typename Accumulator>
@@ -139,15 +130,21 @@ class SparseMatrix {
   template <typename NumberOf>
   Status Multiply(WorkerPool& pool, const double* factor, std::size_t width, double* product,
                   NumberOf numberOf) const {
+    constexpr std::size_t kAtOnce = 8;  // sums that stay in registers
     return ForEachRow(pool, [=](std::uint32_t number, const SparseRow<Value>& row) {
-      double* const sums = product + number * width;
-      std::fill_n(sums, width, 0.0);
-      for (std::size_t i = 0; i < row.columns.size(); ++i) {
-        const double* const other = factor + row.columns[i] * width;
-        double value = 1;
-        if constexpr (kHasValues) value = numberOf(row.values[i]);
-        for (std::size_t k = 0; k < width; ++k) sums[k] += value * other[k];
-      }
+      const auto add = [&](std::size_t begin, std::size_t many) {
+        double sums[kAtOnce] = {};
+        for (std::size_t i = 0; i < row.columns.size(); ++i) {
+          const double* const other = factor + row.columns[i] * width + begin;
+          double value = 1;
+          if constexpr (kHasValues) value = numberOf(row.values[i]);
+          for (std::size_t k = 0; k < many; ++k) sums[k] += value * other[k];
+        }
+        std::copy_n(sums, many, product + number * width + begin);
+      };
+      std::size_t begin = 0;
+      for (; begin + kAtOnce <= width; begin += kAtOnce) add(begin, kAtOnce);
+      if (begin < width) add(begin, width - begin);
     });
   }
   Status Multiply(WorkerPool& pool, const double* factor, std::size_t width, double* product) const {
@@ -159,9 +156,15 @@ class SparseMatrix {
   static constexpr bool kHasValues = !std::is_empty_v<Value>;
   static constexpr std::uint32_t kRowsBetweenQuestions = 1024;
 
-  Value ValueAt(std::size_t entry) const { return kHasValues ? values[entry] : Value(); }
   // Where pieces of the rows begin that have about as many entries each, then the end.
-  std::vector<std::uint32_t> Cut() const;
+  std::vector<std::uint32_t> Cut(std::size_t mostPieces = 256) const;
+  void Take(std::uint32_t itsColumns, std::vector<std::size_t> itsBegins,
+            std::unique_ptr<std::uint32_t[]> its, std::unique_ptr<Value[]> itsValues) {
+    columnCount = itsColumns;
+    begins = std::move(itsBegins);
+    columns = std::move(its);
+    values = std::move(itsValues);
+  }
   // `visit(list, use)` shows all entries of a list.
   template <typename Visit, typename Merge>
   Status Sort(WorkerPool& pool, std::size_t lists, Visit visit, std::uint32_t rows, std::uint32_t itsColumns,
@@ -185,10 +188,10 @@ class SparseMatrix {
 };
 
 template <typename Value>
-std::vector<std::uint32_t> SparseMatrix<Value>::Cut() const {
-  constexpr std::size_t kMostPieces = 256, kWorthAPiece = 4096;  // entries and rows
+std::vector<std::uint32_t> SparseMatrix<Value>::Cut(std::size_t mostPieces) const {
+  constexpr std::size_t kWorthAPiece = 4096;  // entries and rows
   const std::size_t work = Entries() + Rows();
-  const std::size_t pieces = std::clamp(work / kWorthAPiece, std::size_t{1}, kMostPieces);
+  const std::size_t pieces = std::clamp(work / kWorthAPiece, std::size_t{1}, mostPieces);
   std::vector<std::uint32_t> cuts{0};
   for (std::size_t i = 1; i < pieces; ++i) {
     std::uint32_t begin = cuts.back(), end = Rows();
@@ -200,6 +203,42 @@ std::vector<std::uint32_t> SparseMatrix<Value>::Cut() const {
   }
   cuts.push_back(Rows());
   return cuts;
+}
+
+template <typename Value>
+Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made) const {
+  constexpr std::size_t kMostPieces = 32, kWorthCounting = 4;  // entries of a piece in a column
+  const std::size_t wanted = Entries() / kWorthCounting / std::max<std::size_t>(columnCount, 1);
+  const std::vector<std::uint32_t> cuts = Cut(std::clamp(wanted, std::size_t{1}, kMostPieces));
+  const std::size_t pieces = cuts.size() - 1;
+
+  std::vector<std::vector<std::uint32_t>> places(pieces);  // in each column
+  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
+    places[piece].resize(columnCount);
+    for (std::size_t i = begins[cuts[piece]]; i < begins[cuts[piece + 1]]; ++i) ++places[piece][columns[i]];
+    return Status();
+  }));
+  std::vector<std::size_t> ends(std::size_t{columnCount} + 1);
+  for (std::uint32_t column = 0; column < columnCount; ++column) {
+    std::uint32_t count = 0;
+    for (std::vector<std::uint32_t>& its : places) count += std::exchange(its[column], count);
+    ends[column + 1] = ends[column] + count;
+  }
+  CheckInterruption(Entries() * (sizeof(std::uint32_t) + sizeof(Value)));
+  auto itsColumn = std::make_unique_for_overwrite<std::uint32_t[]>(Entries());
+  auto itsValue = std::make_unique_for_overwrite<Value[]>(kHasValues ? Entries() : 0);
+  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
+    for (std::uint32_t row = cuts[piece]; row < cuts[piece + 1]; ++row) {
+      for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
+        const std::size_t place = ends[columns[i]] + places[piece][columns[i]]++;
+        itsColumn[place] = row;
+        if constexpr (kHasValues) itsValue[place] = values[i];
+      }
+    }
+    return Status();
+  }));
+  made.Take(Rows(), std::move(ends), std::move(itsColumn), std::move(itsValue));
+  return {};
 }
 
 template <typename Value>
@@ -225,10 +264,7 @@ Status SparseMatrix<Value>::Fill(WorkerPool& pool, std::span<const std::uint32_t
     });
     return Status();
   }));
-  columnCount = itsColumns;
-  begins = std::move(ends);
-  columns = std::move(itsColumn);
-  values = std::move(itsValue);
+  Take(itsColumns, std::move(ends), std::move(itsColumn), std::move(itsValue));
   return {};
 }
 
@@ -286,10 +322,7 @@ Status SparseMatrix<Value>::Sort(WorkerPool& pool, std::size_t lists, Visit visi
     }
     return Status();
   }));
-  columnCount = itsColumns;
-  begins = std::move(ends);
-  columns = std::move(itsColumn);
-  values = std::move(itsValue);
+  Take(itsColumns, std::move(ends), std::move(itsColumn), std::move(itsValue));
   return {};
 }
 

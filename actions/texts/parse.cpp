@@ -1,5 +1,6 @@
 // What texts are about: their terms, how these go together, and what each text has of that.
 #include <chrono>
+#include <cmath>
 #include <mutex>
 #include <optional>
 
@@ -73,8 +74,12 @@ Status FindCells(const TextQuestion& question, const Terms& terms, ParsedTexts& 
   for (const std::uint32_t term : terms.ByKey().first(terms.RootCount())) {
     cells.weights.push_back(terms.weights[term]);
   }
-  cells.isLogarithmic = question.cellWeight == 2;
-  return texts.TakeMatrix(terms, cells.counts);
+  std::vector<std::uint32_t> amounts;
+  RETURN_IF_FAILED(texts.TakeMatrix(terms, cells.counts, amounts));
+  for (const std::uint32_t count : amounts) {
+    cells.amounts.push_back(question.cellWeight == 2 ? std::log2(count + 1.0) : count);
+  }
+  return {};
 }
 
 QJTable TextParseSummary(const RequestContext& ccx, const TextQuestion& question, std::uint64_t texts,
@@ -128,7 +133,7 @@ Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAns
     RETURN_IF_FAILED(make(Parms::kTermsOfSvd, [&](Made& made) { return MakeTermsOfSvd(ccx, space, made); }));
     std::optional<Topics> topics;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      topics.emplace(terms, space, question.Has(Parms::kExact), question.Labels());
+      topics.emplace(terms, std::move(space), question.Has(Parms::kExact), question.Labels());
       return Status();
     }));
     RETURN_IF_FAILED(

@@ -75,8 +75,16 @@ struct TextScorer {
   }
 };
 
+// Columns of the texts' table stand there under their own names, which may be any.
+Text FreeName(const RowLayout& layout, Text name) {
+  while (layout.Columns()->FindName(name)) name += U'_';
+  return name;
+}
+
 void AddDimensions(std::size_t count, RowLayout& layout) {
-  for (std::size_t i = 1; i <= count; ++i) layout.AddNumVar(U"Col" + FromAscii(std::to_string(i)));
+  for (std::size_t i = 1; i <= count; ++i) {
+    layout.AddNumVar(FreeName(layout, U"Col" + FromAscii(std::to_string(i))));
+  }
 }
 
 }  // namespace
@@ -138,7 +146,7 @@ Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const P
   if (document.type == qjVar::kNumeric) {
     table.layout.AddNumVar(U"_document_");
   } else {
-    table.layout.AddChrVar(document.name, document.length);
+    table.layout.AddChrVar(FreeName(table.layout, Text(document.name)), document.length);
   }
   struct Scorer : TextScorer {
     const TextCells& cells;
@@ -257,7 +265,7 @@ Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const 
   (void)table.Carry(*question.documentColumn);
   for (const qjVar* const column : question.carried) (void)table.Carry(*column);
   AddDimensions(topics.Size(), table.layout);
-  if (question.Has(question.kSentiment)) table.layout.AddNumVar(U"SentimentProb");
+  if (question.Has(question.kSentiment)) table.layout.AddNumVar(FreeName(table.layout, U"SentimentProb"));
   struct Scorer : TextScorer {
     const TextQuestion& question;
     const TextCells& cells;
@@ -269,10 +277,7 @@ Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const 
       const auto [columns, counts] = cells.counts[text];
       sums.assign(topics.Size(), 0);
       for (std::size_t i = 0; i < columns.size(); ++i) {
-        const double value = cells.Value(columns[i], counts[i]);
-        for (std::size_t k = 0; k < sums.size(); ++k) {
-          if (topics.Has(columns[i] + 1, k)) sums[k] += value * topics.LoadingOf(columns[i] + 1, k);
-        }
+        topics.AddTo(sums, columns[i] + 1, cells.Value(columns[i], counts[i]));
       }
       double scale = 1;
       if (!question.Has(question.kDontScale)) {

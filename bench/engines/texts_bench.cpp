@@ -16,7 +16,8 @@ void ParseEnglish(benchmark::State& state) {
       "Several students were reading in the library when the lights went out.",
       "He couldn't remember where he had parked his car, and the engine stopped.",
       "Prices have fallen faster than analysts expected in the second quarter."};
-  TextParser parser(Language::English, LoadLexicon(Language::English, {}), {});
+  TextKeys keys;
+  TextParser parser(Language::English, LoadLexicon(Language::English, {}), {}, keys);
   std::int64_t words = 0;
   for (auto _ : state) {
     for (const std::string_view text : kTexts) words += static_cast<std::int64_t>(parser.Parse(text).size());

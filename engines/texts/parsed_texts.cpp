@@ -4,11 +4,14 @@
 #include <array>
 #include <mutex>
 #include <numeric>
+#include <optional>
+#include <set>
 
 #include "host/api/interruption.h"
 #include "request/columns.h"
 #include "request/tables.h"
 #include "runtime/process/agree.h"
+#include "runtime/process/heap.h"
 #include "runtime/process/named_values.h"
 
 namespace zolt {
@@ -63,48 +66,60 @@ std::size_t MergeEntries(std::span<Entry> entries) {
 struct ParsedTexts::Finder {
   Finder(std::size_t itsWorker, const TextWish& itsWish, std::shared_ptr<const Lexicon> lexicon,
          TextKeys& keys)
-      : worker(itsWorker),
-        wish(itsWish),
-        place(PlaceOf(*wish.column)),
-        parser(wish.language, std::move(lexicon), wish.options),
-        words(keys) {}
-
-  void Parse(std::string_view text, Piece& piece) {
-    const std::size_t begin = piece.entries.size();
-    const std::span<const std::uint32_t> found = parser.Parse(text);
-    AskForRoom(piece.entries, begin + found.size());
-    for (const std::uint32_t term : found) {
-      if (term >= numbers.size()) Learn();
-      piece.entries.push_back({numbers[term], 1});
-    }
-    const std::span<Entry> its = std::span(piece.entries).subspan(begin);
-    const std::size_t size = MergeEntries(its);
-    for (const Entry& entry : its.first(size)) counts[entry.term].Add(entry.count);
-    piece.entries.resize(begin + size);
-    piece.ends.push_back(static_cast<std::uint32_t>(piece.entries.size()));
-    piece.praise.push_back(static_cast<float>(parser.Praise()));
+      : worker(itsWorker), wish(itsWish), place(PlaceOf(*wish.column)), words(keys) {
+    parser.emplace(wish.language, std::move(lexicon), wish.options, words);
   }
 
-  // Gives the new terms of the parser their numbers here.
-  void Learn() {
-    for (auto term = static_cast<std::uint32_t>(numbers.size()); term < parser.Size(); ++term) {
-      const TextParser::Term known = parser[term];
-      const bool hasRole = wish.hasRoles || known.role >= WordRole::NounGroup;
-      const std::uint32_t role = hasRole ? static_cast<std::uint32_t>(known.role) : 0;
-      numbers.push_back(words.FindOrAdd({known.text, role}));
-      if (wish.hasBaseForms && known.base != known.text) {
-        links.emplace_back(numbers.back(), words.FindOrAdd({known.base, role}));
-      }
-    }
+  void Parse(std::string_view text, Piece& piece) {
+    const std::size_t begin = entries.size();
+    const std::span<const std::uint32_t> found = parser->Parse(text);
+    AskForRoom(entries, begin + found.size());
+    for (const std::uint32_t term : found) entries.push_back({NumberOf(term), 1});
+    const std::span<Entry> its = std::span(entries).subspan(begin);
+    const std::size_t size = MergeEntries(its);
+    for (const Entry& entry : its.first(size)) counts[entry.term].Add(entry.count);
+    entries.resize(begin + size);
+    piece.ends.push_back(static_cast<std::uint32_t>(entries.size()));
+    piece.praise.push_back(static_cast<float>(parser->Praise()));
+  }
+  // Pieces are many and stay: they get no room to spare.
+  void Finish(Piece& piece) {
+    CheckInterruption(entries.size() * sizeof(Entry));
+    piece.entries.assign(entries.begin(), entries.end());
+    entries.clear();
+  }
+  // What only further texts would need.
+  void Forget() {
+    parser.reset();
+    numbers = {};
+    entries = {};
+  }
+
+  // Of a term among the words.
+  std::uint32_t NumberOf(std::uint32_t term) {
+    if (term >= numbers.size()) numbers.resize(parser->Size(), TextKeys::kNone);
+    if (numbers[term] == TextKeys::kNone) Learn(term);
+    return numbers[term];
+  }
+  // What a word could be but never was in these texts has no part in them.
+  void Learn(std::uint32_t term) {
+    const auto [text, base, role] = (*parser)[term];
+    numbers[term] = WithRole(text, role);
+    if (wish.hasBaseForms && base != text) links.emplace_back(numbers[term], WithRole(base, role));
     counts.resize(words.Size());
+  }
+  std::uint32_t WithRole(std::uint32_t word, WordRole role) {
+    if (!wish.hasRoles || words[word].kind != 0) return word;
+    return words.FindOrAdd({std::string(words[word].text), static_cast<std::uint32_t>(role)});
   }
 
   const std::size_t worker;
   const TextWish& wish;
   const ValuePlace place;
-  TextParser parser;
   TextKeys& words;
-  std::vector<std::uint32_t> numbers;  // by the parser's
+  std::optional<TextParser> parser;
+  std::vector<std::uint32_t> numbers;  // among the words, by the parser's
+  std::vector<Entry> entries;          // of the piece so far
   std::vector<TermCounts> counts;
   std::vector<Terms::Link> links;
 };
@@ -120,10 +135,13 @@ struct ParsedTexts::Pass {
 
   void Begin(Worker& worker) {
     finder = &finders->Of(worker, worker.Index(), *wish, lexicon, words->Of(worker));
-    pieces.assign(1, {worker.Index()});
   }
   void Add(const SelectedRows& some) {
-    Piece& piece = pieces.back();
+    Piece& piece = pieces.emplace_back();
+    piece.worker = finder->worker;
+    piece.rows.reserve(some.Size());
+    piece.praise.reserve(some.Size());
+    piece.ends.reserve(some.Size());
     const ValuePlace& place = finder->place;
     for (std::size_t i = 0; i < some.Size(); ++i) {
       const char* const row = place.isComputed ? some.Computed(i) : some.Row(i);
@@ -136,6 +154,7 @@ struct ParsedTexts::Pass {
         finder->Parse(CreateTranscoder(kUtf8)->Encode(encoding->Decode(text)), piece);
       }
     }
+    finder->Finish(piece);
   }
   void Merge(Pass& other) {
     for (Piece& piece : other.pieces) pieces.push_back(std::move(piece));
@@ -144,7 +163,7 @@ struct ParsedTexts::Pass {
 
 Status ParsedTexts::Parse(const TextWish& wish) {
   PerWorker<Finder> finders(ccx.Workers());
-  Pass pass{&wish, nullptr, ccx.work.table->encoding, &words, &finders};
+  Pass pass{&wish, nullptr, ccx.work.table->encoding, &*words, &finders};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     pass.lexicon = ccx.instance.Kept<Lexicons>().Get(wish.language);
     return Status();
@@ -152,6 +171,7 @@ Status ParsedTexts::Parse(const TextWish& wish) {
   constexpr Cut kFine{.leastRows = 256};
   RETURN_IF_FAILED(RowScan(ccx, kFine).Run(pass));
   pieces = std::move(pass.pieces);
+  finders.ForEach([](Finder& finder) { finder.Forget(); });
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (Piece& piece : pieces) {
       rows.insert(rows.end(), piece.rows.begin(), piece.rows.end());
@@ -166,17 +186,17 @@ Status ParsedTexts::Parse(const TextWish& wish) {
 // What the workers have found gets the numbers on which all agree.
 Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
   Communicator& grid = ccx.Grid();
-  RETURN_IF_FAILED(words.Agree(grid));
+  RETURN_IF_FAILED(words->Agree(grid));
   std::vector<Terms::Link> mine;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    counts.resize(words.All().Size());
+    counts.resize(words->All().Size());
     finders.ForEach([&](Finder& finder) {
-      const auto numbers = words.NumbersOf(finder.worker);
+      const auto numbers = words->NumbersOf(finder.worker);
       for (std::size_t i = 0; i < finder.counts.size(); ++i) counts[numbers[i]].Merge(finder.counts[i]);
       for (const auto& [form, base] : finder.links) mine.emplace_back(numbers[form], numbers[base]);
     });
     return RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
-      const auto numbers = words.NumbersOf(pieces[i].worker);
+      const auto numbers = words->NumbersOf(pieces[i].worker);
       for (Entry& entry : pieces[i].entries) entry.term = numbers[entry.term];
       return Status();
     });
@@ -193,6 +213,13 @@ Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
   all = std::accumulate(sizes.begin(), sizes.end(), std::uint64_t{0});
   before = std::accumulate(sizes.begin(), sizes.begin() + grid.Rank(), std::uint64_t{0});
   return {};
+}
+
+Terms ParsedTexts::FindTerms() {
+  Terms terms(words->All(), std::move(counts), links);
+  words.reset(), links = {};
+  GiveBackPieces(terms.Size());  // the dictionaries of all workers
+  return terms;
 }
 
 // From now on texts have roots in place of the terms that count as these.
@@ -245,24 +272,37 @@ Status ParsedTexts::CountTotals(Terms& terms) {
   });
 }
 
-Status ParsedTexts::TakeMatrix(const Terms& terms, SparseMatrix<std::uint32_t>& matrix) {
+Status ParsedTexts::TakeMatrix(const Terms& terms, SparseMatrix<std::uint16_t>& matrix,
+                               std::vector<std::uint32_t>& amounts) {
   return Agreed(ccx, [&]() -> Status {
     std::vector<std::uint32_t> firsts{0};  // texts of the pieces
     for (const Piece& piece : pieces) {
       firsts.push_back(firsts.back() + static_cast<std::uint32_t>(piece.ends.size()));
     }
+    std::vector<std::set<std::uint32_t>> found(pieces.size());
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
+      for (const Entry& entry : pieces[i].entries) found[i].insert(entry.count);
+      return Status();
+    }));
+    for (std::set<std::uint32_t>& its : found) found.front().merge(its);
+    if (!found.empty()) amounts.assign(found.front().begin(), found.front().end());
+    // So many would take texts of several gigabytes.
+    if (amounts.size() > std::size_t{1} << 16) return ZOLT_E_NO_MEMORY;
     const auto visit = [&](std::size_t number, auto use) {
       std::uint32_t row = firsts[number];
       ForEachText(pieces[number], [&](std::uint32_t first, std::uint32_t last) {
         for (const Entry& entry : std::span(pieces[number].entries).subspan(first, last - first)) {
           const std::uint32_t key = terms.KeyOf(entry.term);
-          if (key > 0) use(row, key - 1, entry.count);
+          if (key == 0) continue;
+          const auto amount = std::ranges::lower_bound(amounts, entry.count) - amounts.begin();
+          use(row, key - 1, static_cast<std::uint16_t>(amount));
         }
         ++row;
       });
     };
     RETURN_IF_FAILED(matrix.Fill(ccx.Workers(), firsts, terms.RootCount(), visit));
     pieces.clear();
+    GiveBackPieces(matrix.Rows());
     return {};
   });
 }

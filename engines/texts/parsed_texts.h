@@ -7,10 +7,11 @@
 //   terms.FindRoots();
 //   RETURN_IF_FAILED(texts.CountTotals(terms));
 //   terms.Number(4);
-//   RETURN_IF_FAILED(texts.TakeMatrix(terms, matrix));  // how often each text has each of them
+//   RETURN_IF_FAILED(texts.TakeMatrix(terms, matrix, amounts));  // how often each text has each of them
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "engines/texts/parser.h"
@@ -38,14 +39,16 @@ class ParsedTexts {
     friend auto operator<=>(const Entry&, const Entry&) = default;
   };
 
-  explicit ParsedTexts(RequestContext& request) : ccx(request), words(ccx.Workers()) {}
+  explicit ParsedTexts(RequestContext& request) : ccx(request) { words.emplace(ccx.Workers()); }
 
   // Collective, as the others.
   Status Parse(const TextWish& wish);
-  Terms FindTerms() const { return {words.All(), counts, links}; }
+  Terms FindTerms();  // once
   Status CountTotals(Terms& terms);
-  // A row for each text here, a column for each root with a key. What is needed for it goes.
-  Status TakeMatrix(const Terms& terms, SparseMatrix<std::uint32_t>& matrix);
+  // A row for each text here, a column for each root with a key. What is needed for it goes. There are few
+  // different amounts, so that the matrix has their places in that list.
+  Status TakeMatrix(const Terms& terms, SparseMatrix<std::uint16_t>& matrix,
+                    std::vector<std::uint32_t>& amounts);
 
   std::uint32_t Size() const { return static_cast<std::uint32_t>(rows.size()); }  // texts in this process
   std::uint64_t SizeOfAll() const { return all; }
@@ -85,7 +88,7 @@ class ParsedTexts {
   }
 
   RequestContext& ccx;
-  SharedKeys words;
+  std::optional<SharedKeys> words;  // until the terms are found
   std::vector<Piece> pieces;
   std::vector<TermCounts> counts;
   std::vector<Terms::Link> links;

@@ -77,8 +77,12 @@ std::string Small(std::string_view text) {
 }  // namespace
 
 TextParser::TextParser(Language itsLanguage, std::shared_ptr<const Lexicon> itsLexicon,
-                       const ParserOptions& itsOptions)
-    : language(itsLanguage), lexicon(std::move(itsLexicon)), options(itsOptions), tokens(CodeOf(language)) {}
+                       const ParserOptions& itsOptions, TextKeys& itsWords)
+    : language(itsLanguage),
+      lexicon(std::move(itsLexicon)),
+      options(itsOptions),
+      tokens(CodeOf(language)),
+      words(itsWords) {}
 
 std::span<const std::uint32_t> TextParser::Parse(std::string_view utf8) {
   found.clear();
@@ -165,7 +169,7 @@ void TextParser::EndSentence() {
 std::uint32_t TextParser::FindForm(const Token& token) {
   buffer.assign(token.text);
   LowerCaseText(buffer, kUtf8);
-  const std::uint32_t form = forms.FindOrAdd({buffer, 0});
+  const std::uint32_t form = words.FindOrAdd({buffer, 0});
   if (form >= readings.size()) readings.resize(form + 1);
   if (readings[form].count == 0) Learn(form, token.kind);
   return form;
@@ -183,9 +187,10 @@ void TextParser::Learn(std::uint32_t form, TokenKind kind) {
 }
 
 std::uint32_t TextParser::AddTerm(std::uint32_t form, const Reading& reading) {
-  const Shape shape = ShapeOf(reading.role, forms[form].text, reading.base);
-  terms.push_back({form, bases.FindOrAdd({reading.base, 0}), reading.weight, reading.role, reading.cue, shape,
-                   reading.praise, reading.turnsPraise});
+  const Shape shape = ShapeOf(reading.role, words[form].text, reading.base);
+  const std::uint32_t base = words.FindOrAdd({reading.base, words[form].kind});
+  terms.push_back(
+      {form, base, reading.weight, reading.role, reading.cue, shape, reading.praise, reading.turnsPraise});
   return Size() - 1;
 }
 
@@ -236,14 +241,14 @@ void TextParser::AddSpan(std::size_t begin, std::size_t end, WordRole role) {
     const bool isApart =
         i > begin && sentence[i - 1].text.data() + sentence[i - 1].text.size() != sentence[i].text.data();
     const std::string_view word =
-        IsEntity(role) ? sentence[i].text : forms[terms[sentence[i].term].form].text;
+        IsEntity(role) ? sentence[i].text : words[terms[sentence[i].term].form].text;
     base = text;
     if (isApart) (text += ' '), (base += ' ');
     text += word;
-    base += i + 1 == end && !IsEntity(role) ? bases[terms[sentence[i].term].base].text : word;
+    base += i + 1 == end && !IsEntity(role) ? words[terms[sentence[i].term].base].text : word;
   }
   if (text.size() > kLongestTerm) return;
-  const std::uint32_t form = forms.FindOrAdd({text, static_cast<std::uint32_t>(role)});
+  const std::uint32_t form = words.FindOrAdd({text, static_cast<std::uint32_t>(role)});
   if (form >= readings.size()) readings.resize(form + 1);
   if (readings[form].count == 0) readings[form] = {AddTerm(form, {role, Cue::Nothing, 0, base}), 1};
   found.push_back(readings[form].first);
@@ -255,7 +260,7 @@ std::size_t TextParser::EndOfEntity(std::size_t begin, WordRole& role) const {
     return i < sentence.size() && sentence[i].kind == TokenKind::Number;
   };
   const auto has = [&](std::size_t i, const auto& list) {
-    return i < sentence.size() && Has(list, forms[terms[sentence[i].term].form].text);
+    return i < sentence.size() && Has(list, words[terms[sentence[i].term].form].text);
   };
   const std::string_view word = sentence[begin].text;
   role = WordRole::Address;

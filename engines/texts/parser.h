@@ -1,8 +1,11 @@
 // Takes texts apart into terms: words with their part in the sentence and their base form and, if they are
 // wanted, names and groups of words.
 //
-//   TextParser parser(Language::English, lexicon, {});
-//   for (const std::uint32_t term : parser.Parse("She walked home.")) parser[term].base;  // she walk home
+//   TextKeys words;
+//   TextParser parser(Language::English, lexicon, {}, words);
+//   for (const std::uint32_t term : parser.Parse("She walked home.")) {
+//     words[parser[term].base].text;  // she walk home
+//   }
 //
 // Serves one thread. A term keeps its number as long as the parser lives.
 #pragma once
@@ -33,12 +36,13 @@ class TextParser {
   static constexpr std::size_t kLongestTerm = 256;  // bytes
 
   struct Term {
-    std::string_view text, base;
+    std::uint32_t text, base;  // among the words, whose kind is the role of names and groups
     WordRole role;
   };
 
-  TextParser(Language itsLanguage, std::shared_ptr<const Lexicon> itsLexicon,
-             const ParserOptions& itsOptions);
+  // Others may add words, too.
+  TextParser(Language itsLanguage, std::shared_ptr<const Lexicon> itsLexicon, const ParserOptions& itsOptions,
+             TextKeys& itsWords);
 
   // Valid until the next call.
   std::span<const std::uint32_t> Parse(std::string_view utf8);
@@ -46,9 +50,7 @@ class TextParser {
   double Praise() const { return (1 + praise) / (2 + praise + blame); }
 
   std::uint32_t Size() const { return static_cast<std::uint32_t>(terms.size()); }
-  Term operator[](std::uint32_t term) const {
-    return {forms[terms[term].form].text, bases[terms[term].base].text, terms[term].role};
-  }
+  Term operator[](std::uint32_t term) const { return {terms[term].form, terms[term].base, terms[term].role}; }
 
  private:
   // A form in one of its parts.
@@ -88,8 +90,8 @@ class TextParser {
   const std::shared_ptr<const Lexicon> lexicon;
   const ParserOptions options;
   Tokens tokens;
-  TextKeys forms, bases;       // the kind of a form is its role when it is a name or a group
-  std::vector<Form> readings;  // by form
+  TextKeys& words;
+  std::vector<Form> readings;  // by word; none until it is met
   std::vector<Known> terms;
 
   std::string plain;  // the text, where it isn't the caller's

@@ -1,7 +1,6 @@
 #include "engines/texts/text_space.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "engines/search/shared_search.h"
@@ -53,11 +52,8 @@ Loop LoopOf(RequestContext& ccx) {
 }
 
 void KeepFirst(std::size_t count, TextSpace& space) {
-  const std::size_t rows = space.loadings.size() / space.dimensions;
-  for (std::size_t row = 0; row < rows; ++row) {
-    std::copy_n(space.Of(static_cast<std::uint32_t>(row)), count, &space.loadings[row * count]);
-  }
-  space.loadings.resize(rows * count);
+  KeepColumns(count, space.dimensions, space.loadings);
+  space.loadings.shrink_to_fit();  // they were searched among more
   space.values.resize(count);
   space.dimensions = count;
 }
@@ -89,7 +85,7 @@ class CellProducts {
   Status AddUp(std::span<const double> asked) {
     const std::size_t terms = cells.weights.size(), width = asked.size() / terms;
     const Status status = Agreed(ccx, [&]() -> Status {
-      const auto amount = [&](std::uint32_t count) { return cells.Amount(count); };
+      const auto amount = [amounts = cells.amounts.data()](std::uint16_t count) { return amounts[count]; };
       const auto weigh = [&](std::span<const double> from) {
         for (std::size_t term = 0, i = 0; term < terms; ++term) {
           for (const std::size_t end = i + width; i < end; ++i) product[i] = from[i] * cells.weights[term];
@@ -115,7 +111,7 @@ class CellProducts {
  private:
   RequestContext& ccx;
   const TextCells& cells;
-  SparseMatrix<std::uint32_t> byTerm;
+  SparseMatrix<std::uint16_t> byTerm;
   std::vector<double> ofTexts;
 };
 
@@ -136,16 +132,6 @@ Status Decompose(RequestContext& ccx, const TextCells& cells, std::size_t count,
 }
 
 }  // namespace
-
-double TextCells::Amount(std::uint32_t count) const {
-  static const std::array<double, 64> kKnown = [] {
-    std::array<double, 64> known{};
-    for (std::size_t i = 0; i < known.size(); ++i) known[i] = std::log2(static_cast<double>(i + 1));
-    return known;
-  }();
-  if (!isLogarithmic) return count;
-  return count < kKnown.size() ? kKnown[count] : std::log2(count + 1.0);
-}
 
 Status FindTextSpace(RequestContext& ccx, const TextCells& cells, const SpaceRules& rules, TextSpace& space) {
   std::int64_t texts = 0;  // that have terms

@@ -13,12 +13,11 @@ namespace zolt {
 
 // How often each text here has each term, and what that says.
 struct TextCells {
-  SparseMatrix<std::uint32_t> counts;
-  std::vector<double> weights;  // of the columns
-  bool isLogarithmic = true;
+  SparseMatrix<std::uint16_t> counts;  // as places among the amounts
+  std::vector<double> amounts;         // what each count says, such as its logarithm
+  std::vector<double> weights;         // of the columns
 
-  double Value(std::uint32_t column, std::uint32_t count) const { return Amount(count) * weights[column]; }
-  double Amount(std::uint32_t count) const;
+  double Value(std::uint32_t column, std::uint16_t count) const { return amounts[count] * weights[column]; }
 };
 
 struct SpaceRules {

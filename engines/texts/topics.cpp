@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "host/api/clones.h"
 #include "host/api/interruption.h"
 #include "host/api/missing.h"
 
@@ -26,8 +27,8 @@ double FindCutoff(const std::vector<double>& sizes) {
 
 }  // namespace
 
-Topics::Topics(const Terms& terms, const TextSpace& space, bool isExact, std::size_t labels)
-    : loadings(space.loadings), topics(space.dimensions) {
+Topics::Topics(const Terms& terms, TextSpace space, bool isExact, std::size_t labels)
+    : loadings(std::move(space.loadings)), topics(space.dimensions) {
   if (!isExact) std::ranges::transform(loadings, loadings.begin(), Rounded);
   std::vector<std::uint32_t> found;  // places of terms that tell something
   for (std::uint32_t key = 1; key <= terms.RootCount(); ++key) {
@@ -40,6 +41,7 @@ Topics::Topics(const Terms& terms, const TextSpace& space, bool isExact, std::si
                            [&](std::uint32_t place) { return std::abs(loading(place)); });
     const double cutoff = FindCutoff(sizes);
     topics[topic].cutoff = isExact || IsMissing(cutoff) ? cutoff : Rounded(cutoff);
+    cutoffs.push_back(topics[topic].cutoff);
 
     const std::size_t count = std::min(labels, found.size());
     std::vector<std::uint32_t> best(count);
@@ -58,6 +60,13 @@ Topics::Topics(const Terms& terms, const TextSpace& space, bool isExact, std::si
       if (terms.HasForms(term)) name += '+';
       name += terms.TextOf(term);
     }
+  }
+}
+
+ZOLT_CLONES void Topics::AddTo(std::span<double> shares, std::uint32_t key, double value) const {
+  const double* const its = &loadings[(key - 1) * topics.size()];
+  for (std::size_t i = 0; i < shares.size(); ++i) {
+    shares[i] += std::abs(its[i]) >= cutoffs[i] ? value * its[i] : 0;
   }
 }
 

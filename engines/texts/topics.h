@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -20,7 +21,7 @@ struct Topic {
 class Topics {
  public:
   // Unless they are to be exact, loadings have three decimals.
-  Topics(const Terms& terms, const TextSpace& space, bool isExact, std::size_t labels);
+  Topics(const Terms& terms, TextSpace space, bool isExact, std::size_t labels);
 
   std::size_t Size() const { return topics.size(); }
   const Topic& operator[](std::size_t topic) const { return topics[topic]; }
@@ -29,11 +30,13 @@ class Topics {
     return loadings[(key - 1) * topics.size() + topic];
   }
   bool Has(std::uint32_t key, std::size_t topic) const {
-    return std::abs(LoadingOf(key, topic)) >= topics[topic].cutoff;
+    return std::abs(LoadingOf(key, topic)) >= cutoffs[topic];
   }
+  // What a text has of each topic by one of its terms.
+  void AddTo(std::span<double> shares, std::uint32_t key, double value) const;
 
  private:
-  std::vector<double> loadings;
+  std::vector<double> loadings, cutoffs;
   std::vector<Topic> topics;
 };
 

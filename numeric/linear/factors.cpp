@@ -130,7 +130,7 @@ class BlockLanczos {
   // Makes the columns of the block orthogonal to each other and of length 1. `factor` leads back. What is
   // hardly there is chosen at random: nothing leads there.
   Status Normalize(std::vector<double>& factor) {
-    std::vector<double> lengths, axes;
+    std::vector<double> lengths, axes;  // squares of the lengths
     RETURN_IF_FAILED(long_.Product(Block(), Block(), axes));
     if (!FindEigenvalues(axes, lengths)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
     constexpr double kHardly = 1e-14;
@@ -151,6 +151,7 @@ class BlockLanczos {
     }
     RETURN_IF_FAILED(long_.Combine(Block(), inverse, width));
     isWhole = missing.empty();
+    shortest = lengths.back();
     for (const std::size_t column : missing) {
       for (std::size_t row = 0; row < question.rows; ++row) block[row * width + column] = Draw();
     }
@@ -187,7 +188,9 @@ class BlockLanczos {
   Status FindNext(std::vector<double>& coupling) {
     RETURN_IF_FAILED(Normalize(coupling));
     // What was short before may still have a part in the basis, and what was chosen at random has.
-    for (int times = isWhole ? 1 : 2; times > 0; --times) {
+    constexpr double kShort = 1e-8;
+    const bool isShort = shortest < largest * largest * kShort;
+    for (int times = !isWhole ? 2 : isShort ? 1 : 0; times > 0; --times) {
       std::vector<double> factor, both(width * width);
       RETURN_IF_FAILED(Separate(factor));
       RETURN_IF_FAILED(Normalize(factor));
@@ -249,11 +252,9 @@ class BlockLanczos {
   Status Take(SingularValues& found) {
     RETURN_IF_FAILED(Keep(question.count));
     found.values.clear();
-    found.vectors.resize(question.rows * question.count);
     for (std::size_t i = 0; i < question.count; ++i) found.values.push_back(RootOf(values[i], values[0]));
-    for (std::size_t row = 0; row < question.rows; ++row) {
-      std::copy_n(&basis[row * most], question.count, &found.vectors[row * question.count]);
-    }
+    KeepColumns(question.count, most, basis);
+    found.vectors = std::move(basis);
     return {};
   }
 
@@ -267,7 +268,7 @@ class BlockLanczos {
   std::vector<double> block, made;
   std::vector<double> projected;  // XX' as the basis sees it
   std::vector<double> values, vectors;
-  double largest = 0;
+  double largest = 0, shortest = 0;
   bool isWhole = true;  // nothing in the block was chosen at random
 };
 
@@ -296,8 +297,8 @@ Status SolveWhole(const SingularQuestion& question, SingularValues& found) {
   return {};
 }
 
-// u and v' of the matrix u s v', multiplied: the turn that is nearest to it. Returns the sum of s.
-bool FindNearestTurn(std::vector<double>& matrix, std::size_t count, double& sum) {
+// u and v' of the matrix u s v', multiplied: the turn that is nearest to it.
+bool FindNearestTurn(std::vector<double>& matrix, std::size_t count) {
   const int n = Int(count);
   int info = 0, workSize = -1;
   double needed = 0;
@@ -314,11 +315,11 @@ bool FindNearestTurn(std::vector<double>& matrix, std::size_t count, double& sum
   // Its columns are our rows, and so they are in the product.
   cblas_dgemm(CblasColMajor, CblasNoTrans, CblasNoTrans, n, n, n, 1, u.data(), n, v.data(), n, 0,
               matrix.data(), n);
-  sum = std::accumulate(sizes.begin(), sizes.end(), 0.0);
   return info == 0;
 }
 
-// Turns columns, a little at a time, to where the squares of their numbers differ most.
+// Turns columns, a little at a time, to where the squares of their numbers differ most. Each step goes on
+// with a part of the last one, which takes far fewer of them.
 class Varimax {
  public:
   Varimax(std::vector<double>& itsColumns, std::size_t itsCount, const Loop& loop)
@@ -337,15 +338,23 @@ class Varimax {
     const Columns all{columns.data(), count, count};
     RETURN_IF_FAILED(rows.Product(all, all, products));
     double before = 0;
+    int swing = 0;  // steps since it last stood still
+    std::vector<double> slopes, last;
     for (int step = 0; step < kMostSteps; ++step) {
       CheckInterruption();
-      std::vector<double> slopes;
-      double now;
       RETURN_IF_FAILED(FindSlopes(slopes));
-      if (!FindNearestTurn(slopes, count, now)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
-      turn = std::move(slopes);
-      if (now < before * (1 + kGain)) break;
+      const double now = cblas_ddot(Int(slopes.size()), slopes.data(), 1, turn.data(), 1);
+      if (now < before * (1 + kGain)) {
+        if (swing == 1) break;
+        swing = 0;  // it went too far
+      }
       before = now;
+      turn = slopes;
+      const double part = swing / (swing + 3.0);
+      for (std::size_t i = 0; swing > 0 && i < turn.size(); ++i) turn[i] += part * (slopes[i] - last[i]);
+      if (!FindNearestTurn(turn, count)) return ZOLT_E_TEXTPARSE_DECOMPOSITION;
+      last.swap(slopes);
+      ++swing;
     }
     return {};
   }
@@ -413,6 +422,12 @@ class Varimax {
 };
 
 }  // namespace
+
+void KeepColumns(std::size_t count, std::size_t of, std::vector<double>& matrix) {
+  const std::size_t rows = matrix.size() / of;
+  for (std::size_t row = 0; row < rows; ++row) std::copy_n(&matrix[row * of], count, &matrix[row * count]);
+  matrix.resize(rows * count);
+}
 
 Status RunInTurn(std::size_t count, const std::function<void(std::size_t)>& job) {
   for (std::size_t i = 0; i < count; ++i) job(i);

@@ -17,6 +17,9 @@ namespace zolt {
 using Loop = std::function<Status(std::size_t count, const std::function<void(std::size_t)>& job)>;
 Status RunInTurn(std::size_t count, const std::function<void(std::size_t)>& job);
 
+// Leaves the first `count` of so many columns, where they stand.
+void KeepColumns(std::size_t count, std::size_t of, std::vector<double>& matrix);
+
 // The eigenvalues of a symmetric matrix from the largest on. Its rows become the vectors, in the same order.
 // False when they can't be found, as those of missing values.
 bool FindEigenvalues(std::vector<double>& matrix, std::vector<double>& values);

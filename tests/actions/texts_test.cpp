@@ -245,6 +245,19 @@ TEST_P(TextsTest, AnswerForOddTexts) {
   EXPECT_EQ(Rows(reply, TxtParseParms::kProjections).Rows(), 40u);
 }
 
+TEST_P(TextsTest, TellTopicsFromColumnsOfTheSameName) {
+  const std::vector<std::string> texts = Subjects();
+  AddRows("TEXTS", {{U"body", {}, texts}, {U"col1", std::vector<double>(texts.size(), 7)}});
+  TextsQuestion question = Asking(TxtParseParms::kProjections);
+  question.documents = U"col1";
+  question.parameters.svdDimension = 2;
+  const QJTable rows = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kProjections);
+  std::vector<Text> names;
+  for (const QJTabColumn& column : rows.Columns()) names.emplace_back(column.Name());
+  EXPECT_THAT(names, ElementsAre(U"col1", U"Col1_", U"Col2"));
+  EXPECT_EQ(rows.Columns()[0].Numbers()[0], 7);
+}
+
 TEST_P(TextsTest, TellPraiseBesideProjections) {
   std::vector<std::string> texts = Subjects();
   texts[0] += " wonderful", texts[1] += " awful", texts[2] = "";

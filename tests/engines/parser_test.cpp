@@ -37,15 +37,16 @@ TEST(Tokens, BreakPlainTextsAsOthers) {
 // Such as "walked>walk/Verb".
 std::vector<std::string> Parse(std::string_view text, const ParserOptions& options = {},
                                Language language = Language::English) {
-  TextParser parser(language, LoadLexicon(language, {}), options);
-  std::vector<std::string> words;
+  TextKeys words;
+  TextParser parser(language, LoadLexicon(language, {}), options, words);
+  std::vector<std::string> found;
   for (const std::uint32_t number : parser.Parse(text)) {
     const TextParser::Term term = parser[number];
-    std::string& word = words.emplace_back(term.text);
-    if (term.base != term.text) (word += '>') += term.base;
+    std::string& word = found.emplace_back(words[term.text].text);
+    if (term.base != term.text) (word += '>') += words[term.base].text;
     (word += '/') += kRoleNames[static_cast<std::size_t>(term.role)];
   }
-  return words;
+  return found;
 }
 
 TEST(TextParser, FindsBaseFormsByTheSentence) {
@@ -73,7 +74,8 @@ TEST(TextParser, FindsNamesAndGroups) {
 }
 
 TEST(TextParser, TellsPraiseFromBlame) {
-  TextParser parser(Language::English, LoadLexicon(Language::English, {}), {});
+  TextKeys words;
+  TextParser parser(Language::English, LoadLexicon(Language::English, {}), {}, words);
   const auto praise = [&](std::string_view text) {
     (void)parser.Parse(text);
     return parser.Praise();
@@ -99,10 +101,11 @@ TEST(TextParser, TakesBaseFormsFromSpellingDictionaries) {
   std::filesystem::create_directories(path);
   std::ofstream(path + "/de_DE.aff") << "SET ISO8859-1\nSFX N Y 1\nSFX N 0 er .\n";
   std::ofstream(path + "/de_DE.dic") << "2\nKind/N\nsch\xF6n/N\n";
-  TextParser parser(Language::German, LoadLexicon(Language::German, {.others = path}), {});
+  TextKeys words;
+  TextParser parser(Language::German, LoadLexicon(Language::German, {.others = path}), {}, words);
   std::vector<std::string> bases;
   for (const std::uint32_t term : parser.Parse("Kinder sind sch\u00f6ner"))
-    bases.emplace_back(parser[term].base);
+    bases.emplace_back(words[parser[term].base].text);
   EXPECT_THAT(bases, ElementsAre("kind", "sind", "sch\u00f6n"));
   std::filesystem::remove_all(path);
 }
