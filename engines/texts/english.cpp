@@ -82,6 +82,9 @@ class English final : public Lexicon {
     for (Reading& reading : readings) {
       const auto found = feelings.find(reading.base);
       if (found != feelings.end()) reading.praise = found->second;
+      // "It was boring" tells what it was like, not what it did.
+      const bool isLike = reading.role == WordRole::Adjective && word.ends_with("ing");
+      if (isLike && reading.base == word && found != feelings.end()) reading.weight += 5;
       reading.turnsPraise = negations.contains(std::string(word));
     }
     return readings;

@@ -37,7 +37,7 @@ inline constexpr FunctionWords kFunctionWords[] = {
     {WordRole::Auxiliary, Cue::Being,
      "be am:be is:be are:be was:be were:be been:be being:be 'm:be 're:be ain:be isn:be aren:be wasn:be "
      "weren:be"},
-    {WordRole::Auxiliary, Cue::Having, "have has:have had:have having:have 've:have"},
+    {WordRole::Auxiliary, Cue::Having, "have has:have had:have having:have 've:have 'd:have"},
     {WordRole::Auxiliary, Cue::Modal,
      "do does:do did:do doing:do done:do can could may might must shall should will would ought cannot:can "
      "ca:can wo:will sha:shall 'll:will 'd:would"},

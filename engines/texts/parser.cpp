@@ -40,11 +40,13 @@ constexpr float kAfter[13][8] = {
     {0, -2, 3, 2, -1, 1, -1, 0},    // noun
     {1, -4, -4, 0, 1, 2, -5, 0},    // verb
     {-1, 1, 1, 2, 2, 0, 1, 0},      // adverb
-    {-1, 2, -3, 2, -1, 1, 0, 0},    // nouns
+    {-1, 2, -3, 2, -1, 1, -1, 0},   // nouns
 };
 
-constexpr std::string_view kTitles[] = {"mr", "mrs", "ms",  "dr",  "prof", "st",   "jr",  "sr",
-                                        "vs", "etc", "inc", "ltd", "co",   "corp", "dept"};
+constexpr std::string_view kShortened[] = {
+    "mr", "mrs", "ms",     "dr",  "prof", "gen",  "capt", "lt",  "gov", "sen", "rev",  "st",  "jr",  "sr",
+    "vs", "etc", "inc",    "ltd", "co",   "corp", "dept", "no",  "nos", "fig", "figs", "vol", "pp",  "p",
+    "cf", "al",  "approx", "ca",  "jan",  "feb",  "mar",  "apr", "aug", "sep", "sept", "oct", "nov", "dec"};
 constexpr std::string_view kMonths[] = {"january",   "february", "march",    "april",
                                         "may",       "june",     "july",     "august",
                                         "september", "october",  "november", "december"};
@@ -135,19 +137,28 @@ bool TextParser::EndsSentence(const Token& sign) {
   if (isPoint && !sentence.empty()) {
     Place& last = sentence.back();
     const bool isBeside = last.text.data() + last.text.size() == sign.text.data();
-    if (isBeside && IsDotted(last.text)) {
-      last.text = {last.text.data(), last.text.size() + 1};
-      return true;  // a part of the word
-    }
-    if (isBeside && last.text.size() <= 4 &&
-        (last.text.size() == 1 ? IsCapital(last.text[0]) && last.text != "I"
-                               : Has(kTitles, Small(last.text)))) {
+    const bool isDotted = isBeside && IsDotted(last.text);
+    const bool isInitial = last.text.size() == 1 && IsCapital(last.text[0]);
+    if (isDotted) last.text = {last.text.data(), last.text.size() + 1};
+    const bool isShortened = isDotted || (isInitial ? last.text != "I" : Has(kShortened, Small(last.text)));
+    if (isBeside && isShortened) {  // a part of the word
+      if (BeginsSentence(tokens.Rest())) EndSentence();
       return true;
     }
   }
   if (options.hasSigns) sentence.push_back({sign.text, sign.kind, TextKeys::kNone});
   EndSentence();
   return true;
+}
+
+// Behind the point of a shortened word. Names have capitals anywhere, words such as "the" only there.
+bool TextParser::BeginsSentence(std::string_view rest) const {
+  rest.remove_prefix(std::min(rest.find_first_not_of(" \t\r\n\"'("), rest.size()));
+  if (rest.empty() || !IsCapital(rest[0])) return false;
+  const auto* const end = std::ranges::find_if_not(
+      rest, [](char each) { return IsAsciiLetter(static_cast<unsigned char>(each)); });
+  const WordRole role = lexicon->Read(Small({rest.begin(), end})).front().role;
+  return role > WordRole::Adjective;
 }
 
 void TextParser::EndSentence() {
@@ -197,24 +208,37 @@ std::uint32_t TextParser::AddTerm(std::uint32_t form, const Reading& reading) {
 // From left to right, each by the one before it.
 void TextParser::ChooseRoles() {
   Cue before = Cue::Nothing;
+  bool hasVerb = false;  // in the clause so far
   for (std::size_t i = 0; i < sentence.size(); ++i) {
     const Form& form = readings[terms[sentence[i].term].form];
     if (form.count > 1) {
       const bool hasNext = i + 1 < sentence.size() && sentence[i + 1].kind == TokenKind::Word;
-      const bool isBeforeNoun = hasNext && terms[sentence[i + 1].term].shape == kNoun;
+      const Known& next = terms[sentence[hasNext ? i + 1 : i].term];
+      const bool isBeforeNoun = hasNext && next.shape == kNoun;
+      const bool isBeforeOther = hasNext && (next.cue == Cue::Determiner || next.cue == Cue::Subject);
+      const bool isBeforeParticiple =
+          hasNext && (next.shape == kParticiple || (next.cue == Cue::Being && next.form != next.base));
       float best = -1000;
       for (std::uint32_t term = form.first; term < form.first + form.count; ++term) {
         const Known& known = terms[term];
         float score = known.weight + kAfter[static_cast<std::size_t>(before)][known.shape];
         if (known.shape == kAdjective && isBeforeNoun) score += 2;
         const bool isBehindNoun = before == Cue::Noun || before == Cue::Nouns;
-        if (known.cue == Cue::Subject && isBehindNoun) score += 1;  // "the car that stopped"
+        if (known.cue == Cue::Subject && isBehindNoun) score += 1;            // "the car that stopped"
+        if (known.role == WordRole::Determiner && isBeforeOther) score -= 3;  // "say that the car stopped"
+        if (known.cue == Cue::Having) score += isBeforeParticiple ? 2 : -2;   // "he'd gone", "he'd go"
+        const bool isVerb = known.shape == kVerb || known.shape == kVerbWithS;
+        if (isVerb && isBehindNoun && hasVerb) score -= 5;  // "she found the office files"
         if (score <= best) continue;
         best = score;
         sentence[i].term = term;
       }
     }
     const Known& chosen = terms[sentence[i].term];
+    const bool isNewClause =
+        chosen.role == WordRole::Conjunction || chosen.role == WordRole::Sign || chosen.cue == Cue::Subject;
+    hasVerb =
+        !isNewClause && (hasVerb || chosen.role == WordRole::Verb || chosen.role == WordRole::Auxiliary);
     // "doesn't often walk" has a verb as "does walk" has.
     const bool isBetween =
         chosen.role == WordRole::Adverb && before != Cue::Determiner && before != Cue::Nothing;

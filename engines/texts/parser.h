@@ -75,6 +75,7 @@ class TextParser {
   std::string_view WithPlainApostrophes(std::string_view utf8);
   void TakeWord(const Token& token);
   bool EndsSentence(const Token& sign);
+  bool BeginsSentence(std::string_view rest) const;
   void EndSentence();
   std::uint32_t FindForm(const Token& token);
   void Learn(std::uint32_t form, TokenKind kind);

@@ -30,6 +30,7 @@ class Tokens {
 
   void Begin(std::string_view text);
   bool Next(Token& token);  // false after the last
+  std::string_view Rest() const { return text.substr(at); }
 
  private:
   bool NextInAscii(Token& token);

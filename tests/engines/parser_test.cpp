@@ -60,6 +60,23 @@ TEST(TextParser, FindsBaseFormsByTheSentence) {
                           "cities>city/Noun"));
 }
 
+TEST(TextParser, TellsAlikeWordsApartByTheirNeighbours) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"The children's shoes.", "'s/Part"},
+      {"The children think it's good.", "'s>be/Aux"},
+      {"He'd gone home.", "'d>have/Aux"},
+      {"He'd go home.", "'d>would/Aux"},
+      {"She found the office files.", "files>file/Noun"},
+      {"She files the letters.", "files>file/Verb"},
+      {"They say that the car stopped.", "that/Pron"},
+      {"That car stopped.", "that/Det"},
+      {"The film was boring.", "boring/Adj"},
+      {"He works for Stone Inc. The dogs bark.", "bark/Verb"},
+      {"He works for the St. James dogs bark.", "bark/Noun"},
+  };
+  for (const auto& [text, word] : cases) EXPECT_THAT(Parse(text), testing::Contains(word)) << text;
+}
+
 TEST(TextParser, TakesBothApostrophesAlike) {
   EXPECT_EQ(Parse("The dog\u2019s owners don\u2019t care\u2019"), Parse("The dog's owners don't care'"));
   EXPECT_THAT(Parse("L\u2019homme", {}, Language::French), ElementsAre("l'/", "homme/"));
