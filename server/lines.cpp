@@ -21,8 +21,8 @@ Status Assemble(InstanceState& instance, Status mine) {
   return QJ_E_OTHER_PROCESS_FAILED;
 }
 
-Status Lines::Open(const QJPLIM_ACTION& header, std::span<const std::byte> heard,
-                   std::function<bool()> isWanted, std::shared_ptr<Communicator>& members) {
+Status Lines::Open(Call call, std::span<const std::byte> heard, std::function<bool()> isWanted,
+                   std::shared_ptr<Communicator>& members) {
   const auto place = std::make_shared<Place>(*this);
   const std::lock_guard guard(lock);
   if (free.empty()) RETURN_IF_FAILED(AddLine());
@@ -36,7 +36,8 @@ Status Lines::Open(const QJPLIM_ACTION& header, std::span<const std::byte> heard
   place->line = free.extract(free.begin());
   mostUsed = std::max(mostUsed, communicators.size() - free.size());
   members = std::shared_ptr<Communicator>(place, &communicator);
-  Tell({.order = Call::kServe, .line = line, .header = header}, heard);
+  call.line = line;
+  Tell(call, heard);
   return {};
 }
 

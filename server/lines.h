@@ -30,6 +30,7 @@ struct Call {
   Order order;
   std::int32_t line = 0;
   QJPLIM_ACTION header{};
+  bool bringsToHand = false;  // see server/at_hand.h
 };
 
 // Ends the start of every process: all succeed, are alike and know each other, or none does.
@@ -43,7 +44,7 @@ class Lines final : public KeptState {
 
   // The communicator of one request. The line is free again when nobody holds it any more. While the General
   // waits for its Captains it asks now and then whether the client still wants the answer.
-  Status Open(const QJPLIM_ACTION& header, std::span<const std::byte> heard, std::function<bool()> isWanted,
+  Status Open(Call call, std::span<const std::byte> heard, std::function<bool()> isWanted,
               std::shared_ptr<Communicator>& members);
 
  private:

@@ -8,6 +8,7 @@
 #include "request/tables.h"
 #include "request/terms.h"
 #include "server/actions.h"
+#include "server/at_hand.h"
 #include "server/children/answer.h"
 #include "server/children/share.h"
 #include "server/direct_connections.h"
@@ -62,17 +63,17 @@ Status HearOut(RequestContext& ccx, const Action& action) {
   return action.ask ? action.ask(ccx) : Status();
 }
 
-Status Gather(RequestContext& ccx, const QJPLIM_ACTION& header) {
+Status Gather(RequestContext& ccx, const Call& call) {
   std::shared_ptr<Communicator> members;
   RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
-      header, ccx.client.TakeRecord(), [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
+      call, ccx.client.TakeRecord(), [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
   ccx.Join(std::move(members));
   ShareGrant(ccx, TermsOf(ccx).work.grant);
   return {};
 }
 
 // The same in all processes of the request.
-Status RunAction(RequestContext& ccx, const Action& action) {
+Status RunAction(RequestContext& ccx, const Action& action, const Call& call) {
   Status heard;
   if (ccx.isHeard) {
     const ClientLink::Alone alone(ccx.client);
@@ -89,6 +90,7 @@ Status RunAction(RequestContext& ccx, const Action& action) {
   if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
   const Status status = action.run(ccx);
   ShareTables(ccx, action);
+  if (call.bringsToHand) BringToHand(ccx);
   return status;
 }
 
@@ -103,26 +105,31 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
   }
   NormalizeTableName(ccx);
   if (!IsProtected(ccx, action)) ccx.client.ExpectLittle();
-  const QJPLIM_ACTION header = ccx.header;
+  Call call{.order = Call::kServe, .header = ccx.header};
   ccx.isHeard = !isForProcesses || !FeedsWorkers(ccx);
+  SharedTable atHand;
   if (ccx.isHeard) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(HearOut(ccx, action));
     if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
-    if (const auto answered = AnswerByChild(ccx, action, header)) return *answered;
+    atHand = FindAtHand(ccx, action, call.bringsToHand);
+    if (!atHand && !call.bringsToHand) {
+      if (const auto answered = AnswerByChild(ccx, action, call.header)) return *answered;
+    }
   }
   if (isCounted) {
     place = admission.Enter(ccx.client.Over());
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
+  if (atHand) return AnswerAlone(ccx, action, atHand);
   if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
     // Who has nothing more to say may still want the answer, but not feed anybody.
     if (!ccx.isHeard && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;
-    RETURN_IF_FAILED(Gather(ccx, header));
+    RETURN_IF_FAILED(Gather(ccx, call));
   }
-  return RunAction(ccx, action);
+  return RunAction(ccx, action, call);
 }
 
 ServerHello HelloOf(const InstanceState& instance) {
@@ -186,7 +193,7 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
   (void)Perform(ccx, [&] {
     ccx.Join(std::move(members));
     ShareGrant(ccx, TermsOf(ccx).work.grant);
-    return RunAction(ccx, action);
+    return RunAction(ccx, action, call);
   });
   client.Finish(kNoPatience);
 }
@@ -197,8 +204,9 @@ void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
   (void)Perform(ccx, [&] {
     TermsOf(ccx).header = header;
     ccx.isHeard = true;
-    RETURN_IF_FAILED(Gather(ccx, header));
-    return RunAction(ccx, FindAction(header.action));
+    const Call call{.order = Call::kServe, .header = header};
+    RETURN_IF_FAILED(Gather(ccx, call));
+    return RunAction(ccx, FindAction(header.action), call);
   });
 }
 

@@ -1,5 +1,7 @@
 #include "server/server.h"
 
+#include <sys/socket.h>
+
 #include <chrono>
 #include <ctime>
 #include <utility>
@@ -28,6 +30,12 @@ constexpr Milliseconds kLastReplies{500};
 // Then the process ends in the middle of what still runs.
 constexpr Milliseconds kLastResort{10'000};
 constexpr Milliseconds kUrgentResort{2'000};
+
+// A client who is there already, if there is one.
+std::shared_ptr<QJSocket> TakeWaiting(const QJListener& listener) {
+  const int client = accept4(listener.Descriptor(), nullptr, nullptr, SOCK_CLOEXEC);
+  return client < 0 ? nullptr : std::make_shared<QJSocket>(client);
+}
 
 }  // namespace
 
@@ -142,12 +150,13 @@ Status Server::ServeClients(Door& door) {
 }
 
 std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
+  // To wake the thread whose turn it is takes longer than a small question, and this one is awake.
+  std::shared_ptr<QJSocket> client = &door == &frontDoor ? TakeWaiting(*listener) : nullptr;
   std::unique_lock guard(door.turn, std::defer_lock);
-  while (!guard.try_lock_for(kLongWait)) {
+  while (!client && !guard.try_lock_for(kLongWait)) {
     GiveBackMemoryOfThread();
     if (IsUnneeded(door)) return nullptr;
   }
-  std::shared_ptr<QJSocket> client;
   while (!client && !door.isClosed && !instance.end.reading.stop_requested()) {
     // Whatever fails: a thread that ended here would be the last to wait for clients.
     (void)Attempt([&] {
@@ -157,17 +166,14 @@ std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
     });
   }
   if (client) {
+    if (keepsAlive) client->KeepAlive();
     instance.lastConnection = qjzdttme();
     figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
   }
   return client;
 }
 
-std::shared_ptr<QJSocket> Server::AcceptClient() {
-  std::shared_ptr<QJSocket> client = listener->Accept(kLongWait);
-  if (client && keepsAlive) client->KeepAlive();
-  return client;
-}
+std::shared_ptr<QJSocket> Server::AcceptClient() { return listener->Accept(kLongWait); }
 
 bool Server::OpenSideDoor(NextClient next) {
   sideDoor.next = std::move(next);

@@ -1,5 +1,5 @@
-// Many clients with small questions about one table: what a grid answers alone, and with children that have a
-// copy.
+// Many clients with small questions about one table: what all processes answer together, children that have a
+// copy, and the General that has one.
 #include <thread>
 
 #include "bench/grid/server.h"
@@ -26,11 +26,18 @@ void SmallQuestions(benchmark::State& state) {
             }
           });
         },
-        ThreadsEach(), static_cast<int>(state.range(0)));
+        ThreadsEach(), static_cast<int>(state.range(0)), state.range(1));
   }
   state.SetItemsProcessed(state.iterations() * kClients * kQuestions);
 }
-BENCHMARK(SmallQuestions)->ArgName("copies")->Arg(0)->Arg(1)->Arg(4)->UseManualTime()->Iterations(3);
+BENCHMARK(SmallQuestions)
+    ->ArgNames({"copies", "small"})
+    ->Args({0, 0})
+    ->Args({1, 0})
+    ->Args({4, 0})
+    ->Args({0, 1 << 20})
+    ->UseManualTime()
+    ->Iterations(3);
 
 }  // namespace
 }  // namespace zolt

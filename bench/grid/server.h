@@ -12,6 +12,7 @@
 #include "bench/grid/grid.h"
 #include "client/tables.h"
 #include "host/api/kernel.h"
+#include "server/at_hand.h"
 #include "server/captain.h"
 #include "server/server.h"
 #include "tables/columns/row_layout.h"
@@ -24,9 +25,9 @@ inline constexpr int kThreads = 4;  // of all processes together
 inline int ThreadsEach() { return std::max(kThreads / std::max(ownGrid->World().Size() - 1, 1), 1); }
 
 // Runs `client` in the General while the others serve it, each with so many threads, and so many children get
-// a copy of each table.
+// a copy of each table. About tables of less than `small` bytes the General answers alone.
 template <typename Client>
-void WithServer(Client client, int threads = ThreadsEach(), int children = 0) {
+void WithServer(Client client, int threads = ThreadsEach(), int children = 0, std::int64_t small = 0) {
   Communicator& world = ownGrid->World();
   const ServerOptions options{.threads = threads, .memoryPercent = 100, .children = children};
   if (world.Rank() < world.Size() - 1) {
@@ -35,6 +36,7 @@ void WithServer(Client client, int threads = ThreadsEach(), int children = 0) {
     return;
   }
   Server server(*Exported_QJHandle, *ownGrid, options);
+  server.Instance().Kept<TablesAtHand>().mostBytes = small;
   if (server.Start().Ok()) client(ServerAddress{.port = server.Port()});
 }
 

@@ -89,6 +89,12 @@ class ChildrenTest : public testing::Test {
     return sum;
   }
 
+  // Without this the grid itself would answer about small tables.
+  struct Setting {
+    Setting() { setenv("ZOLT_SMALL_TABLE", "0", 1); }
+    ~Setting() { unsetenv("ZOLT_SMALL_TABLE"); }
+  };
+  const Setting setting;
   ServerProgram grid;
   const ServerAddress server = grid.Address();
 

@@ -227,6 +227,34 @@ TEST_P(EveryActionTest, AnswersAboutNoRows) {
   Compare({}, {}, [this] { Delete('b'); }, {});
 }
 
+// The General has the rows of a small table when somebody has asked about it twice.
+TEST_P(EveryActionTest, AnswersAloneAsWithTheOthers) {
+  const auto token = [](std::int32_t action) {
+    const std::string made = MakeToken(kSigningKey, {.action = action, .rowFilter = U"x > 1", .columns = {}});
+    return Says(static_cast<std::int32_t>(made.size())) + made;
+  };
+  std::int64_t& mostBytes = general->Instance().Kept<TablesAtHand>().mostBytes;
+  Load(kSeen, kHidden);
+  Delete('b');
+  int alone = 0;
+  for (const Way& way : {Way(), Way{.flags = flag::isSigned, .body = token}}) {
+    for (const Smallest& question : AllSmallest()) {
+      mostBytes = 0;
+      const std::string answer = Ask(question, way);
+      mostBytes = 1000;
+      for (int time = 1; time <= 3; ++time) {
+        const std::int64_t before = Process(0).connections;
+        const std::string next = Ask(question, way);
+        alone += Process(0).connections == before;
+        const bool counts = question.tellsStorage || question.action == action::addSortOrder;  // how often
+        EXPECT_TRUE(counts || IsSame(next, answer)) << "action " << question.action;
+      }
+    }
+  }
+  EXPECT_EQ(alone > 50, GetParam() > 1);
+  mostBytes = 0;
+}
+
 // Only what makes rows needs more than a little.
 TEST_P(EveryActionTest, AnswersOnAFullMachine) {
   Load(kSeen, {}, {U"kind\0", 5});

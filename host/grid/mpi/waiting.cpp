@@ -52,9 +52,11 @@ constexpr auto kShortWait = 8ms;
 constexpr auto kLongWait = 100ms;  // after which, and again and again, onLongWait is called
 
 // In proportion to the wait so far, so that it takes little longer than it must. An idle grid looks less and
-// less often: to wake up is what it pays for.
+// less often: to wake up is what it pays for. Others on this machine ring, so that it needn't look at all,
+// but datagrams may get lost.
 Clock::duration NextSleep(Clock::duration waited) {
-  return std::clamp<Clock::duration>(waited / 32, 10us, std::min<Clock::duration>(1ms + waited / 500, 20ms));
+  const Clock::duration ofOthers = std::min<Clock::duration>(1ms + waited / 500, 20ms);
+  return std::clamp<Clock::duration>(waited / 32, 10us, Bells::AreAllHere() ? 200ms : ofOthers);
 }
 
 // Threads that have waited for a while sleep here, and one of them, the poller, tests for all. So a process
@@ -163,6 +165,7 @@ Bells::Bells(MPI_Comm everybody, Signals& toOthers) {
     MPI_Win_shared_query(window, i, &bytes, &unit, &bells[of]);
   }
   own = bells[static_cast<std::size_t>(rank)];
+  areAllHere = count == all;
   MPI_Comm_free(&neighbours);
 
   signals = &toOthers;

@@ -24,10 +24,12 @@ class Bells {
 
   static void Ring(int rank);
   static Bell& Own() { return *own; }
+  static bool AreAllHere() { return areAllHere; }  // on this machine
 
  private:
   MPI_Win window;
   static inline Bell* own = nullptr;
+  static inline bool areAllHere = false;
   static inline std::vector<Bell*> bells;  // null for processes elsewhere
   static inline Signals* signals = nullptr;
 };

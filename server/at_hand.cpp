@@ -1,0 +1,123 @@
+#include "server/at_hand.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+#include <vector>
+
+#include "engines/values/class_levels.h"
+#include "request/action_codes.h"
+#include "request/tables.h"
+#include "runtime/process/clock.h"
+#include "runtime/process/named_values.h"
+#include "scan/pass_rows.h"
+#include "server/children/copy.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kIdle = 60;  // seconds without a question after which a copy goes
+constexpr int kTag = 1;
+
+// They take little more than a pass over the rows, leave nothing behind and show no order of rows.
+constexpr std::int32_t kQuestions[] = {
+    action::numRows,     action::summary,  action::frequency, action::correlation, action::histogram,
+    action::percentiles, action::crossTab, action::topK,      action::boxPlot,     action::distinctCount,
+};
+
+bool IsSmallQuestion(const RequestContext& ccx) {
+  constexpr std::uint32_t kMore =
+      flag2::resultAsTable | flag2::debugTable | flag2::multiTable | flag2::groupBySpecification;
+  return !(ccx.header.flags2 & kMore) && std::ranges::count(kQuestions, ccx.header.action) > 0;
+}
+
+// Of all rows, without those that are deleted.
+Status ReadRows(const TableFile& file, std::vector<std::byte>& rows) {
+  return Attempt([&] {
+    return PassRows({.file = &file}, [&rows](std::span<const std::byte> some) {
+      return rows.insert(rows.end(), some.begin(), some.end()), Status();
+    });
+  });
+}
+
+SharedTable MakeCopy(const ServerTable& table, std::span<const std::byte> rows) {
+  const auto copy = std::make_shared<ServerTable>(table);
+  copy->file = std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
+  if (copy->file->AddBufToFile(rows).Failed()) return nullptr;
+  copy->file->globalRows = copy->file->liveRows = copy->file->LocalRows();
+  if (copy->file->liveRows != table.file->liveRows) return nullptr;  // somebody had no memory
+  if (table.levels && table.levels->file.lock() == table.file) {
+    const auto levels = std::make_shared<KeptLevels>(*table.levels);
+    levels->file = copy->file;
+    copy->levels = levels;
+  }
+  return copy;
+}
+
+}  // namespace
+
+TablesAtHand::TablesAtHand(InstanceState& instance) : mostBytes(std::int64_t{1} << 20) {
+  const std::int64_t wanted = qjnrstol(Option(instance.host, U"OSENV.ZOLT_SMALL_TABLE"));
+  if (wanted >= 0) mostBytes = wanted;
+  (void)instance.Kept<LoadedTables>();  // whose memory the copies take, so that it outlives them
+}
+
+void TablesAtHand::Housekeep() {
+  const std::lock_guard guard(lock);
+  const double end = qjzdttme() - kIdle;
+  std::erase_if(
+      entries, [end](const auto& entry) { return entry.first.expired() || entry.second.lastQuestion < end; });
+}
+
+SharedTable TablesAtHand::Find(const SharedTable& table, bool& isWanted) {
+  const std::lock_guard guard(lock);
+  Entry& entry = entries[table];
+  entry.lastQuestion = qjzdttme();
+  // Who asks once may never come again. Where it can't be made others try, less and less often.
+  isWanted = !entry.copy && ++entry.questions > 1 && std::has_single_bit(entry.questions);
+  return entry.copy;
+}
+
+void TablesAtHand::Keep(const SharedTable& table, SharedTable copy) {
+  const std::lock_guard guard(lock);
+  entries[table].copy = std::move(copy);
+}
+
+SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted) {
+  isWanted = false;
+  const SharedTable table = ccx.work.table;
+  if (ccx.instance.role != Role::General || !table || action.use != TableUse::Read) return nullptr;
+  if (!IsSmallQuestion(ccx) || table->partitions || !CanBeCopied(*table)) return nullptr;
+  TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
+  const double bytes =
+      static_cast<double>(table->file->liveRows) * static_cast<double>(table->file->RowLength());
+  return bytes < static_cast<double>(tables.mostBytes) ? tables.Find(table, isWanted) : nullptr;
+}
+
+Status AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& copy) {
+  (void)ccx.client.TakeRecord();
+  ccx.started = std::chrono::steady_clock::now();
+  RETURN_IF_FAILED(SeeTable(ccx, copy));
+  ccx.client.Write(std::int32_t{0});
+  copy->life->lastUsed = qjzdttme();
+  return action.run(ccx);
+}
+
+void BringToHand(RequestContext& ccx) {
+  Communicator& grid = ccx.Grid();
+  const SharedTable table = ccx.work.table;
+  const int general = grid.Size() - 1;
+  std::vector<std::byte> rows, all;
+  Status status = ReadRows(*table->file, rows);
+  if (grid.Rank() != general) return SendWhole(grid, rows, general, kTag);
+  for (int captain = 0; captain < general; ++captain) {
+    KeepFirst(status, ReceiveWhole(grid, all, captain, kTag));
+    KeepFirst(status, Attempt([&] { return rows.insert(rows.end(), all.begin(), all.end()), Status(); }));
+  }
+  if (status.Failed()) return;
+  (void)Attempt([&] {  // without a copy all goes on as before
+    return ccx.instance.Kept<TablesAtHand>().Keep(table, MakeCopy(*table, rows)), Status();
+  });
+}
+
+}  // namespace zolt
