@@ -7,6 +7,7 @@
 
 #include "engines/values/class_levels.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "runtime/process/named_values.h"
