@@ -148,7 +148,7 @@ BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mo
       spreadConstants(code->numbers.size() > kMostConstants ? 0 : code->numbers.size()),
       numberFile((spreadConstants + static_cast<std::size_t>(code->numberRegisters) + kOperands) * mostLanes /
                  kLaneGroup),
-      numbers(numberFile.data()->numbers + spreadConstants * mostLanes),
+      numbers(numberFile[spreadConstants * mostLanes / kLaneGroup].numbers),
       contents(static_cast<std::size_t>(code->numberRegisters)),
       texts(static_cast<std::size_t>(code->textRegisters) * mostLanes),
       spreadTexts(kOperands * mostLanes),
@@ -596,8 +596,7 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
     place = next;
     if (liveCount == 0) {
       if (!isAnyWaiting) return selected;
-      place = kNowhere;
-      for (std::size_t lane = 0; lane < laneCount; ++lane) place = std::min(place, places[lane]);
+      place = LowestOf(places.data(), laneCount);
       if (place == kNowhere) return selected;
       if (mostJumps > 0 && steps >= kEnoughSteps && stepsOfLanes * kFewestLive < steps * laneCount) {
         LeaveRest();

@@ -1,7 +1,9 @@
 #include "host/extensions/row_language/lane_filter.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
+#include <limits>
 
 #include "host/api/clones.h"
 
@@ -97,6 +99,12 @@ std::size_t ListMarked(const LaneMarks& marks, std::size_t count, std::size_t fi
     found += group.count;
   }
   return found;
+}
+
+ZOLT_CLONES std::int32_t LowestOf(const std::int32_t* values, std::size_t count) {
+  std::int32_t lowest = std::numeric_limits<std::int32_t>::max();
+  for (std::size_t i = 0; i < count; ++i) lowest = std::min(lowest, values[i]);
+  return lowest;
 }
 
 std::size_t FilterLanes(const std::int32_t* values, std::int32_t wanted, std::size_t count,

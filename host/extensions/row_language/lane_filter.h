@@ -28,4 +28,6 @@ std::size_t ListMarked(const LaneMarks& marks, std::size_t count, std::size_t fi
 std::size_t FilterLanes(const std::int32_t* values, std::int32_t wanted, std::size_t count,
                         std::uint16_t* lanes);
 
+std::int32_t LowestOf(const std::int32_t* values, std::size_t count);
+
 }  // namespace zolt::programs
