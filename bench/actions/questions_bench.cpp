@@ -235,6 +235,12 @@ Selection InList() {
 
 const Selection kLoop{"T", {}, {U"p"}, U"p = v3; do i = 1 to 10; p = p * 0.9 + v1; end;"};
 
+std::int64_t Derive(const ServerAddress& server) {
+  const Text program = U"sum = 0; do i = 1 to 10; sum + v3 * i; end; drop i;";
+  AskDrop(server, AskDerive(server, {.rows = {"T"}, .columns = {U"k1"}, .program = program}));
+  return 0;
+}
+
 // A copy in order: all of its rows are one partition.
 std::int64_t KeepSorted(const ServerAddress& server) {
   Selection rows{"T", {}, {U"one"}, U"one = 1"};
@@ -288,6 +294,7 @@ QUESTION(count_where, AskNumRows(server, kSome));
 QUESTION(count_where_computed, AskNumRows(server, kComputed));
 QUESTION(number_in_list, AskNumRows(server, InList()));
 QUESTION(loop_of_ten, AskSummary(server, kLoop, std::array{Text(U"p")}));
+QUESTION(derive_by_loop, Derive(server));
 QUESTION(summary, AskSummary(server, kAll));
 QUESTION(summary_where, AskSummary(server, kSome));
 QUESTION(summary_by_100, SumUp(server, kBy100));

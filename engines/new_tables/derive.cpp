@@ -164,9 +164,8 @@ class DerivedRows final : public RowMaker {
 
 // Values that go from row to row need all rows in their order. What arrays are used for seldom does.
 Together OrderFor(const DeriveProgram& derived) {
-  if (derived.readsPartitions || derived.isPartitioned) {
-    return derived.program->HasOrder() ? Together::Partition : Together::Some;
-  }
+  if (!derived.program->HasOrder() && derived.clearsRows) return Together::Some;
+  if (derived.readsPartitions || derived.isPartitioned) return Together::Partition;
   const auto isRetained = [](const ProgramSymbol* symbol) { return symbol->isRetained; };
   return std::ranges::any_of(derived.program->Symbols(), isRetained) ? Together::All : Together::Some;
 }

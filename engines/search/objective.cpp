@@ -99,7 +99,8 @@ ObjectiveRows::ObjectiveRows(RequestContext& request, const ObjectiveProgram& it
 
 // Values that go from row to row need all rows in their order, or all of a partition.
 Status ObjectiveRows::Find(const Work& work) {
-  const bool hasOrder = std::ranges::any_of(program.program->Symbols(),
+  const bool hasOrder = program.program->HasOrder() &&
+                        std::ranges::any_of(program.program->Symbols(),
                                             [](const ProgramSymbol* symbol) { return symbol->isRetained; });
   const bool byPartition = program.readsPartitions && work.table->partitions;
   scan.reset();

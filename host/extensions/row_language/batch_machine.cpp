@@ -165,7 +165,7 @@ BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mo
   for (std::size_t i = 0; i < spreadConstants; ++i) {
     std::fill_n(NumbersOf(-1 - static_cast<std::int64_t>(i)), mostLanes, code->numbers[i]);
   }
-  // What keeps its value from row to row here is never assigned.
+  // What keeps its value from row to row here is never assigned, or always before it is read.
   for (std::int32_t i = code->clearedNumbers; i < code->keptNumbers; ++i) SetShared(i, kMissing);
   for (const auto& [index, value, count] : code->initialNumbers) {
     for (std::int32_t i = 0; i < count; ++i) SetShared(index + i, value);
