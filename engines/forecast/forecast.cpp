@@ -80,20 +80,49 @@ double Criterion(const Smoothing& smoothing, const ScaledValues& scaled) {
   return n * std::log(squares) + 2 * scaled.logDerivative + 2 * parameters * n / (n - parameters - 1);
 }
 
+struct Errors {
+  double squares;  // their sum
+  bool areShares;  // of what was expected: they grow with it
+};
+
+// By what is likelier.
+Errors ErrorsOf(const Fitted& fit) {
+  const ScaledValues& scaled = *fit.scaled;
+  const Errors alike{fit.smoothing->SumOfSquares(), false};
+  const auto n = static_cast<double>(scaled.known);
+  if (fit.model->ofLogs || alike.squares <= n * scaled.rounding * scaled.rounding) return alike;
+  double shares = 0, logs = 0;
+  for (std::size_t i = 0; i < scaled.values.size(); ++i) {
+    if (IsMissing(scaled.values[i])) continue;
+    const double expected = fit.smoothing->Expected()[i];
+    const double whole = scaled.middle / scaled.scale + expected;
+    if (!(whole > 0)) return alike;
+    const double share = (scaled.values[i] - expected) / whole;
+    shares += share * share;
+    logs += std::log(whole);
+  }
+  const bool areShares = n * std::log(shares) + 2 * logs < n * std::log(alike.squares);
+  return areShares ? Errors{shares, true} : alike;
+}
+
 // Writes the expected values with their limits, from those of a model.
 class Writer {
  public:
   Writer(const Fitted& itsFit, double alpha, Forecast& itsForecast)
-      : fit(itsFit), forecast(itsForecast), reach(NormalDeviate(LogTails::OfUpper(alpha / 2))) {
+      : fit(itsFit),
+        forecast(itsForecast),
+        errors(ErrorsOf(fit)),
+        reach(NormalDeviate(LogTails::OfUpper(alpha / 2))) {
     const std::size_t known = fit.scaled->known, parameters = fit.smoothing->Parameters();
     const std::size_t free = known > parameters ? known - parameters : 1;
-    error = known > 1 ? std::sqrt(fit.smoothing->SumOfSquares() / static_cast<double>(free)) : kMissing;
+    error = known > 1 ? std::sqrt(errors.squares / static_cast<double>(free)) : kMissing;
   }
 
   void Add(double expected, double variance) {
     const auto& [values, middle, scale, rounding, logDerivative, known] = *fit.scaled;
     const double value = middle + scale * expected;
-    const double deviation = IsMissing(error) ? kMissing : scale * error * std::sqrt(variance);
+    const double unit = errors.areShares ? std::abs(value) : scale;
+    const double deviation = IsMissing(error) ? kMissing : unit * error * std::sqrt(variance);
     const double ends[] = {value - reach * deviation, value + reach * deviation};
     if (!fit.model->ofLogs) return Put(value, deviation, ends[0], ends[1]);
     const double squared = deviation * deviation;
@@ -112,6 +141,7 @@ class Writer {
 
   const Fitted& fit;
   Forecast& forecast;
+  const Errors errors;
   const double reach;
   double error;
 };
@@ -146,7 +176,6 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     if (best.model && !(criterion < best.criterion)) continue;
     best = {&model, &scaled, std::move(smoothing), criterion};
   }
-  best.smoothing->Refine();
   forecast.model = best.model->name;
   forecast.season = best.model->isSeasonal ? options.season : 1;
   forecast.criterion = Criterion(*best.smoothing, *best.scaled);

@@ -2,17 +2,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "host/api/clones.h"
 #include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "numeric/linear/solvers.h"
-#include "numeric/optimize/simplex.h"
 
 namespace zolt {
 namespace {
 
 constexpr std::size_t kSteps = 8;  // whose errors are multiplied together
+// Weights are searched among the latest values: those of a longer past hardly change them.
+constexpr std::size_t kMostSearched = 250 * kSteps;
 
 // Vectors of 4 numbers, which rows of states are made of.
 using Four = double __attribute__((vector_size(32), aligned(8), may_alias));
@@ -50,38 +52,26 @@ ZOLT_CLONES void AddProducts(const double* errors, std::size_t steps, std::size_
   }
 }
 
-// Shares as points that need no bounds, as far apart as the first steps of a search.
-constexpr double kStretch = 5;
-double ToShare(double point) { return 1 / (1 + std::exp(-kStretch * point)); }
-double PointOf(double share) { return std::log(share / (1 - share)) / kStretch; }
-
 }  // namespace
 
 Smoothing::Smoothing(const Series& itsSeries, const SmoothingShape& itsShape)
     : series(itsSeries),
       shape(itsShape),
-      columns(1 + 1 + shape.hasTrend + (shape.season - 1) + series.helpers.size()) {}
+      columns(1 + 1 + shape.hasTrend + (shape.season - 1) + series.helpers.size()),
+      bounds(BoundsOf(shape)) {}
 
-// The level takes up a share of each error, the trend a share of that, and the season one of the rest.
-Smoothing::Weights Smoothing::WeightsAt(const std::vector<double>& at) const {
-  constexpr double kLeastDamping = 0.8, kMostDamping = 0.98;
-  constexpr double kLeast = 1e-4;
-  auto next = at.begin();
-  Weights found{.level = kLeast + (1 - 2 * kLeast) * ToShare(*next++)};
-  if (shape.hasTrend) {
-    found.trend = found.level * ToShare(*next++);
-    found.damping = 1;
-  }
-  if (shape.isDamped) found.damping = kLeastDamping + (kMostDamping - kLeastDamping) * ToShare(*next++);
-  if (shape.season > 1) found.season = (1 - found.level) * ToShare(*next++);
-  return found;
+Smoothing::Bounds Smoothing::BoundsOf(const SmoothingShape& shape) {
+  constexpr double kLeast = 1e-4, kLeastDamping = 0.8, kMostDamping = 0.98;
+  const double trend = shape.hasTrend ? 1 : 0, season = shape.season > 1 ? 1 : 0;
+  return {{kLeast, 0, 0, shape.isDamped ? kLeastDamping : trend},
+          {1 - kLeast, trend, season, shape.isDamped ? kMostDamping : trend}};
 }
 
 // Smooths the series from states of 0, and beside it what each state and helper adds for itself.
 void Smoothing::FindStart(std::size_t begin) {
   const std::size_t season = shape.season, width = Padded(columns);
   states.assign((2 + season) * width, 0);
-  errors.assign(kSteps * width, 0);
+  errors.resize(std::min(series.values.size() + kSteps, kMostSearched) * width);
   products.assign(columns * width, 0);
   double* const trends = &states[width];
   double* const itsSeasons = trends + width;
@@ -95,8 +85,9 @@ void Smoothing::FindStart(std::size_t begin) {
   const std::size_t size = series.values.size();
   for (std::size_t i = begin, place = begin % season; i < size;) {
     const std::size_t count = std::min(kSteps, size - i);
+    double* const first = &errors[(i - begin) % kMostSearched * width];
     for (std::size_t step = 0; step < count; ++step, ++i) {
-      double* const error = &errors[step * width];
+      double* const error = first + step * width;
       std::fill_n(error, width, 0.0);
       const bool isKnown = !IsMissing(series.values[i]);
       if (isKnown) {
@@ -110,7 +101,7 @@ void Smoothing::FindStart(std::size_t begin) {
       if (!isKnown) std::fill_n(error, width, 0.0);
       if (++place == season) place = 0;
     }
-    AddProducts(errors.data(), count, columns, products.data());
+    AddProducts(first, count, columns, products.data());
   }
   Solve();
 }
@@ -131,12 +122,6 @@ void Smoothing::Solve() {
     zchol(static_cast<std::int32_t>(k), matrix.data(), kDependent * diagonal);
   }
   CholSol(matrix.data(), static_cast<std::int32_t>(n), solution.data(), 3);
-}
-
-// Weights are searched among the latest values: those of a longer past hardly change them.
-std::size_t Smoothing::FirstSearched() const {
-  constexpr std::size_t kMostSearched = 2000;
-  return series.values.size() - std::min(series.values.size(), kMostSearched);
 }
 
 // From the states that were found.
@@ -167,47 +152,125 @@ void Smoothing::Run(std::size_t begin) {
   }
 }
 
-double Smoothing::Evaluate(const Weights& wanted, std::size_t begin) {
-  weights = wanted;
+std::size_t Smoothing::FirstSearched() const {
+  return series.values.size() - std::min(series.values.size(), kMostSearched);
+}
+
+double Smoothing::Evaluate(const Shares& wanted, std::size_t begin) {
+  shares = wanted;
+  const auto [ofLevel, ofTrend, ofSeason, damping] = shares;
+  weights = {ofLevel, ofLevel * ofTrend, (1 - ofLevel) * ofSeason, damping};
   FindStart(begin);
   Run(begin);
   return sumOfSquares;
 }
 
-void Smoothing::Fit() {
-  std::vector<double> best;
-  double least = HUGE_VAL;
-  for (const double start : {0.05, 0.3, 0.8}) {
-    point.assign(1, PointOf(start));
-    if (shape.hasTrend) point.push_back(PointOf(0.1));
-    if (shape.isDamped) point.push_back(PointOf(0.7));
-    if (shape.season > 1) point.push_back(PointOf(0.2));
-    const double value = Evaluate(WeightsAt(point), FirstSearched());
-    if (best.empty() || value < least) best = point, least = value;
-  }
-  point = best;
-  constexpr double kRough = 1e-4;
-  Search(kRough);
-}
-
-void Smoothing::Refine() {
-  constexpr double kExact = 1e-8;
-  Search(kExact);
-}
-
-void Smoothing::Search(double precision) {
-  const std::size_t begin = FirstSearched();
-  Effort effort;
-  const auto evaluate = [&](const std::vector<double>& at, double& value) {
-    constexpr double kNoError = 1e-20;  // so that a search ends where a series has none
-    effort.Spend((series.values.size() - begin) * columns * columns);
-    value = Evaluate(WeightsAt(at), begin) + kNoError;
-    return true;
+// Follows how each error changes with the shares. What the states at the start can make up for is left out.
+ZOLT_CLONES Smoothing::Surroundings Smoothing::LookAround(std::size_t begin) const {
+  const auto [share, trendShare, seasonShare, damping] = shares;
+  const Four inLevel{1}, inTrend{trendShare, share}, inSeason{-seasonShare, 0, 1 - share};
+  double itsTrend = shape.hasTrend ? solution[1] : 0;
+  Four ofLevel{}, ofTrend{};
+  struct Changes {
+    Four now{};
   };
-  SimplexSearch search({.value = precision, .mostSteps = 300, .mostEvaluations = 300}, evaluate);
-  search.Run(point);
-  point = search.Best();
-  Evaluate(WeightsAt(point), 0);
+  std::vector<Changes> ofSeasons(shape.season), together(columns);
+  Four squares[4]{};
+  const double* row = errors.data();
+  for (std::size_t i = begin, place = begin % shape.season; i < series.values.size(); ++i) {
+    ofTrend = damping * ofTrend + Four{0, 0, 0, itsTrend};
+    ofLevel += ofTrend;
+    itsTrend *= damping;
+    if (!IsMissing(series.values[i])) {
+      const double error = series.values[i] - expected[i];
+      const Four change = -(ofLevel + ofSeasons[place].now);
+      ofLevel += weights.level * change + error * inLevel;
+      ofTrend += weights.trend * change + error * inTrend;
+      ofSeasons[place].now += weights.season * change + error * inSeason;
+      itsTrend += weights.trend * error;
+      for (std::size_t k = 0; k < 4; ++k) squares[k] += change[k] * change;
+      for (std::size_t k = 0; k < columns; ++k) together[k].now += row[k] * change;
+    }
+    row += Padded(columns);
+    if (++place == shape.season) place = 0;
+  }
+  Surroundings found;
+  Four slopes = together[0].now;
+  for (std::size_t k = 1; k < columns; ++k) slopes += solution[k - 1] * together[k].now;
+  std::array<std::vector<double>, 4> madeUp;
+  for (std::size_t i = 0; i < 4; ++i) {
+    for (std::size_t k = 1; k < columns; ++k) madeUp[i].push_back(together[k].now[i]);
+    zchol2(static_cast<std::int32_t>(columns - 1), matrix.data(), madeUp[i].data());
+    for (std::size_t k = 0; k <= i; ++k) {
+      found.products[i][k] = found.products[k][i] =
+          squares[i][k] - std::inner_product(madeUp[i].begin(), madeUp[i].end(), madeUp[k].begin(), 0.0);
+    }
+    found.slopes[i] = slopes[i];
+  }
+  return found;
+}
+
+void Smoothing::Fit() {
+  // Some end in a valley that isn't the lowest.
+  constexpr Shares kStarts[] = {
+      {0.1, 0.05, 0.1, 0.95}, {0.8, 0.05, 0.1, 0.95}, {0.1, 0.05, 0.8, 0.95}, {0.8, 0.6, 0.8, 0.85}};
+  constexpr std::size_t kTried = 2;
+  std::array<Point, std::size(kStarts)> starts;
+  std::ranges::transform(kStarts, starts.begin(), [this](Shares at) {
+    for (std::size_t i = 0; i < at.size(); ++i) at[i] = std::clamp(at[i], bounds.low[i], bounds.high[i]);
+    return Point{Evaluate(at, FirstSearched()), at};
+  });
+  std::ranges::sort(starts);
+  Point best = Search(starts[0]);
+  for (std::size_t i = 1; i < kTried; ++i) best = std::min(best, Search(starts[i]));
+  Evaluate(best.second, 0);
+}
+
+// Goes down as long as that changes the sum of squares.
+Smoothing::Point Smoothing::Search(Point from) {
+  constexpr double kExact = 1e-8;
+  constexpr double kNoError = 1e-20;  // so that it ends where a series has none
+  constexpr int kMostSteps = 50;
+  auto& [least, at] = from;
+  const std::size_t begin = FirstSearched();
+  Evaluate(at, begin);
+  Surroundings around = LookAround(begin);
+  double caution = 1e-3;
+  Effort effort;
+  for (int step = 0; step < kMostSteps; ++step) {
+    effort.Spend((series.values.size() - begin) * columns * columns);
+    const auto [gain, next] = StepFrom(at, around, caution);
+    if (!(gain > kExact * (least + kNoError))) break;
+    const double value = Evaluate(next, begin);
+    const bool isLess = value < least;
+    caution *= isLess ? 0.1 : 10;
+    if (!isLess) continue;
+    from = {value, next};
+    around = LookAround(begin);
+  }
+  return from;
+}
+
+// The lowest point of the surroundings within the bounds, and how far down it is. Caution keeps it near.
+Smoothing::Point Smoothing::StepFrom(const Shares& from, const Surroundings& around, double caution) const {
+  constexpr int kMostRounds = 100;
+  constexpr double kExact = 1e-7;
+  Shares at = from, slopes = around.slopes;
+  double gain = 0, moved = 1;
+  for (int round = 0; round < kMostRounds && moved > kExact; ++round) {
+    moved = 0;
+    for (std::size_t i = 0; i < at.size(); ++i) {
+      const double steep = around.products[i][i] * (1 + caution);
+      if (!(steep > 0)) continue;
+      const double slope = slopes[i] + caution * around.products[i][i] * (at[i] - from[i]);
+      const double move = std::clamp(at[i] - slope / steep, bounds.low[i], bounds.high[i]) - at[i];
+      gain -= move * (2 * slope + steep * move);
+      for (std::size_t k = 0; k < at.size(); ++k) slopes[k] += around.products[k][i] * move;
+      at[i] += move;
+      moved = std::max(moved, std::abs(move));
+    }
+  }
+  return {gain, at};
 }
 
 Smoothing::Outlook Smoothing::Continue(std::size_t steps) const {

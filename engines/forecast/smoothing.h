@@ -2,15 +2,17 @@
 //
 //   Smoothing months(series, {.hasTrend = true, .season = 12});
 //   months.Fit();
-//   months.Refine();
 //   const Smoothing::Outlook year = months.Continue(12);
 //
 // Its errors are linear in the states at the start and in the influence of other series. So only the weights
-// need a search: least squares finds all the rest for them exactly.
+// need a search: least squares finds all the rest for them exactly. The search takes the steps of Gauss and
+// Newton, which need few evaluations.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace zolt {
@@ -36,8 +38,7 @@ class Smoothing {
 
   Smoothing(const Series& itsSeries, const SmoothingShape& itsShape);
 
-  void Fit();     // well enough to compare models
-  void Refine();  // to all digits that matter, after that
+  void Fit();
   std::size_t Parameters() const { return WeightCount() + columns - 1; }
   double SumOfSquares() const { return sumOfSquares; }
   // Each value as those before it let expect.
@@ -45,27 +46,42 @@ class Smoothing {
   Outlook Continue(std::size_t steps) const;
 
  private:
+  // What is searched, each within bounds: the weight of the level, the part of it that the trend takes up,
+  // the part of the rest that the season does, and what is left of a trend after a step.
+  using Shares = std::array<double, 4>;
+  using Point = std::pair<double, Shares>;  // with its sum of squares, or what it gains
+  struct Bounds {
+    Shares low{}, high{};
+  };
   struct Weights {
-    double level = 0, trend = 0, season = 0, damping = 0;
+    double level, trend, season, damping;
+  };
+  // How the sum of squares changes near the shares: by x'Ax + 2b'x.
+  struct Surroundings {
+    std::array<Shares, 4> products{};
+    Shares slopes{};
   };
 
   std::size_t WeightCount() const {
     return std::size_t{1} + shape.hasTrend + shape.isDamped + (shape.season > 1);
   }
-  Weights WeightsAt(const std::vector<double>& at) const;
-  double Evaluate(const Weights& wanted, std::size_t begin);
   std::size_t FirstSearched() const;
-  void Search(double precision);
+  static Bounds BoundsOf(const SmoothingShape& shape);
+  double Evaluate(const Shares& wanted, std::size_t begin);
   void FindStart(std::size_t begin);
   void Solve();
   void Run(std::size_t begin);
+  Surroundings LookAround(std::size_t begin) const;
+  Point StepFrom(const Shares& from, const Surroundings& around, double caution) const;
+  Point Search(Point from);
 
   const Series series;
   const SmoothingShape shape;
   const std::size_t columns;  // the series itself, each free state at the start, and each helper
+  const Bounds bounds;
 
-  std::vector<double> point;  // of the search, which has no bounds
-  Weights weights;
+  Shares shares{};
+  Weights weights{};
   std::vector<double> states, errors, products, matrix, solution;
   std::vector<double> seasons, expected;
   double level = 0, trend = 0, sumOfSquares = 0;

@@ -25,7 +25,6 @@ TEST(ForecastTest, KnowsPublicSeries) {
 
   Smoothing air({kCarbonDioxide}, {.hasTrend = true, .season = 12});
   air.Fit();
-  air.Refine();
   const double n = std::size(kCarbonDioxide), parameters = static_cast<double>(air.Parameters() + 1);
   const double criterion = n * std::log(air.SumOfSquares()) + 2 * parameters * n / (n - parameters - 1);
   EXPECT_LT(criterion, 1750.8);
@@ -60,6 +59,19 @@ TEST(ForecastTest, GoesOnWithWhatNeverErrs) {
       EXPECT_NEAR(again.predicted[at] / unit, kSeason[i % 4], 1e-4);
     }
   }
+}
+
+TEST(ForecastTest, LimitsGrowWithValuesWhoseErrorsDo) {
+  constexpr double kMoods[] = {-0.05, 0.02, 0.06, -0.03, 0.01, -0.06, 0.05};  // each about 0.04
+  std::vector<double> growing, steady;
+  for (int i = 0; i < 60; ++i) {
+    const double mood = kMoods[i * i % 7];
+    growing.push_back((10 + 5 * i) * (1 + mood));
+    steady.push_back(10 + 5 * i + 100 * mood);
+  }
+  const Forecast shares = MakeForecast({growing}, {.ahead = 1}), alike = MakeForecast({steady}, {.ahead = 1});
+  EXPECT_GT(shares.stdErr[59], 3 * shares.stdErr[10]);
+  EXPECT_EQ(alike.stdErr[59], alike.stdErr[10]);
 }
 
 TEST(ForecastTest, ShortSeriesGoOnAsTheyAre) {
