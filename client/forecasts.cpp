@@ -15,6 +15,7 @@ Connection SendQuestion(const ServerAddress& server, const Selection& rows, cons
   ForecastParms parameters{};
   parameters.forecastFlags = wanted.flags | ForecastParms::kAlpha;
   if (!wanted.roles.empty()) parameters.forecastFlags |= ForecastParms::kHelpers;
+  if (!wanted.companions.empty()) parameters.forecastFlags |= ForecastParms::kCompanions;
   parameters.lead = wanted.ahead;
   parameters.tail = wanted.tail;
   parameters.aggregatorCount = static_cast<std::int32_t>(wanted.aggregators.size());
@@ -29,6 +30,10 @@ Connection SendQuestion(const ServerAddress& server, const Selection& rows, cons
     connection.Write(std::as_bytes(std::span(wanted.roles)));
   }
   connection.Write(wanted.alpha);
+  if (!wanted.companions.empty()) {
+    connection.Write(static_cast<std::int32_t>(wanted.companions.size()));
+    connection.Write(std::as_bytes(std::span(wanted.companions)));
+  }
   return connection;
 }
 
@@ -46,8 +51,9 @@ std::vector<QJTable> AskForecasts(const ServerAddress& server, FutureWanted want
   wanted.flags |= ForecastParms::kClientSeries;
   Connection connection = SendQuestion(server, {}, wanted);
   connection.Expect();
+  const std::size_t width = 1 + wanted.columns.size() + wanted.companions.size();
   for (const std::vector<double>& block : blocks) {
-    connection.Write(static_cast<std::int32_t>(block.size() / (wanted.columns.size() + 1)));
+    connection.Write(static_cast<std::int32_t>(block.size() / width));
     connection.Expect();
     connection.Write(std::as_bytes(std::span(block)));
   }

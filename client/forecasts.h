@@ -20,6 +20,7 @@ struct FutureWanted {
   double alpha = 0.05;     // the share of values beyond the limits
   std::vector<std::int32_t> aggregators{};  // of the values in one period; none: the mean
   std::vector<std::uint8_t> roles{};        // 1: the column helps to explain the others
+  std::vector<XVarRecord> companions{};     // further columns of the rows that the client brings
   std::uint32_t flags = 0;                  // more of ForecastParms
 };
 

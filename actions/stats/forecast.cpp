@@ -183,7 +183,7 @@ Status ReceiveSeries(RequestContext& ccx, const ForecastQuestion& question, OwnS
 Status ForecastOwnSeries(RequestContext& ccx, const ForecastQuestion& question,
                          std::vector<QJTable>& tables) {
   if (!ccx.instance.TalksToClients()) return {};
-  OwnSeries series{{}, 1 + question.columns.size() + question.companions.size()};
+  OwnSeries series{{}, 1 + question.columns.size()};
   RETURN_IF_FAILED(ReceiveSeries(ccx, question, series));
   if (series.rows.empty()) return {};
   std::vector<double> times;

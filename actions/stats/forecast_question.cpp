@@ -4,6 +4,7 @@
 
 #include "actions/stats/wire.h"
 #include "host/api/missing.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -71,12 +72,29 @@ Status ForecastQuestion::SettleNames(RequestContext& ccx) {
 Status ForecastQuestion::SettleOwnNames() {
   if (names.empty()) return ZOLT_E_FCST_NOTHING_NAMED;
   for (const Text& name : names) ownNamed.emplace_back().name = name;
+  RETURN_IF_FAILED(SettleCompanions());
   ownNamed.emplace_back().name = FieldText(timeVar);
   for (const qjVar& column : ownNamed) columns.push_back(&column);
   columns.pop_back();
   time = &ownNamed.back();
   aggregators.clear();
   forecastFlags &= ~(kKnownOnly | kAheadOnly);
+  return {};
+}
+
+// They help as the column does to which they belong.
+Status ForecastQuestion::SettleCompanions() {
+  if (roles.size() > names.size()) return ZOLT_E_INVALID_OPTION;
+  if (!companions.empty()) roles.resize(names.size());
+  for (const XVarRecord& each : companions) {
+    const auto isIts = [&](const Text& name) { return IsSameName(name, FieldText(each.variable)); };
+    const auto column = std::ranges::find_if(names, isIts);
+    if (column == names.end() || roles[static_cast<std::size_t>(column - names.begin())] != kHasCompanions) {
+      return ZOLT_E_INVALID_OPTION;
+    }
+    ownNamed.emplace_back().name = FieldText(each.companion);
+    roles.push_back(kHelps);
+  }
   return {};
 }
 
@@ -105,8 +123,8 @@ Status ForecastQuestion::Settle(RequestContext& ccx) {
 std::vector<std::size_t> ForecastQuestion::ColumnsThatHelp(bool doHelp) const {
   std::vector<std::size_t> found;
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const bool helps = roles[i] == 1 || (Has(kClientSeries) && roles[i] == 2);
-    const bool isOther = Has(kClientSeries) && roles[i] > 2;  // nothing is known of these but their place
+    const bool helps = roles[i] == kHelps || (Has(kClientSeries) && roles[i] == kHasCompanions);
+    const bool isOther = Has(kClientSeries) && roles[i] > kHasCompanions;  // of which only the place is known
     if (helps == doHelp && !isOther) found.push_back(i);
   }
   return found;

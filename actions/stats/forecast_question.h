@@ -38,6 +38,7 @@ struct ForecastQuestion : ForecastParms {
  private:
   Status SettleNames(RequestContext& ccx);
   Status SettleOwnNames();
+  Status SettleCompanions();
   std::vector<std::size_t> ColumnsThatHelp(bool doHelp) const;
 
   std::vector<Text> names;      // of the series that the client brings

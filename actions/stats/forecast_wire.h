@@ -19,6 +19,9 @@ struct ForecastParms {
   static constexpr std::uint32_t kAlpha = 0x80;
   static constexpr std::uint32_t kCompanions = 0x100;
 
+  // Roles of columns; who has none is forecast. Only those that the client brings can have companions.
+  static constexpr std::uint8_t kHelps = 1, kHasCompanions = 2;
+
   Slot varNames;
   std::int32_t varNameCount;
   std::int32_t varNameChars;  // 0: all numeric columns but the time
@@ -33,7 +36,7 @@ struct ForecastParms {
 static_assert(sizeof(ForecastParms) == 328);
 static_assert(offsetof(ForecastParms, forecastFlags) == 304);
 
-// A further column of series that the client brings.
+// A further column of series that the client brings: it belongs to one of those that help.
 struct XVarRecord {
   QJChar variable[36];
   QJChar companion[36];

@@ -127,6 +127,27 @@ TEST_P(ForecastActionTest, GoesOnWithSeriesOfTheClient) {
   ExpectService();
 }
 
+TEST_P(ForecastActionTest, LetsCompanionsExplainSeriesOfTheClient) {
+  std::vector<double> rows;
+  for (int i = 0; i < 30; ++i) {
+    const double price = i * 7 % 11;
+    rows.insert(rows.end(), {1990. + i, 100 - 3 * price + 0.1 * (i * i % 5), double(i * i % 7), price});
+  }
+  FutureWanted wanted{.columns = {U"units", U"shop"}, .time = U"year", .ahead = 1, .roles = {0, 2}};
+  XVarRecord companion{};
+  FillField(companion.variable, U"Shop");
+  FillField(companion.companion, U"price");
+  wanted.companions = {companion};
+  const std::vector<QJTable> tables = AskForecasts(address, wanted, {&rows, 1});
+  ASSERT_EQ(tables.size(), 2u);
+  EXPECT_NEAR(Numbers(tables[0], U"Predict")[30], 100 - 3 * rows.back(), 1);
+  EXPECT_EQ(Numbers(tables[1], U"price")[29], rows.back());
+
+  wanted.roles = {0, 1};  // has none
+  EXPECT_EQ(FailureOf([&] { AskForecasts(address, wanted, {&rows, 1}); }), ZOLT_E_INVALID_OPTION);
+  ExpectService();
+}
+
 TEST_P(ForecastActionTest, OutlivesClientsThatLeaveAmongTheirRows) {
   for (const std::size_t sent : {0, 13, 200}) {
     ForecastParms parameters{};
