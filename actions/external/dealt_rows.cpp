@@ -55,6 +55,7 @@ class WorkerRows::Rows final : public RowSupply {
         const bool areAll = some->Size() == some->count;
         rows = {some->Size(),   some->first,          some->rowLength,
                 some->computed, some->computedLength, areAll ? nullptr : some};
+        owner.all.form.Narrow(*some, room, rows);
         return {};
       }
       if (next == share.size()) return {};
@@ -67,6 +68,7 @@ class WorkerRows::Rows final : public RowSupply {
   WorkerRows& owner;
   const Share share;
   RowReader reader;
+  std::vector<char> room;
   std::size_t next = 0;  // run of the share
 };
 

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <vector>
 
+#include "actions/external/narrow_rows.h"
 #include "engines/external/row_supply.h"
 #include "request/temporary.h"
 #include "workers/pool.h"
@@ -13,12 +14,15 @@ namespace zolt {
 
 class DealtRows {
  public:
+  explicit DealtRows(const NarrowRows& itsForm) : form(itsForm) {}
+
   Status Deal(RequestContext& ccx);
   bool ArePartitioned() const { return isPartitioned; }
 
  private:
   friend class WorkerRows;
 
+  const NarrowRows& form;
   RowSource source;
   bool isPartitioned = false;
   std::vector<std::vector<Share>> ofWorkers;

@@ -42,9 +42,9 @@ Status Settle(RequestContext& ccx, DeclaredTable& declared, ServerTable& table) 
   });
 }
 
-Status RunOnRows(RequestContext& ccx, ModuleCode& code, TableFile& target) {
+Status RunOnRows(RequestContext& ccx, const NarrowRows& form, ModuleCode& code, TableFile& target) {
   return Agreed(ccx, [&]() -> Status {
-    DealtRows dealt;
+    DealtRows dealt(form);
     RETURN_IF_FAILED(dealt.Deal(ccx));
     return ccx.Workers().Run([&](Worker& worker) {
       WorkerRows rows(ccx, dealt, worker, target);
@@ -53,15 +53,16 @@ Status RunOnRows(RequestContext& ccx, ModuleCode& code, TableFile& target) {
   });
 }
 
-Status Execute(RequestContext& ccx, ModuleCode& code, const TemporaryTable& made) {
+Status Execute(RequestContext& ccx, const NarrowRows& form, ModuleCode& code, const TemporaryTable& made) {
   DeclaredTable declared;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return code.Begin(declared); }); }));
   RETURN_IF_FAILED(Settle(ccx, declared, *made.table));
-  return RunOnRows(ccx, code, *made.table->file);
+  return RunOnRows(ccx, form, code, *made.table->file);
 }
 
-Status ExecuteAndEnd(RequestContext& ccx, ModuleCode& code, const TemporaryTable& made) {
-  const Status status = Execute(ccx, code, made);
+Status ExecuteAndEnd(RequestContext& ccx, const NarrowRows& form, ModuleCode& code,
+                     const TemporaryTable& made) {
+  const Status status = Execute(ccx, form, code, made);
   const Status ended = Agreed(ccx, [&] { return Supervise(ccx, [&] { return code.End(); }); });
   return status.Failed() ? status : ended;
 }
@@ -74,7 +75,7 @@ Status RunBeside(RequestContext& ccx, const ExternalQuestion& question, const Te
   std::unique_ptr<RemoteModule> code;
   Status status =
       Agreed(ccx, [&] { return code = MakeRemoteModule(ccx, question, made, *process), Status(); });
-  if (status.Ok()) status = ExecuteAndEnd(ccx, *code, made);
+  if (status.Ok()) status = ExecuteAndEnd(ccx, question.form, *code, made);
   const bool isSound = code && code->IsSound();
   code.reset();
   process.reset();
@@ -92,7 +93,7 @@ Status Run(RequestContext& ccx, const ExternalQuestion& question, TemporaryTable
   if (ccx.header.flags2 & flag2::builtinExternalAction) return RunBeside(ccx, question, made, number);
   std::unique_ptr<ModuleCode> code;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return code = MakeLoadedModule(ccx, question, made), Status(); }));
-  return ExecuteAndEnd(ccx, *code, made);
+  return ExecuteAndEnd(ccx, question.form, *code, made);
 }
 
 Status Send(RequestContext& ccx, Status status, TemporaryTable& made, std::int32_t number) {
@@ -117,6 +118,7 @@ Status ExecuteExternal(RequestContext& ccx) {
   RETURN_IF_FAILED(question.Read());
   if (question.moduleChars <= 0) return ZOLT_E_MODULE_NAME_MISSING;
   if (question.columns.empty()) question.columns = TakeAllColumns(ccx);
+  question.form = NarrowRows(question.columns, ccx.work.file->RowLength());
   TemporaryTable made;
   std::int32_t number = ccx.header.actionCount;
   Status status = Run(ccx, question, made, number);

@@ -15,6 +15,7 @@ namespace zolt {
 struct ExternalQuestion : QJPLIM_EXTERNAL_PARMS {
   std::vector<const qjVar*> columns;
   Text module, options;
+  NarrowRows form;
 };
 
 struct DeclaredTable {

@@ -15,7 +15,8 @@ namespace zolt {
 class PackedRows {
  public:
   // Moves the columns to their places in such a row.
-  PackedRows(std::span<ExtColumn> columns, std::size_t rowLength, std::size_t computedLength) {
+  PackedRows(std::span<ExtColumn> columns, std::size_t rowLength, std::size_t computedLength)
+      : wholeLength(rowLength) {
     for (ExtColumn& column : columns) {
       if (column.offset < 0) {
         computedBytes = computedLength;
@@ -36,6 +37,12 @@ class PackedRows {
   std::size_t StoredBytes() const { return storedBytes; }
   std::size_t ComputedBytes() const { return computedBytes; }
   std::size_t Length() const { return storedBytes + computedBytes; }
+
+  // Whether rows go as they are.
+  bool AreWhole() const {
+    return computedBytes == 0 && pieces.size() == 1 && pieces[0].there == wholeLength &&
+           pieces[0].length == wholeLength;
+  }
 
   std::byte* Write(const char* row, const char* computed, std::byte* target) const {
     for (const Piece& piece : pieces) {
@@ -68,6 +75,7 @@ class PackedRows {
     std::size_t begin, length, there;
   };
 
+  const std::size_t wholeLength;
   std::vector<Piece> pieces;
   std::size_t storedBytes = 0, computedBytes = 0;
 };

@@ -39,7 +39,7 @@ class ModuleInProcess final : public RemoteModule {
         process(itsProcess),
         served{{ccx, asked, made}},
         columns(served.context.question.columns),
-        packing(columns, ccx.work.file->RowLength(), ComputedLength(ccx.work)) {}
+        packing(columns, asked.form.Length(ccx.work.file->RowLength()), ComputedLength(ccx.work)) {}
 
   Status Begin(DeclaredTable& declared) override {
     RETURN_IF_FAILED(QJListener::Listen(0, QJListener::Reach::ThisHost, listener));

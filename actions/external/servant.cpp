@@ -152,9 +152,18 @@ Status Servant::Seek(const Question& question, std::span<const std::byte>) {
 void Servant::Prepare(Handle of, RowCursor& cursor) {
   ready = {of, 0, batch.get() + sizeof(RowsAnswer), false};
   const std::byte* const last = batch.get() + batchSize - packing->Length();  // where a row may begin
+  const std::size_t length = packing->Length();
   while (ready.end <= last && !(ready.isOver = !cursor.Next())) {
-    ready.end = packing->Write(cursor.Row(), cursor.Computed(), ready.end);
-    ++ready.count;
+    const char* const row = cursor.Row();
+    std::size_t count = 1;
+    if (packing->AreWhole()) {
+      count += cursor.TakeBehind(length, static_cast<std::size_t>(last - ready.end) / length);
+      std::memcpy(ready.end, row, count * length);
+      ready.end += count * length;
+    } else {
+      ready.end = packing->Write(row, cursor.Computed(), ready.end);
+    }
+    ready.count += static_cast<std::int32_t>(count);
   }
 }
 

@@ -19,6 +19,7 @@ ModuleContext::Question Describe(RequestContext& ccx, const ExternalQuestion& as
                                    .session = &ccx.instance.transcoder,
                                    .locale = ccx.body.locale.value_or(ccx.instance.locale)};
   for (const qjVar* column : asked.columns) question.columns.push_back(ShowColumn(*column));
+  asked.form.Place(question.columns);
   for (const TextView catalog : FormatCatalogs(ccx)) question.formatCatalogs.emplace_back(catalog);
   return question;
 }

@@ -305,7 +305,16 @@ struct ModuleThread::Calls {
     return Open<RowSupply>(*partition->thread, older, status, open);
   }
 
+  // Most rows lie behind the one before, which takes a few instructions.
   static ExtRow* GetNextRow(ExtRowIterator* rows, ExtRow* older, std::int32_t* status) {
+    RowCursor& cursor = rows->content;
+    if (!older || older->iterator != rows || !cursor.Step()) return OpenNextRow(rows, older, status);
+    *status = 0;
+    older->rowPointer = cursor.Row();
+    older->computedPointer = cursor.Computed();
+    return older;
+  }
+  [[gnu::noinline]] static ExtRow* OpenNextRow(ExtRowIterator* rows, ExtRow* older, std::int32_t* status) {
     RowCursor& cursor = rows->content;
     if (!cursor.Next()) {
       *status = static_cast<std::int32_t>(cursor.Outcome().Code());

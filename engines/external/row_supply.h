@@ -2,6 +2,7 @@
 // which the module runs.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <memory>
 #include <span>
@@ -49,18 +50,26 @@ class ThreadRows {
   virtual Status Add(std::span<const std::byte> rows) = 0;  // to the new table
 };
 
-// One row after the other. Modules call this for each of them, so the usual step is an addition.
+// One row after the other. Modules call this for each of them, so the usual step is an addition; whatever
+// else it kept in memory would have to wait for the step before.
 class RowCursor {
  public:
   RowCursor(std::unique_ptr<RowSupply> itsSupply) : supply(std::move(itsSupply)) {}
 
   // False after the last row, or when the next one can't be had.
-  bool Next() {
-    if (++next >= rows.count) return Refill();
-    if (rows.chosen) return Choose(), true;
-    row += rows.rowLength;
-    computed += rows.computedLength;
+  bool Next() { return Step() || Refill(); }
+  // The same among those that are at hand.
+  bool Step() {
+    if (next + 1 >= rows.count) return false;
+    ++next;
     return true;
+  }
+  // Goes on to the last row that lies right behind this one, when each has so many bytes. Returns how far.
+  std::size_t TakeBehind(std::size_t length, std::size_t most) {
+    if (rows.chosen || rows.rowLength != length) return 0;
+    const std::size_t count = std::min(rows.count - next - 1, most);
+    next += count;
+    return count;
   }
   Status Outcome() const { return status; }
   Status Restart() {
@@ -69,29 +78,22 @@ class RowCursor {
     return supply->Restart();
   }
 
-  const char* Row() const { return row; }
-  const char* Computed() const { return computed; }
+  const char* Row() const { return rows.first + Place() * rows.rowLength; }
+  const char* Computed() const { return rows.computed + Place() * rows.computedLength; }
 
  private:
-  void Choose() {
-    const std::size_t place = rows.chosen ? rows.chosen->Place(next) : next;
-    row = rows.first + place * rows.rowLength;
-    computed = rows.computed + place * rows.computedLength;
-  }
+  std::size_t Place() const { return rows.chosen ? rows.chosen->Place(next) : next; }
   bool Refill() {
     next = 0;
     rows = {};
     KeepFirst(status, Attempt([this] { return status.Ok() ? supply->Next(rows) : status; }));
     if (status.Failed()) rows = {};
-    Choose();
     return rows.count > 0;
   }
 
   std::unique_ptr<RowSupply> supply;
   RowsAtHand rows;
   std::size_t next = 0;
-  const char* row = nullptr;
-  const char* computed = nullptr;
   Status status;  // once it is a failure there are no more rows
 };
 

@@ -120,18 +120,26 @@ TEST_P(External, SeesTheRowsAndColumnsOfTheRequest) {
   }
 }
 
-// They come in many batches, to several threads and processes.
+// They come in many batches, to several threads and processes, and with few columns in another form.
 TEST_P(External, GetsEachRowOnce) {
-  std::vector<double> x(300'000), y(x.size(), 1);
+  std::vector<double> x(300'000), one(x.size(), 1);
   std::iota(x.begin(), x.end(), 0);
-  AddTable("T", {{U"x", x}, {U"y", y}});
+  AddTable("T", {{U"a", one}, {U"x", x}, {U"b", one}, {U"c", one}, {U"d", one}});
+  const struct {
+    Text where;
+    double rows, sum;
+  } kCases[] = {{U"", 3e5, 299'999 * 150'000.0}, {U"x >= 200000", 1e5, 249'999.5 * 100'000}};
   for (const bool isBeside : kPlaces) {
-    const ExternalWish wish{
-        .module = U"tried.so", .columns = {U"x", U"y"}, .options = U"sum", .isBeside = isBeside};
-    const std::string sums = AskExternal(address, {"T"}, wish).table;
-    const auto statistics = AskSummary(address, {sums});
-    EXPECT_EQ(statistics[0].sum, 299'999 * 150'000.0 + 300'000);
-    AskDrop(address, sums);
+    ExternalWish wish{.module = U"tried.so", .options = U"sum", .isBeside = isBeside};
+    for (const auto& columns : std::vector<std::vector<Text>>{{U"x"}, {U"d", U"x"}, {}}) {
+      wish.columns = columns;
+      const double others = columns.empty() ? 4 : static_cast<double>(columns.size()) - 1;
+      for (const auto& [where, rows, sum] : kCases) {
+        const std::string sums = AskExternal(address, {"T", where}, wish).table;
+        EXPECT_EQ(AskSummary(address, {sums})[0].sum, sum + others * rows);
+        AskDrop(address, sums);
+      }
+    }
   }
 }
 

@@ -83,9 +83,12 @@ int32_t Copy(ExtThreadCtx* thread) {
 // The sum of all values that a thread gets, if there are any.
 int32_t Sum(ExtThreadCtx* thread) {
   const int32_t count = thread->extCtx->variableCount;
-  std::vector<double> sums(static_cast<std::size_t>(count));
-  double* const sum = sums.data();
+  constexpr std::size_t kTurns = 4;  // so that an addition needn't wait for that of the row before
+  std::vector<double> sums(kTurns * static_cast<std::size_t>(count));
+  double* const first = sums.data();
+  std::size_t turn = 0;
   const int32_t status = ForEachRow(thread, [&](const ExtRow* row) {
+    double* const sum = first + turn++ % kTurns * static_cast<std::size_t>(count);
     for (int32_t i = 0; i < count; ++i) sum[i] += thread->GetNumericValue(row, i);
     return 0;
   });

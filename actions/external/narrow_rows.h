@@ -1,0 +1,69 @@
+// Rows with only the columns that a module has asked for, where these are a small part of them. They are read
+// from the columns that tables keep for themselves, so that memory gives little else.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "engines/external/columns.h"
+#include "engines/external/row_supply.h"
+
+namespace zolt {
+
+class NarrowRows {
+ public:
+  NarrowRows() = default;  // as wide as those of the table
+  NarrowRows(std::span<const qjVar* const> asked, std::size_t rowLength) {
+    constexpr std::size_t kGain = 2, kMost = 16;
+    for (const qjVar* const column : asked) {
+      if (column->offset < 0) continue;  // computed values lie elsewhere
+      columns.push_back({.offset = column->offset});
+    }
+    const auto isNumber = [](const qjVar* column) { return column->type == qjVar::kNumeric; };
+    const bool areNumbers = std::ranges::all_of(asked, isNumber);
+    const bool areFew = columns.size() <= kMost && columns.size() * sizeof(double) * kGain <= rowLength;
+    if (!areNumbers || !areFew) columns.clear();
+  }
+
+  std::size_t Length(std::size_t rowLength) const {
+    return columns.empty() ? rowLength : columns.size() * sizeof(double);
+  }
+
+  // Gives the columns that were asked for their places in such a row.
+  void Place(std::span<ExtColumn> asked) const {
+    if (columns.empty()) return;
+    std::int32_t next = 0;
+    for (ExtColumn& column : asked) {
+      if (column.offset >= 0) column.offset = std::exchange(next, next + std::int32_t{sizeof(double)});
+    }
+  }
+
+  // `room` is used as long as the rows are.
+  void Narrow(const SelectedRows& rows, std::vector<char>& room, RowsAtHand& narrow) const {
+    if (columns.empty()) return;
+    if (columns.size() == 1) {
+      const ColumnValues only = rows.Values(columns.front());
+      narrow.first = only.first, narrow.rowLength = only.step;
+      return;
+    }
+    const std::size_t length = columns.size() * sizeof(double);
+    room.resize(SelectedRows::kMost * length);
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const ColumnValues from = rows.Values(columns[i]);
+      char* to = room.data() + i * sizeof(double);
+      for (std::size_t row = 0; row < rows.count; ++row, to += length) {
+        std::memcpy(to, from.Of(row), sizeof(double));
+      }
+    }
+    narrow.first = room.data(), narrow.rowLength = length;
+  }
+
+ private:
+  std::vector<ValuePlace> columns;  // in the rows of the table
+};
+
+}  // namespace zolt
