@@ -53,21 +53,19 @@ void ReadPoints(const Descriptions& members, const TextKeys& names, Likeness& al
 }
 
 // The items of several tables as one.
-Status PutTogether(RequestContext& ccx, const FoundRecommender& found, const RatingRows& rows,
+Status PutTogether(RequestContext& ccx, const RatingColumns& names, const SharedRatings& all,
                    TemporaryTable& made) {
-  const RatingColumns& names = found.recommender->columns;
   RowLayout layout;
   if (ccx.instance.TalksToClients()) {
-    layout.AddChrVar(names.user, static_cast<std::int64_t>(found.known->ratings->userWidth));
-    layout.AddChrVar(names.item, static_cast<std::int64_t>(found.known->ratings->itemWidth));
+    layout.AddChrVar(names.user, static_cast<std::int64_t>(all->userWidth));
+    layout.AddChrVar(names.item, static_cast<std::int64_t>(all->itemWidth));
   }
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
   const auto deal = [&](RowDealer& dealer) -> Status {
-    const Ratings& all = *found.known->ratings;
     RowWriter writer(layout);
-    for (std::uint32_t user = 0; user < all.users.Size(); ++user) {
-      for (const std::uint32_t item : rows.byUser[user].columns) {
-        writer.Add(all.users[user].text).Add(all.items[item].text);
+    for (std::uint32_t user = 0; user < all->users.Size(); ++user) {
+      for (const std::uint32_t item : all->rows.byUser[user].columns) {
+        writer.Add(all->users[user].text).Add(all->items[item].text);
       }
       const std::vector<std::byte> its = writer.Take();
       if (!its.empty()) RETURN_IF_FAILED(dealer.Add(its));
@@ -149,19 +147,34 @@ Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const Recom
   return PartitionTable(ccx, *made.members.table, false);
 }
 
+// What comes together has the same value in a column, of which all tables of ratings must know.
+Status CheckBaskets(RequestContext& ccx, const std::vector<KeptTable>& tables, TextView column) {
+  for (const KeptTable& table : tables) {
+    const auto isIt = [&](const qjVar* each) { return IsSameName(each->name, column); };
+    if (table.content == KeptTable::Ratings && std::ranges::none_of(AllColumns(table.work), isIt)) {
+      return ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING, {});
+    }
+  }
+  return {};
+}
+
 Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const RecommendQuestion& question,
                     const Text& where, MinedItemsets& made) {
   ArmQuestion mining{};
-  RETURN_IF_FAILED(Settle(question.itemRules, found.recommender->columns, mining));
+  RatingColumns names = found.recommender->columns;
+  RETURN_IF_FAILED(Settle(question.itemRules, names, mining));
   const std::vector<KeptTable>& tables = found.known->tables;
+  const TextView column = FieldText(question.itemRules.transactionColumn);
+  if (!column.empty()) {
+    names.user = column;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckBaskets(ccx, tables, column); }));
+  }
   Work work = found.known->Find(KeptTable::Ratings)->work;
   TemporaryTable together;
   if (std::ranges::count(tables, KeptTable::Ratings, &KeptTable::content) > 1) {
-    if (!FieldText(question.itemRules.transactionColumn).empty()) return QJ_E_NOT_SUPPORTED;
-    RatingRows chosen;
-    if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, chosen));
-    const bool isAll = where.empty() && ccx.instance.TalksToClients();
-    RETURN_IF_FAILED(PutTogether(ccx, found, isAll ? found.known->ratings->rows : chosen, together));
+    SharedRatings all = found.known->ratings;
+    if (!where.empty() || !column.empty()) RETURN_IF_FAILED(ReadAnew(ccx, found, where, names, all));
+    RETURN_IF_FAILED(PutTogether(ccx, names, all, together));
     work = WholeTable(together.table);
   } else {
     if (!where.empty()) RETURN_IF_FAILED(ChooseKnownRows(ccx, where, {}, work));

@@ -114,14 +114,21 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
   return {};
 }
 
-Status ChooseRatings(RequestContext& ccx, const FoundRecommender& found, const Text& where,
-                     RatingRows& chosen) {
-  SharedRatings some;
+Status ReadAnew(RequestContext& ccx, const FoundRecommender& found, const Text& where,
+                const RatingColumns& columns, SharedRatings& some) {
+  some = nullptr;
   for (KeptTable table : found.known->tables) {
     if (table.content != KeptTable::Ratings) continue;
     RETURN_IF_FAILED(ChooseKnownRows(ccx, where, {}, table.work));
-    RETURN_IF_FAILED(ReadRatings(ccx, found.recommender->columns, table, some));
+    RETURN_IF_FAILED(ReadRatings(ccx, columns, table, some));
   }
+  return {};
+}
+
+Status ChooseRatings(RequestContext& ccx, const FoundRecommender& found, const Text& where,
+                     RatingRows& chosen) {
+  SharedRatings some;
+  RETURN_IF_FAILED(ReadAnew(ccx, found, where, found.recommender->columns, some));
   return AtClient(ccx, [&] { return found.known->ratings->Find(ccx.Workers(), *some, chosen); });
 }
 

@@ -14,8 +14,11 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
 // columns that it may see, or one of them alone. Collective.
 Status ChooseKnownRows(RequestContext& ccx, const Text& where, const Text& column, Work& work);
 
-// Only those ratings for which a clause holds, too: it may name any column of their tables. Collective; they
-// lie where the client is talked to.
+// Only those ratings for which a clause holds, too: it may name any column of their tables. Another column
+// may stand for that of the users. Collective; they lie where the client is talked to.
+Status ReadAnew(RequestContext& ccx, const FoundRecommender& found, const Text& where,
+                const RatingColumns& columns, SharedRatings& some);
+// The same among all ratings.
 Status ChooseRatings(RequestContext& ccx, const FoundRecommender& found, const Text& where,
                      RatingRows& chosen);
 

@@ -88,7 +88,11 @@ Status FindItems(RequestContext& ccx, const RecommendQuestion& question, const s
     user.resize(std::min(user.size(), found.Of().userWidth));
     numbers.push_back(found.Of().FindUser(user));
   }
-  return Recommend(ccx.Workers(), *found.method->method, numbers, most, isWanted, found.items);
+  SharedMethod method = found.method->method;
+  if (found.method->kind == MethodKind::Arm && question.Has(question.kBasketsByName)) {
+    method = ByNamesOfItems(method);
+  }
+  return Recommend(ccx.Workers(), *method, numbers, most, isWanted, found.items);
 }
 
 Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& question,

@@ -44,7 +44,8 @@ struct RecommendParms {
   static constexpr std::uint32_t kWithoutNegative = 0x200;
   static constexpr std::uint32_t kDetails = 0x400;
   static constexpr std::uint32_t kShares = 0x800;  // of the members of an ensemble: they make 1 together
-  static constexpr std::uint32_t kClusterTable = 0x1000;  // stays
+  static constexpr std::uint32_t kClusterTable = 0x1000;   // stays
+  static constexpr std::uint32_t kBasketsByName = 0x2000;  // what users have: not by their ratings
 
   static constexpr std::int32_t kSearch = 0, kAlternating = 2;  // in svdTechnique
 

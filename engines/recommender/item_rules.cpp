@@ -14,7 +14,8 @@ class ItemRules final : public RecommenderMethod {
  public:
   ItemRules(SharedRatings all, KnownItemsets itsSets)
       : RecommenderMethod(std::move(all)),
-        known(std::move(itsSets)),
+        leastConfidence(itsSets.leastConfidence),
+        shared(std::make_shared<const KnownItemsets>(std::move(itsSets))),
         popularity(ratings->ItemCount(), kMissing) {
     ofItems.assign(ratings->ItemCount(), kNone);
     for (std::uint32_t number = 0; number < known.items.size(); ++number) {
@@ -24,16 +25,15 @@ class ItemRules final : public RecommenderMethod {
     }
   }
 
-  ItemRules(const ItemRules& other, double leastConfidence) : ItemRules(other) {
-    known.leastConfidence = leastConfidence;
-  }
+  double leastConfidence;
+  bool areByName = false;  // what a user has, where only the first few count; or by his ratings
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
     std::vector<double> scores = popularity;
     const SparseRow<double> owned = ItemsOf(user);
     if (!owned.columns.empty()) {
-      std::isnan(known.leastConfidence) ? FindSupports(owned, items, scores) : FindConfidences(owned, scores);
+      std::isnan(leastConfidence) ? FindSupports(owned, items, scores) : FindConfidences(owned, scores);
     }
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return scores[item]; });
   }
@@ -44,7 +44,7 @@ class ItemRules final : public RecommenderMethod {
     const auto add = [&](TextView label, double number) { tell(label, FromAscii(NumberToText(number, 12))); };
     add(U"Number Of Transactions", known.baskets);
     add(U"Number Of Frequent Itemsets", known.itemsets);
-    if (known.rules != 0 && !std::isnan(known.leastConfidence)) add(U"Number Of Rules", known.rules);
+    if (known.rules != 0 && !std::isnan(leastConfidence)) add(U"Number Of Rules", known.rules);
   }
 
  private:
@@ -70,9 +70,10 @@ class ItemRules final : public RecommenderMethod {
                     std::vector<double>& scores) const {
     std::vector<std::size_t> order(owned.columns.size());
     std::iota(order.begin(), order.end(), 0);
-    std::ranges::stable_sort(order, std::greater(), [&](std::size_t i) {
+    const auto rating = [&](std::size_t i) {
       return std::isnan(owned.values[i]) ? -std::numeric_limits<double>::infinity() : owned.values[i];
-    });
+    };
+    if (!areByName) std::ranges::stable_sort(order, std::greater(), rating);
     std::vector<std::uint32_t> best;
     for (const std::size_t i : order) {
       const std::uint32_t item = ofItems[owned.columns[i]];
@@ -116,7 +117,7 @@ class ItemRules final : public RecommenderMethod {
         Itemset before;
         if (his.empty() || others.empty() || !known.sets.Find(his, before)) continue;
         const double confidence = known.sets.CountOf(each) / known.sets.CountOf(before);
-        if (!(confidence > known.leastConfidence)) continue;
+        if (!(confidence > leastConfidence)) continue;
         // A set tells of its last item, or of all others when that is the user's.
         if (!isHis(set.back())) others.assign(1, set.back());
         for (const std::uint32_t number : others) {
@@ -128,7 +129,8 @@ class ItemRules final : public RecommenderMethod {
     }
   }
 
-  KnownItemsets known;
+  const std::shared_ptr<const KnownItemsets> shared;
+  const KnownItemsets& known = *shared;
   std::vector<double> popularity;      // of items
   std::vector<std::uint32_t> ofItems;  // their numbers in the sets
 };
@@ -140,7 +142,15 @@ SharedMethod RuleMethod(SharedRatings ratings, KnownItemsets known) {
 }
 
 SharedMethod WithConfidence(const SharedMethod& rules, double least) {
-  return std::make_shared<ItemRules>(dynamic_cast<const ItemRules&>(*rules), least);
+  auto made = std::make_shared<ItemRules>(dynamic_cast<const ItemRules&>(*rules));
+  made->leastConfidence = least;
+  return made;
+}
+
+SharedMethod ByNamesOfItems(const SharedMethod& rules) {
+  auto made = std::make_shared<ItemRules>(dynamic_cast<const ItemRules&>(*rules));
+  made->areByName = true;
+  return made;
 }
 
 }  // namespace zolt

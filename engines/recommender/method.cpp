@@ -140,7 +140,6 @@ Status PredictTogether(WorkerPool& pool, const RecommenderMethod& method, const 
 Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<const std::uint32_t> users,
                  std::size_t most, const std::vector<bool>& isWanted,
                  std::vector<std::vector<BestItems::Entry>>& found) {
-  constexpr std::size_t kTogether = 16;
   const Ratings& ratings = *method.ratings;
   const std::size_t items = ratings.ItemCount();
   const Picker picker(method, most, isWanted);
@@ -156,13 +155,15 @@ Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<co
     }
     return {};
   }
-  const std::size_t pieces = (users.size() + kTogether - 1) / kTogether;
+  constexpr std::size_t kFewest = 16;
+  const std::size_t together = std::clamp(users.size() / pool.Size(), kFewest, method.UsersAtOnce());
+  const std::size_t pieces = (users.size() + together - 1) / together;
   std::atomic<std::size_t> next = 0;
   return pool.Run(std::min(pieces, pool.Size()), [&](Worker& worker) -> Status {
-    std::vector<Profile> profiles(std::min(users.size(), kTogether), Profile(ratings));
+    std::vector<Profile> profiles(std::min(users.size(), together), Profile(ratings));
     std::vector<double> predicted(profiles.size() * items);
     for (std::size_t piece; (piece = next++) < pieces && !worker.MustStop();) {
-      const std::size_t first = piece * kTogether, count = std::min(users.size() - first, kTogether);
+      const std::size_t first = piece * together, count = std::min(users.size() - first, together);
       for (std::size_t i = 0; i < count; ++i) profiles[i].Show(users[first + i], ratings.rows.byUser);
       method.PredictAll(std::span(profiles).first(count), predicted);
       for (std::size_t i = 0; i < count; ++i) {

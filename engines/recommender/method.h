@@ -61,6 +61,8 @@ class RecommenderMethod {
                        std::span<double> predicted) const = 0;
   // Of all items for each of some users, one after the other. What it says to new users doesn't matter.
   virtual void PredictAll(std::span<const Profile> users, std::span<double> predicted) const;
+  // How many users it serves best together.
+  virtual std::size_t UsersAtOnce() const { return 16; }
   // Who has fewer ratings is a new user, for whom means must do.
   virtual std::size_t FewestRatings() const { return 2; }
   // Of each item, for users for whom nothing else is found: even what they know, when there is no other.
@@ -162,6 +164,8 @@ struct KnownItemsets {
 // By what comes with the items that the user has.
 SharedMethod RuleMethod(SharedRatings ratings, KnownItemsets known);
 SharedMethod WithConfidence(const SharedMethod& rules, double least);
+// The same for users whose items count in the order of their names, not by their ratings.
+SharedMethod ByNamesOfItems(const SharedMethod& rules);
 
 struct EnsembleRules {
   bool areShares = false;   // weights are at least 0 and make 1 together

@@ -5,6 +5,7 @@
 
 #include "engines/recommender/item_pairs.h"
 #include "engines/recommender/method.h"
+#include "host/api/clones.h"
 #include "host/api/formats.h"
 #include "host/api/messages.h"
 
@@ -18,6 +19,39 @@ struct Neighbour {
   std::uint32_t item;
   float similarity;
 };
+
+// What rated items say of one that is similar to them.
+struct Voices {
+  std::span<const float> similarities;
+  std::span<const double> changes;  // how much more than others the user has given
+};
+
+using Eight = float __attribute__((vector_size(32), aligned(4), may_alias));
+using EightInts = std::int32_t __attribute__((vector_size(32)));
+
+// The one that so many are as large as or larger, without any decision that depends on them.
+ZOLT_CLONES float FindLarge(const float* numbers, std::size_t count, std::int32_t most) {
+  constexpr std::size_t kMany = 64;
+  constexpr float kInfinite = std::numeric_limits<float>::infinity();
+  float all[kMany + 8];
+  if (count > kMany) {
+    std::vector<float> sorted(numbers, numbers + count);
+    std::ranges::nth_element(sorted, sorted.begin() + (most - 1), std::greater());
+    return sorted[static_cast<std::size_t>(most) - 1];
+  }
+  std::copy_n(numbers, count, all);
+  std::fill_n(all + count, 8, -kInfinite);
+  Eight least = Eight{} + kInfinite;
+  for (std::size_t i = 0; i < count; i += 8) {
+    const Eight some = *reinterpret_cast<const Eight*>(all + i);
+    EightInts larger{};
+    for (std::size_t k = 0; k < count; ++k) larger -= all[k] > some;
+    least = ((larger < most) & (some < least)) ? some : least;
+  }
+  float found = kInfinite;
+  for (std::size_t i = 0; i < 8; ++i) found = std::min(found, least[i]);
+  return found;
+}
 
 class Neighbours final : public RecommenderMethod {
  public:
@@ -57,15 +91,19 @@ class Neighbours final : public RecommenderMethod {
     if (items.size() >= kMany && items.back() - items.front() == items.size() - 1) {
       return PredictRange(user, items.front(), predicted);
     }
-    std::vector<Voice> voices;
+    std::vector<float> similarities;
+    std::vector<double> changes;
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
-      voices.clear();
+      similarities.clear();
+      changes.clear();
       ForEachRated(user, [&](std::uint32_t rated, double change) {
         const std::vector<Neighbour>& its = near[rated];
         const auto place = std::ranges::lower_bound(its, item, {}, &Neighbour::item);
-        if (place != its.end() && place->item == item) voices.push_back({place->similarity, change});
+        if (place == its.end() || place->item != item) return;
+        similarities.push_back(place->similarity);
+        changes.push_back(change);
       });
-      return Join(user, item, voices);
+      return Join(user, item, {similarities, changes});
     });
   }
 
@@ -87,12 +125,6 @@ class Neighbours final : public RecommenderMethod {
   }
 
  private:
-  // What a rated item says of one that is similar to it.
-  struct Voice {
-    float similarity;
-    double change;  // how much more than others the user has given
-  };
-
   // Ratings less the mean of their item or user.
   Status Centre(WorkerPool& pool, const RatingRows& known, RatingRows& centred) const {
     if (rules.measure == rules.kCosine) return {};
@@ -157,7 +189,8 @@ class Neighbours final : public RecommenderMethod {
       const auto place = std::ranges::lower_bound(near[item], begin, {}, &Neighbour::item);
       all.push_back({{place, near[item].end()}, change});
     });
-    std::vector<Voice> voices;
+    std::vector<float> similarities;
+    std::vector<double> changes;
     const std::uint32_t last = begin + static_cast<std::uint32_t>(predicted.size());
     for (std::uint32_t first = begin; first < last; first += kTogether) {
       const std::uint32_t end = std::min(first + kTogether, last);
@@ -169,37 +202,40 @@ class Neighbours final : public RecommenderMethod {
         }
       }
       std::partial_sum(ends.begin(), ends.end(), ends.begin());
-      voices.resize(ends.back());
+      similarities.resize(ends.back());
+      changes.resize(ends.back());
       for (Rated& rated : all) {
         std::size_t count = 0;
         for (; count < rated.near.size() && rated.near[count].item < end; ++count) {
-          voices[ends[rated.near[count].item - first]++] = {rated.near[count].similarity, rated.change};
+          const std::uint32_t place = ends[rated.near[count].item - first]++;
+          similarities[place] = rated.near[count].similarity;
+          changes[place] = rated.change;
         }
         rated.near = rated.near.subspan(count);
       }
       std::uint32_t from = 0;
       for (std::uint32_t item = first; item < end; from = ends[item++ - first]) {
-        predicted[item - begin] =
-            Join(user, item, std::span(voices).subspan(from, ends[item - first] - from));
+        const std::uint32_t its = ends[item - first] - from;
+        const Voices voices{{&similarities[from], its}, {&changes[from], its}};
+        predicted[item - begin] = Join(user, item, voices);
       }
     }
   }
 
   // The most similar ones have a say, and those as similar as the last of them.
-  double Join(const Profile& user, std::uint32_t item, std::span<Voice> voices) const {
+  double Join(const Profile& user, std::uint32_t item, const Voices& voices) const {
     if (!hasAny[item]) return kMissing;
     float least = -std::numeric_limits<float>::infinity();
-    if (!rules.byThreshold && std::cmp_greater(voices.size(), rules.most)) {
-      const auto last = voices.begin() + (rules.most - 1);
-      std::ranges::nth_element(voices, last, std::greater(), &Voice::similarity);
-      least = last->similarity;
+    const std::size_t count = voices.similarities.size();
+    if (!rules.byThreshold && std::cmp_greater(count, rules.most)) {
+      least = FindLarge(voices.similarities.data(), count, rules.most);
     }
     if (!rules.byThreshold && rules.withoutNegative) least = std::max(least, 0.0f);
     double sum = 0, weights = 0;
-    for (const auto& [similarity, change] : voices) {
-      if (similarity < least) continue;
-      weights += std::abs(similarity);
-      sum += change * similarity;
+    for (std::size_t i = 0; i < count; ++i) {
+      const double weight = voices.similarities[i] < least ? 0 : voices.similarities[i];
+      weights += std::abs(weight);
+      sum += voices.changes[i] * weight;
     }
     return weights > 0.0001 ? ratings->ofItems[item].mean + sum / weights : user.Guess(item);
   }

@@ -46,6 +46,9 @@ class SlopeOne final : public RecommenderMethod {
     }
   }
 
+  // Each time, all differences come from memory.
+  std::size_t UsersAtOnce() const override { return 128; }
+
   void Describe(const Tell& tell) const override {
     tell(ZOLT_T_RECOMINFO_941, FromAscii(NumberToText(static_cast<double>(differences.size()) / 1024, 12)));
   }

@@ -201,8 +201,25 @@ TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherByAnotherColumnThanThatOfUs
   FillField(parts.rules.transactionColumn, U"visit");
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5"));  // i and j never come at once
+  // The same when the visits are spread over two tables.
+  Upload("V", {{U"user", {}, {"c", "e"}}, {U"item", {}, {"j", "j"}}, {U"rate", {1, 1}}, {U"visit", {7, 8}}});
+  Teach("V");
+  parts.rules.minConfidence = 0.3;
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5"));
   FillField(parts.rules.transactionColumn, U"nothing");
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, parts); }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, parts); }), ZOLT_E_VAR_NAME_MISSING);
+}
+
+TEST_P(RecommenderMethodsTest, TakesBasketsInTheOrderOfNames) {
+  Learn("a:i1j5 b:i3k3 c:i3k3 d:j3l3 e:j3l3 f:j3l3 g:j3 h:l3");
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
+  MethodParts parts;
+  parts.rules.maxItems = 2;
+  BuildMethod(address, "R", parameters, {}, parts);
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.375", "k 0.25"));  // l comes with j, which he likes
+  parameters.recomFlags = parameters.kBasketsByName;
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.5", "k 0.25"));  // k comes with i
 }
 
 TEST_P(RecommenderMethodsTest, GoesOnWithFactors) {
