@@ -39,14 +39,15 @@ bool IsStatistics(std::string_view name, TableUse use) {
   return IsAboutServer(name) && isRead;
 }
 
-// What anybody may ask of the tables about the server. Nothing comes of it but an answer: no file, no table
-// and no program of the client's.
+// What anybody may ask of the tables about the server. Nothing comes of it but an answer: no file, no table,
+// no program of the client's and no groups, which may have many keys and take room for each.
 bool IsPlainLook(const RequestContext& ccx, TableUse use) {
   constexpr std::int32_t kPlain[] = {action::columnInfo, action::numRows, action::summary, action::fetchRows,
                                      action::fetchRowsOBY};
   constexpr std::uint32_t kMore = flag2::resultAsTable | flag2::debugTable | flag2::multiTable;
   if (use != TableUse::Read) return true;
-  const bool wantsMore = ccx.header.flags & flag::computedColumns || ccx.header.flags2 & kMore;
+  const bool wantsMore =
+      ccx.header.flags & flag::computedColumns || ccx.header.flags2 & kMore || ccx.header.groupLength != 0;
   return !wantsMore && std::ranges::find(kPlain, ccx.header.action) != std::end(kPlain);
 }
 

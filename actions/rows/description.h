@@ -5,10 +5,16 @@
 #include <vector>
 
 #include "actions/rows/wire.h"
+#include "request/access.h"
 #include "request/client_link.h"
 #include "runtime/varlist/varlist.h"
 
 namespace zolt {
+
+// Bytes, however often a client names a column. What anybody may read has short rows.
+inline std::size_t LongestRecord(const RequestContext& ccx) {
+  return std::size_t{1} << (IsForAll(ccx, TableUse::Read) ? 12 : 28);
+}
 
 class RowDescription {
  public:

@@ -122,8 +122,8 @@ Status FindShownColumns(RequestContext& ccx, const FetchQuestion& question,
 
 // Lays out the first record of a row, and all of them.
 Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& first, RecordLayout& all) {
-  constexpr std::size_t kLongest = std::size_t{1} << 28;  // bytes
-  constexpr std::int64_t kMostFields = 1'000'000;         // each takes more than its bytes
+  constexpr std::int64_t kMostFields = 1'000'000;  // each takes more than its bytes
+  const std::size_t longest = LongestRecord(ccx);
   std::vector<ShownColumn> columns;
   RETURN_IF_FAILED(FindShownColumns(ccx, question, columns));
   const bool isByElement = question.WantsElements(ccx.Grid());
@@ -134,7 +134,7 @@ Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& 
     RecordLayout record(RecordLayout::Head::Length);
     for (const ShownColumn& column : columns) {
       column.AddTo(record, begin + i);
-      if (all.Length() + record.Length() > kLongest) return ZOLT_E_NO_MEMORY;
+      if (all.Length() + record.Length() > longest) return ZOLT_E_NO_MEMORY;
     }
     if (i == 0) first = record;
     all.Append(ccx.header.flags2 & flag2::firstRecordOnly ? record.HeadAlone() : record);

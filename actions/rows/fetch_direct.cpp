@@ -39,15 +39,17 @@ void LayOutWhole(const Work& work, RecordLayout& records, RowDescription& descri
   }
 }
 
-void LayOut(const RequestContext& ccx, const DirectFetchQuestion& question, RecordLayout& records,
-            RowDescription& description) {
+Status LayOut(const RequestContext& ccx, const DirectFetchQuestion& question, RecordLayout& records,
+              RowDescription& description) {
   const bool isSigned = ccx.header.flags & flag::isSigned;  // then there may be columns to leave out
-  if (question.nameCount == 0 && !isSigned) return LayOutWhole(ccx.work, records, description);
+  if (question.nameCount == 0 && !isSigned) return LayOutWhole(ccx.work, records, description), Status();
   for (const qjVar* const column : question.nameCount == 0 ? AllColumns(ccx) : question.columns) {
     const ValuePlace place = PlaceOf(*column);
     records.Add(place);
     description.Add(*column, records.Fields().back().offset, records.Fields().back().width, place.isText);
+    if (records.Length() > LongestRecord(ccx)) return ZOLT_E_NO_MEMORY;
   }
+  return {};
 }
 
 // Records in runs that clients can take at once, each behind its length.
@@ -92,10 +94,7 @@ Status FetchRowsOBY(RequestContext& ccx) {
     // Any grant is good for a look at the columns.
     const bool onlyLooks = ccx.header.action == action::fetchRowsOBY && ccx.header.flags & flag::isSigned;
     if (onlyLooks && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
-      LayOut(ccx, question, records, description);
-      return Status();
-    }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(ccx, question, records, description); }));
     const std::int64_t last = std::clamp(question.to, std::int64_t{-1}, ccx.work.file->liveRows);
     return FindTableOrder(ccx, ccx.work, last + 1, rows);
   };

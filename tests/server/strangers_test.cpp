@@ -1,6 +1,7 @@
 // What clients may cost the others, whatever they send and whenever they leave.
 #include <gmock/gmock.h>
 
+#include "actions/rows/wire.h"
 #include "client/statistics.h"
 #include "host/api/compression.h"
 #include "request/action_codes.h"
@@ -108,8 +109,9 @@ TEST_P(StrangersTest, CannotMakeReadersTakeMuch) {
 
 // Whatever else they want of the tables about the server needs the right to add tables.
 TEST_P(StrangersTest, DoNothingButLook) {
-  const auto isOpen = [&](const QJPLIM_ACTION& header, TextView program = {}) {
+  const auto isOpen = [&](const QJPLIM_ACTION& header, TextView program = {}, TextView keys = {}) {
     Connection connection = Ask(header);
+    connection.WriteText(keys);
     if (!program.empty()) {
       connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'n'}, static_cast<std::int32_t>(program.size()), {}});
       connection.WriteText(program);
@@ -132,7 +134,34 @@ TEST_P(StrangersTest, DoNothingButLook) {
     QJPLIM_ACTION header = MakeHeader(action::numRows, table);
     header.flags |= flag::computedColumns;
     EXPECT_FALSE(isOpen(header, U"do while (1); end;"));
+    header = MakeHeader(action::summary, table);
+    header.groupLength = 9;
+    EXPECT_FALSE(isOpen(header, {}, {U"Hostname\0", 9}));
   }
+}
+
+// However often they name a column, and however wide they want it.
+TEST_P(StrangersTest, GetShortRows) {
+  Text formats, names;
+  for (int i = 0; i < 1000; ++i) {
+    formats += TextView(U"$32000.\0", 8);
+    names += TextView(U"Hostname\0", 9);
+  }
+  const auto fetch = [&](TextView ofColumns) {
+    QJPLIM_FETCH_PARMS parameters{};
+    parameters.nameChars = static_cast<std::int32_t>(names.size());
+    parameters.nameCount = 1000;
+    parameters.formatChars = static_cast<std::int32_t>(ofColumns.size());
+    Connection connection = Ask(MakeHeader(action::fetchRows, "_T_ZOLTMEMORY"));
+    connection.AnswerChallenge(ProtectionEntry::kNoKey);
+    connection.Expect();
+    connection.Write(parameters);
+    connection.WriteText(ofColumns);
+    connection.WriteText(names);
+    return connection.ReadStatus().status;
+  };
+  EXPECT_EQ(fetch({}), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(fetch(formats), ZOLT_E_NO_MEMORY);
 }
 
 // Else they would find out about columns and values by one question after the other.
