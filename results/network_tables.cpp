@@ -46,7 +46,7 @@ const char* NameOf(Architecture architecture) {
 }
 
 QJTable NetworkConvergence(const RequestContext& ccx, const NetworkReport& report) {
-  const auto& [model, rules, fit, architecture, weightName] = report;
+  const auto& [read, model, rules, fit, architecture, weightName] = report;
   SearchLimits limits;
   static_cast<NewtonSearch::Limits&>(limits) = rules.limits;
   Text reason = ConvStatusMsg(fit.end, rules.technique, limits).reason;
@@ -80,11 +80,11 @@ QJTable OptIterHistory(const RequestContext& ccx, const NetworkReport& report) {
 }
 
 QJTable NetworkInfo(const RequestContext& ccx, const NetworkReport& report) {
-  const auto& [model, rules, fit, architecture, weightName] = report;
+  const auto& [read, model, rules, fit, architecture, weightName] = report;
   const Network& network = model.network;
   QJTable table = BeginFacts(ccx, U"ModelInfo");
   AddFact(table, ZOLT_T_ANNTAB_8D7, fit.rows);
-  AddFact(table, ZOLT_T_ANNTAB_8D8, static_cast<double>(ccx.work.file->globalRows));
+  AddFact(table, ZOLT_T_ANNTAB_8D8, static_cast<double>(read));
   if (!weightName.empty()) table.AddRow(ZOLT_T_ANNTAB_8E1, weightName);
   AddNodes(network, table);
   const std::int32_t layers = network.hasLoops ? network.Hidden() > 0 : HiddenLayers(network);
@@ -160,7 +160,7 @@ QJTable ScoreInfo(const RequestContext& ccx, const NetworkModel& model, const Ne
   if (HiddenLayers(network) > 0) AddFact(table, ZOLT_T_ANN_HIDDEN_LAYERS, HiddenLayers(network));
   AddFact(table, ZOLT_T_ANN_CONNECTIONS, static_cast<double>(network.connections.size()));
   AddFact(table, ZOLT_T_ANNTAB_8D7, score.rows);
-  AddFact(table, ZOLT_T_ANNTAB_8D8, static_cast<double>(ccx.work.file->globalRows));
+  AddFact(table, ZOLT_T_ANNTAB_8D8, static_cast<double>(score.read));
   const auto divide = [&](double by) {
     return IsMissing(score.error) || by < 1 ? kMissing : score.error / by;
   };

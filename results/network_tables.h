@@ -8,6 +8,7 @@
 namespace zolt {
 
 struct NetworkReport {
+  std::int64_t read;  // rows, used or not
   const NetworkModel& model;
   const NetworkRules& rules;
   const NetworkFit& fit;
@@ -25,6 +26,7 @@ struct NetworkScore {
   double rows = 0;    // with all inputs
   double judged = 0;  // those of them that have a target
   double error = 0;   // squares of errors, or wrong classes; missing when no row can have a target
+  std::int64_t read = 0;
 };
 QJTable ScoreInfo(const RequestContext& ccx, const NetworkModel& model, const NetworkScore& score);
 

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <atomic>
 #include <span>
+#include <utility>
 
 #include "request/program_log.h"
 #include "request/tables.h"
+#include "scan/seen_rows.h"
 #include "tables/partitions.h"
 #include "tables/table.h"
 #include "workers/pool.h"
@@ -33,11 +35,10 @@ class ColumnProgram {
   }
 
   // For rows that follow each other: a partition, or a part of a table that has none.
-  void Start(const Share& rows, bool arePartition) {
+  void Start(const RowSource& source, const Share& rows, bool arePartition) {
     program->StartPass();
-    row = last = 0;
-    for (const RowRun& run : rows) last += run.end - run.begin;
-    isPartition = arePartition;
+    isAtStart = arePartition;
+    last = arePartition && lastInPartition ? FindLastRow(source, rows) : -1;
   }
 
   Status Run(const SelectedRows& rows, char* values);
@@ -53,9 +54,8 @@ class ColumnProgram {
   const std::unique_ptr<RowProgram> program;
   double* const firstInPartition;
   double* const lastInPartition;
-  bool isPartition = false;
-  std::int64_t row = 0;
-  std::int64_t last = 0;
+  bool isAtStart = false;  // of a partition
+  std::int64_t last = -1;
 };
 
 Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
@@ -63,7 +63,6 @@ Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
   const bool inBulk = rows.Size() == rows.count && !firstInPartition && !lastInPartition;
   const ProgramArea areas[] = {{Writable(rows.first), rows.rowLength}, {values, columns.RowLength()}};
   const RowProgram::Result result = inBulk ? program->RunRows(areas, rows.count) : RunEach(rows, values);
-  row += static_cast<std::int64_t>(rows.count);
   if (result == RowProgram::Result::Error) {
     PassOnFailure(ccx, *journal, U"A computed column wrote outside the bounds of an array.");
     return ZOLT_E_PROGRAM_FAILED;
@@ -76,9 +75,8 @@ Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
 RowProgram::Result ColumnProgram::RunEach(const SelectedRows& rows, char* values) {
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     const std::size_t place = rows.Place(i);
-    const std::int64_t number = row + static_cast<std::int64_t>(place);
-    if (firstInPartition) *firstInPartition = isPartition && number == 0;
-    if (lastInPartition) *lastInPartition = isPartition && number + 1 == last;
+    if (firstInPartition) *firstInPartition = std::exchange(isAtStart, false);
+    if (lastInPartition) *lastInPartition = rows.Number(i) == last;
     char* const areas[] = {Writable(rows.Row(i)), values + place * columns.RowLength()};
     if (program->Run(areas) == RowProgram::Result::Error) return RowProgram::Result::Error;
   }
@@ -110,7 +108,7 @@ Status RunPrograms(RequestContext& ccx, const ComputedColumns& columns, const Ro
     RowReader reader(source);
     ColumnProgram program(ccx, columns, worker);
     for (std::size_t piece; (piece = next++) < pieces.size();) {
-      program.Start(pieces[piece], arePartitions);
+      program.Start(source, pieces[piece], arePartitions);
       for (const RowRun& run : pieces[piece]) {
         RETURN_IF_FAILED(reader.Open(run));
         char* values = target.Of(run.place->block) + static_cast<std::size_t>(run.begin) * target.RowLength();

@@ -6,7 +6,7 @@
 #include "results/answer.h"
 #include "results/cluster_program.h"
 #include "results/send.h"
-#include "scan/scan.h"
+#include "scan/seen_rows.h"
 
 namespace zolt {
 namespace {
@@ -43,20 +43,13 @@ void ChooseTables(const std::vector<Work>& tables, Question& question) {
   }
 }
 
-// All, whatever clause the client has, but none that he may not see.
-Status CountTableRows(RequestContext& ccx, std::int64_t& rows) {
-  const Work& work = ccx.work;
-  if (work.grant && !work.grant->rowFilter.empty()) return CountRows(ccx, rows);
-  rows = work.file->liveRows;
-  return {};
-}
-
 Status Compute(RequestContext& ccx, Parameters<Question>& question, ClusterAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   if (question.varNamesLength == 0) question.columns = FormatColumns(TakeAllColumns(ccx), {}, true);
   RETURN_IF_FAILED(question.Complete());
   ChooseTables(ccx.furtherTables, question);
-  RETURN_IF_FAILED(CountTableRows(ccx, answer.rows));
+  answer.rows = ccx.work.file->liveRows;
+  RETURN_IF_FAILED(HideRows(ccx, answer.rows));
   RETURN_IF_FAILED(FindClusters(ccx, ccx.work, question, answer));
   return Agreed(ccx, [&] {
     for (const Text& name : question.displayed) {

@@ -11,6 +11,7 @@
 #include "results/answer.h"
 #include "results/network_program.h"
 #include "scan/present_rows.h"
+#include "scan/seen_rows.h"
 
 namespace zolt {
 namespace {
@@ -108,11 +109,13 @@ Status Train(RequestContext& ccx, const NetworkQuestion& question, const Network
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindVariables(ccx, ccx.work, design.sources, model, columns); }));
   if (design.weight) columns.weight = PlaceOf(*design.weight);
   const NetworkRules rules = question.Rules();
+  std::int64_t read = ccx.work.file->liveRows;
+  RETURN_IF_FAILED(HideRows(ccx, read));
   NetworkFit fit;
   RETURN_IF_FAILED(FitNetwork(ccx, rows, columns, rules, model, fit));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
-    const NetworkReport report{model, rules, fit, plan.architecture, FieldText(question.weightVarName)};
+    const NetworkReport report{read, model, rules, fit, plan.architecture, FieldText(question.weightVarName)};
     std::vector<QJTable>& tables = answer.tables;
     if (question.Has(ANNParms::kHistory)) {
       tables.push_back(NetworkConvergence(ccx, report));
@@ -139,6 +142,8 @@ Status Score(RequestContext& ccx, NetworkQuestion& question, const NetworkDesign
   const NetworkScoring scoring{question, design, model, columns};
   NetworkScore score;
   RETURN_IF_FAILED(ScoreRows(ccx, scoring, score));
+  score.read = ccx.work.file->liveRows;
+  RETURN_IF_FAILED(HideRows(ccx, score.read));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (ccx.instance.TalksToClients()) answer.tables.push_back(ScoreInfo(ccx, model, score));
     return Status();

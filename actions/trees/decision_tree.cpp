@@ -10,6 +10,7 @@
 #include "results/send.h"
 #include "results/tree_program.h"
 #include "results/tree_tables.h"
+#include "scan/seen_rows.h"
 
 namespace zolt {
 namespace {
@@ -20,6 +21,7 @@ struct TreeAnswer {
   Forest forest;
   TreeScore score;
   bool isScored = false;
+  std::int64_t read = 0;  // rows, then
   std::vector<QJTable> tables;
   std::array<TemporaryTable, 2> kept;
   TemporaryTable &model = kept[0], &scored = kept[1];
@@ -31,6 +33,8 @@ Status ScoreRowsOf(RequestContext& ccx, const TreeQuestion& question, TreeAnswer
   const bool asTable = question.Has(question.kAsTable);
   RETURN_IF_FAILED(ScoreWithTree(ccx, scoring, !asTable && question.rowOutput != 0, answer.score));
   answer.isScored = true;
+  answer.read = ccx.work.file->globalRows;
+  RETURN_IF_FAILED(HideRows(ccx, answer.read));
   return asTable ? MakeTreeTable(ccx, scoring, answer.scored) : Status();
 }
 
@@ -148,7 +152,7 @@ void SendScore(RequestContext& ccx, const TreeAnswer& answer, std::int32_t kind)
   QJPLIM_DTREE_SCORESUMMARY summary{};
   summary.resultKind = kind;
   if (answer.isScored) {
-    summary.nRowsRead = ccx.work.file->globalRows;
+    summary.nRowsRead = answer.read;
     summary.nRowsScored = static_cast<std::int64_t>(answer.score.scored);
     summary.scoreError = answer.score.Error(answer.forest.HasMeans());
     summary.depth = tree.Levels();

@@ -9,6 +9,7 @@
 #include "engines/spread/spread.h"
 #include "request/columns.h"
 #include "request/program_log.h"
+#include "scan/seen_rows.h"
 
 namespace zolt {
 namespace {
@@ -33,7 +34,7 @@ class DerivedRows final : public RowMaker {
   Status Begin(const RowSource& source, const Share& rows) override {
     program->StartPass();
     isAtStart = true;
-    last = derived.readsPartitions && isLast ? FindLast(source, rows) : -1;
+    last = derived.readsPartitions && isLast ? FindLastRow(source, rows) : -1;
     return {};
   }
 
@@ -50,19 +51,6 @@ class DerivedRows final : public RowMaker {
 
  private:
   double* Find(TextView name) { return FindAutomatic(*derived.program, *program, name); }
-
-  static std::int64_t FindLast(const RowSource& source, const Share& rows) {
-    RowReader reader(source);
-    std::int64_t found = -1;
-    for (auto run = rows.rbegin(); run != rows.rend(); ++run) {
-      if (reader.Open(*run).Failed()) break;  // so will the pass
-      while (const SelectedRows* some = reader.Next()) {
-        if (some->Size() > 0) found = some->Number(some->Size() - 1);
-      }
-      if (found >= 0) break;
-    }
-    return found;
-  }
 
   // Where each row gives one of its own, or none.
   Status RunTogether(const SelectedRows& rows) {

@@ -38,7 +38,7 @@ const std::vector<Smallest>& AllSmallest() {
   return all;
 }
 
-// Whether answers are the same but for the last digits of numbers.
+// Whether answers are the same but for the last digits of numbers, which lie at whole words.
 bool IsSame(const std::string& a, const std::string& b) {
   if (a.size() != b.size()) return false;
   const auto isNear = [&](std::size_t place) {
@@ -50,8 +50,9 @@ bool IsSame(const std::string& a, const std::string& b) {
   };
   for (std::size_t i = 0; i < a.size(); ++i) {
     if (a[i] == b[i]) continue;
-    std::size_t number = i < sizeof(double) ? 0 : i - sizeof(double) + 1;
-    while (number <= i && (number + sizeof(double) > a.size() || !isNear(number))) ++number;
+    constexpr std::size_t kWord = 4;
+    std::size_t number = i < sizeof(double) ? 0 : (i - sizeof(double)) / kWord * kWord + kWord;
+    while (number <= i && (number + sizeof(double) > a.size() || !isNear(number))) number += kWord;
     if (number > i) return false;
     i = number + sizeof(double) - 1;
   }
@@ -217,6 +218,22 @@ TEST_P(EveryActionTest, SeesTheRowsOfItsGrant) {
     return Says(static_cast<std::int32_t>(made.size())) + made;
   };
   Compare({.flags = flag::isSigned, .body = token}, {}, [] {});
+}
+
+TEST_P(EveryActionTest, BeginsAndEndsPartitionsWithRowsThatItSees) {
+  Load(kSeen, {}, {U"kind\0", 5});
+  for (const TextView end : {U"e=__first_in_partition;", U"e=__last_in_partition;"}) {
+    const auto body = [end](std::int32_t action) {
+      const std::string token = MakeToken(kSigningKey, {.action = action, .rowFilter = U"x > 1 and x < 5"});
+      const QJPLIM_COMPUTEDCOL_PARMS column{{U'e'}, static_cast<std::int32_t>(end.size()), {}};
+      const std::string program(reinterpret_cast<const char*>(end.data()), end.size() * sizeof(QJChar));
+      return Says(static_cast<std::int32_t>(token.size())) + token +
+             Says(std::array{U'e', U'>', U'0'}, column) + program;
+    };
+    const std::string answer = Ask(
+        {action::numRows}, {.flags = flag::isSigned | flag::computedColumns, .whereLength = 3, .body = body});
+    EXPECT_EQ(answer, Says(std::int32_t{0}, std::array<std::int32_t, 2>{1, 0}));
+  }
 }
 
 TEST_P(EveryActionTest, SeesNoDeletedRows) {

@@ -1,0 +1,16 @@
+// What a request learns of the rows around those that it sees.
+#pragma once
+
+#include "request/request.h"
+#include "scan/row_reader.h"
+
+namespace zolt {
+
+// `rows` is how many the table has, whatever clause the client has. Who may not see all of them learns how
+// many his row filter and the clause leave. Collective.
+Status HideRows(RequestContext& ccx, std::int64_t& rows);
+
+// The number of the last row that the source shows among these; -1 when there is none.
+std::int64_t FindLastRow(const RowSource& source, const Share& rows);
+
+}  // namespace zolt
