@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <regex>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -38,8 +39,9 @@ bool IsUnused(const std::filesystem::path& path) {
   return file && fcntl(file.Number(), F_SETLEASE, F_RDLCK) == 0;
 }
 
-// The names have the process as their group, or none if files tell by themselves whether they are used.
-void Clear(const std::filesystem::path& folder, const char* names) {
+// Calls use(path, process) for the files of this user with such names, of which a group may be the process.
+template <typename Use>
+void ForEach(const std::filesystem::path& folder, const char* names, Use use) {
   const std::regex ofServers(names);
   std::error_code error;
   std::filesystem::directory_iterator file(folder, error);
@@ -47,10 +49,27 @@ void Clear(const std::filesystem::path& folder, const char* names) {
     const std::string name = file->path().filename();
     std::smatch parts;
     if (!std::regex_match(name, parts, ofServers) || !IsOurs(file->path())) continue;
-    if (!(parts.size() > 1 ? HasEnded(ToNumber(parts[1])) : IsUnused(file->path()))) continue;
-    std::error_code ignored;  // others may clear it at the same time
-    std::filesystem::remove_all(file->path(), ignored);
+    use(file->path(), parts.size() > 1 ? ToNumber(parts[1]) : 0);
   }
+}
+
+// Without a process in their names files tell by themselves whether they are used. Those of `served` are left
+// alone.
+void Clear(const std::filesystem::path& folder, const char* names, const std::set<pid_t>& served = {}) {
+  ForEach(folder, names, [&](const std::filesystem::path& path, pid_t process) {
+    if (!(process > 0 ? HasEnded(process) && !served.contains(process) : IsUnused(path))) return;
+    std::error_code ignored;  // others may clear it at the same time
+    std::filesystem::remove_all(path, ignored);
+  });
+}
+
+// Other machines and containers may share the folder. Their processes aren't known here, but hold a key.
+void ClearKeys(const std::filesystem::path& folder) {
+  std::set<pid_t> served;
+  ForEach(folder, R"(ZOLT\.\d+\.(\d+)\.ulbzolt)", [&](const std::filesystem::path& path, pid_t process) {
+    if (!IsUnused(path)) served.insert(process);
+  });
+  Clear(folder, R"(\w+\.\d+\.(\d+)\.ulbzolt(?:\.new)?)", served);
 }
 
 // Where each mpiexec of this user has a folder.
@@ -73,8 +92,12 @@ bool HasEnded(pid_t process) {
   return name != about.npos && about.substr(name, 3) == ") Z";
 }
 
+Descriptor HoldKey(TextView path) {
+  return Descriptor(open(ToSystemPath(path).c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC));
+}
+
 void ClearLeftovers(TextView directory) {
-  Clear(ToSystemPath(directory), R"(\w+\.\d+\.(\d+)\.ulbzolt(?:\.new)?)");
+  ClearKeys(ToSystemPath(directory));
   Clear("/dev/shm", R"(runtime_.*_(\d+))");
   Clear("/dev/shm", R"(vader_segment\..+\.\d+\.[0-9a-f]+\.\d+)");  // of the processes of a grid
   Clear(SessionsOfGrids(), R"(pid\.(\d+))");

@@ -77,6 +77,7 @@ Status Server::Open() {
   (void)Attempt([&] { return ClearLeftovers(options.directory), Status(); });
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
   if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_DATA_SOURCE;
+  heldKey = HoldKey(keys.Entries().front().name);
   instance.protection = keys.Entries();
   instance.port = Port();
   StartLog();

@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "actionlog/log.h"
+#include "host/api/folder.h"
 #include "host/api/server.h"
 #include "host/api/sockets.h"
 #include "request/instance.h"
@@ -66,6 +67,7 @@ class Server final : public ServerExtension {
   StatusBlock figures;
   Admission admission;
   PublishedKeys keys;
+  Descriptor heldKey;
   std::optional<Announcement> announcement;
   std::unique_ptr<ZoltSysLog> log;
   std::unique_ptr<QJListener> listener;

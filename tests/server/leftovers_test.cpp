@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstring>
+#include <limits>
 
 #include "tests/server/server_fixture.h"
 
@@ -21,9 +22,13 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   for (const std::string& name : {"ZOLT.17." + old + ".ulbzolt", "SALES_1.17." + old + ".ulbzolt.new"}) {
     make(directory / name);
   }
-  const std::vector<std::string> others = {"ZOLT.17." + running + ".ulbzolt",
-                                           "ZOLT.17." + old + ".ulbzolt.log", "notes." + old};
+  // No process here, but one of another machine that shares the folder.
+  const std::string strange = std::to_string(std::numeric_limits<pid_t>::max());
+  const std::vector<std::string> others = {
+      "ZOLT.17." + strange + ".ulbzolt", "SALES.18." + strange + ".ulbzolt",
+      "ZOLT.17." + running + ".ulbzolt", "ZOLT.17." + old + ".ulbzolt.log", "notes." + old};
   for (const std::string& name : others) make(directory / name);
+  const std::ofstream held(directory / others[0]);
   make(memory + old);
   make(memory + running);
   const std::string ofGrid = "/dev/shm/vader_segment.test.0." + old + ".";
