@@ -30,10 +30,10 @@ void WriteKeys(ClientLink& client, const ServerTable& table) {
 
 namespace {
 
-// The user who has made the file of the first key, if there is one.
+// The user who has made the file of the first key, if there is one, be it a link to somebody else's.
 bool FindOwner(ServerTable& table) {
   struct stat file;
-  const bool isThere = stat(ToSystemPath(table.Right(0).name).c_str(), &file) == 0;
+  const bool isThere = lstat(ToSystemPath(table.Right(0).name).c_str(), &file) == 0;
   if (isThere) table.owner = UserName(file.st_uid);
   return isThere;
 }

@@ -72,6 +72,34 @@ TEST_P(TableServiceTest, DescribesWhatItHolds) {
   EXPECT_EQ(FailureOf([&] { AskTable(address, "SALES"); }), ZOLT_E_TABLE_NOT_FOUND);
 }
 
+// Else they could replace what somebody else has saved.
+TEST_P(TableServiceTest, TellsWhoHasLinkedKeysToFilesOfOthers) {
+  const std::string theirs = testing::TempDir() + "theirs" + std::to_string(getpid());
+  std::ofstream(theirs) << "Dear";
+  if (chown(theirs.c_str(), 1, 1) != 0) GTEST_SKIP() << "Only root gives files away.";
+  Connection connection = Ask(MakeHeader(action::addTable, "sales"));
+  connection.ProveRight();
+  for (int right = 0; right < 3; ++right) {
+    ProtectionEntry entry;
+    entry.name = connection.Read<Text>(connection.Read<std::int32_t>());
+    entry.key = connection.Read<std::uint64_t>();
+    if (right > 0) {
+      EXPECT_TRUE(WriteKey(entry, right).Ok());
+    } else {
+      std::filesystem::create_symlink(theirs, entry.name);
+    }
+  }
+  connection.Write(std::int32_t{0});
+  DescribeTable(connection, *layout.Columns(), {.recordLength = kRecordLength});
+  connection.Write(std::int64_t{0});
+  connection.Write(std::int32_t{0});
+  connection.Expect();
+  Load("stock");
+  EXPECT_EQ(FieldText(AskTable(address, "sales").info.owner),
+            FieldText(AskTable(address, "stock").info.owner));
+  std::filesystem::remove(theirs);
+}
+
 TEST_P(TableServiceTest, GivesANameToOneOfTwo) {
   TableUpload first = Begin("sales");
   EXPECT_EQ(FailureOf([&] { Begin("Sales"); }), ZOLT_E_TABLE_EXISTS);
