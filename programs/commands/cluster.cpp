@@ -35,7 +35,7 @@ struct ClusterOptions : TableRows {
     }
     if (wantsCode) {
       wish.parameters.clusterFlag = 0;
-      wish.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
+      wish.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments | QJPLIM_CODEGEN_PARMS::kKeepBlanks;
     }
     return wish;
   }

@@ -102,7 +102,7 @@ ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& argum
   if (!arguments.residuals.empty()) record.fitModelFlags |= record.kScore | record.kCopyAllColumns;
   record.stayLevel = arguments.stayLevel;
   if (arguments.wantsProgram || arguments.kept.IsWanted()) {
-    question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
+    question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments | QJPLIM_CODEGEN_PARMS::kKeepBlanks;
   }
   return question;
 }

@@ -43,7 +43,8 @@ NetworkWish NetworkOptions::Wish() const {
   wish.parameters.fConv = 1e-10;
   wish.parameters.retryCount = tries;
   wish.parameters.ANNCount = best;
-  if (wantsProgram) wish.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
+  using Code = QJPLIM_CODEGEN_PARMS;
+  if (wantsProgram) wish.scoreCode.emplace().flags = Code::kComments | Code::kKeepBlanks;
   return wish;
 }
 

@@ -243,6 +243,10 @@ TEST_F(ClientProgram, PredictsWithKeptModels) {
   EXPECT_EQ(Run("zolt tree t large x --model m > /dev/null; zolt score new --model m --keep id --csv").text,
             "id,large_predicted,chance_of_1\n1,0,0\n2,1,1\n");
   EXPECT_THAT(Run("zolt score t --model new").text, testing::HasSubstr("is no model"));
+  // Classes are others with blanks in front of them.
+  Run("(echo n,kind; for i in 1 2; do echo '1,\"a\"'; echo '5,\" a\"'; done) > " + file + "; zolt load " +
+      file + " blanks; zolt fit blanks 'n = kind' --into fitted");
+  EXPECT_EQ(Run("zolt fetch fitted --csv --rows 2").text, "n,kind,n_predicted\n1,a,1\n5, a,5\n");
 }
 
 TEST_F(ClientProgram, EndsLongTextsWhereTheTerminalDoes) {
