@@ -11,7 +11,7 @@ namespace zolt::programs {
 namespace {
 
 // For each set of 8 bits the places of those that are 1.
-struct Places {
+struct alignas(32) Places {
   std::array<std::uint16_t, kFilterGroup> places;
   std::uint16_t count;
 };
@@ -93,9 +93,9 @@ std::size_t ListMarked(const LaneMarks& marks, std::size_t count, std::size_t fi
   std::size_t found = 0;
   for (std::size_t lane = 0; lane < count; lane += kFilterGroup) {
     const Places& group = kPlaces[BitsOf(&marks[lane])];
-    for (std::size_t i = 0; i < kFilterGroup; ++i) {
-      lanes[found + i] = static_cast<std::uint16_t>(first + lane + group.places[i]);
-    }
+    auto places = group.places;
+    for (std::uint16_t& place : places) place = static_cast<std::uint16_t>(first + lane + place);
+    std::memcpy(&lanes[found], places.data(), sizeof places);
     found += group.count;
   }
   return found;
