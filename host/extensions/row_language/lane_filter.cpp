@@ -1,6 +1,5 @@
 #include "host/extensions/row_language/lane_filter.h"
 
-#include <algorithm>
 #include <array>
 #include <cstring>
 #include <limits>
@@ -103,7 +102,7 @@ std::size_t ListMarked(const LaneMarks& marks, std::size_t count, std::size_t fi
 
 ZOLT_CLONES std::int32_t LowestOf(const std::int32_t* values, std::size_t count) {
   std::int32_t lowest = std::numeric_limits<std::int32_t>::max();
-  for (std::size_t i = 0; i < count; ++i) lowest = std::min(lowest, values[i]);
+  for (std::size_t i = 0; i < count; ++i) lowest = values[i] < lowest ? values[i] : lowest;  // on vectors
   return lowest;
 }
 
