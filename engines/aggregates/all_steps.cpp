@@ -11,12 +11,18 @@ namespace {
 
 constexpr std::uint32_t kNoStep = kNoGroup;
 
+struct Step {
+  std::uint32_t number;
+  std::uint32_t part;  // of the axis, where it is cut
+};
+
 // The steps of values, of which most come again: days, hours.
 class StepFinder {
  public:
-  explicit StepFinder(const Axis& itsAxis) : axis(itsAxis), known(1 << kBits, {0, Find(0)}) {}
+  StepFinder(const Axis& itsAxis, std::uint32_t itsPartLength)
+      : axis(itsAxis), partLength(itsPartLength), known(1 << kBits, {0, Find(0)}) {}
 
-  std::uint32_t operator()(double value) {
+  Step operator()(double value) {
     const auto bits = std::bit_cast<std::uint64_t>(value);
     Known& its = known[bits * kFactor >> (64 - kBits)];  // neighbours stand in different places
     if (its.bits != bits) its = {bits, Find(value)};
@@ -28,27 +34,36 @@ class StepFinder {
   static constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
   struct Known {
     std::uint64_t bits;
-    std::uint32_t step;
+    Step step;
   };
 
-  std::uint32_t Find(double value) const {
+  Step Find(double value) const {
     const double step = axis.StepOf(value);
-    return IsMissing(step) ? kNoStep : static_cast<std::uint32_t>(step);
+    const std::uint32_t number = IsMissing(step) ? kNoStep : static_cast<std::uint32_t>(step);
+    return {number, number / partLength};
   }
 
   const Axis& axis;
+  const std::uint32_t partLength;
   std::vector<Known> known;
 };
 
 // What a worker knows of the lines that it has met.
 struct WorkerLines {
-  WorkerLines(std::span<const KeyColumn> columns, const Axis& axis) : keys(columns), stepOf(axis) {}
+  WorkerLines(std::span<const KeyColumn> columns, const Axis& axis, std::uint32_t partLength)
+      : keys(columns), stepOf(axis, partLength) {}
+
+  // Where there is room for what it knows of further ones.
+  void Grow() {
+    partitionOf.resize(keys.Size(), kNoPartition);
+    numbers.resize(keys.Size(), kNoGroup);
+  }
 
   GroupKeys keys;
   StepFinder stepOf;
-  std::vector<std::uint16_t> partitionOf{};
-  std::vector<std::uint32_t> numbers{};  // there
-  std::vector<char> lost{};              // what is kept for rows of no step
+  std::vector<std::uint16_t> partitionOf{};  // kNoPartition until a row has a step
+  std::vector<std::uint32_t> numbers{};      // there
+  std::vector<char> lost{};                  // what is kept for rows of no step
 };
 
 // The lines of a partition, and which steps of them it has.
@@ -117,46 +132,46 @@ class StepPass {
 
     void Add(const SelectedRows& rows) {
       WorkerLines& worker = *piece.worker;
-      std::uint32_t lines[SelectedRows::kMost], steps[SelectedRows::kMost];
+      std::uint32_t lines[SelectedRows::kMost];
       double times[SelectedRows::kMost];
+      Step steps[SelectedRows::kMost];
       worker.keys.Find(rows, lines);
-      if (pass.IsTooMuch(worker.keys.Size())) return;
-      while (worker.partitionOf.size() < worker.keys.Size()) {
-        const auto line = static_cast<std::uint32_t>(worker.partitionOf.size());
-        const std::size_t partition = worker.keys.PartitionOf(line, pass.lines.size());
-        worker.partitionOf.push_back(static_cast<std::uint16_t>(partition));
-      }
+      const std::size_t count = worker.keys.Size();
+      if (pass.IsTooMuch(count)) return;
+      if (worker.partitionOf.size() < count) worker.Grow();
       rows.Gather(pass.time.place, times);
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        steps[i] = lines[i] == kNoGroup ? kNoStep : worker.stepOf(times[i]);
+        steps[i] = lines[i] == kNoGroup ? Step{kNoStep, 0} : worker.stepOf(times[i]);
+        if (steps[i].number == kNoStep) continue;
+        std::uint16_t& partition = worker.partitionOf[lines[i]];
+        if (partition == kNoPartition) {
+          partition = static_cast<std::uint16_t>(worker.keys.PartitionOf(lines[i], pass.lines.size()));
+        }
+        if (!pass.time.isCut) steps[i].part = partition;
       }
-      pass.keepsRows ? Keep(rows, lines, steps) : AddUp(rows, lines, steps);
+      pass.keepsRows ? Keep(rows, lines, steps) : AddUp(rows, lines, steps, count);
     }
 
    private:
-    void AddUp(const SelectedRows& rows, const std::uint32_t* lines, std::uint32_t* steps) {
+    void AddUp(const SelectedRows& rows, std::uint32_t* lines, const Step* steps, std::size_t count) {
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        const auto place = static_cast<std::uint32_t>(lines[i] * pass.steps + steps[i]);
-        steps[i] = steps[i] == kNoStep ? kNoGroup : place;
+        const auto place = static_cast<std::uint32_t>(lines[i] * pass.steps + steps[i].number);
+        lines[i] = steps[i].number == kNoStep ? kNoGroup : place;
       }
-      piece.lineCount = piece.worker->keys.Size();
-      piece.parts.Grow(piece.lineCount * pass.steps);
-      piece.parts.Add(rows, steps);
+      piece.lineCount = count;
+      piece.parts.Grow(count * pass.steps);
+      piece.parts.Add(rows, lines);
     }
 
-    void Keep(const SelectedRows& rows, const std::uint32_t* lines, const std::uint32_t* steps) {
-      WorkerLines& worker = *piece.worker;
+    void Keep(const SelectedRows& rows, const std::uint32_t* lines, const Step* steps) {
       const std::size_t stride = pass.Stride();
-      worker.lost.resize(stride);
+      std::vector<char>& lost = piece.worker->lost;
+      lost.resize(stride);
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        places[i] = worker.lost.data();
-        if (steps[i] != kNoStep) {
-          const std::size_t partition =
-              pass.time.isCut ? steps[i] / pass.lines[0].count : worker.partitionOf[lines[i]];
-          places[i] = piece.kept[partition].Add(stride);
-        }
-        const KeptStep step{lines[i], steps[i]};
+        const auto [number, part] = steps[i];
+        places[i] = number == kNoStep ? lost.data() : piece.kept[part].Add(stride);
+        const KeptStep step{lines[i], number};
         std::memcpy(places[i], &step, sizeof step);
         places[i] += sizeof step;
       }
@@ -175,7 +190,8 @@ class StepPass {
 
   // Some rows from all over the table tell how many lines there are, about.
   Status ChooseWay() {
-    constexpr std::size_t kSamples = 16, kWorthAdding = 8;  // rows of a step
+    constexpr std::size_t kSamples = 16, kMany = 2048;  // lines in these
+    constexpr std::size_t kWorthAdding = 8;             // rows of a step
     constexpr std::size_t kFew = 1024, kMost = std::size_t{1} << 31;
     std::size_t rowCount = 0;
     for (const Share& piece : pieces) {
@@ -194,7 +210,8 @@ class StepPass {
       std::uint32_t numbers[SelectedRows::kMost];
       if (const SelectedRows* const rows = reader.Next()) keys.Find(*rows, numbers);
     }
-    keepsRows = std::max<std::size_t>(keys.Size(), 1) * steps * kWorthAdding > rowsOfPiece;
+    const std::size_t count = std::max<std::size_t>(keys.Size(), 1);
+    keepsRows = count >= kMany || count * steps * kWorthAdding > rowsOfPiece;
     if (!keepsRows) mostSteps = rowsOfPiece;
     return {};
   }
@@ -210,14 +227,13 @@ class StepPass {
 
   Status ReadPieces(Worker& worker, std::size_t first) {
     RowReader& reader = readers.Of(worker, source);
-    WorkerLines& mine = workers.Of(worker, others, *time.axis);
+    WorkerLines& mine = workers.Of(worker, others, *time.axis, std::max(lines.front().count, 1u));
     for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < pieces.size();) {
       Piece piece{&mine, fresh.Fresh()};
       if (keepsRows) piece.kept.resize(lines.size());
       for (KeptRows& rows : piece.kept) rows.Reserve(rowsOfPiece / lines.size() * 9 / 8 * Stride());
       PieceInWork inWork{*this, piece};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], inWork));
-      mine.numbers.resize(mine.keys.Size(), kNoGroup);
       std::size_t bytes = piece.lineCount * steps * fresh.BytesPerGroup();
       for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
       waiting += bytes;
@@ -227,24 +243,25 @@ class StepPass {
   }
 
   // The number that a line has in a partition. Each partition may be asked for by another thread.
-  std::uint32_t LineIn(std::size_t partition, WorkerLines& worker, std::uint32_t line) {
-    GroupKeys& keys = lines[partition].keys;
-    const std::size_t before = keys.Size();
-    if (time.isCut) return before > 0 ? 0 : keys.Take(worker.keys, line);
+  std::uint32_t LineIn(GroupKeys& partition, WorkerLines& worker, std::uint32_t line) {
+    if (time.isCut) return partition.Take(worker.keys, line);
     std::uint32_t& number = worker.numbers[line];
     if (number != kNoGroup) return number;
-    number = keys.Take(worker.keys, line);
-    if (keys.Size() > before) (void)IsTooMuch(++lineCount);
+    const std::size_t before = partition.Size();
+    number = partition.Take(worker.keys, line);
+    if (partition.Size() > before) (void)IsTooMuch(++lineCount);
     return number;
   }
 
   void MergeInto(Aggregates& parts, std::size_t partition, Piece& piece) {
     if (keepsRows) return AddKept(parts, partition, std::exchange(piece.kept[partition], {}), *piece.worker);
-    const auto& [keys, begin, count] = lines[partition];
+    auto& [keys, begin, count] = lines[partition];
+    const std::vector<std::uint16_t>& partitionOf = piece.worker->partitionOf;
     Effort effort;
     for (std::uint32_t line = 0; line < piece.lineCount; ++line) {
-      if (!time.isCut && piece.worker->partitionOf[line] != partition) continue;
-      const std::uint32_t mine = LineIn(partition, *piece.worker, line) * count;
+      const bool isMine = time.isCut ? partitionOf[line] != kNoPartition : partitionOf[line] == partition;
+      if (!isMine) continue;
+      const std::uint32_t mine = LineIn(keys, *piece.worker, line) * count;
       if (isTooMuch) return;
       parts.Grow(keys.Size() * count);
       const auto theirs = static_cast<std::uint32_t>(line * steps) + begin;
@@ -256,20 +273,22 @@ class StepPass {
   }
 
   void AddKept(Aggregates& parts, std::size_t partition, const KeptRows& rows, WorkerLines& worker) {
-    const auto& [keys, begin, count] = lines[partition];
+    PartitionLines& its = lines[partition];
     const std::size_t stride = Stride();
-    std::uint32_t places[SelectedRows::kMost];
-    rows.ForEach([&, begin = begin, count = count](const char* row, std::size_t bytes) {
-      for (std::size_t left = bytes / stride, many; left > 0 && !isTooMuch; left -= many) {
+    rows.ForEach([&](const char* row, std::size_t bytes) {
+      std::uint32_t places[SelectedRows::kMost];
+      for (std::size_t left = bytes / stride, many; left > 0; left -= many) {
         many = std::min(left, SelectedRows::kMost);
+        KeptStep step{};
+        if (time.isCut) (void)LineIn(its.keys, worker, 0);
         for (std::size_t i = 0; i < many; ++i) {
-          KeptStep its;
-          std::memcpy(&its, row + i * stride, sizeof its);
-          places[i] = LineIn(partition, worker, its.line) * count + its.step - begin;
+          std::memcpy(&step, row + i * stride, sizeof step);
+          const std::uint32_t line = time.isCut ? 0 : LineIn(its.keys, worker, step.line);
+          places[i] = line * its.count + step.step - its.begin;
         }
         if (isTooMuch) return;
-        parts.Grow(lines[partition].keys.Size() * count);
-        parts.AddKept(row + sizeof(KeptStep), stride, {places, many});
+        parts.Grow(its.keys.Size() * its.count);
+        parts.AddKept(row + sizeof step, stride, {places, many});
         row += many * stride;
       }
     });

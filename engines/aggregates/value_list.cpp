@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <bitset>
 #include <numeric>
 
 #include "engines/values/wanted_places.h"
@@ -41,12 +42,18 @@ void ValueList::CountAll() {
   Add(sorted);
 }
 
-// Only where it saves much: the first values show whether they come again.
+// Only where it saves much: the last values show whether they come again, about.
 void ValueList::Fold() {
-  std::vector<double> some(loose.end() - kFew, loose.end());
-  std::ranges::sort(some);
-  const auto same = some.end() - std::unique(some.begin(), some.end());
-  if (static_cast<std::size_t>(same) * 2 < kFew) return void(limit = loose.size() * 8);
+  constexpr int kBits = 16;  // for many more values than there are
+  constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
+  std::bitset<1 << kBits> seen;
+  std::size_t same = 0;
+  for (const double value : std::span(loose).last(kFew)) {
+    const std::size_t place = std::bit_cast<std::uint64_t>(value) * kFactor >> (64 - kBits);
+    same += seen[place];
+    seen.set(place);
+  }
+  if (same * 2 < kFew) return void(limit = loose.size() * 8);
   CountAll();
   limit = std::max(kFew, 4 * counted.size());
 }

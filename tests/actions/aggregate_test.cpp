@@ -356,7 +356,7 @@ TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
     };
     number.push_back(i);
     day.push_back(i % 50 == 7 ? kMissing : next(3, 300));
-    few.push_back(i % 60 == 9 ? kMissing : next(5, 3));
+    few.push_back(i % 50 == 7 ? 3 : i % 60 == 9 ? kMissing : next(5, 3));  // 3 is on no day
     some.push_back(next(7, 90));
     many.push_back(next(11, 400));
     x.push_back(i % 11 == 0 ? kMissing : next(13, 1000));
