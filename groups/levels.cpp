@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
 
 #include "groups/bytes.h"
 #include "host/api/missing.h"
@@ -88,13 +87,10 @@ void Levels::FindCodes(const SelectedRows& rows, const ColumnCodes& codes, std::
     ofCodes.column = codes.column;
   }
   bool areAllKnown = true;
-  const auto look = [&, known = ofCodes.levels.data()](auto placeOf) {
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
-      levels[i] = known[codes.first[placeOf(i)]];
-      areAllKnown &= levels[i] != kUnknown;
-    }
-  };
-  rows.Size() == rows.count ? look(std::identity()) : look([&](std::size_t i) { return rows.Place(i); });
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    levels[i] = ofCodes.levels[codes.first[rows.Place(i)]];
+    areAllKnown &= levels[i] != kUnknown;
+  }
   for (std::uint16_t i = 0; !areAllKnown && i < rows.Size(); ++i) {
     if (levels[i] != kUnknown) continue;
     std::uint32_t& level = ofCodes.levels[codes.first[rows.Place(i)]];

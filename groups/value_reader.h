@@ -24,10 +24,13 @@ std::uint64_t SharedHash(const Key& key) {
   return hash * kFactor;
 }
 
-// The keys that a worker has met lately in a column: all of them where they are few, or sorted.
+// The keys that a worker has met lately in a column: all of them where they are few, or sorted. Where a few
+// thousand hardly ever come again, more of them may.
 template <typename Key>
 class LateKeys {
  public:
+  explicit LateKeys(bool canBeMany) : mostBits(canBeMany ? 17 : kFirstBits) {}
+
   // Whether they have been met again often enough.
   bool AreWorthIt() const { return credit >= 0; }
 
@@ -35,23 +38,30 @@ class LateKeys {
   std::span<Key> DropKnown(std::span<Key> keys) {
     std::size_t count = 0;
     if (places.empty()) {
-      places.assign(std::size_t{1} << kBits, keys.front());
+      AskForRoom(places, std::size_t{1} << bits);
+      places.assign(std::size_t{1} << bits, keys.front());
       count = 1;
     }
     for (const Key& key : keys.subspan(count)) {
-      Key& known = places[SharedHash(key) >> (64 - kBits)];
+      Key& known = places[SharedHash(key) >> (64 - bits)];
       if (known == key) continue;
       keys[count++] = known = key;
     }
-    constexpr std::size_t kGain = 8;  // of a key that needn't wait, in looks at these
+    const std::size_t gain = bits == kFirstBits ? 8 : 4;  // of a key that needn't wait, in looks at these
     credit +=
-        static_cast<std::int64_t>(kGain * (keys.size() - count)) - static_cast<std::int64_t>(keys.size());
+        static_cast<std::int64_t>(gain * (keys.size() - count)) - static_cast<std::int64_t>(keys.size());
+    if (credit < 0 && bits < mostBits) {
+      bits = mostBits;
+      credit = 65'536;
+      places.clear();
+    }
     return keys.first(count);
   }
 
  private:
-  static constexpr int kBits = 12;
+  static constexpr int kFirstBits = 12;
 
+  int mostBits, bits = kFirstBits;
   std::vector<Key> places;
   std::int64_t credit = 16'384;
 };
@@ -66,7 +76,7 @@ class ValueReader {
         groupCount(keys.Size()),
         columns(itsColumns),
         partitions(partitionCount),
-        late(columns.size()),
+        late(columns.size(), LateKeys<Key>(columns.size() <= kFewColumns)),
         missing(groupCount * columns.size()),
         lists(columns.size() * partitions) {
     for (KeyColumn column : columns) {
@@ -103,6 +113,8 @@ class ValueReader {
   std::span<const double> Missing() const { return missing; }
 
  private:
+  static constexpr std::size_t kFewColumns = 8;  // for which many keys don't take much memory
+
   // Those that count, with the numbers of their groups.
   std::span<Key> Choose(std::size_t column, const std::uint32_t* numbers, const bool* isMissing,
                         std::span<Key> keys) {

@@ -25,6 +25,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "client/trees.h"
+#include "tables/columns/block_columns.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -274,9 +275,12 @@ std::int64_t Join(const ServerAddress& server, bool asView) {
   return 0;
 }
 // What the view costs its readers.
-auto SumUpView(const ServerAddress& server) {
+const std::string& View(const ServerAddress& server) {
   static const std::string view = AskJoin(server, {"T"}, {{"D1", U"v2"}, {"D2", U"k1"}, {"D3", U"k2"}}, true);
-  return AskSummary(server, {view}, std::array{Text(U"Dim1_x"), Text(U"Dim2_x"), Text(U"Dim3_x")});
+  return view;
+}
+auto SumUpView(const ServerAddress& server) {
+  return AskSummary(server, {View(server)}, std::array{Text(U"Dim1_x"), Text(U"Dim2_x"), Text(U"Dim3_x")});
 }
 
 const std::string& Packed(const ServerAddress& server) {
@@ -330,6 +334,8 @@ QUESTION(histogram, AskHistogram(server, kAll, {.column = U"v3"}));
 QUESTION(fetch_sorted, AskRows(server, {.rows = {"T"}, .count = 100, .order = {U"-v6", U"v5"}}));
 QUESTION(fetch_100000_sorted_from_packed,
          Fetch(server, {.rows = {Packed(server)}, .count = 100'000, .order = {U"v6"}}));
+QUESTION(fetch_100000_sorted_from_view,
+         Fetch(server, {.rows = {View(server)}, .count = 100'000, .order = {U"v6"}}));
 QUESTION(fetch_last_by_number, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"v6"}}));
 QUESTION(fetch_last_by_text, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2"}}));
 QUESTION(fetch_last_by_both, Fetch(server, {.rows = {"T"}, .first = kRows - 1, .order = {U"k2", U"v6"}}));
@@ -353,6 +359,22 @@ QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
 QUESTION(join, Join(server, false));
 QUESTION(join_as_view, Join(server, true));
 QUESTION(join_sum, SumUpView(server));
+// The first questions about a column: from the second one on it comes to lie beside its rows.
+void nth_question(benchmark::State& state) {
+  const ServerAddress& server = Server();
+  for (auto _ : state) {
+    state.PauseTiming();
+    for (int tries = 0; tries < 5 && !BlockColumns::GiveBack(); ++tries) AskSummary(server, kAll, kV3);
+    for (int before = 1; before < state.range(0); ++before) AskSummary(server, kAll, kV3);
+    state.ResumeTiming();
+    benchmark::DoNotOptimize(AskSummary(server, kAll, kV3));
+  }
+}
+BENCHMARK(nth_question)
+    ->DenseRange(1, 3)
+    ->UseRealTime()
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMillisecond);
 QUESTION(update_many, AskUpdate(server, {"T", U"v1 > 2"}, U"v3 = v3 + 1"));  // the rows are others then
 
 }  // namespace
