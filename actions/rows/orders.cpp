@@ -61,9 +61,9 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
 }
 
 Status SortRows(RequestContext& ccx, const SortKey& key, std::int64_t most, RowSource& source,
-                RowNumbers& rows) {
+                RowNumbers& rows, std::shared_ptr<TableFile>* copies) {
   RETURN_IF_FAILED(FindRows(ccx, source));
-  return SortRows(ccx.Workers(), source, key, most, TablesOf(ccx).Limit(), rows);
+  return SortRows(ccx.Workers(), source, key, most, TablesOf(ccx).Limit(), rows, copies);
 }
 
 KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order) {

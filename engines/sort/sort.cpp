@@ -6,6 +6,7 @@
 #include <cstring>
 #include <memory_resource>
 #include <string>
+#include <type_traits>
 #include <utility>
 
 #include "runtime/util/run_merger.h"
@@ -77,6 +78,21 @@ struct LongEntry {
   }
 };
 
+// A row of a compressed block, which isn't unpacked again for it.
+template <typename Entry>
+struct CopiedEntry : Entry {
+  using Entry::Entry;
+
+  std::string_view copy{};
+
+  void Keep(std::pmr::memory_resource& memory) {
+    Entry::Keep(memory);
+    char* const kept = static_cast<char*>(memory.allocate(copy.size(), 1));
+    std::memcpy(kept, copy.data(), copy.size());
+    copy = {kept, copy.size()};
+  }
+};
+
 // What one worker finds: all rows, or those that may be among the first.
 template <typename Entry>
 class Found {
@@ -96,6 +112,7 @@ class Found {
       key.clear();
       sortBy.Write(rows.Row(i), rows.Computed(i), key);
       Entry entry(key, rows.Number(i));
+      if constexpr (requires { entry.copy; }) entry.copy = {rows.Row(i), rows.rowLength};
       if (isFull && !(entry < entries[most - 1])) continue;
       entry.Keep(*memory);
       entries.push_back(entry);
@@ -143,7 +160,7 @@ class Found {
 
 template <typename Entry>
 Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
-            const MemoryLimit& limit, RowNumbers& rows) {
+            const MemoryLimit& limit, RowNumbers& rows, std::shared_ptr<TableFile>* copies) {
   const std::vector<Share> pieces = CutRows(source);
   const std::size_t workers = std::min(pieces.size(), pool.Size());
   // Workers seldom come to more than a little over their share.
@@ -166,24 +183,48 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
   found.ForEach([&](Found<Entry>& part) { count += runs.emplace_back(part.Entries()).size(); });
   RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count * sizeof(std::int64_t))));
   rows.resize(std::min(count, static_cast<std::size_t>(most)));
+  const std::size_t rowLength = source.file->RowLength();
+  const RowMemory copied(copies ? rows.size() * rowLength : 0);
   const RunMerger<Entry> merger(std::move(runs), 4 * workers);
-  return RunJobs(pool, merger.Ranges(), workers, [&](std::size_t range) {
-    merger.Merge(range, rows.size(), [&](std::size_t place, const Entry& entry) { rows[place] = entry.row; });
+  const Status merged = RunJobs(pool, merger.Ranges(), workers, [&](std::size_t range) {
+    merger.Merge(range, rows.size(), [&](std::size_t place, const Entry& entry) {
+      rows[place] = entry.row;
+      if constexpr (requires { entry.copy; }) {
+        std::memcpy(copied.data() + place * rowLength, entry.copy.data(), rowLength);
+        rows[place] = static_cast<std::int64_t>(place);
+      }
+    });
     return Status();
   });
+  if (merged.Failed() || !copies) return merged;
+  *copies = std::make_shared<TableFile>(rowLength, limit);
+  return (*copies)->AddBlockToFile(copied, copied.size());
+}
+
+// Whether a copy of the first rows takes less time than to unpack their blocks again, and little memory.
+bool IsWorthCopies(const RowSource& source, std::int64_t most) {
+  constexpr std::size_t kMuch = std::size_t{8} << 20;  // bytes; each worker has some more
+  const auto isStream = [](const TableFile::Place& place) { return place.block->IsStream(); };
+  return !source.computed && static_cast<std::size_t>(most) <= kMuch / source.file->RowLength() &&
+         std::ranges::any_of(source.file->Blocks(), isStream);
 }
 
 }  // namespace
 
 Status SortRows(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
-                const MemoryLimit& limit, RowNumbers& rows) {
+                const MemoryLimit& limit, RowNumbers& rows, std::shared_ptr<TableFile>* copies) {
   rows.clear();
   if (!source.file || most <= 0) return {};
+  if (copies && !IsWorthCopies(source, most)) copies = nullptr;
+  const auto sort = [&]<typename Entry>(std::type_identity<Entry>) {
+    return copies ? Sort<CopiedEntry<Entry>>(pool, source, key, most, limit, rows, copies)
+                  : Sort<Entry>(pool, source, key, most, limit, rows, nullptr);
+  };
   const auto fits = [&](std::size_t bytes) { return key.Length() > 0 && key.Length() <= bytes; };
-  if (fits(sizeof(std::uint64_t))) return Sort<ShortEntry>(pool, source, key, most, limit, rows);
-  if (fits(2 * sizeof(std::uint64_t))) return Sort<WordsEntry<1>>(pool, source, key, most, limit, rows);
-  if (fits(4 * sizeof(std::uint64_t))) return Sort<WordsEntry<3>>(pool, source, key, most, limit, rows);
-  return Sort<LongEntry>(pool, source, key, most, limit, rows);
+  if (fits(sizeof(std::uint64_t))) return sort(std::type_identity<ShortEntry>());
+  if (fits(2 * sizeof(std::uint64_t))) return sort(std::type_identity<WordsEntry<1>>());
+  if (fits(4 * sizeof(std::uint64_t))) return sort(std::type_identity<WordsEntry<3>>());
+  return sort(std::type_identity<LongEntry>());
 }
 
 }  // namespace zolt

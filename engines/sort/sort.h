@@ -19,9 +19,10 @@ using RowNumbers = std::vector<std::int64_t>;
 inline constexpr std::int64_t kAllRows = std::numeric_limits<std::int64_t>::max();
 
 // Puts the rows of this process into the order of their keys, those with the same key into that of the table.
-// Only the first `most` stay; few of many take little time and memory.
+// Only the first `most` stay; few of many take little time and memory. When they are wanted and come from
+// compressed blocks, `copies` may get them, and the numbers are those of rows there.
 Status SortRows(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
-                const MemoryLimit& limit, RowNumbers& rows);
+                const MemoryLimit& limit, RowNumbers& rows, std::shared_ptr<TableFile>* copies = nullptr);
 
 // The same order over all processes of a request. Each brings the rows that it has sorted; behind the first
 // `most` of all the order isn't known. What the key needs is in `keySource`, what is read in `source`.
