@@ -187,9 +187,9 @@ TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherInSeveralTables) {
 
 TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherByAnotherColumnThanThatOfUsers) {
   AddTable("T", {{U"user", {}, {"a", "b", "b", "b", "c", "c", "d", "d"}},
-               {U"item", {}, {"i", "i", "k", "j", "i", "k", "i", "j"}},
-               {U"rate", {1, 1, 1, 1, 1, 1, 1, 1}},
-               {U"visit", {1, 2, 2, 3, 4, 4, 5, 6}}});
+                 {U"item", {}, {"i", "i", "k", "j", "i", "k", "i", "j"}},
+                 {U"rate", {1, 1, 1, 1, 1, 1, 1, 1}},
+                 {U"visit", {1, 2, 2, 3, 4, 4, 5, 6}}});
   MakeRecommender(address, "R", {});
   Teach("T");
   const RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
@@ -202,7 +202,8 @@ TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherByAnotherColumnThanThatOfUs
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5"));  // i and j never come at once
   // The same when the visits are spread over two tables.
-  Upload("V", {{U"user", {}, {"c", "e"}}, {U"item", {}, {"j", "j"}}, {U"rate", {1, 1}}, {U"visit", {7, 8}}});
+  AddTable("V",
+           {{U"user", {}, {"c", "e"}}, {U"item", {}, {"j", "j"}}, {U"rate", {1, 1}}, {U"visit", {7, 8}}});
   Teach("V");
   parts.rules.minConfidence = 0.3;
   BuildMethod(address, "R", parameters, {}, parts);

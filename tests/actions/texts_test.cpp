@@ -247,7 +247,7 @@ TEST_P(TextsTest, AnswerForOddTexts) {
 
 TEST_P(TextsTest, TellTopicsFromColumnsOfTheSameName) {
   const std::vector<std::string> texts = Subjects();
-  AddRows("TEXTS", {{U"body", {}, texts}, {U"col1", std::vector<double>(texts.size(), 7)}});
+  AddTable("TEXTS", {{U"body", {}, texts}, {U"col1", std::vector<double>(texts.size(), 7)}});
   TextsQuestion question = Asking(TxtParseParms::kProjections);
   question.documents = U"col1";
   question.parameters.svdDimension = 2;
