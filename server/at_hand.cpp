@@ -22,14 +22,21 @@ constexpr int kTag = 1;
 
 // They take little more than a pass over the rows, leave nothing behind and show no order of rows.
 constexpr std::int32_t kQuestions[] = {
-    action::numRows,     action::summary,  action::frequency, action::correlation, action::histogram,
-    action::percentiles, action::crossTab, action::topK,      action::boxPlot,     action::distinctCount,
+    action::numRows,     action::columnInfo, action::summary,   action::frequency,
+    action::correlation, action::histogram,  action::boxPlot,   action::percentiles,
+    action::crossTab,    action::topK,       action::aggregate, action::distinctCount,
 };
 
 bool IsSmallQuestion(const RequestContext& ccx) {
   constexpr std::uint32_t kMore =
       flag2::resultAsTable | flag2::debugTable | flag2::multiTable | flag2::groupBySpecification;
   return !(ccx.header.flags2 & kMore) && std::ranges::count(kQuestions, ccx.header.action) > 0;
+}
+
+// What every process knows of a table, however large it is.
+bool NeedsNoRows(const RequestContext& ccx) {
+  const bool seesAll = ccx.work.where.empty() && !ccx.work.grant;
+  return ccx.header.action == action::columnInfo || (ccx.header.action == action::numRows && seesAll);
 }
 
 // Of all rows, without those that are deleted.
@@ -90,17 +97,18 @@ SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted
   if (ccx.instance.role != Role::General || !table || action.use != TableUse::Read) return nullptr;
   if (!IsSmallQuestion(ccx) || table->partitions || !CanBeCopied(*table)) return nullptr;
   TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
+  if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
   const double bytes =
       static_cast<double>(table->file->liveRows) * static_cast<double>(table->file->RowLength());
   return bytes < static_cast<double>(tables.mostBytes) ? tables.Find(table, isWanted) : nullptr;
 }
 
-Status AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& copy) {
+Status AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table) {
   (void)ccx.client.TakeRecord();
   ccx.started = std::chrono::steady_clock::now();
-  RETURN_IF_FAILED(SeeTable(ccx, copy));
+  RETURN_IF_FAILED(SeeTable(ccx, table));
   ccx.client.Write(std::int32_t{0});
-  copy->life->lastUsed = qjzdttme();
+  table->life->lastUsed = qjzdttme();
   return action.run(ccx);
 }
 

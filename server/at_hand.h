@@ -42,11 +42,12 @@ class TablesAtHand final : public KeptState {
   std::map<std::weak_ptr<const ServerTable>, Entry, std::owner_less<>> entries;
 };
 
-// For a request that has said what it wants, and proved its right to the table. As above.
+// The table for a request that has said what it wants and proved its right, if this process can answer alone.
+// As above.
 SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted);
 
 // Answers without the other processes.
-Status AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& copy);
+Status AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table);
 
 // Brings the rows of the request's table to the process that talks to its client. Collective.
 void BringToHand(RequestContext& ccx);

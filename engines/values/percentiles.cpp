@@ -252,10 +252,11 @@ class PlaceSearch {
       return status;
     }));
     RETURN_IF_FAILED(scan.Run(cells));
-    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(SendKept());
+    const Status sent = ccx.Grid().Size() > 1 ? SendKept() : Status();
     std::vector<double> counts(cells.counts.begin(), cells.counts.end());
     AddOverGrid(ccx.Grid(), counts);
     return Agreed(ccx, [&] {
+      RETURN_IF_FAILED(sent);
       for (const Interval& interval : open) {
         if (interval.isCounted) Divide(interval, counts);
       }
@@ -276,39 +277,47 @@ class PlaceSearch {
     }
   }
 
-  // To the General, which looks at them.
+  // To the General, which looks at them. The status is this process's own.
   Status SendKept() {
-    PartitionMail mail;
+    constexpr int kTag = 0;
     Communicator& grid = ccx.Grid();
     const int general = grid.Size() - 1;
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
-      mail.out.resize(static_cast<std::size_t>(grid.Size()));
-      if (grid.Rank() == general) return Status();
-      std::vector<std::byte> bytes;
-      for (std::size_t i = 0; i < open.size(); ++i) {
-        if (open[i].isCounted) continue;
-        const auto values = std::as_bytes(KeptOf(i));
-        Append(bytes, std::uint64_t{values.size() / sizeof(double)});
-        bytes.insert(bytes.end(), values.begin(), values.end());
+    std::vector<std::byte> bytes;
+    Status status;
+    if (grid.Rank() != general) {
+      status = Attempt([&] { return PackKept(bytes), Status(); });
+      if (status.Failed()) bytes.clear();
+      SendWhole(grid, bytes, general, kTag);
+      return status;
+    }
+    for (int from = 0; from < general; ++from) {
+      KeepFirst(status, ReceiveWhole(grid, bytes, from, kTag));
+      if (status.Ok()) status = Attempt([&] { return KeepMore(bytes); });
+    }
+    return status;
+  }
+
+  void PackKept(std::vector<std::byte>& bytes) {
+    for (std::size_t i = 0; i < open.size(); ++i) {
+      if (open[i].isCounted) continue;
+      const auto values = std::as_bytes(KeptOf(i));
+      Append(bytes, std::uint64_t{values.size() / sizeof(double)});
+      bytes.insert(bytes.end(), values.begin(), values.end());
+    }
+  }
+
+  // Nothing comes from a process that has failed.
+  Status KeepMore(std::span<const std::byte> bytes) {
+    for (std::size_t i = 0; i < open.size() && !bytes.empty(); ++i) {
+      if (open[i].isCounted) continue;
+      std::uint64_t count;
+      if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+      for (double value; count > 0; --count) {
+        if (!TakeValue(bytes, value)) return ZOLT_E_INVALID_OPTION;
+        Keep(i, value);
       }
-      mail.out[static_cast<std::size_t>(general)].push_back({0, std::move(bytes)});
-      return Status();
-    }));
-    RETURN_IF_FAILED(mail.Exchange(grid, 1));
-    return Agreed(ccx, [&]() -> Status {
-      for (std::span<const std::byte> bytes : mail.in[0]) {
-        for (std::size_t i = 0; i < open.size(); ++i) {
-          if (open[i].isCounted) continue;
-          std::uint64_t count;
-          if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
-          for (double value; count > 0; --count) {
-            if (!TakeValue(bytes, value)) return ZOLT_E_INVALID_OPTION;
-            Keep(i, value);
-          }
-        }
-      }
-      return {};
-    });
+    }
+    return {};
   }
 
   Status SortKept() {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "host/api/grid.h"
@@ -7,6 +8,27 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kPiece = std::size_t{32} << 20;  // bytes that are merged at a time
+constexpr std::size_t kLittle = 4096;  // bytes; to merge them takes less time than to send them
+
+// Whoever wants the result merges all of them: nothing travels twice.
+void ReduceFew(Communicator& grid, Communicator::Room records, std::size_t recordSize,
+               const Communicator::Merge& merge, int receiver) {
+  const auto size = static_cast<std::size_t>(grid.Size());
+  const auto receives = [&](std::size_t member) {
+    return receiver == Communicator::kEverybody || std::cmp_equal(receiver, member);
+  };
+  std::vector<std::byte> all(receives(static_cast<std::size_t>(grid.Rank())) ? size * records.size() : 0);
+  std::vector<Communicator::Bytes> out(size);
+  std::vector<Communicator::Room> in(size);
+  for (std::size_t i = 0; i < size; ++i) {
+    if (receives(i)) out[i] = records;
+    if (!all.empty()) in[i] = std::span(all).subspan(i * records.size(), records.size());
+  }
+  grid.AllToAll(out, in);
+  if (all.empty()) return;
+  for (std::size_t i = 1; i < size; ++i) merge(in[i].data(), all.data(), records.size() / recordSize);
+  std::copy_n(all.begin(), records.size(), records.begin());
+}
 
 }  // namespace
 
@@ -18,7 +40,8 @@ void Communicator::AllGather(Bytes mine, Room all) {
 }
 
 void Communicator::Reduce(Room records, std::size_t recordSize, const Merge& merge, int receiver) {
-  if (Size() == 1) return;
+  if (Size() == 1 || records.empty()) return;
+  if (records.size() <= kLittle) return ReduceFew(*this, records, recordSize, merge, receiver);
   const std::size_t piece = std::max(kPiece / recordSize, std::size_t{1}) * recordSize;
   while (!records.empty()) {
     const std::size_t bytes = std::min(piece, records.size());
