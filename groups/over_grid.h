@@ -1,6 +1,7 @@
 // Groups of several processes become those of all: each partition goes to one process, which merges it.
 #pragma once
 
+#include <algorithm>
 #include <utility>
 
 #include "groups/by_group.h"
@@ -12,6 +13,11 @@ namespace zolt {
 // Partitions are dealt to the workers of a grid in turn, so their number is a multiple of that of the
 // workers. Each of many groupings has fewer.
 std::size_t PartitionCount(Communicator& grid, std::size_t groupings = 1);
+
+// Which of them has a partition in the end.
+inline int OwnerOf(Communicator& grid, std::size_t partition) {
+  return static_cast<int>(partition % static_cast<std::size_t>(std::max(grid.Size() - 1, 1)));
+}
 
 // Partitions on their way between processes, as bytes.
 struct PartitionMail {
@@ -140,7 +146,7 @@ Status MergeOverGrid(RequestContext& ccx, std::span<Groups<Parts>* const> all, G
   const std::int64_t most = place == GroupsAt::TheirOwner ? kMany : grid.Maximum(count);
   if (most <= kFew) return GatherPartitions(grid, each);
   if (most >= kMany) {
-    const auto owner = [=](std::size_t partition) { return static_cast<int>(partition) % workers; };
+    const auto owner = [&](std::size_t partition) { return OwnerOf(grid, partition); };
     RETURN_IF_FAILED(MovePartitions(grid, ccx.Workers(), each, owner));
   }
   if (place == GroupsAt::TheirOwner) return {};

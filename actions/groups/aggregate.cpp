@@ -132,10 +132,11 @@ class Finisher {
 // of it, which costs much where they are as long as these.
 bool MayCutLine(RequestContext& ccx, const AggregateQuestion& question, const AggregateAnswer& answer) {
   const AggregatePlan& plan = answer.plan;
-  if (!plan.time || answer.groupBy.keys.size() != 1 || ccx.Grid().Size() > 1) return false;
+  if (!plan.time || answer.groupBy.keys.size() != 1) return false;
   const bool isMoved = question.windowShift != 0;  // even beyond the steps
   if (isMoved || question.aggregateFlags & question.kEachRow) return false;
   if (plan.window.kind == WindowRule::None) return true;
+  if (ccx.Grid().Size() > 1) return false;  // where the other parts may be elsewhere
   const Axis& axis = *answer.groupBy.keys.back().axis;
   return plan.gaps == Gaps::Fill && axis.WindowLength() * 2 <= axis.PartLength(PartitionCount(ccx.Grid()));
 }

@@ -191,7 +191,8 @@ class StepPass {
   // Some rows from all over the table tell how many lines there are, about.
   Status ChooseWay() {
     constexpr std::size_t kSamples = 16, kMany = 2048;  // lines in these
-    constexpr std::size_t kWorthAdding = 8;             // rows of a step
+    // How many rows of a step make it worth adding up: each list of values takes memory of its own.
+    const std::size_t worthAdding = fresh.KeepsValues() ? 256 : 8;
     constexpr std::size_t kFew = 1024, kMost = std::size_t{1} << 31;
     std::size_t rowCount = 0;
     for (const Share& piece : pieces) {
@@ -199,19 +200,19 @@ class StepPass {
     }
     rowsOfPiece = rowCount / pieces.size();
     mostSteps = std::clamp(2 * rowCount, kFew, kMost);
-    keepsRows = fresh.KeepsValues();
-    if (IsTooMuch(1) || keepsRows) return {};
+    if (IsTooMuch(1)) return {};
     RowReader reader(source);
     GroupKeys keys(others);
     for (std::size_t i = 0; i < kSamples; ++i) {
       const Share& piece = pieces[i * pieces.size() / kSamples];
-      if (piece.empty() || piece.front().place->block->compressed) break;
+      keepsRows = !others.empty() && !piece.empty() && piece.front().place->block->compressed;
+      if (piece.empty() || keepsRows) break;
       RETURN_IF_FAILED(reader.Open(piece.front()));
       std::uint32_t numbers[SelectedRows::kMost];
       if (const SelectedRows* const rows = reader.Next()) keys.Find(*rows, numbers);
     }
     const std::size_t count = std::max<std::size_t>(keys.Size(), 1);
-    keepsRows = count >= kMany || count * steps * kWorthAdding > rowsOfPiece;
+    keepsRows |= count >= kMany || count * steps * worthAdding > rowsOfPiece;
     if (!keepsRows) mostSteps = rowsOfPiece;
     return {};
   }

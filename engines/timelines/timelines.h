@@ -57,19 +57,25 @@ enum class Gaps {
 // Whether a process may have so many groups: the limit of groups and the memory decide. Collective.
 Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup);
 
-// The same for an axis that is cut.
+// The same for an axis that is cut, whose parts are dealt to the processes.
 template <typename Parts>
 Status FillCutLine(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& found) {
-  if (found.Size() == 0) return {};
+  if (ccx.Grid().Sum(static_cast<std::int64_t>(found.Size())) == 0) return {};
   const Axis& axis = *groupBy.keys.back().axis;
   const std::int64_t length = axis.PartLength(found.partitions.size());
-  RETURN_IF_FAILED(CheckSteps(ccx, groupBy, static_cast<double>(axis.Last()) + 1,
-                              found.partitions.front().parts.BytesPerGroup()));
+  const auto beginOf = [&](std::size_t i) {
+    return std::min(static_cast<std::int64_t>(i) * length, axis.Last() + 1);
+  };
+  const auto isMine = [&](std::size_t i) { return OwnerOf(ccx.Grid(), i) == ccx.Grid().Rank(); };
+  double count = 0;
+  for (std::size_t i = 0; i < found.partitions.size(); ++i) {
+    if (isMine(i)) count += static_cast<double>(beginOf(i + 1) - beginOf(i));
+  }
+  RETURN_IF_FAILED(CheckSteps(ccx, groupBy, count, found.partitions.front().parts.BytesPerGroup()));
   const auto fill = [&](std::size_t i) {
     auto& [keys, parts] = found.partitions[i];
-    const std::int64_t begin = static_cast<std::int64_t>(i) * length;
-    const std::int64_t end = std::min(begin + length, axis.Last() + 1);
-    if (std::cmp_greater_equal(keys.Size(), end - begin)) return Status();
+    const std::int64_t begin = beginOf(i), end = beginOf(i + 1);
+    if (!isMine(i) || std::cmp_greater_equal(keys.Size(), end - begin)) return Status();
     Effort effort;
     for (std::int64_t step = begin; step < end; ++step) {
       effort.Spend(20);

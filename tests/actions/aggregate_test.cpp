@@ -120,6 +120,31 @@ TEST_P(AggregateTest, MakesATable) {
 }
 
 // Partitions whose rows are in the order of time know what was before each row.
+// Names are cut where what the column tells of them has no room, and numbered where it comes again.
+TEST_P(AggregateTest, NamesTheColumnsOfATable) {
+  const Text longName(30, U'n');
+  AddTable("T", {{U"day", {0}}, {U"g", {1}}, {U"x", {1}}, {longName, {2}}});
+  namespace a = aggregator;
+  AggregationQuestion question{
+      .items = {{longName, a::stdErr},
+                {U"x", a::mode},
+                {.column = U"x", .aggregator = a::mode, .format = U"8.2"},
+                {.column = U"x", .aggregator = a::percentile, .percentiles = {10, 20}},
+                {.column = U"x", .aggregator = a::percentile, .percentiles = {30}},
+                {U"x", a::nMiss},
+                {U"x", a::min}},
+      .smallest = {U"x"}};
+  question.Every(U"day", U"MONTH");
+  const std::string made = AskAggregateTable(address, {.table = "T", .by = {.columns = {U"g"}}}, question);
+  std::vector<Text> names;
+  const QJTable rows = AskRows(address, {.rows = {made}});
+  for (const QJTabColumn& column : rows.Columns()) names.push_back(column.Name());
+  EXPECT_THAT(names, ElementsAre(U"g", U"g_f", U"day", U"day_f", U"_x_Min_", U"_x_NMiss_",
+                                 U"_" + longName.substr(0, 23) + U"_StdErr_", U"_x_Mode_", U"_x_Mode_1_",
+                                 U"_x_P_0_0_", U"_x_P_0_1_", U"_x_P_1_0_", U"x"));
+  EXPECT_EQ(AskTable(address, made).partitionBy, Text(U"g\0day\0", 6));
+}
+
 TEST_P(AggregateTest, WindowsOfPartitionsBeginWithTheirRows) {
   AddTable("PLAIN", {{U"day", {95, 40, 3}}, {U"g", {1, 1, 1}}, {U"x", {40, 20, 10}}});
   Selection rows{.table = "PLAIN"};
