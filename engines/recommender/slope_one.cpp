@@ -1,5 +1,9 @@
+#include <algorithm>
+#include <tuple>
+
 #include "engines/recommender/item_pairs.h"
 #include "engines/recommender/method.h"
+#include "host/api/clones.h"
 #include "host/api/formats.h"
 #include "host/api/interruption.h"
 
@@ -8,8 +12,17 @@ namespace {
 
 struct Difference {
   float sum = 0;  // of the ratings of the earlier item, less those of the later one
-  std::uint32_t count = 0;
+  std::int32_t count = 0;
 };
+
+// What a rating says of items that come before its own, one after the other.
+ZOLT_CLONES void AddEarlier(const Difference* its, double rating, std::size_t count, double* sums,
+                            double* counts) {
+  for (std::size_t i = 0; i < count; ++i) {
+    sums[i] += its[i].count * rating + its[i].sum;
+    counts[i] += its[i].count;
+  }
+}
 
 class SlopeOne final : public RecommenderMethod {
  public:
@@ -21,7 +34,7 @@ class SlopeOne final : public RecommenderMethod {
     differences.resize(items * (items + 1) / 2);
     struct Sums {
       double sum = 0;
-      std::uint32_t count = 0;
+      std::int32_t count = 0;
     };
     const auto add = [](Sums& sums, double rating, double other) {
       sums.sum += other - rating;
@@ -38,11 +51,29 @@ class SlopeOne final : public RecommenderMethod {
                std::span<double> predicted) const override {
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return Predict(user, item); });
   }
-  // Item by item, so that what is known of one serves all users.
+  // Some items at a time, so that what is known of one serves all users, and what it says of those before it
+  // is read in one go.
   void PredictAll(std::span<const Profile> users, std::span<double> predicted) const override {
+    constexpr std::uint32_t kTogether = 64;
     const std::uint32_t items = ratings->ItemCount();
-    for (std::uint32_t item = 0; item < items; ++item) {
-      for (std::size_t i = 0; i < users.size(); ++i) predicted[i * items + item] = Predict(users[i], item);
+    std::vector<double> counts(users.size() * kTogether);
+    for (std::uint32_t first = 0; first < items; first += kTogether) {
+      const std::uint32_t end = std::min(first + kTogether, items);
+      for (std::uint32_t item = first; item < end; ++item) {
+        for (std::size_t i = 0; i < users.size(); ++i) {
+          std::tie(predicted[i * items + item], counts[i * kTogether + item - first]) =
+              Add(users[i], item, end);
+        }
+      }
+      for (std::size_t i = 0; i < users.size(); ++i) {
+        double *const sums = &predicted[i * items + first], *const its = &counts[i * kTogether];
+        const std::vector<std::uint32_t>& rated = users[i].items;
+        for (auto next = std::ranges::lower_bound(rated, end); next != rated.end(); ++next) {
+          const double rating = users[i].values[static_cast<std::size_t>(next - rated.begin())];
+          AddEarlier(&differences[Place(*next, first)], rating, end - first, sums, its);
+        }
+        for (std::uint32_t k = 0; k < end - first; ++k) sums[k] = its[k] > 0 ? sums[k] / its[k] : 0;
+      }
     }
   }
 
@@ -56,8 +87,13 @@ class SlopeOne final : public RecommenderMethod {
  private:
   // 0 for an item that nobody has rated together with one of the user's.
   double Predict(const Profile& user, std::uint32_t item) const {
+    const auto [sum, count] = Add(user, item, ratings->ItemCount());
+    return count > 0 ? sum / count : 0;
+  }
+  // What ratings of items below `end` say of an item, and how many users have said it.
+  std::pair<double, double> Add(const Profile& user, std::uint32_t item, std::uint32_t end) const {
     double sum = 0, count = 0;
-    for (std::size_t i = 0; i < user.items.size(); ++i) {
+    for (std::size_t i = 0; i < user.items.size() && user.items[i] < end; ++i) {
       const std::uint32_t rated = user.items[i];
       if (rated == item) continue;
       const bool isEarlier = item < rated;
@@ -65,7 +101,7 @@ class SlopeOne final : public RecommenderMethod {
       sum += its.count * user.values[i] + (isEarlier ? its.sum : -its.sum);
       count += its.count;
     }
-    return count > 0 ? sum / count : 0;
+    return {sum, count};
   }
 
   static std::size_t Place(std::size_t later, std::size_t earlier) {

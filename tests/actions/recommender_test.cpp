@@ -49,6 +49,32 @@ TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
   }
 }
 
+TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
+  std::vector<std::string> names, users, items;
+  std::vector<double> rates;
+  for (int user = 0; user < 60; ++user) {
+    names.push_back(std::to_string(100 + user));
+    for (int item = 0; item < 200; ++item) {
+      if ((user * 7 + item * item) % 11 > 3) continue;
+      users.push_back(names.back());
+      items.push_back(std::to_string(100 + item));
+      rates.push_back(1 + (user * item + item / 7) % 5);
+    }
+  }
+  AddTable("T", {{U"user", {}, users}, {U"item", {}, items}, {U"rate", rates}});
+  MakeRecommender(address, "R", {});
+  Teach("T");
+  for (const MethodKind kind : {MethodKind::SlopeOne, MethodKind::Knn}) {
+    const RecommendParms parameters = UsualRecommendParms(kind);
+    std::vector<std::string> one;
+    for (const std::string& name : names) {
+      for (const std::string& line : Best(parameters, name)) one.push_back(line);
+    }
+    EXPECT_EQ(one.size(), 600u);
+    EXPECT_EQ(LinesOf(AskRecommendations(address, "R", parameters, {.users = names})), one);
+  }
+}
+
 TEST_P(RecommenderTest, LeavesOutWhatAUserKnowsThoughHisRatingIsMissing) {
   Learn("x:p1q2r. y:p1q4 z:p5q5r3");
   for (const MethodKind kind : {MethodKind::Avg, MethodKind::SlopeOne}) {
