@@ -163,10 +163,7 @@ bool TextParser::BeginsSentence(std::string_view rest) const {
 
 void TextParser::EndSentence() {
   CheckInterruption();  // a text may be long
-  for (Place& place : sentence) {
-    const std::uint32_t form = FindForm({place.text, place.kind});
-    place.term = readings[form].first;
-  }
+  FindForms();
   ChooseRoles();
   for (const Place& place : sentence) {
     if (place.kind == TokenKind::Word || options.hasSigns) found.push_back(place.term);
@@ -177,21 +174,33 @@ void TextParser::EndSentence() {
   sentence.clear();
 }
 
-std::uint32_t TextParser::FindForm(const Token& token) {
-  buffer.assign(token.text);
-  LowerCaseText(buffer, kUtf8);
-  const std::uint32_t form = words.FindOrAdd({buffer, 0});
-  if (form >= readings.size()) readings.resize(form + 1);
-  if (readings[form].count == 0) Learn(form, token.kind);
-  return form;
+// Those of a sentence together: what they wait for is memory.
+void TextParser::FindForms() {
+  small.clear();
+  for (const Place& place : sentence) small += place.text;
+  LowerCaseText(small, kUtf8);
+  keys.clear();
+  for (std::string_view rest = small; const Place& place : sentence) {
+    keys.push_back({rest.substr(0, place.text.size()), 0});
+    rest.remove_prefix(place.text.size());
+  }
+  numbers.resize(keys.size());
+  words.FindMany(keys, numbers.data());
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    const std::uint32_t form = numbers[i] != TextKeys::kNone ? numbers[i] : words.FindOrAdd(keys[i]);
+    if (form >= readings.size()) readings.resize(form + 1);
+    if (readings[form].count == 0) Learn(form, keys[i].text, sentence[i].kind);
+    sentence[i].term = readings[form].first;
+  }
 }
 
-void TextParser::Learn(std::uint32_t form, TokenKind kind) {
+void TextParser::Learn(std::uint32_t form, std::string_view text, TokenKind kind) {
   std::vector<Reading> known;
   if (kind == TokenKind::Word) {
-    known = lexicon->Read(buffer);
+    known = lexicon->Read(text);
   } else {
-    known.push_back({kind == TokenKind::Number ? WordRole::Number : WordRole::Sign, Cue::Nothing, 0, buffer});
+    known.push_back(
+        {kind == TokenKind::Number ? WordRole::Number : WordRole::Sign, Cue::Nothing, 0, std::string(text)});
   }
   readings[form] = {Size(), static_cast<std::uint32_t>(known.size())};
   for (const Reading& reading : known) (void)AddTerm(form, reading);

@@ -77,8 +77,8 @@ class TextParser {
   bool EndsSentence(const Token& sign);
   bool BeginsSentence(std::string_view rest) const;
   void EndSentence();
-  std::uint32_t FindForm(const Token& token);
-  void Learn(std::uint32_t form, TokenKind kind);
+  void FindForms();
+  void Learn(std::uint32_t form, std::string_view text, TokenKind kind);
   std::uint32_t AddTerm(std::uint32_t form, const Reading& reading);
   void ChooseRoles();
   void TellPraise();
@@ -98,7 +98,9 @@ class TextParser {
   std::string plain;  // the text, where it isn't the caller's
   std::vector<Place> sentence;
   std::vector<std::uint32_t> found;
-  std::string buffer;
+  std::string small;  // the sentence in small letters
+  std::vector<TextKey> keys;
+  std::vector<std::uint32_t> numbers;  // of the keys
   double praise = 0, blame = 0;
 };
 
