@@ -43,8 +43,9 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     });
     deleted.clear();
     if (isStopped) return Result::Error;
+    constexpr std::size_t kFew = 4;  // that are done sooner one by one
     std::size_t row = 0;
-    while (row < count && batchMachine != nullptr && !batchMachine->IsThin()) {
+    while (count - row >= kFew && batchMachine != nullptr && !batchMachine->IsThin()) {
       const std::size_t some = std::min(batchMachine->MostLanes(), count - row);
       if (RunBatch(rows, row, some, withDerivatives) == Result::Error) return Result::Error;
       row += some;
