@@ -120,7 +120,7 @@ class StepPass {
     WorkerLines* worker;
     Aggregates parts;              // of all steps of a line, then of the next one
     std::vector<KeptRows> kept{};  // by partition, where rows wait
-    std::size_t lineCount = 0;     // that the worker knew
+    std::size_t lineCount = 0;     // that have parts
   };
   struct KeptStep {
     std::uint32_t line, step;
@@ -132,46 +132,47 @@ class StepPass {
 
     void Add(const SelectedRows& rows) {
       WorkerLines& worker = *piece.worker;
-      std::uint32_t lines[SelectedRows::kMost];
+      std::uint32_t linesOfRows[SelectedRows::kMost];
       double times[SelectedRows::kMost];
-      Step steps[SelectedRows::kMost];
-      worker.keys.Find(rows, lines);
+      Step stepsOfRows[SelectedRows::kMost];
+      worker.keys.Find(rows, linesOfRows);
       const std::size_t count = worker.keys.Size();
       if (pass.IsTooMuch(count)) return;
       if (worker.partitionOf.size() < count) worker.Grow();
       rows.Gather(pass.time.place, times);
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        steps[i] = lines[i] == kNoGroup ? Step{kNoStep, 0} : worker.stepOf(times[i]);
-        if (steps[i].number == kNoStep) continue;
-        std::uint16_t& partition = worker.partitionOf[lines[i]];
+        stepsOfRows[i] = linesOfRows[i] == kNoGroup ? Step{kNoStep, 0} : worker.stepOf(times[i]);
+        if (stepsOfRows[i].number == kNoStep) continue;
+        std::uint16_t& partition = worker.partitionOf[linesOfRows[i]];
         if (partition == kNoPartition) {
-          partition = static_cast<std::uint16_t>(worker.keys.PartitionOf(lines[i], pass.lines.size()));
+          partition = static_cast<std::uint16_t>(worker.keys.PartitionOf(linesOfRows[i], pass.lines.size()));
         }
-        if (!pass.time.isCut) steps[i].part = partition;
+        if (!pass.time.isCut) stepsOfRows[i].part = partition;
       }
-      pass.keepsRows ? Keep(rows, lines, steps) : AddUp(rows, lines, steps, count);
+      pass.keepsRows ? Keep(rows, linesOfRows, stepsOfRows) : AddUp(rows, linesOfRows, stepsOfRows, count);
     }
 
    private:
-    void AddUp(const SelectedRows& rows, std::uint32_t* lines, const Step* steps, std::size_t count) {
+    void AddUp(const SelectedRows& rows, std::uint32_t* linesOfRows, const Step* stepsOfRows,
+               std::size_t count) {
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        const auto place = static_cast<std::uint32_t>(lines[i] * pass.steps + steps[i].number);
-        lines[i] = steps[i].number == kNoStep ? kNoGroup : place;
+        const auto place = static_cast<std::uint32_t>(linesOfRows[i] * pass.steps + stepsOfRows[i].number);
+        linesOfRows[i] = stepsOfRows[i].number == kNoStep ? kNoGroup : place;
       }
       piece.lineCount = count;
       piece.parts.Grow(count * pass.steps);
-      piece.parts.Add(rows, lines);
+      piece.parts.Add(rows, linesOfRows);
     }
 
-    void Keep(const SelectedRows& rows, const std::uint32_t* lines, const Step* steps) {
+    void Keep(const SelectedRows& rows, const std::uint32_t* linesOfRows, const Step* stepsOfRows) {
       const std::size_t stride = pass.Stride();
       std::vector<char>& lost = piece.worker->lost;
       lost.resize(stride);
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        const auto [number, part] = steps[i];
+        const auto [number, part] = stepsOfRows[i];
         places[i] = number == kNoStep ? lost.data() : piece.kept[part].Add(stride);
-        const KeptStep step{lines[i], number};
+        const KeptStep step{linesOfRows[i], number};
         std::memcpy(places[i], &step, sizeof step);
         places[i] += sizeof step;
       }
