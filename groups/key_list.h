@@ -3,23 +3,24 @@
 
 #include <array>
 #include <cstddef>
-#include <memory>
 #include <new>
 #include <span>
 #include <utility>
 #include <vector>
 
 #include "host/api/interruption.h"
+#include "tables/memory.h"
 
 namespace zolt {
 
-// Memory for the lists of one thread, which goes back as a whole.
+// Memory for the lists of one thread, which goes back as a whole. Keys come to many lists in turn, so the
+// areas are as large as huge pages need them.
 class KeyRoom {
  public:
   void* Take(std::size_t bytes) {
     if (bytes > left) {
       if (!areas.empty()) CheckInterruption(kArea);  // few keys need no leave
-      next = areas.emplace_back(std::make_unique_for_overwrite<std::byte[]>(kArea)).get();
+      next = areas.emplace_back(kArea).data();
       left = kArea;
     }
     left -= bytes;
@@ -27,9 +28,9 @@ class KeyRoom {
   }
 
  private:
-  static constexpr std::size_t kArea = std::size_t{1} << 20;  // bytes, much more than anybody takes at once
+  static constexpr std::size_t kArea = std::size_t{4} << 20;  // bytes, much more than anybody takes at once
 
-  std::vector<std::unique_ptr<std::byte[]>> areas;
+  std::vector<RowMemory> areas;
   std::byte* next = nullptr;
   std::size_t left = 0;
 };
