@@ -44,11 +44,10 @@ Status CheckOrderBySpec(RequestContext& ccx, const std::vector<const qjVar*>& co
   return unknown == names.end() ? Status() : ccx.journal->Report(ZOLT_E_ORDER_BY_NAME, {TextView(*unknown)});
 }
 
-std::vector<GroupPlace> ChooseGroups(const RequestContext& ccx,
-                                     const std::vector<const GroupKeys*>& partitions, const GroupBy& groupBy,
-                                     const std::vector<const qjVar*>& columns, KeyOrder keyOrder,
-                                     const GroupStatistic& statistic) {
-  std::vector<GroupPlace> groups = OrderGroups(partitions, groupBy.orders);
+std::vector<GroupPlace> ChooseGroups(RequestContext& ccx, const std::vector<const GroupKeys*>& partitions,
+                                     const GroupBy& groupBy, const std::vector<const qjVar*>& columns,
+                                     KeyOrder keyOrder, const GroupStatistic& statistic) {
+  std::vector<GroupPlace> groups = OrderGroups(partitions, groupBy.orders, &ccx.Workers());
   const OrderBy& wanted = ccx.body.orderBy;
   std::vector<GroupRanking> rankings;
   for (std::size_t i = 0; i < wanted.names.size(); ++i) {

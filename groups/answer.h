@@ -24,10 +24,9 @@ struct KeyOrder {
 };
 
 // The groups in the order that the client wants, as many as he wants.
-std::vector<GroupPlace> ChooseGroups(const RequestContext& ccx,
-                                     const std::vector<const GroupKeys*>& partitions, const GroupBy& groupBy,
-                                     const std::vector<const qjVar*>& columns, KeyOrder keyOrder,
-                                     const GroupStatistic& statistic);
+std::vector<GroupPlace> ChooseGroups(RequestContext& ccx, const std::vector<const GroupKeys*>& partitions,
+                                     const GroupBy& groupBy, const std::vector<const qjVar*>& columns,
+                                     KeyOrder keyOrder, const GroupStatistic& statistic);
 
 void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);
 // The same before records of groups, for those clients that expect it there.

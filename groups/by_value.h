@@ -2,6 +2,7 @@
 // are first found by value; then each of them gets its texts, and those that share them become one.
 #pragma once
 
+#include <atomic>
 #include <numeric>
 #include <span>
 #include <vector>
@@ -33,13 +34,26 @@ struct PartitionLists {
   }
 };
 
-// `found` has keys that are texts, and no groups yet.
+// `found` has keys that are texts, and no groups yet. Those by value are gone then.
 template <typename Parts>
-Status GroupByTexts(WorkerPool& pool, const Groups<Parts>& byValue, Groups<Parts>& found) {
+Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& found) {
   constexpr std::size_t kWorthAWorker = 4096;  // groups
   constexpr std::size_t kEffort = 50;          // for one
   constexpr std::size_t kAhead = 8;
   const std::size_t count = byValue.partitions.size(), workers = byValue.Size() / kWorthAWorker;
+
+  // Most numbers are just what their texts say: then each has a text of its own.
+  std::atomic<bool> areExact = true;
+  RETURN_IF_FAILED(RunJobs(pool, count, workers, [&](std::size_t i) {
+    if (areExact && !found.partitions[i].keys.TakeExact(byValue.partitions[i].keys)) areExact = false;
+    return Status();
+  }));
+  for (std::size_t i = 0; i < count; ++i) {
+    auto& [keys, parts] = found.partitions[i];
+    areExact ? void(parts = std::move(byValue.partitions[i].parts)) : void(keys = keys.Fresh());
+  }
+  if (areExact) return {};
+
   std::vector<PartitionLists> lists(count);
   RETURN_IF_FAILED(RunJobs(pool, count, workers, [&](std::size_t i) {
     const GroupKeys& values = byValue.partitions[i].keys;

@@ -3,35 +3,30 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <memory>
 #include <utility>
 #include <vector>
 
 #include "host/api/interruption.h"
+#include "tables/memory.h"
 
 namespace zolt {
 
 class KeptRows {
  public:
+  // Room to begin with, such as a part of what many lists share.
+  void Begin(RowMemory room) {
+    next = reinterpret_cast<char*>(room.data());
+    left = room.size();
+    last = std::move(room);
+  }
   // Room for one more row, which stays where it is.
   char* Add(std::size_t length) {
-    if (length > left) Reserve(length);
+    if (length > left) AddBlock(length);
     char* const row = next;
     next += length;
     left -= length;
     return row;
   }
-  void Reserve(std::size_t bytes) {
-    constexpr std::size_t kMuch = std::size_t{1} << 20;
-    const std::size_t wanted = std::max(bytes, Bytes());
-    if (wanted >= kMuch) CheckInterruption(wanted);
-    auto more = std::make_unique_for_overwrite<char[]>(wanted);
-    if (const std::size_t size = BytesInLast(); size > 0) full.push_back({std::move(last), size});
-    last = std::move(more);
-    next = last.get();
-    left = wanted;
-  }
-
   std::size_t Bytes() const {
     std::size_t bytes = BytesInLast();
     for (const Block& block : full) bytes += block.size;
@@ -40,22 +35,31 @@ class KeptRows {
   // Calls visit(rows, bytes) for one row after the other, or for some that lie side by side.
   template <typename Visit>
   void ForEach(Visit visit) const {
-    for (const Block& block : full) visit(block.bytes.get(), block.size);
-    visit(last.get(), BytesInLast());
+    for (const Block& block : full) visit(RowsIn(block.bytes), block.size);
+    visit(RowsIn(last), BytesInLast());
   }
 
  private:
   struct Block {
-    std::unique_ptr<char[]> bytes;
+    RowMemory bytes;
     std::size_t size;
   };
 
-  std::size_t BytesInLast() const { return static_cast<std::size_t>(next - last.get()); }
+  static const char* RowsIn(const RowMemory& bytes) { return reinterpret_cast<const char*>(bytes.data()); }
+  std::size_t BytesInLast() const { return static_cast<std::size_t>(next - RowsIn(last)); }
+  void AddBlock(std::size_t length) {
+    constexpr std::size_t kMuch = std::size_t{1} << 20;
+    const std::size_t wanted = std::max(length, Bytes());
+    if (wanted >= kMuch) CheckInterruption(wanted);
+    RowMemory more(wanted);
+    if (const std::size_t size = BytesInLast(); size > 0) full.push_back({std::move(last), size});
+    Begin(std::move(more));
+  }
 
   std::vector<Block> full;
-  std::unique_ptr<char[]> last;  // block
-  char* next = nullptr;          // row there
-  std::size_t left = 0;          // bytes behind it
+  RowMemory last;        // block
+  char* next = nullptr;  // row there
+  std::size_t left = 0;  // bytes behind it
 };
 
 }  // namespace zolt

@@ -97,6 +97,14 @@ std::uint32_t GroupKeys::Take(const GroupKeys& other, std::uint32_t group) {
   return AddGroup();
 }
 
+bool GroupKeys::TakeExact(const GroupKeys& values) {
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (!columns[i].TakeExact(values.columns[i])) return false;
+  }
+  combinations = values.combinations;
+  return true;
+}
+
 std::uint32_t GroupKeys::AtStep(std::uint32_t group, double step) {
   const std::size_t last = columns.size() - 1;
   for (std::size_t i = 0; i < last; ++i) levels[i] = Level(group, i);
@@ -119,7 +127,7 @@ std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
   }
   std::uint64_t hash = 0;
   for (std::size_t i = 0; i < columnCount; ++i) {
-    if (!columns[i].Key().axis) hash = HashOfKey(columns[i].Identity(Level(group, i)), hash);
+    if (!columns[i].Key().axis) hash = columns[i].AddToHash(columns[i].Identity(Level(group, i)), hash);
   }
   return Place(hash, partitions);
 }
@@ -127,7 +135,7 @@ std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
 std::size_t GroupKeys::PartitionOf(const GroupKeys& other, std::uint32_t group, std::size_t partitions) {
   std::uint64_t hash = 0;
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    hash = HashOfKey(columns[i].IdentityOf(other.columns[i], other.Level(group, i)), hash);
+    hash = columns[i].AddToHash(columns[i].IdentityOf(other.columns[i], other.Level(group, i)), hash);
   }
   return Place(hash, partitions);
 }

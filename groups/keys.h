@@ -58,6 +58,10 @@ class GroupKeys {
   // The same group here.
   std::uint32_t Take(const GroupKeys& other, std::uint32_t group);
 
+  // Takes all groups of another one, which tells numbers apart by value, before there are any here; they keep
+  // their numbers and their partitions. False when some may share their texts.
+  bool TakeExact(const GroupKeys& values);
+
   // The last column has an axis: the group that differs from another one in its step there alone.
   std::uint32_t AtStep(std::uint32_t group, double step);
   double StepOf(std::uint32_t group) const { return columns.back().Number(Level(group, columns.size() - 1)); }

@@ -10,7 +10,8 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kMostForKnown = std::size_t{64} << 20;  // bytes
-constexpr std::size_t kPage = 4096;  // bytes, behind which processors don't fetch rows by themselves
+constexpr std::size_t kPage = 4096;   // bytes, behind which processors don't fetch rows by themselves
+constexpr std::size_t kOfLevel = 20;  // of effort, for a text
 constexpr std::uint32_t kMissingLevel = Numbering::kNone - 1;  // among known values
 
 double NumberAt(const char* value) {
@@ -20,11 +21,16 @@ double NumberAt(const char* value) {
 }
 
 // There is one zero, and one missing value of each kind.
+double AsKey(double value) { return IsMissing(value) ? MissingOfRank(MissingRank(value)) : value + 0.0; }
+
 void GatherNumbers(const SelectedRows& rows, const ValuePlace& place, double* values) {
   rows.Gather(place, values);
-  for (double& value : std::span(values, rows.Size())) {
-    value = IsMissing(value) ? MissingOfRank(MissingRank(value)) : value + 0.0;
-  }
+  for (double& value : std::span(values, rows.Size())) value = AsKey(value);
+}
+
+// That a text says. Of asterisks it is the largest.
+double NumberOf(std::string_view text) {
+  return AsKey(TextToNumber(text).value_or(std::numeric_limits<double>::infinity()));
 }
 
 }  // namespace
@@ -192,6 +198,34 @@ std::uint32_t Levels::Add(const char* identity, const char* raw) {
     AddRaw(level, raw);
   }
   return level;
+}
+
+bool Levels::TakeExact(const Levels& values) {
+  if (!column.ShowsNumbers()) {
+    identities = values.identities;
+    raws = values.raws;
+    labels = values.labels;
+    return true;
+  }
+  identities.Reserve(values.Size());
+  raws.reserve(values.Size() * rawLength);
+  Effort effort;
+  for (std::uint32_t level = 0; level < values.Size(); ++level) {
+    effort.Spend(kOfLevel);
+    const std::string_view raw = values.Raw(level);
+    Write(raw.data());
+    const double number = NumberOf(text);
+    if (std::memcmp(&number, raw.data(), sizeof number) != 0) return false;
+    (void)identities.Add(identities.Word(text.data()), text.data());
+    raws.insert(raws.end(), raw.begin(), raw.end());
+  }
+  return true;
+}
+
+std::uint64_t Levels::AddToHash(std::string_view identity, std::uint64_t hash) const {
+  if (!column.ShowsNumbers()) return HashOfKey(identity, hash);
+  const double number = NumberOf(identity);
+  return HashOfKey({reinterpret_cast<const char*>(&number), sizeof number}, hash);
 }
 
 void Levels::Save(std::vector<std::byte>& bytes) const {

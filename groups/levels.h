@@ -56,6 +56,8 @@ struct KeyColumn {
     format ? format->Write(number, text) : NumberToText(number, text);
     return text;
   }
+  // Whether texts stand for numbers themselves, which they show as exactly as there is room.
+  bool ShowsNumbers() const { return !place.isText && !format && !byValue && !IsDivided(); }
   // Whether the formatted text begins with the value as rows keep it.
   bool ShowsRaw() const { return byValue || (place.isText && !format && width >= RawLength()); }
   // Compares values as rows keep them.
@@ -89,6 +91,9 @@ class Levels {
     Write(other.Raw(level).data());
     return text;
   }
+  // Takes all levels of another one, which tells them apart by value, before there are any here. False when
+  // one of them isn't just the number that its text says: others may share that text.
+  bool TakeExact(const Levels& values);
   // Of a level that is here already: another value that may have its text.
   void AddRaw(std::uint32_t level, const char* raw) {
     if (column.ShowsRaw()) return;
@@ -127,6 +132,9 @@ class Levels {
   std::string_view Identity(std::uint32_t level) const {
     return identities[level].substr(0, identities.Length());
   }
+  // Adds what a level is known by to a hash. Numbers that are just what their texts say have that of the
+  // value.
+  std::uint64_t AddToHash(std::string_view identity, std::uint64_t hash) const;
   std::size_t IdentityLength() const { return identities.Length(); }
   std::uint32_t FindIdentity(std::string_view identity) const { return identities.Find(identity); }
   std::size_t RawLength() const { return rawLength; }

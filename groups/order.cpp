@@ -6,28 +6,32 @@
 #include <numeric>
 
 #include "host/api/missing.h"
+#include "runtime/process/heap.h"
 #include "runtime/util/text_order.h"
+#include "workers/pool.h"
 
 namespace zolt {
 namespace {
 
-// A level of one column and the beginning of what it is ordered by, which decides most comparisons. Texts
-// often begin alike: what all of them have in common is left out.
+// A level of one column, or a group, and the beginning of what it is ordered by, which decides most
+// comparisons. Texts often begin alike: what all of them have in common is left out.
 struct Entry {
   std::uint64_t beginning;
   std::uint32_t partition;
-  std::uint32_t level;
+  std::uint32_t number;
 };
+using Entries = std::vector<Entry, AreaAllocator<Entry>>;
 
 // By their beginnings, byte by byte. Those that begin alike keep their order.
-void SortByBeginning(std::vector<Entry>& entries) {
+void SortByBeginning(Entries& entries) {
   constexpr int kBytes = sizeof(Entry::beginning);
+  if (entries.empty()) return;
   const auto byteOf = [](const Entry& entry, int byte) { return entry.beginning >> 8 * byte & 0xFF; };
   std::array<std::array<std::size_t, 256>, kBytes> places{};
   for (const Entry& entry : entries) {
     for (int byte = 0; byte < kBytes; ++byte) ++places[byte][byteOf(entry, byte)];
   }
-  std::vector<Entry> sorted(entries.size());
+  Entries sorted(entries.size());
   for (int byte = 0; byte < kBytes; ++byte) {
     auto& place = places[byte];
     if (place[byteOf(entries.front(), byte)] == entries.size()) continue;  // all have the same
@@ -37,49 +41,98 @@ void SortByBeginning(std::vector<Entry>& entries) {
   }
 }
 
-class ColumnOrder {
- public:
-  ColumnOrder(std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,
-              const LevelOrder& itsOrder)
-      : partitions(itsPartitions), column(itsColumn), order(itsOrder), common(FindCommon()) {}
+// Calls job(i) for each i below `count`.
+template <typename Job>
+void ForEach(WorkerPool* pool, std::size_t count, Job job) {
+  if (!pool) {
+    for (std::size_t i = 0; i < count; ++i) job(i);
+    return;
+  }
+  const Status status = RunJobs(*pool, count, count, [&](std::size_t i) { return job(i), Status(); });
+  if (status.Failed()) throw Interrupted{status};
+}
 
-  std::vector<Entry> Sort() const {
-    std::vector<Entry> entries;
-    for (std::uint32_t partition = 0; partition < partitions.size(); ++partition) {
-      const Levels& levels = partitions[partition]->Column(column);
-      for (std::uint32_t level = 0; level < levels.Size(); ++level) {
-        entries.push_back({BeginningOf(levels, level), partition, level});
-      }
+// Sorts the entries of all partitions. Those that begin alike keep their order, too, until `sortAlike` has
+// changed it. Calls use(entries, first) for some that follow each other from place `first` on.
+template <typename SortAlike, typename Use>
+void SortTogether(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlike, Use use) {
+  constexpr std::size_t kSamplesInRange = 16, kStep = 1024;  // entries for which one sample stands
+  ForEach(pool, lists.size(), [&](std::size_t i) { SortByBeginning(lists[i]); });
+
+  // Ranges of about the same size, which many workers can sort.
+  std::vector<std::uint64_t> samples, edges;
+  for (const Entries& list : lists) {
+    for (std::size_t i = kStep / 2; i < list.size(); i += kStep) samples.push_back(list[i].beginning);
+  }
+  std::ranges::sort(samples);
+  for (std::size_t i = kSamplesInRange; i < samples.size(); i += kSamplesInRange) edges.push_back(samples[i]);
+  std::vector<std::vector<std::size_t>> begins(lists.size());  // of the ranges in each list
+  ForEach(pool, lists.size(), [&](std::size_t i) {
+    begins[i].push_back(0);
+    for (const std::uint64_t edge : edges) {
+      const auto begin = std::ranges::lower_bound(lists[i], edge, {}, &Entry::beginning);
+      begins[i].push_back(static_cast<std::size_t>(begin - lists[i].begin()));
     }
-    if (entries.empty()) return entries;
-    if (order.isDescending) FlipBeginnings(entries);
+    begins[i].push_back(lists[i].size());
+  });
+
+  ForEach(pool, edges.size() + 1, [&](std::size_t range) {
+    Entries entries;
+    std::size_t first = 0;
+    for (std::size_t i = 0; i < lists.size(); ++i) {
+      first += begins[i][range];
+      const auto begin = lists[i].begin();
+      entries.insert(entries.end(), begin + static_cast<std::ptrdiff_t>(begins[i][range]),
+                     begin + static_cast<std::ptrdiff_t>(begins[i][range + 1]));
+    }
     SortByBeginning(entries);
     for (auto begin = entries.begin(), end = begin; begin != entries.end(); begin = end) {
       end = std::find_if(begin, entries.end(),
                          [=](const Entry& it) { return it.beginning != begin->beginning; });
-      if (end - begin > 1)
-        std::stable_sort(begin, end, [this](const Entry& a, const Entry& b) {
-          const int difference = CompareEnds(a, b);
-          return order.isDescending ? difference > 0 : difference < 0;
-        });
+      if (end - begin > 1) sortAlike(std::span(begin, end));
     }
-    if (order.isDescending) FlipBeginnings(entries);
-    return entries;
+    use(entries, first);
+  });
+}
+
+class ColumnOrder {
+ public:
+  ColumnOrder(WorkerPool* itsPool, std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,
+              const LevelOrder& itsOrder)
+      : pool(itsPool), partitions(itsPartitions), column(itsColumn), order(itsOrder), common(FindCommon()) {}
+
+  // As SortTogether.
+  template <typename Use>
+  void Sort(Use use) const {
+    std::vector<Entries> lists(partitions.size());
+    ForEach(pool, lists.size(), [&](std::size_t partition) {
+      const Levels& levels = partitions[partition]->Column(column);
+      lists[partition].reserve(levels.Size());
+      for (std::uint32_t level = 0; level < levels.Size(); ++level) {
+        const std::uint64_t beginning = BeginningOf(levels, level);
+        lists[partition].push_back(
+            {order.isDescending ? ~beginning : beginning, static_cast<std::uint32_t>(partition), level});
+      }
+    });
+    const auto sortAlike = [this](std::span<Entry> entries) {
+      std::ranges::stable_sort(entries, [this](const Entry& a, const Entry& b) {
+        const int difference = CompareEnds(a, b);
+        return order.isDescending ? difference > 0 : difference < 0;
+      });
+    };
+    SortTogether(pool, lists, sortAlike, use);
   }
 
-  int Compare(const Entry& a, const Entry& b) const {
-    return a.beginning != b.beginning ? a.beginning < b.beginning ? -1 : 1 : CompareEnds(a, b);
+  bool AreSame(const Entry& a, const Entry& b) const {
+    return a.beginning == b.beginning && CompareEnds(a, b) == 0;
   }
 
  private:
-  static void FlipBeginnings(std::vector<Entry>& entries) {
-    for (Entry& entry : entries) entry.beginning = ~entry.beginning;
-  }
   // Of those that begin alike.
   int CompareEnds(const Entry& a, const Entry& b) const {
     const Levels &left = LevelsOf(a), &right = LevelsOf(b);
     if (left.IsByNumber(order.byValue)) return 0;
-    const std::string_view x = TextOf(left, a.level), y = TextOf(right, b.level);
+    const std::string_view x = TextOf(left, a.number), y = TextOf(right, b.number);
     return order.collator ? order.collator->Compare(x, y) : CompareBytes(x, y);
   }
   const Levels& LevelsOf(const Entry& entry) const { return partitions[entry.partition]->Column(column); }
@@ -92,17 +145,23 @@ class ColumnOrder {
   }
   // How many bytes all texts begin with.
   std::size_t FindCommon() const {
-    CommonBeginning shared;
-    for (const GroupKeys* const keys : partitions) {
-      const Levels& levels = keys->Column(column);
-      if (levels.IsByNumber(order.byValue)) return 0;
-      for (std::uint32_t level = 0; level < levels.Size(); ++level) {
-        if (shared.Add(TextOf(levels, level)) == 0) return 0;
+    std::vector<std::string_view> beginnings(partitions.size());
+    ForEach(pool, partitions.size(), [&](std::size_t partition) {
+      const Levels& levels = partitions[partition]->Column(column);
+      if (levels.Size() == 0 || levels.IsByNumber(order.byValue)) return;
+      CommonBeginning shared;
+      for (std::uint32_t level = 0; level < levels.Size() && shared.Add(TextOf(levels, level)) > 0; ++level) {
       }
+      beginnings[partition] = TextOf(levels, 0).substr(0, shared.Size());
+    });
+    CommonBeginning all;
+    for (std::size_t i = 0; i < partitions.size(); ++i) {
+      if (partitions[i]->Column(column).Size() > 0) all.Add(beginnings[i]);
     }
-    return shared.Size();
+    return all.Size();
   }
 
+  WorkerPool* const pool;
   const std::span<const GroupKeys* const> partitions;
   const std::size_t column;
   const LevelOrder& order;
@@ -111,32 +170,47 @@ class ColumnOrder {
 
 // The places of levels among all of their column, by partition and level. One place for all that are the
 // same.
-using Ranks = std::vector<std::vector<std::uint32_t>>;
+struct Ranks {
+  std::vector<std::vector<std::uint32_t>> places;
+  std::uint32_t count = 0;  // of the places
 
-Ranks RankLevels(std::span<const GroupKeys* const> partitions, std::size_t column, const LevelOrder& order) {
+  std::uint32_t Of(std::span<const GroupKeys* const> partitions, GroupPlace group, std::size_t column) const {
+    return places[group.partition][partitions[group.partition]->Level(group.number, column)];
+  }
+};
+
+Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions, std::size_t column,
+                 const LevelOrder& order) {
   Ranks ranks;
-  for (const GroupKeys* const keys : partitions) ranks.emplace_back(keys->Column(column).Size());
+  std::size_t size = 0;
+  for (const GroupKeys* const keys : partitions) {
+    size += ranks.places.emplace_back(keys->Column(column).Size()).size();
+  }
+  if (size == 0) return ranks;
   const LevelOrder ascending{order.byValue, false, order.collator};
-  const ColumnOrder levels(partitions, column, ascending);
-  const std::vector<Entry> sorted = levels.Sort();
-  if (sorted.empty()) return ranks;
+  const ColumnOrder levels(pool, partitions, column, ascending);
+  Entries sorted(size);
+  levels.Sort([&](std::span<const Entry> some, std::size_t first) {
+    std::ranges::copy(some, sorted.begin() + static_cast<std::ptrdiff_t>(first));
+  });
   // Where many values have one text, partitions may know different ones: the smallest of all decides.
   const Levels& any = partitions.front()->Column(column);
   const bool mayDiffer = order.byValue && !any.AreValues();
   Numbering texts(any.IdentityLength());
-  std::uint32_t rank = 0, count = 0;
+  std::uint32_t rank = 0;
+  std::uint32_t& count = ranks.count;
   const Entry* last = nullptr;
   for (const Entry& entry : sorted) {
-    if (!last || levels.Compare(*last, entry) != 0) {
+    if (!last || !levels.AreSame(*last, entry)) {
       const Levels& its = partitions[entry.partition]->Column(column);
-      rank = mayDiffer ? texts.FindOrAdd(its.Identity(entry.level).data()) : count;
+      rank = mayDiffer ? texts.FindOrAdd(its.Identity(entry.number).data()) : count;
       count = std::max(count, rank + 1);
     }
-    ranks[entry.partition][entry.level] = rank;
+    ranks.places[entry.partition][entry.number] = rank;
     last = &entry;
   }
   if (!order.isDescending) return ranks;
-  for (std::vector<std::uint32_t>& all : ranks) {
+  for (std::vector<std::uint32_t>& all : ranks.places) {
     for (std::uint32_t& place : all) place = count - 1 - place;
   }
   return ranks;
@@ -145,35 +219,62 @@ Ranks RankLevels(std::span<const GroupKeys* const> partitions, std::size_t colum
 }  // namespace
 
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
-                                    std::span<const LevelOrder> columns) {
+                                    std::span<const LevelOrder> columns, WorkerPool* pool) {
+  constexpr std::size_t kWorthAPool = 16'384;  // groups
+  constexpr int kMostBits = 64;
+  std::size_t size = 0;
+  for (const GroupKeys* const keys : partitions) size += keys->Size();
+  if (size < kWorthAPool) pool = nullptr;
   std::vector<GroupPlace> places;
+  places.reserve(size);
+  UseHugePages(places.data(), size * sizeof(GroupPlace));
+  places.resize(size);
+  const auto use = [&](std::span<const Entry> some, std::size_t first) {
+    for (const Entry& entry : some) places[first++] = {entry.partition, entry.number};
+  };
   if (columns.size() == 1) {
-    for (const Entry& entry : ColumnOrder(partitions, 0, columns[0]).Sort()) {
-      places.push_back({entry.partition, entry.level});
-    }
+    ColumnOrder(pool, partitions, 0, columns[0]).Sort(use);
     return places;
   }
-  for (std::uint32_t partition = 0; partition < partitions.size(); ++partition) {
-    for (std::uint32_t group = 0; group < partitions[partition]->Size(); ++group) {
-      places.push_back({partition, group});
-    }
-  }
-  std::vector<GroupRanking> rankings;
+  std::vector<Ranks> ranks;
+  int bits = 0;
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    rankings.push_back({RankGroups(partitions, places, i, columns[i])});
+    bits += std::bit_width(ranks.emplace_back(RankLevels(pool, partitions, i, columns[i])).count);
   }
-  SortGroups(places, rankings, places.size());
+  std::vector<Entries> groups(partitions.size());
+  ForEach(pool, partitions.size(), [&](std::size_t i) {
+    const auto partition = static_cast<std::uint32_t>(i);
+    for (std::uint32_t group = 0; group < partitions[i]->Size(); ++group) {
+      // The ranks side by side decide. Where there is no room for them, all entries begin alike.
+      std::uint64_t word = 0;
+      for (std::size_t column = 0; column < columns.size() && bits <= kMostBits; ++column) {
+        const std::uint32_t rank = ranks[column].Of(partitions, {partition, group}, column);
+        word = word << std::bit_width(ranks[column].count) | rank;
+      }
+      groups[i].push_back({word, partition, group});
+    }
+  });
+  const auto sortAlike = [&](std::span<Entry> entries) {
+    if (bits <= kMostBits) return;
+    std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
+      for (std::size_t column = 0; column < columns.size(); ++column) {
+        const auto x = ranks[column].Of(partitions, {a.partition, a.number}, column);
+        const auto y = ranks[column].Of(partitions, {b.partition, b.number}, column);
+        if (x != y) return x < y;
+      }
+      return false;
+    });
+  };
+  SortTogether(pool, groups, sortAlike, use);
   return places;
 }
 
 std::vector<double> RankGroups(std::span<const GroupKeys* const> partitions,
                                std::span<const GroupPlace> groups, std::size_t column,
                                const LevelOrder& order) {
-  const Ranks ranks = RankLevels(partitions, column, order);
+  const Ranks ranks = RankLevels(nullptr, partitions, column, order);
   std::vector<double> places;
-  for (const auto& [partition, number] : groups) {
-    places.push_back(ranks[partition][partitions[partition]->Level(number, column)]);
-  }
+  for (const GroupPlace group : groups) places.push_back(ranks.Of(partitions, group, column));
   return places;
 }
 

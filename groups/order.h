@@ -9,6 +9,8 @@
 
 namespace zolt {
 
+class WorkerPool;
+
 // How the levels of one column follow each other. Missing values come first, bins in their order.
 struct LevelOrder {
   bool byValue = false;  // otherwise by their texts
@@ -16,9 +18,10 @@ struct LevelOrder {
   const Collator* collator = nullptr;  // for texts; null: as CompareBytes
 };
 
-// By their first key, groups with the same one by the second, and so on.
+// By their first key, groups with the same one by the second, and so on. Many are worth a pool's while;
+// without one this thread does it alone.
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
-                                    std::span<const LevelOrder> columns);
+                                    std::span<const LevelOrder> columns, WorkerPool* pool = nullptr);
 
 template <typename Parts>
 std::vector<GroupPlace> OrderGroups(const Groups<Parts>& groups, std::span<const LevelOrder> columns) {

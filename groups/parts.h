@@ -98,7 +98,7 @@ class PartPerGroup {
 
  private:
   Part fresh;
-  std::vector<Part> parts;
+  std::vector<Part, AreaAllocator<Part>> parts;
 };
 
 // When only the keys count.
@@ -198,7 +198,7 @@ class ColumnsPerGroup {
 
  private:
   std::span<const ValuePlace> columns;
-  std::vector<Statistic> statistics;
+  std::vector<Statistic, AreaAllocator<Statistic>> statistics;
 };
 
 }  // namespace zolt

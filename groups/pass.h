@@ -133,8 +133,10 @@ class GroupPass {
     }
     // Most of a piece's rows will come, and about as many for each partition.
     void BeginKeeping(const KeptForm& form) {
-      kept.resize(partitions);
-      for (KeptRows& rows : kept) rows.Reserve(rowCount / partitions * 9 / 8 * form.stride);
+      const std::size_t bytes = (rowCount / partitions + 1) * 9 / 8 * form.stride;
+      CheckInterruption(bytes * partitions);
+      const RowMemory room(bytes * partitions);
+      for (std::size_t i = 0; i < partitions; ++i) kept.emplace_back().Begin(room.Part(i * bytes, bytes));
     }
   };
 
@@ -182,34 +184,50 @@ class GroupPass {
     return static_cast<std::size_t>(rows);
   }
 
+  // All groups come first, so that there is room for as many parts as there are, and not for twice as many.
   void MergeInto(ByGroup<Parts>& target, std::size_t partition) {
+    std::vector<std::uint32_t> groups;
+    for (const std::optional<FinishedPiece>& piece : found) {
+      if (!piece) break;
+      for (const std::uint32_t number : piece->groups.Of(partition)) {
+        groups.push_back(piece->worker->FindIn(target.keys, piece->groups.groups[number]));
+      }
+      if (!piece->kept.empty()) FindKept(*piece, partition, target, groups);
+    }
+    target.parts.Grow(target.keys.Size());
+    const std::uint32_t* ofRows = groups.data();
     for (std::optional<FinishedPiece>& piece : found) {
-      if (!piece) return;
+      if (!piece) break;
       if constexpr (!KeepsAllRows<Parts>) {
         for (const std::uint32_t number : piece->groups.Of(partition)) {
-          const std::uint32_t mine = piece->worker->FindIn(target.keys, piece->groups.groups[number]);
-          target.parts.Grow(target.keys.Size());
-          target.parts.Merge(mine, piece->parts, number);
+          target.parts.Merge(*ofRows++, piece->parts, number);
         }
       }
       if constexpr (CanKeepRows<Parts>) {
-        if (!piece->kept.empty()) AddKept(*piece->worker, std::exchange(piece->kept[partition], {}), target);
+        if (piece->kept.empty()) continue;
+        const KeptForm form(*piece->worker, target.parts);
+        std::exchange(piece->kept[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
+          const std::size_t count = bytes / form.stride;
+          target.parts.AddKept(rows + form.keyLength, form.stride, {ofRows, count});
+          ofRows += count;
+        });
       }
     }
   }
 
-  static void AddKept(WorkerGroups& worker, const KeptRows& rows, ByGroup<Parts>& target) {
-    const KeptForm form(worker, target.parts);
-    std::uint32_t groups[SelectedRows::kMost];
-    rows.ForEach([&](const char* row, std::size_t bytes) {
-      for (std::size_t left = bytes / form.stride, many; left > 0; left -= many) {
-        many = std::min(left, SelectedRows::kMost);
-        worker.FindKept(row, form.stride, many, target.keys, groups);
-        target.parts.Grow(target.keys.Size());
-        target.parts.AddKept(row + form.keyLength, form.stride, {groups, many});
-        row += many * form.stride;
-      }
-    });
+  static void FindKept(const FinishedPiece& piece, std::size_t partition, ByGroup<Parts>& target,
+                       std::vector<std::uint32_t>& groups) {
+    if constexpr (CanKeepRows<Parts>) {
+      const KeptForm form(*piece.worker, target.parts);
+      piece.kept[partition].ForEach([&](const char* rows, std::size_t bytes) {
+        for (std::size_t left = bytes / form.stride, many; left > 0; left -= many) {
+          many = std::min(left, SelectedRows::kMost);
+          groups.resize(groups.size() + many);
+          piece.worker->FindKept(rows, form.stride, many, target.keys, &groups[groups.size() - many]);
+          rows += many * form.stride;
+        }
+      });
+    }
   }
 
   WorkerPool& pool;

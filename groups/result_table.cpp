@@ -184,17 +184,19 @@ class KnownValues {
 Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<const GroupKeys*>& partitions,
                  Groups<SmallestValues>& smallest, const KnownValues& known, const RowLayout& layout,
                  const WriteGroup& write, TableFile& file) {
-  constexpr std::size_t kFewest = 1024, kMost = 8192, kUsualPieces = 256, kAhead = 8;  // groups
-  const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders);
+  constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAhead = 8;  // groups
+  constexpr std::size_t kLargePage = std::size_t{2} << 20;
+  const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders, &ccx.Workers());
   std::vector<GroupPlace> places;  // among the smallest values
   for (std::size_t i = 0; !smallest.partitions.empty() && i < order.size(); ++i) {
     places.push_back(smallest.Take(*partitions[order[i].partition], order[i].number));
   }
-  const std::size_t ofPiece = std::clamp(order.size() / kUsualPieces, kFewest, kMost);
+  const std::size_t most = std::max(kLargePage / layout.RowLength(), kFewest);
+  const std::size_t ofPiece = std::clamp(order.size() / kUsualPieces, kFewest, most);
   const std::size_t pieces = (order.size() + ofPiece - 1) / ofPiece;
   std::vector<std::shared_ptr<const FileBlock>> blocks(pieces);
   const auto writePiece = [&](std::size_t piece) -> Status {
-    GroupRows rows(groupBy, layout);
+    GroupRows rows(groupBy, layout, ofPiece);
     std::string values;
     const std::size_t begin = piece * ofPiece;
     for (std::size_t i = begin; i < std::min(begin + ofPiece, order.size()); ++i) {

@@ -35,7 +35,11 @@ std::vector<std::string> AddNameColumn(const RequestContext& ccx, const std::vec
 // Takes the rows of one group after the other.
 class GroupRows {
  public:
-  GroupRows(const GroupBy& itsGroupBy, const RowLayout& layout) : groupBy(itsGroupBy), rows(layout) {}
+  // `expected` rows will come, if that is known.
+  GroupRows(const GroupBy& itsGroupBy, const RowLayout& layout, std::size_t expected = 0)
+      : groupBy(itsGroupBy), rows(layout) {
+    rows.Reserve(expected);
+  }
 
   // `itsValues` are those that the texts of its keys stand for, unless any that has them will do.
   void Begin(const GroupKeys& itsKeys, std::uint32_t itsNumber, const char* itsValues = nullptr) {

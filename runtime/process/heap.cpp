@@ -6,12 +6,14 @@
 
 #include <cstdlib>
 #include <map>
+#include <memory>
 #include <mutex>
 
 namespace zolt {
 namespace {
 
 constexpr int kMostAtHand = 256 << 20;  // bytes
+constexpr std::size_t kHugePage = std::size_t{2} << 20;
 
 // Where another heap takes the place of the usual one, nobody has prepared that yet. Threads that were the
 // first to ask it for something, at the same moment, would break it.
@@ -75,10 +77,21 @@ SpareAreas& Spare() {
 
 void* TakeArea(std::size_t bytes) {
   if (void* const area = Spare().Take(bytes)) return area;
-  void* const area = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  // The system lets areas of whole huge pages begin with one. What is too much goes back.
+  const auto page = static_cast<std::size_t>(getpagesize());
+  const std::size_t used = (bytes + page - 1) / page * page;
+  const std::size_t whole = used < kHugePage ? used : (used + kHugePage - 1) / kHugePage * kHugePage;
+  void* const area = mmap(nullptr, whole, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (area == MAP_FAILED) return nullptr;
-  madvise(area, bytes, MADV_HUGEPAGE);  // a wish: it works without
+  if (whole > used) munmap(static_cast<std::byte*>(area) + used, whole - used);
+  UseHugePages(area, used);
   return area;
+}
+
+void UseHugePages(void* memory, std::size_t bytes) {
+  const auto page = static_cast<std::size_t>(getpagesize());
+  if (bytes < kHugePage || !std::align(page, page, memory, bytes)) return;
+  madvise(memory, bytes, MADV_HUGEPAGE);  // a wish: it works without
 }
 
 void FreeArea(void* area, std::size_t bytes) { Spare().Free(area, bytes); }

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <new>
 
 namespace zolt {
 
@@ -11,6 +12,34 @@ namespace zolt {
 void* TakeArea(std::size_t bytes);
 // Also for one that comes from the system itself.
 void FreeArea(void* area, std::size_t bytes);
+
+// For other memory that nobody has touched yet: it comes in huge pages, too.
+void UseHugePages(void* memory, std::size_t bytes);
+
+// For vectors: the large ones lie in such areas.
+template <typename Item>
+struct AreaAllocator {
+  using value_type = Item;
+
+  AreaAllocator() = default;
+  template <typename Other>
+  AreaAllocator(const AreaAllocator<Other>&) {}
+
+  Item* allocate(std::size_t count) {
+    const std::size_t bytes = count * sizeof(Item);
+    void* const area = bytes < kLarge ? ::operator new(bytes) : TakeArea(bytes);
+    if (!area) throw std::bad_alloc();
+    return static_cast<Item*>(area);
+  }
+  void deallocate(Item* area, std::size_t count) {
+    const std::size_t bytes = count * sizeof(Item);
+    bytes < kLarge ? ::operator delete(area) : FreeArea(area, bytes);
+  }
+  friend bool operator==(const AreaAllocator&, const AreaAllocator&) { return true; }
+
+ private:
+  static constexpr std::size_t kLarge = std::size_t{1} << 20;
+};
 
 // From now on the process keeps what is freed until somebody gives it back.
 void KeepMemoryAtHand();

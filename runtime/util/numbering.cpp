@@ -1,6 +1,7 @@
 #include "runtime/util/numbering.h"
 
 #include <algorithm>
+#include <bit>
 #include <random>
 #include <stdexcept>
 
@@ -33,7 +34,7 @@ std::uint64_t Numbering::HashOf(const char* value) const {
 
 std::uint32_t Numbering::Add(std::uint64_t word, const char* value, std::uint32_t shown) {
   if (size == kNone) throw std::length_error("numbering");
-  if (size * 4 >= slots.size() * 3) Grow();
+  if (size * 4 >= slots.size() * 3) Grow(2 * slots.size());
   values.insert(values.end(), value, value + length);
   values.resize(values.size() + room - length, ' ');
   std::size_t place = PlaceOf(word);
@@ -42,10 +43,16 @@ std::uint32_t Numbering::Add(std::uint64_t word, const char* value, std::uint32_
   return static_cast<std::uint32_t>(size++);
 }
 
-void Numbering::Grow() {
-  AskForRoom(slots, slots.size() + 1);
+void Numbering::Reserve(std::size_t count) {
+  const std::size_t wanted = std::bit_ceil(count * 4 / 3 + 1);
+  if (wanted > slots.size()) Grow(wanted);
+  values.reserve(count * room);
+}
+
+void Numbering::Grow(std::size_t slotCount) {
+  AskForRoom(slots, slotCount / 2 + 1);
   AskForRoom(values, values.capacity() + 1);
-  std::vector<Slot> more(slots.size() * 2);
+  Slots more(slotCount);
   const std::size_t newMask = more.size() - 1;
   for (const Slot& slot : slots) {
     if (slot.number == kNone) continue;

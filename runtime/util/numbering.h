@@ -15,6 +15,8 @@
 #include <string_view>
 #include <vector>
 
+#include "runtime/process/heap.h"
+
 namespace zolt {
 
 // The same in all processes.
@@ -64,6 +66,7 @@ class Numbering {
   // there are such.
   template <typename ValueAt>
   bool FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const;
+  void Reserve(std::size_t count);  // room for as many values
   // Of a value that isn't known yet. FindMany can show another number for it.
   std::uint32_t Add(std::uint64_t word, const char* value) {
     return Add(word, value, static_cast<std::uint32_t>(size));
@@ -85,6 +88,7 @@ class Numbering {
     std::uint32_t number = kNone;
     std::uint32_t shown = kNone;  // instead of the number
   };
+  using Slots = std::vector<Slot, AreaAllocator<Slot>>;
 
   template <typename Piece>
   static std::uint64_t Load(const char* from) {
@@ -113,7 +117,7 @@ class Numbering {
     return std::memcmp(&values[number * room], value, length) == 0;
   }
   std::size_t PlaceOf(std::uint64_t word) const { return Mix(word) & mask; }
-  void Grow();
+  void Grow(std::size_t slotCount);
 
   const static std::uint64_t factor;
 
@@ -121,8 +125,8 @@ class Numbering {
   std::size_t room;
   std::size_t size = 0;
   std::size_t mask;
-  std::vector<Slot> slots;
-  std::vector<char> values;
+  Slots slots;
+  std::vector<char, AreaAllocator<char>> values;
 };
 
 inline std::uint64_t Numbering::Mix(std::uint64_t word, std::uint64_t by) {

@@ -59,6 +59,7 @@ class RowWriter {
 
   RowWriter& Add(double value);
   RowWriter& Add(std::string_view text);
+  void Reserve(std::size_t count) { rows.reserve(count * rowLength); }
   std::vector<std::byte> Take() { return std::move(rows); }
 
  private:

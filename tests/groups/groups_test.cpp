@@ -241,12 +241,15 @@ TEST_F(GroupsTest, HaveTheSmallestValueOfTheirTextWhereverItStands) {
   }
 }
 
-TEST_F(GroupsTest, GetTheTextsOfTheirValuesInTheEnd) {
+// Whether texts show all numbers, or some share theirs.
+class TextsOfValuesTest : public GroupsTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(TextsOfValuesTest, TellGroupsApartInTheEnd) {
   Rows rows = Rows::Random(100'000, 3, 30'000);
   std::map<std::string, double> expected;  // rows
   for (std::size_t i = 0; i < rows.rows.size(); ++i) {
     double& y = rows.rows[i].y;
-    if (i % 3 == 0) y = std::nextafter(y, i % 2 ? 1e9 : -1e9);  // which no text shows
+    if (!GetParam() && i % 3 == 0) y = std::nextafter(y, i % 2 ? 1e9 : -1e9);
     if (i % 1000 == 0) y = kMissing;
     ++expected[rows.rows[i].text + "|" + NumberToText(y, 12)];
   }
@@ -258,9 +261,10 @@ TEST_F(GroupsTest, GetTheTextsOfTheirValuesInTheEnd) {
   ThreadCache cache(*host);
   WorkerPool pool(cache, 3);
   Groups<PartPerGroup<RowCount>> groups(groupBy.keys, {}, 64);
-  const auto values = Find(rows, byValue);
+  auto values = Find(rows, byValue);
+  const std::size_t valueCount = values.Size();
   ASSERT_TRUE(GroupByTexts(pool, values, groups).Ok());
-  EXPECT_GT(values.Size(), groups.Size());
+  EXPECT_EQ(valueCount == groups.Size(), GetParam());
   ASSERT_EQ(groups.Size(), expected.size());
   for (std::uint32_t partition = 0; partition < 64; ++partition) {
     const GroupKeys& keys = groups.partitions[partition].keys;
@@ -273,6 +277,33 @@ TEST_F(GroupsTest, GetTheTextsOfTheirValuesInTheEnd) {
       ASSERT_NE(found, expected.end()) << text;
       const GroupPlace place{partition, group};
       EXPECT_EQ(static_cast<double>(groups[place].rows), found->second) << text;
+    }
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Numbers, TextsOfValuesTest, testing::Bool());
+
+TEST_F(GroupsTest, HaveOneOrderHoweverManyWorkersFindIt) {
+  const Rows rows = Rows::Random(200'000, 20'000, 1000);
+  const std::vector<KeyColumn> all{{.place = kText, .width = 11}, {.place = kY}};
+  const std::vector<std::vector<KeyColumn>> cases{{all[0]}, {all[0], all[1]}, std::vector(5, all[0])};
+  ThreadCache cache(*host);
+  WorkerPool pool(cache, 3);
+  for (const std::vector<KeyColumn>& keys : cases) {
+    const auto groups = Find(rows, keys);
+    ASSERT_GT(groups.Size(), 16'384u);  // fewer are one worker's
+    for (const bool isDescending : {false, true}) {
+      const std::vector<LevelOrder> order(keys.size(), {.isDescending = isDescending});
+      const auto textOf = [&](GroupPlace group) {
+        std::string text;
+        for (std::size_t i = 0; i < keys.size(); ++i) text += groups.Text(group, i);
+        return text;
+      };
+      const std::vector<GroupPlace> places = OrderGroups(groups.AllKeys(), order, &pool);
+      ASSERT_EQ(places.size(), groups.Size());
+      for (std::size_t i = 1; i < places.size(); ++i) {
+        const std::string before = textOf(places[i - 1]), after = textOf(places[i]);
+        ASSERT_TRUE(isDescending ? after < before : before < after) << before << " " << after;
+      }
     }
   }
 }

@@ -8,11 +8,14 @@
 #include <thread>
 
 #include "client/administration.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "request/flags.h"
 #include "request/log_table.h"
 #include "request/program_log.h"
 #include "request/terms.h"
+#include "tests/await.h"
+#include "tests/memory_peak.h"
 #include "tests/server/server_fixture.h"
 
 namespace zolt {
@@ -181,6 +184,34 @@ TEST_F(TemporaryTablesTest, GoWhenTheirTimeIsOver) {
   life.lastUsed = life.lastUsed - 601;
   server->Instance().Housekeep();
   EXPECT_THAT(Tables().All(), IsEmpty());
+}
+
+TEST_F(TemporaryTablesTest, GiveTheirMemoryBackWhenTheyAreDropped) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "They keep what is freed.";
+#endif
+  constexpr int kGroups = 500'000;
+  RowWriter rows(layout);
+  for (int i = 0; i < kGroups; ++i) rows.Add(i);
+  TableUpload upload(address, "numbers", *layout.Columns(), {.recordLength = 8});
+  upload.Send(rows.Take());
+  upload.Finish();
+  const std::vector<Text> columns{U"x"};
+  const auto summarize = [&] {
+    return AskSummaryTable(address, {.table = "numbers", .by = {.columns = columns}}, columns,
+                           SummaryRows::OfGroups);
+  };
+  const auto giveBack = [&](const std::string& table) {
+    AskDrop(address, table);
+    for (int i = 0; i < 2; ++i) server->Instance().Housekeep();
+  };
+  giveBack(summarize());  // what the first question leaves stays
+  const std::int64_t before = Look(getpid(), "VmRSS:");
+  const std::string made = summarize();
+  const std::int64_t taken = Look(getpid(), "VmRSS:") - before;
+  EXPECT_GT(taken, kGroups * 14 * 8 / 1024);
+  giveBack(made);
+  Await([&] { return (Look(getpid(), "VmRSS:") - before) * 10 < taken; });
 }
 
 TEST_F(TemporaryTablesTest, TellAboutTheServer) {
