@@ -1,7 +1,6 @@
 // How much memory a benchmark takes at its highest.
 #pragma once
 
-#include <malloc.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -9,13 +8,15 @@
 #include <utility>
 #include <vector>
 
+#include "runtime/process/heap.h"
+
 namespace zolt {
 
 class MemoryPeak {
  public:
   // Of several processes it is the sum of their peaks, which needn't come at the same time.
   explicit MemoryPeak(std::vector<pid_t> some = {getpid()}) : processes(std::move(some)) {
-    malloc_trim(0);
+    GiveBackMemory();
     for (const pid_t process : processes) std::ofstream(Report(process, "clear_refs")) << 5;  // the peak
     before = Read("VmRSS:");
   }

@@ -136,8 +136,9 @@ template <typename Question>
 void Ask(benchmark::State& state, Question question) {
   const ServerAddress& server = Server();
   const MemoryPeak memory;
-  for (auto _ : state) benchmark::DoNotOptimize(question(server));
+  benchmark::DoNotOptimize(question(server));  // the first one finds no memory at hand
   state.counters["MB"] = memory.Growth() / 1e6;
+  for (auto _ : state) benchmark::DoNotOptimize(question(server));
 }
 
 const Selection kAll{"T"};

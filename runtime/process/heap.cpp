@@ -19,6 +19,11 @@ constexpr std::size_t kHugePage = std::size_t{2} << 20;
 // first to ask it for something, at the same moment, would break it.
 [[maybe_unused]] const int isPrepared = malloc_trim(0);
 
+std::size_t InPages(std::size_t bytes) {
+  const auto page = static_cast<std::size_t>(getpagesize());
+  return (bytes + page - 1) / page * page;
+}
+
 // Those that were freed lately. The system clears what it gives, which takes as long as to fill it.
 class SpareAreas {
  public:
@@ -29,15 +34,21 @@ class SpareAreas {
         static_cast<std::size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<std::size_t>(getpagesize()) / kPart;
   }
 
-  // Null when none is about as large.
+  // Null when none is large enough. What is much too large is divided.
   void* Take(std::size_t bytes) {
     const std::lock_guard guard(lock);
     const auto found = spare.lower_bound(bytes);
-    if (found == spare.end() || found->first > bytes + bytes / 4) return nullptr;
+    if (found == spare.end()) return nullptr;
     const auto [size, area] = *found;
     spare.erase(found);
     atHand -= size;
-    if (size > bytes) larger.emplace(area, size);
+    const std::size_t used = InPages(bytes);
+    if (size > used + bytes / 4) {
+      spare.emplace(size - used, static_cast<std::byte*>(area) + used);
+      atHand += size - used;
+    } else if (size > bytes) {
+      larger.emplace(area, size);
+    }
     return area;
   }
   void Free(void* area, std::size_t bytes) {
@@ -78,8 +89,7 @@ SpareAreas& Spare() {
 void* TakeArea(std::size_t bytes) {
   if (void* const area = Spare().Take(bytes)) return area;
   // The system lets areas of whole huge pages begin with one. What is too much goes back.
-  const auto page = static_cast<std::size_t>(getpagesize());
-  const std::size_t used = (bytes + page - 1) / page * page;
+  const std::size_t used = InPages(bytes);
   const std::size_t whole = used < kHugePage ? used : (used + kHugePage - 1) / kHugePage * kHugePage;
   void* const area = mmap(nullptr, whole, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (area == MAP_FAILED) return nullptr;
