@@ -13,12 +13,17 @@ namespace zolt {
 
 class KeptRows {
  public:
-  // Room to begin with, such as a part of what many lists share.
-  void Begin(RowMemory room) {
-    next = reinterpret_cast<char*>(room.data());
-    left = room.size();
-    last = std::move(room);
+  // Lists for some rows of `length` bytes, of which about as many come to each. Their room lies side by side,
+  // in huge pages, and goes when all of them have gone.
+  static std::vector<KeptRows> Lists(std::size_t count, std::size_t rows, std::size_t length) {
+    const std::size_t bytes = (rows / count + 1) * 9 / 8 * length;
+    CheckInterruption(count * bytes);
+    std::vector<KeptRows> lists(count);
+    const RowMemory room(count * bytes);
+    for (std::size_t i = 0; room && i < count; ++i) lists[i].Begin(room.Part(i * bytes, bytes));
+    return lists;
   }
+
   // Room for one more row, which stays where it is.
   char* Add(std::size_t length) {
     if (length > left) AddBlock(length);
@@ -27,6 +32,7 @@ class KeptRows {
     left -= length;
     return row;
   }
+
   std::size_t Bytes() const {
     std::size_t bytes = BytesInLast();
     for (const Block& block : full) bytes += block.size;
@@ -47,6 +53,11 @@ class KeptRows {
 
   static const char* RowsIn(const RowMemory& bytes) { return reinterpret_cast<const char*>(bytes.data()); }
   std::size_t BytesInLast() const { return static_cast<std::size_t>(next - RowsIn(last)); }
+  void Begin(RowMemory room) {
+    next = reinterpret_cast<char*>(room.data());
+    left = room.size();
+    last = std::move(room);
+  }
   void AddBlock(std::size_t length) {
     constexpr std::size_t kMuch = std::size_t{1} << 20;
     const std::size_t wanted = std::max(length, Bytes());

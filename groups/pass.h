@@ -126,17 +126,11 @@ class GroupPass {
     }
     void Keep(const SelectedRows& rows) {
       const KeptForm form(worker, parts);
-      if (kept.empty()) BeginKeeping(form);
+      if (kept.empty())
+        kept = KeptRows::Lists(partitions, rowCount, form.stride);  // most of its rows will come
       char* places[SelectedRows::kMost];
       worker.Keep(rows, kept, form.stride, places);
       parts.Keep(rows, places);
-    }
-    // Most of a piece's rows will come, and about as many for each partition.
-    void BeginKeeping(const KeptForm& form) {
-      const std::size_t bytes = (rowCount / partitions + 1) * 9 / 8 * form.stride;
-      CheckInterruption(bytes * partitions);
-      const RowMemory room(bytes * partitions);
-      for (std::size_t i = 0; i < partitions; ++i) kept.emplace_back().Begin(room.Part(i * bytes, bytes));
     }
   };
 

@@ -232,8 +232,7 @@ class StepPass {
     WorkerLines& mine = workers.Of(worker, others, *time.axis, std::max(lines.front().count, 1u));
     for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < pieces.size();) {
       Piece piece{&mine, fresh.Fresh()};
-      if (keepsRows) piece.kept.resize(lines.size());
-      for (KeptRows& rows : piece.kept) rows.Reserve(rowsOfPiece / lines.size() * 9 / 8 * Stride());
+      if (keepsRows) piece.kept = KeptRows::Lists(lines.size(), rowsOfPiece, Stride());
       PieceInWork inWork{*this, piece};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], inWork));
       std::size_t bytes = piece.lineCount * steps * fresh.BytesPerGroup();
