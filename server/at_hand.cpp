@@ -9,10 +9,12 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/terms.h"
 #include "runtime/process/clock.h"
 #include "runtime/process/named_values.h"
 #include "scan/pass_rows.h"
 #include "server/children/copy.h"
+#include "tables/columns/computed.h"
 
 namespace zolt {
 namespace {
@@ -39,6 +41,12 @@ bool NeedsNoRows(const RequestContext& ccx) {
   return ccx.header.action == action::columnInfo || (ccx.header.action == action::numRows && seesAll);
 }
 
+// A program that goes from row to row begins anew in each process, and it may ask for the number of that:
+// its values depend on where the rows lie.
+bool DependsOnProcesses(const std::shared_ptr<const ComputedColumns>& columns) {
+  return columns && columns->program->HasOrder();
+}
+
 // Of all rows, without those that are deleted.
 Status ReadRows(const TableFile& file, std::vector<std::byte>& rows) {
   return Attempt([&] {
@@ -50,6 +58,7 @@ Status ReadRows(const TableFile& file, std::vector<std::byte>& rows) {
 
 SharedTable MakeCopy(const ServerTable& table, std::span<const std::byte> rows) {
   const auto copy = std::make_shared<ServerTable>(table);
+  copy->keys = nullptr;  // their files go with the table, and the right is proved already
   copy->file = std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
   if (copy->file->AddBufToFile(rows).Failed()) return nullptr;
   copy->file->globalRows = copy->file->liveRows = copy->file->LocalRows();
@@ -88,6 +97,7 @@ SharedTable TablesAtHand::Find(const SharedTable& table, bool& isWanted) {
 
 void TablesAtHand::Keep(const SharedTable& table, SharedTable copy) {
   const std::lock_guard guard(lock);
+  std::erase_if(entries, [](const auto& entry) { return entry.first.expired(); });
   entries[table].copy = std::move(copy);
 }
 
@@ -98,15 +108,21 @@ SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted
   if (!IsSmallQuestion(ccx) || table->partitions || !CanBeCopied(*table)) return nullptr;
   TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
   if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
+  if (DependsOnProcesses(table->computed)) return nullptr;
   const double bytes =
       static_cast<double>(table->file->liveRows) * static_cast<double>(table->file->RowLength());
   return bytes < static_cast<double>(tables.mostBytes) ? tables.Find(table, isWanted) : nullptr;
 }
 
-Status AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table) {
-  (void)ccx.client.TakeRecord();
+std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table) {
+  const RequestTerms asked = TermsOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
   RETURN_IF_FAILED(SeeTable(ccx, table));
+  if (DependsOnProcesses(ccx.work.computed)) {
+    TermsOf(ccx) = asked;
+    return {};
+  }
+  (void)ccx.client.TakeRecord();
   ccx.client.Write(std::int32_t{0});
   table->life->lastUsed = qjzdttme();
   return action.run(ccx);

@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "request/action.h"
 #include "request/instance.h"
@@ -46,8 +47,9 @@ class TablesAtHand final : public KeptState {
 // As above.
 SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted);
 
-// Answers without the other processes.
-Status AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table);
+// Answers without the other processes. Nothing is returned when they have to answer: the client's own columns
+// depend on them.
+std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table);
 
 // Brings the rows of the request's table to the process that talks to its client. Collective.
 void BringToHand(RequestContext& ccx);

@@ -122,7 +122,9 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
-  if (atHand) return AnswerAlone(ccx, action, atHand);
+  if (atHand) {
+    if (const auto answered = AnswerAlone(ccx, action, atHand)) return *answered;
+  }
   if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
     // Who has nothing more to say may still want the answer, but not feed anybody.

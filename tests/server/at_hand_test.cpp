@@ -1,0 +1,129 @@
+// What the General of a grid answers alone is what all processes would say.
+#include <atomic>
+#include <filesystem>
+#include <iterator>
+#include <random>
+#include <thread>
+
+#include "client/changes.h"
+#include "client/derived.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "tables/columns/row_layout.h"
+#include "tests/server/grid_fixture.h"
+
+namespace zolt {
+namespace {
+
+class AtHandTest : public GridTest {
+ protected:
+  AtHandTest() {
+    std::filesystem::create_directories(directory);
+    Start({.directory = directory.u32string(), .memoryPercent = 100});
+    SetSmall(1000);
+    layout.AddNumVar(U"x");
+  }
+  ~AtHandTest() override {
+    general.reset();
+    std::filesystem::remove_all(directory);
+  }
+
+  void SetSmall(std::int64_t bytes) { general->Instance().Kept<TablesAtHand>().mostBytes = bytes; }
+  void Load(const std::string& name, const std::vector<double>& values) {
+    TableUpload upload(address, name, *layout.Columns(), {.recordLength = 8});
+    upload.Send(std::as_bytes(std::span(values)));
+    upload.Finish();
+  }
+  // Its rows lie in all processes.
+  void Spread(const std::string& from, const std::string& name) {
+    AskPromote(address, AskPartition(address, {from}), name);
+  }
+  std::ptrdiff_t CountKeys() const {
+    return std::distance(std::filesystem::directory_iterator(directory), {});
+  }
+
+  const std::filesystem::path directory =
+      std::filesystem::temp_directory_path() / ("zolt_at_hand_test_" + std::to_string(getpid()));
+  RowLayout layout;
+};
+
+// Such programs begin anew in each process.
+TEST_F(AtHandTest, LeavesProgramsWithAnOrderToTheOthers) {
+  Load("FEW", {1, 2, 3, 4, 5, 6});
+  Spread("FEW", "SPREAD");
+  Spread("FEW", "OWN");
+  AskAddColumn(address, "OWN", U"c", U"n + x; c = n;");
+  const Selection questions[] = {{"OWN"},
+                                 {"SPREAD", {}, {U"c"}, U"n + x; c = n;"},
+                                 {"SPREAD", U"c > 0", {U"c"}, U"c = __rankid;"}};
+  for (const Selection& question : questions) {
+    const std::vector<Text> columns{U"c"};
+    const auto ask = [&] { return AskSummary(address, question, columns).front(); };
+    SetSmall(0);
+    const QJPLIM_VARINFO expected = ask();
+    SetSmall(1000);
+    for (int time = 0; time < 4; ++time) {
+      const QJPLIM_VARINFO found = ask();
+      EXPECT_EQ(found.n, expected.n);
+      EXPECT_EQ(found.sum, expected.sum);
+    }
+  }
+}
+
+TEST_F(AtHandTest, KeepsNoKeysOfTablesThatHaveGone) {
+  const std::ptrdiff_t before = CountKeys();
+  Load("FEW", {1, 2, 3});
+  EXPECT_GT(CountKeys(), before);
+  for (int time = 0; time < 4; ++time) EXPECT_EQ(AskSummary(address, {"FEW"}).front().sum, 6);
+  AskDrop(address, "FEW");
+  EXPECT_EQ(CountKeys(), before);
+}
+
+// All values of a table are the number of its last change.
+TEST_F(AtHandTest, AnswersAboutTheLastChange) {
+  constexpr int kTables = 3, kChanges = 40;
+  std::atomic<int> begun[kTables]{}, done[kTables]{};
+  const auto name = [](int table) { return "T" + std::to_string(table); };
+  const auto check = [&](int table) {
+    const int from = done[table];
+    const QJPLIM_VARINFO found = AskSummary(address, {name(table)}).front();
+    EXPECT_EQ(found.min, found.max);
+    EXPECT_GE(found.min, from);
+    EXPECT_LE(found.max, begun[table]);
+  };
+  std::atomic<int> changing = kTables;
+  std::vector<std::jthread> clients;
+  for (int table = 0; table < kTables; ++table) {
+    Load(name(table), {0, 0, 0, 0, 0});
+    clients.emplace_back([&, table] {
+      for (int change = 1; change <= kChanges; ++change) {
+        begun[table] = change;
+        if (change % 5 == 0) {
+          AskDrop(address, name(table));
+          Load(name(table), std::vector<double>(static_cast<std::size_t>(change), change));
+        } else {
+          AskUpdate(address, {name(table)}, U"x = " + FromAscii(std::to_string(change)) + U";");
+        }
+        done[table] = change;
+        for (int time = 0; time < change % 4; ++time) check(table);
+      }
+      --changing;
+    });
+  }
+  for (unsigned client = 0; client < 3; ++client) {
+    clients.emplace_back([&, client] {
+      std::mt19937 random(client);
+      while (changing > 0) {
+        try {
+          check(static_cast<int>(random() % kTables));
+        } catch (const RequestFailed& failed) {  // it is being loaded anew
+          const Status status = failed.reply.status;
+          EXPECT_TRUE(status == ZOLT_E_TABLE_NOT_FOUND || status == ZOLT_E_TABLE_IN_CHANGE);
+        }
+      }
+    });
+  }
+}
+
+}  // namespace
+}  // namespace zolt
