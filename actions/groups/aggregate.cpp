@@ -347,7 +347,8 @@ Status MakeTables(RequestContext& ccx, const AggregateQuestion& question, Aggreg
   RETURN_IF_FAILED(MergeOverGrid(ccx, answer.groups, GroupsAt::General));
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
-    const std::vector<GroupPlace> order = OrderGroups(answer.groups, answer.groupBy.orders);
+    const std::vector<GroupPlace> order =
+        OrderGroups(answer.groups.AllKeys(), answer.groupBy.orders, &ccx.Workers());
     std::vector<TextView> names;
     for (const AggregateColumn& result : answer.plan.results) {
       if (!result.aggregator) continue;
