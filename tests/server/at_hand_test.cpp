@@ -1,8 +1,9 @@
 // What the General of a grid answers alone is what all processes would say.
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
-#include <iterator>
 #include <random>
+#include <string_view>
 #include <thread>
 
 #include "client/changes.h"
@@ -10,6 +11,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
+#include "tests/await.h"
 #include "tests/server/grid_fixture.h"
 
 namespace zolt {
@@ -38,8 +40,10 @@ class AtHandTest : public GridTest {
   void Spread(const std::string& from, const std::string& name) {
     AskPromote(address, AskPartition(address, {from}), name);
   }
-  std::ptrdiff_t CountKeys() const {
-    return std::distance(std::filesystem::directory_iterator(directory), {});
+  std::ptrdiff_t CountKeys(std::string_view table) const {
+    return std::ranges::count_if(std::filesystem::directory_iterator(directory), [&](const auto& file) {
+      return file.path().filename().string().starts_with(table);
+    });
   }
 
   const std::filesystem::path directory =
@@ -71,12 +75,11 @@ TEST_F(AtHandTest, LeavesProgramsWithAnOrderToTheOthers) {
 }
 
 TEST_F(AtHandTest, KeepsNoKeysOfTablesThatHaveGone) {
-  const std::ptrdiff_t before = CountKeys();
   Load("FEW", {1, 2, 3});
-  EXPECT_GT(CountKeys(), before);
+  EXPECT_GT(CountKeys("FEW."), 0);
   for (int time = 0; time < 4; ++time) EXPECT_EQ(AskSummary(address, {"FEW"}).front().sum, 6);
   AskDrop(address, "FEW");
-  EXPECT_EQ(CountKeys(), before);
+  Await([&] { return CountKeys("FEW.") == 0; });  // other processes may still be about it
 }
 
 // All values of a table are the number of its last change.
