@@ -10,6 +10,7 @@
 #include "client/derived.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "request/tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
 #include "tests/server/grid_fixture.h"
@@ -78,6 +79,15 @@ TEST_F(AtHandTest, KeepsNoKeysOfTablesThatHaveGone) {
   Load("FEW", {1, 2, 3});
   EXPECT_GT(CountKeys("FEW."), 0);
   for (int time = 0; time < 4; ++time) EXPECT_EQ(AskSummary(address, {"FEW"}).front().sum, 6);
+  SharedTable copy;  // which the server would forget some seconds later
+  {
+    InstanceState& server = general->Instance();
+    SharedTable table;
+    ASSERT_TRUE(server.Kept<LoadedTables>().list.Find("FEW", table).Ok());
+    bool isWanted;
+    copy = server.Kept<TablesAtHand>().Find(table, isWanted);
+    ASSERT_TRUE(copy);
+  }
   AskDrop(address, "FEW");
   Await([&] { return CountKeys("FEW.") == 0; });  // other processes may still be about it
 }
