@@ -461,6 +461,23 @@ std::uint32_t qjTrieCollectLevelToList(qjTrieInstance* trie, std::int32_t level,
   return status.Code();
 }
 
+std::uint32_t qjTrieCollectLevelToQueue(qjTrieInstance* trie, std::int32_t level, QJQueue** queue,
+                                        std::int8_t descending) {
+  const Status status = Attempt([&] {
+    if (!trie || !queue) return ZOLT_E_INVALID_ARGUMENT;
+    const auto held = trie->Hold();
+    trie->Sort();
+    std::unique_ptr<QJQueue> made = *queue ? nullptr : CreateQueue();
+    QJQueue& nodes = made ? *made : **queue;
+    while (nodes.Dequeue()) continue;
+    const std::int64_t count = qjTrieNumNodesAtLevel(trie, level);
+    for (std::int64_t i = 0; i < count; ++i) nodes.Enqueue(trie->At(level, descending ? count - 1 - i : i));
+    if (made) *queue = made.release();
+    return Status();
+  });
+  return status.Code();
+}
+
 std::uint32_t qjTriePruneLevel(qjTrieInstance* trie, std::int32_t level, std::int8_t descending,
                                std::int64_t keep, std::int8_t removeEmptyParents) {
   if (!trie || level < 0 || level > std::ssize(trie->levels) || keep < 0)

@@ -12,6 +12,7 @@
 #include "host/api/export.h"
 #include "host/api/grid.h"
 #include "host/api/kernel.h"
+#include "host/api/queues.h"
 
 namespace zolt {
 class RequestContext;
@@ -109,6 +110,9 @@ ZOLT_EXPORT std::int64_t qjTrieNumNodesAtLevel(qjTrieInstance* trie,
 ZOLT_EXPORT std::uint32_t qjTrieCollectLevelToList(qjTrieInstance* trie, std::int32_t level,
                                                    zolt::QJPool* pool, qjTrieNode*** list,
                                                    std::int64_t* count, std::int8_t descending);
+// Into the caller's queue, which loses what it had, or a new one that the caller deletes.
+ZOLT_EXPORT std::uint32_t qjTrieCollectLevelToQueue(qjTrieInstance* trie, std::int32_t level,
+                                                    zolt::QJQueue** queue, std::int8_t descending);
 // Leaves the first `keep` nodes of a level; nodes above that lose all of theirs go with them, if that is
 // wanted.
 ZOLT_EXPORT std::uint32_t qjTriePruneLevel(qjTrieInstance* trie, std::int32_t level, std::int8_t descending,

@@ -146,6 +146,32 @@ TEST_F(ExportedTrie, IsMergedCopiedAndPruned) {
   ::qjTrieDestroy(other, 0);
 }
 
+TEST_F(ExportedTrie, HandsItsNodesOnInAQueue) {
+  Create();
+  for (const double product : {3.0, 1.0}) Add("Bob", product, 1);
+  Add("Ann", 2, 1);
+  QJQueue* queue = nullptr;
+  const auto drain = [&] {
+    std::vector<double> products;
+    while (void* const node = queue->Dequeue()) {
+      products.push_back(DataOf<Bought>(static_cast<qjTrieNode*>(node)).product);
+    }
+    return products;
+  };
+  EXPECT_EQ(::qjTrieCollectLevelToQueue(trie, 2, &queue, 0), 0u);
+  ASSERT_NE(queue, nullptr);
+  const std::unique_ptr<QJQueue> owned(queue);
+  EXPECT_THAT(drain(), ElementsAre(2, 1, 3));
+  queue->Enqueue(&parameters);  // of an earlier use
+  EXPECT_EQ(::qjTrieCollectLevelToQueue(trie, 2, &queue, 1), 0u);
+  EXPECT_EQ(queue, owned.get());
+  EXPECT_THAT(drain(), ElementsAre(3, 1, 2));
+  EXPECT_EQ(::qjTrieCollectLevelToQueue(trie, 0, &queue, 0), 0u);
+  EXPECT_EQ(queue->QueueCount(), 1u);
+  EXPECT_EQ(queue->Dequeue(), ::qjTrieFirst(trie));
+  EXPECT_EQ(::qjTrieCollectLevelToQueue(nullptr, 0, &queue, 0), 0x84BFC869u);
+}
+
 TEST_F(ExportedTrie, TravelsToAnotherProcess) {
   Create();
   Add("Bob", 2, 1);
