@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <numeric>
 #include <optional>
 
 #include "host/api/missing.h"
-#include "numeric/distributions/tails.h"
+#include "numeric/distributions/f_distribution.h"
 
 namespace zolt {
 namespace {
@@ -80,48 +81,89 @@ double Criterion(const Smoothing& smoothing, const ScaledValues& scaled) {
   return n * std::log(squares) + 2 * scaled.logDerivative + 2 * parameters * n / (n - parameters - 1);
 }
 
+double FreeValues(const Fitted& fit) {
+  const std::size_t known = fit.scaled->known, parameters = fit.smoothing->Parameters();
+  return known > parameters ? static_cast<double>(known - parameters) : 1;
+}
+
+double Variance(const Fitted& fit) { return fit.smoothing->SumOfSquares() / FreeValues(fit); }
+
+double MeanSquare(std::span<const double> errors) {
+  return std::inner_product(errors.begin(), errors.end(), errors.begin(), 0.0) /
+         static_cast<double>(errors.size());
+}
+
 struct Errors {
-  double squares;  // their sum
-  bool areShares;  // of what was expected: they grow with it
+  std::vector<double> ofKnown{};
+  bool areShares = false;  // of what was expected: they grow with it
+
+  // How much larger variances are of late: they may stay so. That small ones do is less sure.
+  double Growth() const {
+    const std::span<const double> all = ofKnown;
+    const double mean = MeanSquare(all);
+    return mean > 0 ? std::max(1.0, MeanSquare(all.last((all.size() + 3) / 4)) / mean) : 1;
+  }
 };
 
 // By what is likelier.
 Errors ErrorsOf(const Fitted& fit) {
   const ScaledValues& scaled = *fit.scaled;
-  const Errors alike{fit.smoothing->SumOfSquares(), false};
-  const auto n = static_cast<double>(scaled.known);
-  if (fit.model->ofLogs || alike.squares <= n * scaled.rounding * scaled.rounding) return alike;
-  double shares = 0, logs = 0;
+  Errors alike, shares{.areShares = true};
+  double logs = 0;  // no number if an expected value is below 0, and then nothing is less
   for (std::size_t i = 0; i < scaled.values.size(); ++i) {
     if (IsMissing(scaled.values[i])) continue;
     const double expected = fit.smoothing->Expected()[i];
     const double whole = scaled.middle / scaled.scale + expected;
-    if (!(whole > 0)) return alike;
-    const double share = (scaled.values[i] - expected) / whole;
-    shares += share * share;
+    alike.ofKnown.push_back(scaled.values[i] - expected);
+    shares.ofKnown.push_back(alike.ofKnown.back() / whole);
     logs += std::log(whole);
   }
-  const bool areShares = n * std::log(shares) + 2 * logs < n * std::log(alike.squares);
-  return areShares ? Errors{shares, true} : alike;
+  const double square = MeanSquare(alike.ofKnown);
+  if (fit.model->ofLogs || square <= scaled.rounding * scaled.rounding) return alike;
+  const double ofShares = std::log(MeanSquare(shares.ofKnown)) + 2 * logs / static_cast<double>(scaled.known);
+  return ofShares < std::log(square) ? shares : alike;
+}
+
+// As the best model sees it, but no surer than all are together: each of them may be the right one.
+Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best, std::size_t steps) {
+  // Likelihoods take errors to be independent and always alike. Real ones tell models apart less well.
+  constexpr double kBelieved = 0.25;
+  Smoothing::Outlook ahead = best.smoothing->Continue(steps);
+  const double variance = Variance(best);
+  const bool isExact = !(variance > best.scaled->rounding * best.scaled->rounding);
+  if (isExact || best.criterion == HUGE_VAL) return ahead;
+  std::vector<double> sums(steps);
+  double weights = 0;
+  for (const Fitted& fit : fits) {
+    if (fit.scaled != best.scaled) continue;  // logarithms are no values
+    const double weight = std::exp(kBelieved * (best.criterion - fit.criterion) / 2);
+    const double itsVariance = Variance(fit);
+    const Smoothing::Outlook other = fit.smoothing->Continue(steps);
+    for (std::size_t i = 0; i < steps; ++i) {
+      const double apart = other.values[i] - ahead.values[i];
+      sums[i] += weight * (itsVariance * other.variances[i] + apart * apart) / variance;
+    }
+    weights += weight;
+  }
+  std::ranges::transform(sums, ahead.variances.begin(), [weights](double sum) { return sum / weights; });
+  return ahead;
 }
 
 // Writes the expected values with their limits, from those of a model.
 class Writer {
  public:
-  Writer(const Fitted& itsFit, double alpha, Forecast& itsForecast)
-      : fit(itsFit),
-        forecast(itsForecast),
-        errors(ErrorsOf(fit)),
-        reach(NormalDeviate(LogTails::OfUpper(alpha / 2))) {
-    const std::size_t known = fit.scaled->known, parameters = fit.smoothing->Parameters();
-    const std::size_t free = known > parameters ? known - parameters : 1;
-    error = known > 1 ? std::sqrt(errors.squares / static_cast<double>(free)) : kMissing;
+  Writer(const Fitted& itsFit, const Errors& errors, double alpha, Forecast& itsForecast)
+      : fit(itsFit), forecast(itsForecast), areShares(errors.areShares) {
+    const double known = static_cast<double>(fit.scaled->known), free = FreeValues(fit);
+    if (known > 1) error = std::sqrt(MeanSquare(errors.ofKnown) * known / free);
+    zqt(&reach, alpha / 2, free);
+    reach = -reach;
   }
 
   void Add(double expected, double variance) {
     const auto& [values, middle, scale, rounding, logDerivative, known] = *fit.scaled;
     const double value = middle + scale * expected;
-    const double unit = errors.areShares ? std::abs(value) : scale;
+    const double unit = areShares ? std::abs(value) : scale;
     const double deviation = IsMissing(error) ? kMissing : unit * error * std::sqrt(variance);
     const double ends[] = {value - reach * deviation, value + reach * deviation};
     if (!fit.model->ofLogs) return Put(value, deviation, ends[0], ends[1]);
@@ -141,9 +183,9 @@ class Writer {
 
   const Fitted& fit;
   Forecast& forecast;
-  const Errors errors;
-  const double reach;
-  double error;
+  const bool areShares;
+  double error = kMissing;  // one value doesn't tell how large they are
+  double reach = kMissing;  // by Student's t
 };
 
 }  // namespace
@@ -165,7 +207,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const auto isPositive = [](double value) { return IsMissing(value) || value > 0; };
   if (options.season > 1 && std::ranges::all_of(series.values, isPositive)) logs.emplace(series.values, true);
 
-  Fitted best{};
+  std::vector<Fitted> fits;
   for (const Model& model : kModels) {
     if (!MayFit(model, plain.known, series, options.season) || (model.ofLogs && !logs)) continue;
     const ScaledValues& scaled = model.ofLogs ? *logs : plain;
@@ -173,16 +215,18 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     auto smoothing = std::make_unique<Smoothing>(Series{scaled.values, series.helpers}, shape);
     smoothing->Fit();
     const double criterion = Criterion(*smoothing, scaled);
-    if (best.model && !(criterion < best.criterion)) continue;
-    best = {&model, &scaled, std::move(smoothing), criterion};
+    fits.push_back({&model, &scaled, std::move(smoothing), criterion});
   }
+  const Fitted& best = *std::ranges::min_element(fits, {}, &Fitted::criterion);
   forecast.model = best.model->name;
   forecast.season = best.model->isSeasonal ? options.season : 1;
-  forecast.criterion = Criterion(*best.smoothing, *best.scaled);
-  Writer writer(best, options.alpha, forecast);
+  forecast.criterion = best.criterion;
+  const Errors errors = ErrorsOf(best);
+  const double growth = errors.Growth();
+  Writer writer(best, errors, options.alpha, forecast);
   for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
-  const Smoothing::Outlook ahead = best.smoothing->Continue(options.ahead);
-  for (std::size_t i = 0; i < options.ahead; ++i) writer.Add(ahead.values[i], ahead.variances[i]);
+  const Smoothing::Outlook ahead = LookAhead(fits, best, options.ahead);
+  for (std::size_t i = 0; i < options.ahead; ++i) writer.Add(ahead.values[i], growth * ahead.variances[i]);
   return forecast;
 }
 

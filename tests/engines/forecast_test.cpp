@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "engines/forecast/calendar.h"
 #include "host/api/missing.h"
@@ -19,8 +20,10 @@ TEST(ForecastTest, KnowsPublicSeries) {
   const double limits[][2] = {{522.69, 1088.07}, {514.30, 1096.47}, {506.13, 1104.63}};
   for (std::size_t i = 0; i < 3; ++i) {
     EXPECT_NEAR(flow.predicted[100 + i], 805.38, 0.1);
-    EXPECT_NEAR(flow.lower[100 + i], limits[i][0], 0.3);
-    EXPECT_NEAR(flow.upper[100 + i], limits[i][1], 0.3);
+    // Those of R take the model and its weights for known, which isn't far off with a hundred values.
+    const double width = (flow.upper[100 + i] - flow.lower[100 + i]) / (limits[i][1] - limits[i][0]);
+    EXPECT_GT(width, 1);
+    EXPECT_LT(width, 1.03);
   }
 
   Smoothing air({kCarbonDioxide}, {.hasTrend = true, .season = 12});
@@ -72,6 +75,35 @@ TEST(ForecastTest, LimitsGrowWithValuesWhoseErrorsDo) {
   const Forecast shares = MakeForecast({growing}, {.ahead = 1}), alike = MakeForecast({steady}, {.ahead = 1});
   EXPECT_GT(shares.stdErr[59], 3 * shares.stdErr[10]);
   EXPECT_EQ(alike.stdErr[59], alike.stdErr[10]);
+}
+
+// Few values don't tell well what made them, and limits must know that.
+TEST(ForecastTest, LimitsHoldMostOfWhatComes) {
+  constexpr std::size_t kAhead = 6, kSeries = 400;
+  constexpr struct {
+    std::size_t known;
+    double ofLevel, ofTrend;
+  } kMade[] = {{16, 1, 0}, {40, 1, 0}, {100, 0.3, 0}, {100, 0, 0}, {100, 0.5, 0.1}};
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal;
+  for (const auto& [known, ofLevel, ofTrend] : kMade) {
+    double held = 0;
+    for (std::size_t i = 0; i < kSeries; ++i) {
+      double level = 100, trend = 0;
+      std::vector<double> values;
+      while (values.size() < known + kAhead) {
+        const double error = normal(engine);
+        values.push_back(level + trend + error);
+        level += trend + ofLevel * error;
+        trend += ofTrend * error;
+      }
+      const Forecast forecast = MakeForecast({std::span(values).first(known)}, {.ahead = kAhead});
+      for (std::size_t k = known; k < values.size(); ++k) {
+        held += forecast.lower[k] <= values[k] && values[k] <= forecast.upper[k];
+      }
+    }
+    EXPECT_NEAR(held / (kSeries * kAhead), 0.95, 0.02) << known << " values, " << ofLevel << ", " << ofTrend;
+  }
 }
 
 TEST(ForecastTest, ShortSeriesGoOnAsTheyAre) {
