@@ -92,12 +92,6 @@ class SparseMatrix {
     return Make(pool, lists, rows, itsColumns, [](Value& sum, const Value& next) { sum += next; });
   }
 
-  // From rows that are in order already. Each piece has those from one of `firsts` on up to the next, the
-  // last of which is their number; `visit(piece, use)` calls use(row, column, value) for its entries, and is
-  // called twice.
-  template <typename Visit>
-  Status Fill(WorkerPool& pool, std::span<const std::uint32_t> firsts, std::uint32_t itsColumns, Visit visit);
-
   // Takes little memory beside that of both.
   Status Transpose(WorkerPool& pool, SparseMatrix& made) const;
 
@@ -123,33 +117,6 @@ class SparseMatrix {
       void Merge(const Each&) {}
     } each{use};
     return Run(pool, each);
-  }
-
-  // `product` = this matrix times `factor`, which has a row for each column here. Both are dense, with
-  // `width` numbers in a row. `numberOf(value)` tells what a value counts as.
-  template <typename NumberOf>
-  Status Multiply(WorkerPool& pool, const double* factor, std::size_t width, double* product,
-                  NumberOf numberOf) const {
-    constexpr std::size_t kAtOnce = 8;  // sums that stay in registers
-    return ForEachRow(pool, [=](std::uint32_t number, const SparseRow<Value>& row) {
-      const auto add = [&](std::size_t begin, std::size_t many) {
-        double sums[kAtOnce] = {};
-        for (std::size_t i = 0; i < row.columns.size(); ++i) {
-          const double* const other = factor + row.columns[i] * width + begin;
-          double value = 1;
-          if constexpr (kHasValues) value = numberOf(row.values[i]);
-          for (std::size_t k = 0; k < many; ++k) sums[k] += value * other[k];
-        }
-        std::copy_n(sums, many, product + number * width + begin);
-      };
-      std::size_t begin = 0;
-      for (; begin + kAtOnce <= width; begin += kAtOnce) add(begin, kAtOnce);
-      if (begin < width) add(begin, width - begin);
-    });
-  }
-  Status Multiply(WorkerPool& pool, const double* factor, std::size_t width, double* product) const {
-    return Multiply(pool, factor, width, product,
-                    [](const Value& value) { return static_cast<double>(value); });
   }
 
  private:
@@ -238,33 +205,6 @@ Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made) cons
     return Status();
   }));
   made.Take(Rows(), std::move(ends), std::move(itsColumn), std::move(itsValue));
-  return {};
-}
-
-template <typename Value>
-template <typename Visit>
-Status SparseMatrix<Value>::Fill(WorkerPool& pool, std::span<const std::uint32_t> firsts,
-                                 std::uint32_t itsColumns, Visit visit) {
-  const std::size_t pieces = firsts.size() - 1;
-  std::vector<std::size_t> ends(std::size_t{firsts.back()} + 1);
-  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
-    visit(piece, [&](std::uint32_t row, std::uint32_t, const Value&) { ++ends[row + 1]; });
-    return Status();
-  }));
-  std::partial_sum(ends.begin(), ends.end(), ends.begin());
-  CheckInterruption(ends.back() * (sizeof(std::uint32_t) + sizeof(Value)));
-  auto itsColumn = std::make_unique_for_overwrite<std::uint32_t[]>(ends.back());
-  auto itsValue = std::make_unique_for_overwrite<Value[]>(kHasValues ? ends.back() : 0);
-  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
-    std::size_t next = ends[firsts[piece]];
-    visit(piece, [&](std::uint32_t, std::uint32_t column, const Value& value) {
-      itsColumn[next] = column;
-      if constexpr (kHasValues) itsValue[next] = value;
-      ++next;
-    });
-    return Status();
-  }));
-  Take(itsColumns, std::move(ends), std::move(itsColumn), std::move(itsValue));
   return {};
 }
 

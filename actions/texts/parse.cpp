@@ -15,7 +15,7 @@ namespace {
 
 using Parms = TxtParseParms;
 
-// What the kept tables are called, in the order of Parms::kInOrder.
+// What the kept tables are called, in the order of Parms::kInOrder. The last one has no name.
 constexpr Status kLabels[] = {ZOLT_T_TEXTPARSETAB_996, ZOLT_T_TEXTPARSETAB_997, ZOLT_T_TEXTPARSETAB_998,
                               ZOLT_T_TEXTPARSETAB_999, ZOLT_T_TEXTPARSETAB_99E, ZOLT_T_TEXTPARSETAB_99F,
                               ZOLT_T_TEXTPARSETAB_99A};
@@ -70,18 +70,6 @@ Status WeighTerms(RequestContext& ccx, const TextQuestion& question, ParsedTexts
   return weights.Weigh(terms);
 }
 
-Status FindCells(const TextQuestion& question, const Terms& terms, ParsedTexts& texts, TextCells& cells) {
-  for (const std::uint32_t term : terms.ByKey().first(terms.RootCount())) {
-    cells.weights.push_back(terms.weights[term]);
-  }
-  std::vector<std::uint32_t> amounts;
-  RETURN_IF_FAILED(texts.TakeMatrix(terms, cells.counts, amounts));
-  for (const std::uint32_t count : amounts) {
-    cells.amounts.push_back(question.cellWeight == 2 ? std::log2(count + 1.0) : count);
-  }
-  return {};
-}
-
 QJTable TextParseSummary(const RequestContext& ccx, const TextQuestion& question, std::uint64_t texts,
                          std::uint32_t terms, std::span<const TemporaryTable> kept) {
   QJTable table = MakeQJTab(ccx, U"TextParseSummary");
@@ -122,7 +110,10 @@ Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAns
       make(Parms::kTerms, [&](Made& made) { return MakeTermsTable(ccx, question, terms, made); }));
   if (question.NeedsSvd() || question.Keeps(Parms::kBagOfWords)) {
     TextCells cells;
-    RETURN_IF_FAILED(FindCells(question, terms, texts, cells));
+    const auto valueOf = [&](std::uint32_t count) {
+      return question.cellWeight == 2 ? std::log2(count + 1.0) : count;
+    };
+    RETURN_IF_FAILED(texts.TakeCells(terms, valueOf, cells));
     RETURN_IF_FAILED(make(Parms::kBagOfWords,
                           [&](Made& made) { return MakeBagOfWords(ccx, question, texts, cells, made); }));
     TextSpace space;
@@ -142,6 +133,9 @@ Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAns
         make(Parms::kTermTopics, [&](Made& made) { return MakeTermTopics(ccx, terms, *topics, made); }));
     RETURN_IF_FAILED(make(Parms::kProjections, [&](Made& made) {
       return MakeProjections(ccx, question, texts, cells, *topics, made);
+    }));
+    RETURN_IF_FAILED(make(Parms::kMainTopics, [&](Made& made) {
+      return MakeMainTopics(ccx, question, texts, cells, *topics, made);
     }));
   }
   return Agreed(ccx, [&] {

@@ -1,6 +1,7 @@
 // What a client wants to know of texts.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "actions/texts/wire.h"
@@ -27,10 +28,15 @@ struct TextQuestion : TxtParseParms {
 
   bool Has(Flag flag) const { return parseFlags & flag; }
   bool Keeps(std::uint32_t tables) const { return tempTableFlags & tables; }
-  bool NeedsSvd() const { return Keeps(kTopics | kTermTopics | kTextsOfSvd | kTermsOfSvd | kProjections); }
+  bool NeedsSvd() const {
+    return Keeps(kTopics | kTermTopics | kTextsOfSvd | kTermsOfSvd | kProjections | kMainTopics);
+  }
   TextWish Wish() const;
   SpaceRules Rules() const;
-  std::size_t Labels() const { return topicLabelCount > 0 ? static_cast<std::size_t>(topicLabelCount) : 5; }
+  std::size_t Labels() const {
+    constexpr std::int32_t kMost = 65'536;  // names have a sign for each, whether there is a term or not
+    return topicLabelCount > 0 ? static_cast<std::size_t>(std::min(topicLabelCount, kMost)) : 5;
+  }
 
  private:
   Status FindColumns(RequestContext& ccx);

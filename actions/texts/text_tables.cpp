@@ -75,6 +75,26 @@ struct TextScorer {
   }
 };
 
+struct ShareScorer : TextScorer {
+  const TextQuestion& question;
+  TextCells::Reader cells;
+  const Topics& topics;
+  std::vector<double> shares{};
+
+  // How much a text has of each topic.
+  std::span<const double> SharesOf(std::uint32_t text) {
+    constexpr double kNothing = 1.110223024625157e-16;
+    shares.assign(topics.Size(), 0);
+    for (const auto& [term, value] : cells[text]) topics.AddTo(shares, term + 1, value);
+    if (question.Has(question.kDontScale)) return shares;
+    double squares = 0;
+    for (const double share : shares) squares += share * share;
+    const double scale = squares < kNothing ? 0 : 1 / std::sqrt(squares);
+    for (double& share : shares) share *= scale;
+    return shares;
+  }
+};
+
 // Columns of the texts' table stand there under their own names, which may be any.
 Text FreeName(const RowLayout& layout, Text name) {
   while (layout.Columns()->FindName(name)) name += U'_';
@@ -149,13 +169,12 @@ Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const P
     table.layout.AddChrVar(FreeName(table.layout, Text(document.name)), document.length);
   }
   struct Scorer : TextScorer {
-    const TextCells& cells;
+    TextCells::Reader cells;
     const ValuePlace document;
     void Write(std::size_t row, ScoredRows& to) {
-      const auto [columns, counts] = cells.counts[TextOf(row)];
-      for (std::size_t i = 0; i < columns.size(); ++i) {
-        to.Begin(row).Add(columns[i] + 1.0).Add(static_cast<double>(texts.Before() + TextOf(row) + 1));
-        to.Add(cells.Value(columns[i], counts[i]));
+      for (const TextCells::Cell& cell : cells[TextOf(row)]) {
+        to.Begin(row).Add(cell.term + 1.0).Add(static_cast<double>(texts.Before() + TextOf(row) + 1));
+        to.Add(cell.value);
         const char* const value = ValueOf(document, row);
         if (document.isText) {
           to.Add(std::string_view(value, static_cast<std::size_t>(document.length)));
@@ -167,7 +186,8 @@ Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const P
       }
     }
   };
-  return table.Make([&](Worker&) { return Scorer{{texts}, cells, PlaceOf(document)}; }, made);
+  const ValuePlace place = PlaceOf(document);
+  return table.Make([&](Worker&) { return Scorer{{texts}, TextCells::Reader(cells), place}; }, made);
 }
 
 Status MakeTermsOfSvd(RequestContext& ccx, const TextSpace& space, TemporaryTable& made) {
@@ -197,17 +217,16 @@ Status MakeTextsOfSvd(RequestContext& ccx, const TextQuestion& question, const P
   (void)table.Carry(*question.documentColumn);
   AddDimensions(space.dimensions, table.layout);
   struct Scorer : TextScorer {
-    const TextCells& cells;
+    TextCells::Reader cells;
     const TextSpace& space;
     std::vector<double> sums{};
     void Write(std::size_t row, ScoredRows& to) {
       constexpr double kNothing = 1.110223024625157e-14;
-      const auto [columns, counts] = cells.counts[TextOf(row)];
-      if (columns.empty()) return;
+      const std::span<const TextCells::Cell> its = cells[TextOf(row)];
+      if (its.empty()) return;
       sums.assign(space.dimensions, 0);
-      for (std::size_t i = 0; i < columns.size(); ++i) {
-        const double value = cells.Value(columns[i], counts[i]);
-        for (std::size_t k = 0; k < sums.size(); ++k) sums[k] += value * space.Of(columns[i])[k];
+      for (const auto& [term, value] : its) {
+        for (std::size_t k = 0; k < sums.size(); ++k) sums[k] += value * space.Of(term)[k];
       }
       ScoredRows& made = to.Begin(row);
       for (std::size_t k = 0; k < sums.size(); ++k) {
@@ -216,7 +235,7 @@ Status MakeTextsOfSvd(RequestContext& ccx, const TextQuestion& question, const P
       }
     }
   };
-  return table.Make([&](Worker&) { return Scorer{{texts}, cells, space}; }, made);
+  return table.Make([&](Worker&) { return Scorer{{texts}, TextCells::Reader(cells), space}; }, made);
 }
 
 Status MakeTopicTable(RequestContext& ccx, const Terms& terms, const Topics& topics, TemporaryTable& made) {
@@ -266,31 +285,35 @@ Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const 
   for (const qjVar* const column : question.carried) (void)table.Carry(*column);
   AddDimensions(topics.Size(), table.layout);
   if (question.Has(question.kSentiment)) table.layout.AddNumVar(FreeName(table.layout, U"SentimentProb"));
-  struct Scorer : TextScorer {
-    const TextQuestion& question;
-    const TextCells& cells;
-    const Topics& topics;
-    std::vector<double> sums{};
+  struct Scorer : ShareScorer {
     void Write(std::size_t row, ScoredRows& to) {
-      constexpr double kNothing = 1.110223024625157e-16;
       const std::uint32_t text = TextOf(row);
-      const auto [columns, counts] = cells.counts[text];
-      sums.assign(topics.Size(), 0);
-      for (std::size_t i = 0; i < columns.size(); ++i) {
-        topics.AddTo(sums, columns[i] + 1, cells.Value(columns[i], counts[i]));
-      }
-      double scale = 1;
-      if (!question.Has(question.kDontScale)) {
-        double squares = 0;
-        for (const double sum : sums) squares += sum * sum;
-        scale = squares < kNothing ? 0 : 1 / std::sqrt(squares);
-      }
       ScoredRows& made = to.Begin(row);
-      for (const double sum : sums) made.Add(sum * scale);
+      for (const double share : SharesOf(text)) made.Add(share);
       if (question.Has(question.kSentiment)) made.Add(texts.praise[text]);
     }
   };
-  return table.Make([&](Worker&) { return Scorer{{texts}, question, cells, topics}; }, made);
+  const ShareScorer scorer{{texts}, question, TextCells::Reader(cells), topics};
+  return table.Make([&](Worker&) { return Scorer{scorer}; }, made);
+}
+
+Status MakeMainTopics(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
+                      const TextCells& cells, const Topics& topics, TemporaryTable& made) {
+  ScoredTable table(ccx);
+  table.layout.AddNumVar(U"_topicid");
+  if (question.Has(question.kSentiment)) table.layout.AddNumVar(U"SentimentProb");
+  struct Scorer : ShareScorer {
+    void Write(std::size_t row, ScoredRows& to) {
+      const std::uint32_t text = TextOf(row);
+      const std::span<const double> its = SharesOf(text);
+      const auto largest = std::ranges::max_element(its);
+      const bool hasAny = largest != its.end() && *largest > 0;
+      to.Begin(row).Add(hasAny ? static_cast<double>(largest - its.begin() + 1) : 0);
+      if (question.Has(question.kSentiment)) to.Add(texts.praise[text]);
+    }
+  };
+  const ShareScorer scorer{{texts}, question, TextCells::Reader(cells), topics};
+  return table.Make([&](Worker&) { return Scorer{scorer}; }, made);
 }
 
 }  // namespace zolt

@@ -24,5 +24,8 @@ Status MakeTermTopics(RequestContext& ccx, const Terms& terms, const Topics& top
 // How much each text has of each topic, and whether it praises.
 Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
                        const TextCells& cells, const Topics& topics, TemporaryTable& made);
+// The same in short: the number of the topic that each text has most of, 0 for none.
+Status MakeMainTopics(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
+                      const TextCells& cells, const Topics& topics, TemporaryTable& made);
 
 }  // namespace zolt

@@ -31,10 +31,11 @@ struct TxtParseParms {
     kTextsOfSvd = 0x10,
     kTermsOfSvd = 0x20,
     kProjections = 0x40,
+    kMainTopics = 0x80,  // for those who only count texts: projections take more memory than these
   };
   // In which clients get their names.
-  static constexpr std::uint32_t kInOrder[] = {kTerms,  kBagOfWords, kTextsOfSvd, kTermsOfSvd,
-                                               kTopics, kTermTopics, kProjections};
+  static constexpr std::uint32_t kInOrder[] = {kTerms,  kBagOfWords, kTextsOfSvd,  kTermsOfSvd,
+                                               kTopics, kTermTopics, kProjections, kMainTopics};
 
   std::uint32_t parseFlags;
   std::uint32_t tempTableFlags;

@@ -14,6 +14,7 @@ Status SharedSearch::Run(const std::function<Status()>& search) {
 
 Status SharedSearch::Ask(std::span<const double> question) {
   return AttemptTogether(ccx.Grid(), [&]() -> Status {
+    if (ccx.Grid().Size() == 1) return addUp(question);  // nobody else needs a copy
     asked.assign(question.begin(), question.end());
     RETURN_IF_FAILED(PassQuestion({}, false));
     return addUp(asked);

@@ -272,37 +272,53 @@ Status ParsedTexts::CountTotals(Terms& terms) {
   });
 }
 
-Status ParsedTexts::TakeMatrix(const Terms& terms, SparseMatrix<std::uint16_t>& matrix,
-                               std::vector<std::uint32_t>& amounts) {
+Status ParsedTexts::TakeCells(const Terms& terms, const std::function<double(std::uint32_t)>& valueOf,
+                              TextCells& cells) {
   return Agreed(ccx, [&]() -> Status {
     std::vector<std::uint32_t> firsts{0};  // texts of the pieces
     for (const Piece& piece : pieces) {
       firsts.push_back(firsts.back() + static_cast<std::uint32_t>(piece.ends.size()));
     }
-    std::vector<std::set<std::uint32_t>> found(pieces.size());
+    std::vector<std::set<std::uint32_t>> found(pieces.size() + 1);
     RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
       for (const Entry& entry : pieces[i].entries) found[i].insert(entry.count);
       return Status();
     }));
     for (std::set<std::uint32_t>& its : found) found.front().merge(its);
-    if (!found.empty()) amounts.assign(found.front().begin(), found.front().end());
+    const std::vector<std::uint32_t> different(found.front().begin(), found.front().end());
     // So many would take texts of several gigabytes.
-    if (amounts.size() > std::size_t{1} << 16) return ZOLT_E_NO_MEMORY;
-    const auto visit = [&](std::size_t number, auto use) {
-      std::uint32_t row = firsts[number];
-      ForEachText(pieces[number], [&](std::uint32_t first, std::uint32_t last) {
-        for (const Entry& entry : std::span(pieces[number].entries).subspan(first, last - first)) {
-          const std::uint32_t key = terms.KeyOf(entry.term);
-          if (key == 0) continue;
-          const auto amount = std::ranges::lower_bound(amounts, entry.count) - amounts.begin();
-          use(row, key - 1, static_cast<std::uint16_t>(amount));
-        }
-        ++row;
-      });
-    };
-    RETURN_IF_FAILED(matrix.Fill(ccx.Workers(), firsts, terms.RootCount(), visit));
+    if (different.size() > std::size_t{1} << 16) return ZOLT_E_NO_MEMORY;
+    std::vector<double> amounts, weights;
+    for (const std::uint32_t count : different) amounts.push_back(valueOf(count));
+    for (const std::uint32_t term : terms.ByKey().first(terms.RootCount())) {
+      weights.push_back(terms.weights[term]);
+    }
+    cells.Prepare(Size(), std::move(amounts), std::move(weights));
+
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), cells.Blocks(), cells.Blocks(), [&](std::size_t block) {
+      const std::uint32_t begin = cells.TextsOf(block).first, end = cells.TextsOf(block).second;
+      std::vector<TextCells::Entry> entries;
+      auto piece = static_cast<std::size_t>(std::ranges::upper_bound(firsts, begin) - firsts.begin()) - 1;
+      for (; piece < pieces.size() && firsts[piece] < end; ++piece) {
+        std::uint32_t text = firsts[piece];
+        const std::vector<Entry>& its = pieces[piece].entries;
+        AskForRoom(entries, entries.size() + its.size());
+        ForEachText(pieces[piece], [&](std::uint32_t first, std::uint32_t last) {
+          for (; first < last && text >= begin && text < end; ++first) {
+            const std::uint32_t key = terms.KeyOf(its[first].term);
+            if (key == 0) continue;
+            const auto amount = std::ranges::lower_bound(different, its[first].count) - different.begin();
+            entries.push_back({text, key - 1, static_cast<std::uint32_t>(amount)});
+          }
+          ++text;
+        });
+        if (firsts[piece] >= begin && firsts[piece + 1] <= end) pieces[piece].entries = {};
+      }
+      cells.SetBlock(block, entries);
+      return Status();
+    }));
     pieces.clear();
-    GiveBackPieces(matrix.Rows());
+    GiveBackPieces(Size());
     return {};
   });
 }

@@ -7,17 +7,18 @@
 //   terms.FindRoots();
 //   RETURN_IF_FAILED(texts.CountTotals(terms));
 //   terms.Number(4);
-//   RETURN_IF_FAILED(texts.TakeMatrix(terms, matrix, amounts));  // how often each text has each of them
+//   RETURN_IF_FAILED(texts.TakeCells(terms, valueOf, cells));  // what that says of each text
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <vector>
 
 #include "engines/texts/parser.h"
 #include "engines/texts/terms.h"
+#include "engines/texts/text_cells.h"
 #include "groups/shared_keys.h"
-#include "groups/sparse_matrix.h"
 #include "request/request.h"
 #include "scan/scan.h"
 
@@ -45,10 +46,9 @@ class ParsedTexts {
   Status Parse(const TextWish& wish);
   Terms FindTerms();  // once
   Status CountTotals(Terms& terms);
-  // A row for each text here, a column for each root with a key. What is needed for it goes. There are few
-  // different amounts, so that the matrix has their places in that list.
-  Status TakeMatrix(const Terms& terms, SparseMatrix<std::uint16_t>& matrix,
-                    std::vector<std::uint32_t>& amounts);
+  // What the texts here have of the roots with keys, where `valueOf(count)` is what a count says. All that
+  // was needed for it goes.
+  Status TakeCells(const Terms& terms, const std::function<double(std::uint32_t)>& valueOf, TextCells& cells);
 
   std::uint32_t Size() const { return static_cast<std::uint32_t>(rows.size()); }  // texts in this process
   std::uint64_t SizeOfAll() const { return all; }
@@ -57,7 +57,7 @@ class ParsedTexts {
   std::vector<std::int64_t> rows;  // of the texts, as SelectedRows numbers them
   std::vector<float> praise;       // of the texts: how likely they do that
 
-  // Calls use(entries) for each text here, until the matrix is taken.
+  // Calls use(entries) for each text here, until the cells are taken.
   template <typename Use>
   void ForEachText(Use use) const {
     for (const Piece& piece : pieces) {

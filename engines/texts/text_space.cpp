@@ -53,7 +53,6 @@ Loop LoopOf(RequestContext& ccx) {
 
 void KeepFirst(std::size_t count, TextSpace& space) {
   KeepColumns(count, space.dimensions, space.loadings);
-  space.loadings.shrink_to_fit();  // they were searched among more
   space.values.resize(count);
   space.dimensions = count;
 }
@@ -73,73 +72,40 @@ void TurnColumns(TextSpace& space, IsBetter isBetter, IsBackwards isBackwards) {
   }
 }
 
-// The products that the search for singular values asks for: each process adds up what its texts give.
-class CellProducts {
- public:
-  CellProducts(RequestContext& request, const TextCells& itsCells) : ccx(request), cells(itsCells) {}
-
-  Status Prepare() {
-    return Agreed(ccx, [&] { return cells.counts.Transpose(ccx.Workers(), byTerm); });
-  }
-
-  Status AddUp(std::span<const double> asked) {
-    const std::size_t terms = cells.weights.size(), width = asked.size() / terms;
-    const Status status = Agreed(ccx, [&]() -> Status {
-      const auto amount = [amounts = cells.amounts.data()](std::uint16_t count) { return amounts[count]; };
-      const auto weigh = [&](std::span<const double> from) {
-        for (std::size_t term = 0, i = 0; term < terms; ++term) {
-          for (const std::size_t end = i + width; i < end; ++i) product[i] = from[i] * cells.weights[term];
-        }
-      };
-      AskForRoom(product, asked.size());
-      product.resize(asked.size());
-      AskForRoom(ofTexts, cells.counts.Rows() * width);
-      ofTexts.resize(cells.counts.Rows() * width);
-      weigh(asked);
-      RETURN_IF_FAILED(cells.counts.Multiply(ccx.Workers(), product.data(), width, ofTexts.data(), amount));
-      RETURN_IF_FAILED(byTerm.Multiply(ccx.Workers(), ofTexts.data(), width, product.data(), amount));
-      weigh(product);
-      return {};
-    });
-    RETURN_IF_FAILED(status);
-    AddOverGrid(ccx.Grid(), product);
-    return {};
-  }
-
-  std::vector<double> product;
-
- private:
-  RequestContext& ccx;
-  const TextCells& cells;
-  SparseMatrix<std::uint16_t> byTerm;
-  std::vector<double> ofTexts;
-};
-
 Status Decompose(RequestContext& ccx, const TextCells& cells, std::size_t count, double tolerance,
                  SingularValues& found) {
-  CellProducts cellProducts(ccx, cells);
-  RETURN_IF_FAILED(cellProducts.Prepare());
-  SharedSearch search(ccx, [&](std::span<const double> asked) { return cellProducts.AddUp(asked); });
+  // Each process adds up what its texts give. The one that searches has room for the sums.
+  double* sums = nullptr;
+  std::vector<double> others;
+  const auto addUp = [&](std::span<const double> asked) -> Status {
+    double* product = sums;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      if (!product) {
+        AskForRoom(others, asked.size());
+        others.resize(asked.size());
+        product = others.data();
+      }
+      return cells.Multiply(ccx.Workers(), asked.data(), asked.size() / cells.Terms(), product);
+    }));
+    AddOverGrid(ccx.Grid(), {product, asked.size()});
+    return {};
+  };
+  SharedSearch search(ccx, addUp);
   return search.Run([&] {
-    const std::size_t terms = cells.weights.size();
-    const auto multiply = [&](const double* x, std::size_t width, double* y) -> Status {
-      RETURN_IF_FAILED(search.Ask({x, terms * width}));
-      std::ranges::copy(cellProducts.product, y);
-      return {};
+    const auto multiply = [&](const double* x, std::size_t width, double* y) {
+      sums = y;
+      return search.Ask({x, cells.Terms() * width});
     };
-    return FindSingularValues({terms, count, tolerance, multiply, LoopOf(ccx)}, found);
+    return FindSingularValues({cells.Terms(), count, tolerance, multiply, LoopOf(ccx)}, found);
   });
 }
 
 }  // namespace
 
 Status FindTextSpace(RequestContext& ccx, const TextCells& cells, const SpaceRules& rules, TextSpace& space) {
-  std::int64_t texts = 0;  // that have terms
-  for (std::uint32_t text = 0; text < cells.counts.Rows(); ++text)
-    texts += !cells.counts[text].columns.empty();
-  texts = ccx.Grid().Sum(texts);
+  const std::int64_t texts = ccx.Grid().Sum(static_cast<std::int64_t>(cells.TextsWithTerms()));
   Dimensions chosen;
-  RETURN_IF_FAILED(CheckSVDParms(rules, static_cast<std::uint64_t>(texts), cells.weights.size(), chosen));
+  RETURN_IF_FAILED(CheckSVDParms(rules, static_cast<std::uint64_t>(texts), cells.Terms(), chosen));
   SingularValues found;
   RETURN_IF_FAILED(Decompose(ccx, cells, chosen.found, rules.tolerance, found));
 

@@ -5,20 +5,10 @@
 #include <cstdint>
 #include <vector>
 
-#include "engines/texts/terms.h"
-#include "groups/sparse_matrix.h"
+#include "engines/texts/text_cells.h"
 #include "request/request.h"
 
 namespace zolt {
-
-// How often each text here has each term, and what that says.
-struct TextCells {
-  SparseMatrix<std::uint16_t> counts;  // as places among the amounts
-  std::vector<double> amounts;         // what each count says, such as its logarithm
-  std::vector<double> weights;         // of the columns
-
-  double Value(std::uint32_t column, std::uint16_t count) const { return amounts[count] * weights[column]; }
-};
 
 struct SpaceRules {
   std::int32_t dimensions = 10;  // 0: as many as tell a part of what all of them do
@@ -33,7 +23,7 @@ struct TextSpace {
   std::vector<double> values;    // of the dimensions
   std::vector<double> loadings;  // of terms on them, term by term
 
-  const double* Of(std::uint32_t column) const { return &loadings[column * dimensions]; }
+  const double* Of(std::uint32_t term) const { return &loadings[term * dimensions]; }
 };
 
 // All processes get the same space. Collective.

@@ -53,13 +53,16 @@ Topics::Topics(const Terms& terms, TextSpace space, bool isExact, std::size_t la
                              return left.size() != right.size() ? left.size() > right.size() : left > right;
                            });
     std::string& name = topics[topic].name;
+    constexpr std::string_view kBetween = ", ";  // also where terms are missing
     for (const std::uint32_t place : best) {
       const std::uint32_t term = terms.ByKey()[place];
       AskForRoom(name, name.size() + terms.TextOf(term).size() + 3);
-      if (!name.empty()) name += ", ";
+      if (!name.empty()) name += kBetween;
       if (terms.HasForms(term)) name += '+';
       name += terms.TextOf(term);
     }
+    AskForRoom(name, name.size() + (labels - count) * kBetween.size());
+    for (std::size_t missing = name.empty() ? labels : count; missing < labels; ++missing) name += kBetween;
   }
 }
 

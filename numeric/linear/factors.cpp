@@ -8,6 +8,7 @@
 #include <random>
 
 #include "host/api/interruption.h"
+#include "runtime/process/spare_room.h"
 
 // Of LAPACK, which has its columns where we have rows.
 extern "C" void dsyevd_(const char* job, const char* triangle, const int* n, double* a, const int* lda,
@@ -167,9 +168,11 @@ class BlockLanczos {
   // Adds the block to the basis; the next one is its product without what is there already.
   Status Enlarge(std::vector<double>& coupling) {
     const std::size_t before = size;
-    for (std::size_t row = 0; row < question.rows; ++row) {
-      std::copy_n(&block[row * width], width, &basis[row * most + before]);
-    }
+    RETURN_IF_FAILED(long_.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+      for (std::size_t row = begin; row < begin + many; ++row) {
+        std::copy_n(&block[row * width], width, &basis[row * most + before]);
+      }
+    }));
     size += width;
     RETURN_IF_FAILED(question.multiply(block.data(), width, made.data()));
     block.swap(made);
@@ -427,6 +430,7 @@ void KeepColumns(std::size_t count, std::size_t of, std::vector<double>& matrix)
   const std::size_t rows = matrix.size() / of;
   for (std::size_t row = 0; row < rows; ++row) std::copy_n(&matrix[row * of], count, &matrix[row * count]);
   matrix.resize(rows * count);
+  GiveBackSpareRoom(matrix);
 }
 
 Status RunInTurn(std::size_t count, const std::function<void(std::size_t)>& job) {

@@ -17,7 +17,7 @@ namespace zolt {
 using Loop = std::function<Status(std::size_t count, const std::function<void(std::size_t)>& job)>;
 Status RunInTurn(std::size_t count, const std::function<void(std::size_t)>& job);
 
-// Leaves the first `count` of so many columns, where they stand.
+// Leaves the first `count` of so many columns, where they stand. The memory of the others goes.
 void KeepColumns(std::size_t count, std::size_t of, std::vector<double>& matrix);
 
 // The eigenvalues of a symmetric matrix from the largest on. Its rows become the vectors, in the same order.

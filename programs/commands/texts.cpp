@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <chrono>
 #include <cstdio>
 #include <map>
@@ -54,7 +56,8 @@ TextsQuestion MakeQuestion(const TextOptions& options) {
   parameters.tempTableFlags = Parms::kTerms;
   if (options.topics > 0) {
     parameters.parseFlags |= Parms::kSentiment;
-    parameters.tempTableFlags |= Parms::kTopics | Parms::kTermTopics | Parms::kProjections;
+    parameters.tempTableFlags |= Parms::kTopics | Parms::kMainTopics;
+    if (!options.keep.empty()) parameters.tempTableFlags |= Parms::kTermTopics | Parms::kProjections;
   }
   parameters.svdDimension = options.topics;
   parameters.reduceFreq = options.least;
@@ -76,33 +79,19 @@ void PrintTerms(const ServerAddress& server, const std::string& table, int count
   shown.Print();
 }
 
-// How many texts have most of each topic.
-std::map<std::size_t, double> CountTexts(const ServerAddress& server, const std::string& texts,
-                                         std::size_t topics) {
-  Text largest = U"largest = max(0", program = U"topic = 0; ";
-  for (std::size_t i = topics; i > 0; --i) {
-    const Text number = Decode(std::to_string(i));
-    largest += U", Col" + number;
-    program += U"if Col" + number + U" = largest then topic = " + number + U"; ";
-  }
-  program = largest + U"); " + program + U"if largest = 0 then topic = 0;";
-  const Selection rows{.table = texts, .columns = {U"topic"}, .program = program};
-  std::map<std::size_t, double> counts;
-  for (const ColumnLevels& column : AskFrequencies(server, rows, rows.columns)) {
-    for (const Level& level : column.levels) counts[static_cast<std::size_t>(level.value)] = level.rows;
-  }
-  return counts;
-}
-
 void PrintTopics(const ServerAddress& server, const TextsReply& reply) {
   const QJTable topics = AskRows(server, {.rows = {reply.tables.at(Parms::kTopics)}, .order = {U"_topicid"}});
-  const std::string& texts = reply.tables.at(Parms::kProjections);
-  std::map<std::size_t, double> counts = CountTexts(server, texts, topics.Rows());
+  const std::string& texts = reply.tables.at(Parms::kMainTopics);
+  std::map<double, double> counts;
+  for (const ColumnLevels& column : AskFrequencies(server, {texts}, std::array<Text, 1>{U"_topicid"})) {
+    for (const Level& level : column.levels) counts[level.value] = level.rows;
+  }
   TextTable shown({{"Topic", kNumbers}, {"Texts", kNumbers}, {"Words"}});
   for (std::size_t row = 0; row < topics.Rows(); ++row) {
     std::string words(topics.Columns()[2].TextAt(row));
-    std::erase(words, '+');  // of those with several forms
-    shown.AddRow({std::to_string(row + 1), NumberText(counts[row + 1]), words});
+    std::erase(words, '+');                          // of those with several forms
+    words.resize(words.find_last_not_of(", ") + 1);  // of missing ones
+    shown.AddRow({std::to_string(row + 1), NumberText(counts[row + 1.0]), words});
   }
   shown.Print();
   if (!TextTable::IsForPeople()) return;
@@ -148,11 +137,11 @@ void AddText(CLI::App& command, const ServerAddress& server) {
                                                            {Parms::kTopics, "_TOPICS"},
                                                            {Parms::kTermTopics, "_WEIGHTS"},
                                                            {Parms::kProjections, "_TEXTS"}};
-    for (const auto& [flag, ending] : names) {
-      const auto table = reply.tables.find(flag);
-      if (table == reply.tables.end()) continue;
-      options->keep.empty() ? AskDrop(server, table->second)
-                            : KeepTable(server, table->second, options->keep + ending);
+    for (const auto& [flag, table] : reply.tables) {
+      const auto* const name = std::ranges::find(names, flag, &std::pair<std::uint32_t, const char*>::first);
+      options->keep.empty() || name == std::end(names)
+          ? AskDrop(server, table)
+          : KeepTable(server, table, options->keep + name->second);
     }
   });
 }

@@ -75,7 +75,8 @@ TEST_P(TextsTest, WeighsTermsByTheirSpread) {
 }
 
 TEST_P(TextsTest, WeighsTermsByATarget) {
-  AddTable("TEXTS", {{U"body", {}, kAnimals}, {U"number", {1, 2, 3, 4}}, {U"side", {}, {"a", "a", "b", "b"}}});
+  AddTable("TEXTS",
+           {{U"body", {}, kAnimals}, {U"number", {1, 2, 3, 4}}, {U"side", {}, {"a", "a", "b", "b"}}});
   TextsQuestion question = Asking(TxtParseParms::kTerms);
   question.target = U"side";
   question.parameters.termWeight = 3;
@@ -146,8 +147,8 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
   EXPECT_NEAR(Number(topics, 2, U"_termCutoff"), 0.254, 1e-9);
 
   question.parameters.parseFlags = 0;
-  question.parameters.tempTableFlags =
-      TxtParseParms::kTopics | TxtParseParms::kProjections | TxtParseParms::kTermTopics;
+  question.parameters.tempTableFlags = TxtParseParms::kTopics | TxtParseParms::kProjections |
+                                       TxtParseParms::kTermTopics | TxtParseParms::kMainTopics;
   question.parameters.topicLabelCount = 2;
   reply = AskTexts(address, {"TEXTS"}, question);
   EXPECT_THAT(Lines(Rows(reply, TxtParseParms::kTopics, {U"_topicid"}), {U"_name"}),
@@ -160,12 +161,21 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
     for (const TextView column : {U"Col1", U"Col2", U"Col3"}) sum += Number(shares, row, column);
     EXPECT_NEAR(sum, 1, 1e-9);  // of one topic alone
   }
+  std::map<double, int> textsOf;
+  const QJTable mainTopics = Rows(reply, TxtParseParms::kMainTopics);
+  for (std::size_t row = 0; row < mainTopics.Rows(); ++row) ++textsOf[Number(mainTopics, row, U"_topicid")];
+  for (std::size_t topic = 0; topic < 3; ++topic) {
+    const std::string column = "Col" + std::to_string(topic + 1);
+    int count = 0;
+    for (std::size_t row = 0; row < 30; ++row) count += Number(shares, row, FromAscii(column)) > 0.5;
+    EXPECT_EQ(textsOf[static_cast<double>(topic) + 1], count);
+  }
 }
 
 TEST_P(TextsTest, FollowLists) {
   AddTexts({"Cats and cars.", "A cat, an automobile.", "The car is red."});
   AddTable("STOP", {{U"Term", {}, {"and", "a", "an", "the", "be", "is"}},
-                   {U"Role", {}, {"", "", "", "", "", "Verb"}}});
+                    {U"Role", {}, {"", "", "", "", "", "Verb"}}});
   AddTable("SYNONYMS", {{U"Term", {}, {"car", "auto"}}, {U"Parent", {}, {"automobile", "automobile"}}});
   TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kBaseForms | TxtParseParms::kOneRow);
   question.stopList = "STOP";
@@ -186,9 +196,9 @@ TEST_P(TextsTest, FollowLists) {
 TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
   AddTexts({"The car, the cat."});
   AddTable("LIST", {{U"Term", {}, {"car", "cat"}},
-                   {U"Parent", {}, {"truck", "truck"}},
-                   {U"Role", {}, {"Verb", "Noun"}},
-                   {U"TermRole", {}, {"Noun", "Verb"}}});
+                    {U"Parent", {}, {"truck", "truck"}},
+                    {U"Role", {}, {"Verb", "Noun"}},
+                    {U"TermRole", {}, {"Noun", "Verb"}}});
   TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kRoles);
   const auto terms = [&] {
     return Lines(Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"}),

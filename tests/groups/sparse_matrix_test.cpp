@@ -74,22 +74,6 @@ TEST_F(SparseMatrixTest, HoldsWhatADenseOneWould) {
   }
 }
 
-TEST_F(SparseMatrixTest, IsMultipliedByDenseOnes) {
-  constexpr std::uint32_t kHeight = 900, kColumns = 500;
-  constexpr std::size_t kWidth = 3;
-  SparseMatrix<double> matrix;
-  ASSERT_TRUE(matrix.Make(pool, Random(kHeight, kColumns, 40'000), kHeight, kColumns).Ok());
-  std::vector<double> factor, product(kHeight * kWidth, 5), expected(kHeight * kWidth);
-  for (std::size_t i = 0; i < kColumns * kWidth; ++i) factor.push_back(static_cast<double>(i % 17));
-  for (const auto& [place, value] : ToDense(matrix)) {
-    for (std::size_t k = 0; k < kWidth; ++k) {
-      expected[place.first * kWidth + k] += value * factor[place.second * kWidth + k];
-    }
-  }
-  ASSERT_TRUE(matrix.Multiply(pool, factor.data(), kWidth, product.data()).Ok());
-  EXPECT_EQ(product, expected);  // whole numbers
-}
-
 struct Cells {
   std::size_t entries = 0, last = 0;
   bool isInOrder = true;

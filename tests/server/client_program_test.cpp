@@ -83,6 +83,25 @@ TEST_F(ClientProgram, FindsPartsThatAreTooLargeForAllShortestPaths) {
               testing::HasSubstr("hub,0,2449965000,1\n"));
 }
 
+TEST_F(ClientProgram, CountsTheTextsOfTopics) {
+  Run("(echo Col1,body; for i in $(seq 12); do echo 7,apple pear plum cherry peach melon lemon orange grape; "
+      "done;"
+      " for i in $(seq 10); do echo 7,hammer saw drill nail screw pliers wrench chisel clamp; done;"
+      " for i in $(seq 8); do echo 7,violin flute drum trumpet harp cello oboe piano guitar; done) > " +
+      file + "; zolt load " + file + " t");
+  const std::string answer =
+      "Topic  Texts  Words\n"
+      "    1      8  trumpet, violin, guitar, piano, flute\n"
+      "    2     10  wrench, pliers, hammer, chisel, screw\n"
+      "    3     12  orange, cherry, peach, melon, lemon\n"
+      "\n"
+      "0 texts praise, 0 texts blame\n";
+  EXPECT_EQ(Run("zolt text t body --topics 3 --terms 0").text, answer);
+  EXPECT_EQ(Run("zolt text t body --topics 3 --terms 0 --id Col1 --into known").text, answer);
+  EXPECT_EQ(Run("zolt tables | cut -d' ' -f1 | tail -n +2 | sort").text,
+            "KNOWN_TERMS\nKNOWN_TEXTS\nKNOWN_TOPICS\nKNOWN_WEIGHTS\nT\n");
+}
+
 TEST_F(ClientProgram, KeepsGroups) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("zolt groups t n --into best; zolt count best").text, "2\n");

@@ -1,0 +1,86 @@
+// How much each text has of each term. All of it lies in memory once, in tiles of neighbouring texts and
+// terms: products with this table and its transpose find their vectors in the caches.
+//
+//   TextCells cells;
+//   cells.Prepare(texts, {1, 2, 3}, weights);            // what cells can say, and the weights of the terms
+//   cells.SetBlock(block, entries);                      // for each block of texts, in any order
+//   TextCells::Reader reader(cells);
+//   for (const auto& [term, value] : reader[text]) ...
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "workers/pool.h"
+
+namespace zolt {
+
+class TextCells {
+ public:
+  struct Entry {
+    std::uint32_t text, term;
+    std::uint32_t amount;  // its place among the amounts
+  };
+  struct Cell {
+    std::uint32_t term;
+    double value;
+  };
+
+  // Cells have one of few amounts, times the weight of their term.
+  void Prepare(std::uint32_t texts, std::vector<double> itsAmounts, std::vector<double> itsWeights);
+  std::size_t Blocks() const { return blocks.size(); }
+  // The first text of a block, and the one behind its last.
+  std::pair<std::uint32_t, std::uint32_t> TextsOf(std::size_t block) const;
+  // Takes the cells of these texts, which are in order. Blocks may be set at the same time.
+  void SetBlock(std::size_t block, std::span<const Entry> entries);
+
+  std::size_t Terms() const { return weights.size(); }
+  std::uint64_t TextsWithTerms() const;
+
+  // y = XX'x for this table X of terms and texts, where x and y have `width` numbers for each term. Sums
+  // don't depend on the number of workers.
+  Status Multiply(WorkerPool& pool, const double* x, std::size_t width, double* y) const;
+
+  // Shows the cells of single texts by their terms, fastest for those that follow each other. Serves one
+  // thread.
+  class Reader {
+   public:
+    explicit Reader(const TextCells& its) : cells(its) {}
+    std::span<const Cell> operator[](std::uint32_t text);
+
+   private:
+    void Open(std::size_t next);
+
+    const TextCells& cells;
+    std::size_t block = SIZE_MAX;
+    std::vector<std::size_t> begins;  // of the texts of the block, then the end
+    std::vector<Cell> found;
+  };
+
+ private:
+  // An amount, a text of its block and a term of its tile share one number.
+  using Packed = std::uint32_t;
+  struct Block {
+    std::vector<std::size_t> begins;  // of its tiles, then the end
+    std::vector<Packed> cells;
+    std::uint32_t texts = 0;  // that have terms
+
+    std::span<const Packed> Tile(std::size_t tile) const {
+      return std::span(cells).subspan(begins[tile], begins[tile + 1] - begins[tile]);
+    }
+  };
+
+  std::size_t Tiles() const { return ((Terms() - 1) >> termBits) + 1; }
+  std::uint32_t TermOf(Packed cell) const { return cell & ((Packed{1} << termBits) - 1); }
+  std::uint32_t TextOf(Packed cell) const { return cell >> termBits & ((Packed{1} << textBits) - 1); }
+
+  std::vector<double> amounts, weights;
+  std::uint32_t textCount = 0;
+  int textBits = 0, termBits = 0;
+  std::vector<Block> blocks;
+};
+
+}  // namespace zolt
