@@ -121,10 +121,13 @@ void ListItems(benchmark::State& state, const RecommenderMethod& method) {
   for (auto _ : state) Check(Recommend(All().pool, method, users, 10, {}, found));
   state.SetItemsProcessed(state.iterations() * state.range(0));
 }
+void OneAndMany(benchmark::internal::Benchmark* lists) {
+  lists->Arg(1)->Arg(20'000)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+}
 void list_by_factors(benchmark::State& state) { ListItems(state, *ManyFactors()); }
-BENCHMARK(list_by_factors)->Arg(1)->Arg(100'000)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(list_by_factors)->Apply(OneAndMany);
 void list_by_neighbours(benchmark::State& state) { ListItems(state, *ManyNeighbours()); }
-BENCHMARK(list_by_neighbours)->Arg(1)->Arg(1'000)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(list_by_neighbours)->Apply(OneAndMany);
 void list_by_differences(benchmark::State& state) {
   static const SharedMethod made = [] {
     SharedMethod built;
@@ -133,7 +136,7 @@ void list_by_differences(benchmark::State& state) {
   }();
   ListItems(state, *made);
 }
-BENCHMARK(list_by_differences)->Arg(1)->Arg(1'000)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(list_by_differences)->Apply(OneAndMany);
 
 // A million stars from 1 to 5, of 6,000 people for 4,000 films: some are kinder than others, some films are
 // better, tastes differ, and so do moods.

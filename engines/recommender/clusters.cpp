@@ -76,6 +76,7 @@ class Clusters final : public RecommenderMethod {
   struct Neighbour {
     double similarity;
     std::uint32_t member;
+    double change = 0;  // how much more than others the user has given it
   };
   using Neighbours = std::vector<Neighbour>;
   static constexpr double kIdentical = std::numeric_limits<double>::max();  // nothing is between them
@@ -112,6 +113,8 @@ class Clusters final : public RecommenderMethod {
   bool Counts(double similarity) const {
     return rules.byThreshold ? similarity > rules.threshold : !(rules.withoutNegative && similarity < 0);
   }
+  // Of several ratings of an item by one user the first one counts, or all above a threshold.
+  bool MayCount(bool isAgain) const { return rules.byThreshold || !isAgain; }
   bool HasEnough(const Opinion& opinion) const { return !rules.byThreshold && opinion.count >= rules.most; }
 
   // By how much more than usual similar users have given the items.
@@ -122,15 +125,18 @@ class Clusters final : public RecommenderMethod {
     const double identical = WeightOfIdentical(neighbours);
     SortBySimilarity(neighbours);
     std::vector<Opinion> opinions(ratings->ItemCount());
-    for (const auto& [similarity, other] : neighbours) {
+    for (const auto& [similarity, other, change] : neighbours) {
       if (!Counts(similarity)) break;
       const auto [rated, values] = known->byUser[other];
       const double weight = similarity < kIdentical ? similarity : identical;
+      std::uint32_t last = TextKeys::kNone;
       for (std::size_t i = 0; i < rated.size(); ++i) {
-        const bool isAgain = i > 0 && rated[i] == rated[i - 1];
+        if (std::isnan(values[i])) continue;
+        const bool isAgain = std::exchange(last, rated[i]) == rated[i];
         Opinion& opinion = opinions[rated[i]];
-        if (isAgain || std::isnan(values[i]) || HasEnough(opinion)) continue;
-        opinion.Add(values[i] - ratings->ofUsers[other].mean, weight);
+        if (MayCount(isAgain) && !HasEnough(opinion)) {
+          opinion.Add(values[i] - ratings->ofUsers[other].mean, weight);
+        }
       }
     }
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
@@ -149,17 +155,16 @@ class Clusters final : public RecommenderMethod {
       const bool isAlone = cluster < 0 || members[static_cast<std::size_t>(cluster)].size() < 3;
       for (std::size_t i = 0; i < user.items.size() && !isAlone; ++i) {
         const std::uint32_t other = user.items[i];
-        const bool isAgain = i > 0 && other == user.items[i - 1];
-        if (alike.clusters[other] != cluster || other == item || isAgain) continue;
+        if (alike.clusters[other] != cluster || other == item || !MayCount(user.IsAgain(i))) continue;
         const double similarity = FindSimilarity(item, other);
-        if (!std::isnan(similarity)) rated.push_back({similarity, other});
+        const double change = user.values[i] - ratings->ofItems[other].mean;
+        if (!std::isnan(similarity)) rated.push_back({similarity, other, change});
       }
       SortBySimilarity(rated);
       Opinion opinion;
-      for (const auto& [similarity, other] : rated) {
+      for (const auto& [similarity, other, change] : rated) {
         if (!Counts(similarity) || HasEnough(opinion)) break;
-        opinion.Add(user.ofItems[other] - ratings->ofItems[other].mean,
-                    similarity < kIdentical ? similarity : ofIdentical[item]);
+        opinion.Add(change, similarity < kIdentical ? similarity : ofIdentical[item]);
       }
       const double change = opinion.Change();
       return std::isnan(change) ? user.Guess(item) : ratings->ofItems[item].mean + change;

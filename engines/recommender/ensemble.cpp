@@ -38,6 +38,35 @@ class Ensemble final : public RecommenderMethod {
   }
   std::size_t FewestRatings() const override { return 1; }
 
+  bool HasGlance() const override { return std::ranges::any_of(members, &RecommenderMethod::HasGlance); }
+  Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const override {
+    const std::size_t items = ratings->ItemCount();
+    CheckInterruption(2 * users.size() * items * sizeof(float));
+    Glance its(users.size(), items);
+    std::vector<float> used(areShares ? users.size() * items : 0);
+    for (std::size_t member = 0; member < members.size(); ++member) {
+      RETURN_IF_FAILED(members[member]->LookAt(pool, users, its));
+      const auto weight = static_cast<float>(weights[member]);
+      RETURN_IF_FAILED(RunJobs(pool, users.size(), users.size(), [&](std::size_t user) {
+        if (member == 0) std::fill_n(&seen.ratings[user * items], items, 0.0f);
+        double& error = seen.errors[user] = member == 0 ? 0 : seen.errors[user];
+        double largest = 0;
+        for (std::size_t i = user * items; i < (user + 1) * items; ++i) {
+          if (its.ratings[i] == Glance::kNothing) continue;
+          seen.ratings[i] += weight * its.ratings[i];
+          if (areShares) used[i] += weight;
+          largest = std::max(largest, std::abs(double{its.ratings[i]}));
+        }
+        const double own = its.errors[user] + static_cast<double>(members.size()) * 0x1p-21 * largest;
+        error = areShares ? std::max(error, own) : error + std::abs(weights[member]) * own;
+        return Status();
+      }));
+    }
+    if (!areShares) return {};
+    std::ranges::transform(seen.ratings, used, seen.ratings.begin(), std::divides());
+    return {};
+  }
+
   void Describe(const Tell& tell) const override {
     tell(ZOLT_T_RECOMINFO_94D, FromAscii(std::to_string(members.size())));
   }

@@ -4,6 +4,8 @@
 #include <atomic>
 #include <numeric>
 
+#include "host/api/interruption.h"
+
 namespace zolt {
 namespace {
 
@@ -26,7 +28,6 @@ class Means final : public RecommenderMethod {
 SharedMethod MeanMethod(SharedRatings ratings) { return std::make_shared<Means>(std::move(ratings)); }
 
 void Profile::Show(std::uint32_t number, const SparseMatrix<double>& byUser) {
-  for (const std::uint32_t item : items) ofItems[item] = kMissing;
   items.clear();
   values.clear();
   user = number;
@@ -38,8 +39,6 @@ void Profile::Show(std::uint32_t number, const SparseMatrix<double>& byUser) {
     if (std::isnan(row.values[i])) continue;
     items.push_back(row.columns[i]);
     values.push_back(row.values[i]);
-    double& known = ofItems[row.columns[i]];
-    if (std::isnan(known)) known = row.values[i];
   }
 }
 
@@ -47,9 +46,31 @@ void RecommenderMethod::PredictAll(std::span<const Profile> users, std::span<dou
   std::vector<std::uint32_t> items(ratings->ItemCount());
   std::iota(items.begin(), items.end(), 0);
   for (std::size_t i = 0; i < users.size(); ++i) {
-    if (users[i].items.size() < FewestRatings()) continue;
+    if (users[i].items.size() < std::min(FewestRatings(), std::size_t{1})) continue;
     Predict(users[i], items, predicted.subspan(i * items.size(), items.size()));
   }
+}
+
+// It is as near as its numbers, which are shorter.
+Status RecommenderMethod::LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const {
+  constexpr std::size_t kTogether = 16;
+  constexpr double kShare = 0x1p-23;
+  const std::size_t items = ratings->ItemCount(), pieces = (users.size() + kTogether - 1) / kTogether;
+  return RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
+    const std::size_t first = piece * kTogether, end = std::min(first + kTogether, users.size());
+    std::vector<double> predicted((end - first) * items);
+    PredictAll(users.subspan(first, end - first), predicted);
+    for (std::size_t user = first, i = 0; user < end; ++user) {
+      double largest = 0;
+      for (std::size_t item = 0; item < items; ++item, ++i) {
+        const bool isSaid = !std::isnan(predicted[i]);
+        seen.ratings[user * items + item] = isSaid ? static_cast<float>(predicted[i]) : Glance::kNothing;
+        if (isSaid) largest = std::max(largest, std::abs(predicted[i]));
+      }
+      seen.errors[user] = largest * kShare;
+    }
+    return Status();
+  });
 }
 
 void RecommenderMethod::PredictAny(const Profile& user, std::span<const std::uint32_t> items,
@@ -66,16 +87,15 @@ void BestItems::Offer(std::uint32_t item, double rating) {
 }
 
 // Few of many items are good enough to be looked at one by one.
-void BestItems::Offer(std::uint32_t first, std::span<const double> ratings) {
+template <typename Number>
+void BestItems::OfferAll(std::span<const Number> ratings) {
   constexpr std::size_t kTogether = 32;
-  while (!ratings.empty()) {
-    const std::size_t count = std::min(ratings.size(), kTogether);
+  for (std::size_t first = 0; first < ratings.size(); first += kTogether) {
+    const std::size_t end = std::min(first + kTogether, ratings.size());
+    const auto bar = static_cast<Number>(least);
     int good = 0;
-    for (std::size_t i = 0; i < count; ++i) good += ratings[i] > least;
-    for (std::size_t i = 0; good > 0 && i < count; ++i)
-      Offer(first + static_cast<std::uint32_t>(i), ratings[i]);
-    ratings = ratings.subspan(count);
-    first += static_cast<std::uint32_t>(count);
+    for (std::size_t i = first; i < end; ++i) good += ratings[i] > bar;
+    for (std::size_t i = first; good > 0 && i < end; ++i) Offer(static_cast<std::uint32_t>(i), ratings[i]);
   }
 }
 
@@ -102,17 +122,45 @@ class Picker {
     return found;
   }
 
+  // After a glance at all items. Those that may be among the best take a closer look.
+  std::vector<BestItems::Entry> Pick(const Profile& user, std::span<float> seen, double error) const {
+    HideKnown(user, seen);
+    HideUnwanted(seen);
+    BestItems likely(most);
+    if (most < seen.size()) likely.OfferAll(std::span<const float>(seen));
+    const double least = std::max(likely.Least() - 2 * error, std::numeric_limits<double>::lowest());
+    std::vector<std::uint32_t> items;
+    for (std::uint32_t item = 0; item < seen.size(); ++item) {
+      if (!(seen[item] < least)) items.push_back(item);
+    }
+    std::vector<double> predicted(items.size());
+    method.Predict(user, items, predicted);
+    BestItems best(most);
+    for (std::size_t i = 0; i < items.size(); ++i) best.Offer(items[i], predicted[i]);
+    return best.Take();
+  }
+
  private:
-  void HideKnown(const Profile& user, std::span<double> predicted) const {
+  template <typename Number>
+  static constexpr Number kHidden = -std::numeric_limits<Number>::infinity();
+
+  template <typename Number>
+  void HideKnown(const Profile& user, std::span<Number> predicted) const {
     if (user.user == TextKeys::kNone) return;
-    for (const std::uint32_t item : user.ratings.rows.byUser[user.user].columns) predicted[item] = kMissing;
+    for (const std::uint32_t item : user.ratings.rows.byUser[user.user].columns) {
+      predicted[item] = kHidden<Number>;
+    }
+  }
+  template <typename Number>
+  void HideUnwanted(std::span<Number> predicted) const {
+    for (std::uint32_t item = 0; item < isWanted.size(); ++item) {
+      if (!isWanted[item]) predicted[item] = kHidden<Number>;
+    }
   }
   std::vector<BestItems::Entry> Pick(std::span<double> predicted) const {
-    for (std::uint32_t item = 0; item < isWanted.size(); ++item) {
-      if (!isWanted[item]) predicted[item] = kMissing;
-    }
+    HideUnwanted(predicted);
     BestItems best(most);
-    best.Offer(0, predicted);
+    best.OfferAll(std::span<const double>(predicted));
     return best.Take();
   }
 
@@ -120,6 +168,35 @@ class Picker {
   const std::size_t most;
   const std::vector<bool>& isWanted;
 };
+
+// By glances at some users at a time: what many have in common is looked up once.
+Status RecommendAtAGlance(WorkerPool& pool, const RecommenderMethod& method, const Picker& picker,
+                          std::span<const std::uint32_t> users,
+                          std::vector<std::vector<BestItems::Entry>>& found) {
+  constexpr std::size_t kNumbers = std::size_t{1} << 26;
+  const Ratings& ratings = *method.ratings;
+  const std::size_t items = ratings.ItemCount();
+  const std::size_t together = std::clamp(kNumbers / (items + 1), std::size_t{1}, users.size());
+  CheckInterruption(together * items * sizeof(float));
+  Glance seen(together, items);
+  std::vector<Profile> profiles(together, Profile(ratings));
+  for (std::size_t first = 0; first < users.size(); first += together) {
+    const std::size_t count = std::min(users.size() - first, together);
+    for (std::size_t i = 0; i < count; ++i) profiles[i].Show(users[first + i], ratings.rows.byUser);
+    RETURN_IF_FAILED(method.LookAt(pool, std::span(profiles).first(count), seen));
+    RETURN_IF_FAILED(RunJobs(pool, count, count, [&](std::size_t i) {
+      if (profiles[i].items.size() < method.FewestRatings()) {
+        std::vector<double> predicted(items);
+        found[first + i] = picker.Pick(profiles[i], predicted);
+      } else {
+        found[first + i] =
+            picker.Pick(profiles[i], std::span(seen.ratings).subspan(i * items, items), seen.errors[i]);
+      }
+      return Status();
+    }));
+  }
+  return {};
+}
 
 // All workers for one user, each with some of the items.
 Status PredictTogether(WorkerPool& pool, const RecommenderMethod& method, const Profile& user,
@@ -144,6 +221,8 @@ Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<co
   const std::size_t items = ratings.ItemCount();
   const Picker picker(method, most, isWanted);
   found.resize(users.size());
+  if (users.empty()) return {};
+  if (method.HasGlance()) return RecommendAtAGlance(pool, method, picker, users, found);
   if (users.size() < pool.Size()) {
     Profile profile(ratings);
     std::vector<double> predicted(items);
@@ -155,8 +234,7 @@ Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<co
     }
     return {};
   }
-  constexpr std::size_t kFewest = 16;
-  const std::size_t together = std::clamp(users.size() / pool.Size(), kFewest, method.UsersAtOnce());
+  constexpr std::size_t together = 16;
   const std::size_t pieces = (users.size() + together - 1) / together;
   std::atomic<std::size_t> next = 0;
   return pool.Run(std::min(pieces, pool.Size()), [&](Worker& worker) -> Status {

@@ -24,11 +24,12 @@ class Profile {
   // Where nothing better is known, means do; or nothing does, for those who judge what is known.
   enum Guesses { kByMeans, kNone };
 
-  explicit Profile(const Ratings& all, Guesses itsGuesses = kByMeans)
-      : ratings(all), guesses(itsGuesses), ofItems(all.ItemCount(), kMissing) {}
+  explicit Profile(const Ratings& all, Guesses itsGuesses = kByMeans) : ratings(all), guesses(itsGuesses) {}
 
   // TextKeys::kNone stands for one whom nobody knows.
   void Show(std::uint32_t number, const SparseMatrix<double>& byUser);
+  // Whether one of his ratings is of the same item as the one before, which counts then.
+  bool IsAgain(std::size_t i) const { return i > 0 && items[i] == items[i - 1]; }
   double Guess(std::uint32_t item) const {
     return guesses == kByMeans ? (ratings.ofItems[item].mean + mean) / 2 : kMissing;
   }
@@ -39,7 +40,16 @@ class Profile {
   double mean = kMissing;            // of his ratings, or of all
   std::vector<std::uint32_t> items;  // that he has rated, ascending
   std::vector<double> values;        // none is missing
-  std::vector<double> ofItems;       // his first rating of each item, missing for most
+};
+
+// What a method says of all items to some users, near enough to leave most of them out.
+struct Glance {
+  static constexpr float kNothing = -std::numeric_limits<float>::infinity();
+
+  Glance(std::size_t users, std::size_t items) : ratings(users * items), errors(users) {}
+
+  std::vector<float> ratings;  // user after user; missing where only a closer look can tell
+  std::vector<double> errors;  // how far those of each user are off at most
 };
 
 class RecommenderMethod {
@@ -61,8 +71,9 @@ class RecommenderMethod {
                        std::span<double> predicted) const = 0;
   // Of all items for each of some users, one after the other. What it says to new users doesn't matter.
   virtual void PredictAll(std::span<const Profile> users, std::span<double> predicted) const;
-  // How many users it serves best together.
-  virtual std::size_t UsersAtOnce() const { return 16; }
+  // Whether a glance at all items takes much less than that.
+  virtual bool HasGlance() const { return false; }
+  virtual Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const;
   // Who has fewer ratings is a new user, for whom means must do.
   virtual std::size_t FewestRatings() const { return 2; }
   // Of each item, for users for whom nothing else is found: even what they know, when there is no other.
@@ -186,13 +197,16 @@ class BestItems {
   explicit BestItems(std::size_t itsMost) : most(itsMost) {}
 
   void Offer(std::uint32_t item, double rating);
-  // The same for a range of items from `first` on.
-  void Offer(std::uint32_t first, std::span<const double> ratings);
+  // The same for all items.
+  template <typename Number>
+  void OfferAll(std::span<const Number> ratings);
+  // What is less is of no interest any more.
+  double Least() const { return least; }
   std::vector<Entry> Take() { return std::move(entries); }
 
  private:
   const std::size_t most;
-  double least = -std::numeric_limits<double>::infinity();  // that is of no interest any more
+  double least = -std::numeric_limits<double>::infinity();
   std::vector<Entry> entries;
 };
 

@@ -1,10 +1,8 @@
 #include <algorithm>
-#include <array>
-#include <limits>
-#include <numeric>
+#include <cmath>
+#include <functional>
 
 #include "engines/recommender/item_pairs.h"
-#include "engines/recommender/method.h"
 #include "host/api/clones.h"
 #include "host/api/formats.h"
 #include "host/api/messages.h"
@@ -12,45 +10,54 @@
 namespace zolt {
 namespace {
 
-// Of 20,000 items they take 640 MB. Nobody rates so much that farther ones would count.
-constexpr std::size_t kMostNeighbours = 4000;
+// How similar two items are, as a whole number: it is more exact than a short fraction, so that fewer seem to
+// be equally similar, and processors compare it faster.
+struct Similarity {
+  static constexpr std::int32_t kNone = std::numeric_limits<std::int32_t>::min();
+  static constexpr double kUnit = 0x1p-30;
 
-struct Neighbour {
-  std::uint32_t item;
-  float similarity;
+  Similarity() = default;
+  explicit Similarity(double its) : order(static_cast<std::int32_t>(std::lrint(its / kUnit))) {}
+
+  std::int32_t order = kNone;
 };
 
-// What rated items say of one that is similar to them.
-struct Voices {
-  std::span<const float> similarities;
-  std::span<const double> changes;  // how much more than others the user has given
+// The orders of some items in a row for another one.
+struct alignas(kLaneBytes) Similarities {
+  LaneInts orders;
 };
 
-using Eight = float __attribute__((vector_size(32), aligned(4), may_alias));
-using EightInts = std::int32_t __attribute__((vector_size(32)));
-
-// The one that so many are as large as or larger, without any decision that depends on them.
-ZOLT_CLONES float FindLarge(const float* numbers, std::size_t count, std::int32_t most) {
-  constexpr std::size_t kMany = 64;
-  constexpr float kInfinite = std::numeric_limits<float>::infinity();
-  float all[kMany + 8];
-  if (count > kMany) {
-    std::vector<float> sorted(numbers, numbers + count);
-    std::ranges::nth_element(sorted, sorted.begin() + (most - 1), std::greater());
-    return sorted[static_cast<std::size_t>(most) - 1];
+// What rated items say of some that are similar to them: how much more than others the user has given. The
+// most similar ones have a say, and those as similar as the last of them.
+struct alignas(kLaneBytes) Heard {
+  Lanes changes, weights;
+};
+ZOLT_CLONES void Hear(const Similarities* all, const Voice* voices, std::size_t count, std::size_t most,
+                      std::int32_t lowest, Similarities* best, Heard& heard) {
+  LaneInts least = LaneInts{} + lowest;
+  if (most < count) {
+    std::fill_n(best, most, Similarities{least});
+    for (std::size_t i = 0; i < count; i += 2) {  // two at a time take less than one after the other
+      const LaneInts a = all[voices[i].place].orders;
+      const LaneInts b = i + 1 < count ? all[voices[i + 1].place].orders : least;
+      LaneInts larger = a > b ? a : b, smaller = a > b ? b : a;
+      for (std::size_t k = 0; k < most; ++k) {
+        const LaneInts its = best[k].orders, rest = its > larger ? larger : its;
+        best[k].orders = its > larger ? its : larger;
+        larger = rest > smaller ? rest : smaller;
+        smaller = rest > smaller ? smaller : rest;
+      }
+    }
+    least = best[most - 1].orders;
   }
-  std::copy_n(numbers, count, all);
-  std::fill_n(all + count, 8, -kInfinite);
-  Eight least = Eight{} + kInfinite;
-  for (std::size_t i = 0; i < count; i += 8) {
-    const Eight some = *reinterpret_cast<const Eight*>(all + i);
-    EightInts larger{};
-    for (std::size_t k = 0; k < count; ++k) larger -= all[k] > some;
-    least = ((larger < most) & (some < least)) ? some : least;
+  Lanes changes{}, weights{};
+  for (std::size_t i = 0; i < count; ++i) {
+    const LaneInts its = all[voices[i].place].orders;
+    const Lanes weight = __builtin_convertvector(its & (its >= least), Lanes);
+    changes += weight * voices[i].value;
+    weights += weight < 0 ? -weight : weight;
   }
-  float found = kInfinite;
-  for (std::size_t i = 0; i < 8; ++i) found = std::min(found, least[i]);
-  return found;
+  heard = {changes, weights};
 }
 
 class Neighbours final : public RecommenderMethod {
@@ -59,60 +66,48 @@ class Neighbours final : public RecommenderMethod {
       : RecommenderMethod(std::move(all)), rules(itsRules), hasAny(ratings->ItemCount()) {}
 
   Status Build(WorkerPool& pool, const RatingRows& known) {
-    struct Sums {
+    struct Products {
       double xy = 0, xx = 0, yy = 0;
     };
-    const auto add = [](Sums& sums, double x, double y) {
+    const auto add = [](Products& sums, double x, double y) {
       sums.xy += x * y;
       sums.xx += x * x;
       sums.yy += y * y;
     };
-    const auto use = [&](std::uint32_t item, const std::vector<Sums>& sums) {
-      std::vector<Neighbour> found;
+    const auto use = [&](std::uint32_t item, const std::vector<Products>& sums) {
       for (std::uint32_t other = 0; other < sums.size(); ++other) {
         const auto& [xy, xx, yy] = sums[other];
-        if (other != item && xx * yy > 0)
-          found.push_back({other, static_cast<float>(xy / std::sqrt(xx * yy))});
+        if (other == item || !(xx * yy > 0)) continue;
+        hasAny[item] = true;
+        const double similarity = xy / std::sqrt(xx * yy);
+        const bool counts = !rules.byThreshold || similarity > rules.threshold;
+        if (other < item && counts) similarities(item, other) = Similarity(similarity);
       }
-      hasAny[item] = !found.empty();
-      Choose(found);
-      ofItems[item].assign(found.begin(), found.end());
     };
     RatingRows centred;
     RETURN_IF_FAILED(Centre(pool, known, centred));
-    ofItems.resize(hasAny.size());
-    RETURN_IF_FAILED(SumItemPairs<Sums>(pool, rules.measure == rules.kCosine ? known : centred, add, use));
-    return TurnRound(pool);
+    similarities.Resize(ratings->ItemCount());
+    return SumItemPairs<Products>(pool, rules.measure == rules.kCosine ? known : centred, add, use);
   }
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
-    constexpr std::size_t kMany = 256;
-    if (items.size() >= kMany && items.back() - items.front() == items.size() - 1) {
-      return PredictRange(user, items.front(), predicted);
-    }
-    std::vector<float> similarities;
-    std::vector<double> changes;
+    std::vector<Neighbour> rated;
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
-      similarities.clear();
-      changes.clear();
-      ForEachRated(user, [&](std::uint32_t rated, double change) {
-        const std::vector<Neighbour>& its = near[rated];
-        const auto place = std::ranges::lower_bound(its, item, {}, &Neighbour::item);
-        if (place == its.end() || place->item != item) return;
-        similarities.push_back(place->similarity);
-        changes.push_back(change);
-      });
-      return Join(user, item, {similarities, changes});
+      rated.clear();
+      for (std::size_t i = 0; i < user.items.size(); ++i) {
+        const std::int32_t order = similarities(item, user.items[i]).order;
+        if (order >= Lowest() && user.items[i] != item && Counts(user, i)) {
+          rated.push_back({order, ChangeOf(user, i)});
+        }
+      }
+      return Join(user, item, rated);
     });
   }
 
-  // Goes through the items in pieces, so that what is said of them stays at hand.
-  void PredictAll(std::span<const Profile> users, std::span<double> predicted) const override {
-    for (const Profile& user : users) {
-      PredictRange(user, 0, predicted.first(near.size()));
-      predicted = predicted.subspan(near.size());
-    }
+  bool HasGlance() const override { return true; }
+  Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const override {
+    return GlanceAtPairs(pool, *ratings, users, Listener{*this}, seen);
   }
 
   void Describe(const Tell& tell) const override {
@@ -125,6 +120,36 @@ class Neighbours final : public RecommenderMethod {
   }
 
  private:
+  struct Neighbour {
+    std::int32_t order;
+    double change;
+  };
+  struct Listener {
+    const Neighbours& method;
+    std::size_t first = 0;
+    std::vector<Similarities> rows{}, best{};
+
+    double ValueOf(const Profile& user, std::size_t i) const {
+      return method.Counts(user, i) ? method.ChangeOf(user, i) : kMissing;
+    }
+    void Turn(std::size_t itsFirst, std::span<const std::uint32_t> others) {
+      first = itsFirst;
+      rows.resize(others.size());
+      method.similarities.Visit(first, others, [&](std::size_t i, std::size_t lane, Similarity its, bool) {
+        rows[i].orders[lane] = its.order;
+      });
+    }
+    void Tell(const Profile& user, std::span<const Voice> voices, float* told) {
+      best.resize(method.Most(voices.size()));
+      Heard heard;
+      Hear(rows.data(), voices.data(), voices.size(), best.size(), method.Lowest(), best.data(), heard);
+      for (std::size_t lane = 0; lane < std::min(kLanes, method.hasAny.size() - first); ++lane) {
+        told[lane] = method.Glimpse(user, first + lane, heard.changes[lane], heard.weights[lane]);
+      }
+    }
+  };
+  static constexpr double kLeastWeight = 0.0001;  // of all neighbours together
+
   // Ratings less the mean of their item or user.
   Status Centre(WorkerPool& pool, const RatingRows& known, RatingRows& centred) const {
     if (rules.measure == rules.kCosine) return {};
@@ -137,113 +162,53 @@ class Neighbours final : public RecommenderMethod {
         centred);
   }
 
-  void Choose(std::vector<Neighbour>& found) const {
-    if (rules.byThreshold) {
-      std::erase_if(found, [&](const Neighbour& each) { return !(each.similarity > rules.threshold); });
-    }
-    if (found.size() <= kMostNeighbours) return;
-    std::ranges::nth_element(
-        found, found.begin() + kMostNeighbours, [](const Neighbour& a, const Neighbour& b) {
-          return a.similarity != b.similarity ? a.similarity > b.similarity : a.item < b.item;
-        });
-    found.resize(kMostNeighbours);
+  // Of several ratings of an item the first one is a neighbour; above a threshold all are.
+  bool Counts(const Profile& user, std::size_t i) const { return rules.byThreshold || !user.IsAgain(i); }
+  double ChangeOf(const Profile& user, std::size_t i) const {
+    return user.values[i] - ratings->ofItems[user.items[i]].mean;
+  }
+  // How many neighbours have a say.
+  std::size_t Most(std::size_t count) const {
+    return rules.byThreshold ? count : std::min(count, static_cast<std::size_t>(std::max(rules.most, 1)));
+  }
+  // The order of the least similar ones that may have one.
+  std::int32_t Lowest() const {
+    return !rules.byThreshold && rules.withoutNegative ? 0 : Similarity::kNone + 1;
   }
 
-  // From the neighbours of each item to the items that each one is a neighbour of: a user has rated few.
-  Status TurnRound(WorkerPool& pool) {
-    std::vector<std::uint32_t> counts(ofItems.size());
-    for (const std::vector<Neighbour>& its : ofItems) {
-      for (const Neighbour& each : its) ++counts[each.item];
-    }
-    near.resize(ofItems.size());
-    RETURN_IF_FAILED(RunJobs(pool, near.size(), near.size() / 64 + 1, [&](std::size_t item) {
-      near[item].reserve(counts[item]);
-      return Status();
-    }));
-    for (std::uint32_t item = 0; item < ofItems.size(); ++item) {
-      for (const auto& [neighbour, similarity] : std::exchange(ofItems[item], {})) {
-        near[neighbour].push_back({item, similarity});
-      }
-    }
-    ofItems = {};
-    return {};
-  }
-
-  // The first rating of each counts.
-  template <typename Use>
-  void ForEachRated(const Profile& user, Use use) const {
-    for (std::size_t i = 0; i < user.items.size(); ++i) {
-      const std::uint32_t item = user.items[i];
-      if (i == 0 || item != user.items[i - 1]) use(item, user.ofItems[item] - ratings->ofItems[item].mean);
-    }
-  }
-
-  void PredictRange(const Profile& user, std::uint32_t begin, std::span<double> predicted) const {
-    constexpr std::uint32_t kTogether = 1024;
-    struct Rated {
-      std::span<const Neighbour> near;  // the rest
-      double change;
-    };
-    std::vector<Rated> all;
-    ForEachRated(user, [&](std::uint32_t item, double change) {
-      const auto place = std::ranges::lower_bound(near[item], begin, {}, &Neighbour::item);
-      all.push_back({{place, near[item].end()}, change});
-    });
-    std::vector<float> similarities;
-    std::vector<double> changes;
-    const std::uint32_t last = begin + static_cast<std::uint32_t>(predicted.size());
-    for (std::uint32_t first = begin; first < last; first += kTogether) {
-      const std::uint32_t end = std::min(first + kTogether, last);
-      std::array<std::uint32_t, kTogether + 1> ends{};
-      for (const Rated& rated : all) {
-        for (const Neighbour& each : rated.near) {
-          if (each.item >= end) break;
-          ++ends[each.item - first + 1];
-        }
-      }
-      std::partial_sum(ends.begin(), ends.end(), ends.begin());
-      similarities.resize(ends.back());
-      changes.resize(ends.back());
-      for (Rated& rated : all) {
-        std::size_t count = 0;
-        for (; count < rated.near.size() && rated.near[count].item < end; ++count) {
-          const std::uint32_t place = ends[rated.near[count].item - first]++;
-          similarities[place] = rated.near[count].similarity;
-          changes[place] = rated.change;
-        }
-        rated.near = rated.near.subspan(count);
-      }
-      std::uint32_t from = 0;
-      for (std::uint32_t item = first; item < end; from = ends[item++ - first]) {
-        const std::uint32_t its = ends[item - first] - from;
-        const Voices voices{{&similarities[from], its}, {&changes[from], its}};
-        predicted[item - begin] = Join(user, item, voices);
-      }
-    }
-  }
-
-  // The most similar ones have a say, and those as similar as the last of them.
-  double Join(const Profile& user, std::uint32_t item, const Voices& voices) const {
+  double Join(const Profile& user, std::uint32_t item, std::vector<Neighbour>& rated) const {
     if (!hasAny[item]) return kMissing;
-    float least = -std::numeric_limits<float>::infinity();
-    const std::size_t count = voices.similarities.size();
-    if (!rules.byThreshold && std::cmp_greater(count, rules.most)) {
-      least = FindLarge(voices.similarities.data(), count, rules.most);
+    const std::size_t most = Most(rated.size());
+    std::int32_t least = Lowest();
+    if (most < rated.size()) {
+      std::vector<std::int32_t> orders(rated.size());
+      std::ranges::transform(rated, orders.begin(), &Neighbour::order);
+      const auto last = orders.begin() + static_cast<std::ptrdiff_t>(most - 1);
+      std::ranges::nth_element(orders, last, std::greater());
+      least = *last;
     }
-    if (!rules.byThreshold && rules.withoutNegative) least = std::max(least, 0.0f);
     double sum = 0, weights = 0;
-    for (std::size_t i = 0; i < count; ++i) {
-      const double weight = voices.similarities[i] < least ? 0 : voices.similarities[i];
+    for (const auto& [order, change] : rated) {
+      if (order < least) continue;
+      const double weight = order * Similarity::kUnit;
       weights += std::abs(weight);
-      sum += voices.changes[i] * weight;
+      sum += change * weight;
     }
-    return weights > 0.0001 ? ratings->ofItems[item].mean + sum / weights : user.Guess(item);
+    return weights > kLeastWeight ? ratings->ofItems[item].mean + sum / weights : user.Guess(item);
+  }
+  // The same in less detail.
+  float Glimpse(const Profile& user, std::size_t item, float sum, float units) const {
+    if (!hasAny[item]) return Glance::kNothing;
+    const double weights = units * Similarity::kUnit;
+    if (std::abs(weights - kLeastWeight) < kLeastWeight / 8) return std::numeric_limits<float>::quiet_NaN();
+    const double its = weights > kLeastWeight ? ratings->ofItems[item].mean + sum / units
+                                              : user.Guess(static_cast<std::uint32_t>(item));
+    return static_cast<float>(its);
   }
 
   const NeighbourRules rules;
-  std::vector<char> hasAny;                     // whether an item has any similar ones
-  std::vector<std::vector<Neighbour>> ofItems;  // while the method is built
-  std::vector<std::vector<Neighbour>> near;     // by what is rated, in the order of the items
+  std::vector<char> hasAny;  // whether an item has any similar ones
+  ItemPairs<Similarity> similarities;
 };
 
 }  // namespace

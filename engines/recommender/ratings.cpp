@@ -167,6 +167,15 @@ Status Ratings::Describe(WorkerPool& pool) {
       pool, [&](std::uint32_t user, const SparseRow<double>& row) { ofUsers[user] = MeanOf(row.values); }));
   RETURN_IF_FAILED(rows.byItem.ForEachRow(
       pool, [&](std::uint32_t item, const SparseRow<double>& row) { ofItems[item] = MeanOf(row.values); }));
+  struct Largest {
+    double rating = 0;
+    void Add(std::uint32_t, const SparseRow<double>& row) {
+      for (const double each : row.values) rating = std::max(rating, std::abs(each));  // no missing one
+    }
+    void Merge(const Largest& other) { rating = std::max(rating, other.rating); }
+  } all;
+  RETURN_IF_FAILED(rows.byUser.Run(pool, all));
+  largest = all.rating;
   double sum = 0;
   for (const RatingMean& user : ofUsers) {
     if (user.count == 0) continue;

@@ -65,6 +65,7 @@ struct Ratings {
   RatingRows rows;
   std::vector<RatingMean> ofUsers, ofItems;
   RatingMean ofAll;
+  double largest = 0;  // of all, whatever their signs
 
  private:
   Status Describe(WorkerPool& pool);

@@ -1,11 +1,8 @@
 #include <algorithm>
-#include <tuple>
 
 #include "engines/recommender/item_pairs.h"
-#include "engines/recommender/method.h"
 #include "host/api/clones.h"
 #include "host/api/formats.h"
-#include "host/api/interruption.h"
 
 namespace zolt {
 namespace {
@@ -15,13 +12,21 @@ struct Difference {
   std::int32_t count = 0;
 };
 
-// What a rating says of items that come before its own, one after the other.
-ZOLT_CLONES void AddEarlier(const Difference* its, double rating, std::size_t count, double* sums,
-                            double* counts) {
+// What those say who have rated an item together with some others.
+struct alignas(kLaneBytes) Differences {
+  Lanes counts, sums;  // of the ratings of the others, less those of the item
+};
+
+ZOLT_CLONES void AddUp(const Differences* all, const Voice* voices, std::size_t count, float* told) {
+  Lanes products{}, sums{}, counts{};
   for (std::size_t i = 0; i < count; ++i) {
-    sums[i] += its[i].count * rating + its[i].sum;
-    counts[i] += its[i].count;
+    const Differences& its = all[voices[i].place];
+    products += its.counts * voices[i].value;
+    sums += its.sums;
+    counts += its.counts;
   }
+  const Lanes means = (products + sums) / counts;
+  for (std::size_t lane = 0; lane < kLanes; ++lane) told[lane] = counts[lane] > 0 ? means[lane] : 0;
 }
 
 class SlopeOne final : public RecommenderMethod {
@@ -29,9 +34,7 @@ class SlopeOne final : public RecommenderMethod {
   explicit SlopeOne(SharedRatings all) : RecommenderMethod(std::move(all)) {}
 
   Status Build(WorkerPool& pool, const RatingRows& known) {
-    const std::size_t items = ratings->ItemCount();
-    CheckInterruption(items * (items + 1) / 2 * sizeof(Difference));
-    differences.resize(items * (items + 1) / 2);
+    differences.Resize(ratings->ItemCount());
     struct Sums {
       double sum = 0;
       std::int32_t count = 0;
@@ -42,7 +45,7 @@ class SlopeOne final : public RecommenderMethod {
     };
     return SumItemPairs<Sums>(pool, known, add, [&](std::uint32_t item, const std::vector<Sums>& sums) {
       for (std::uint32_t other = 0; other < item; ++other) {
-        differences[Place(item, other)] = {static_cast<float>(sums[other].sum), sums[other].count};
+        differences(item, other) = {static_cast<float>(sums[other].sum), sums[other].count};
       }
     });
   }
@@ -51,64 +54,49 @@ class SlopeOne final : public RecommenderMethod {
                std::span<double> predicted) const override {
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return Predict(user, item); });
   }
-  // Some items at a time, so that what is known of one serves all users, and what it says of those before it
-  // is read in one go.
-  void PredictAll(std::span<const Profile> users, std::span<double> predicted) const override {
-    constexpr std::uint32_t kTogether = 64;
-    const std::uint32_t items = ratings->ItemCount();
-    std::vector<double> counts(users.size() * kTogether);
-    for (std::uint32_t first = 0; first < items; first += kTogether) {
-      const std::uint32_t end = std::min(first + kTogether, items);
-      for (std::uint32_t item = first; item < end; ++item) {
-        for (std::size_t i = 0; i < users.size(); ++i) {
-          std::tie(predicted[i * items + item], counts[i * kTogether + item - first]) =
-              Add(users[i], item, end);
-        }
-      }
-      for (std::size_t i = 0; i < users.size(); ++i) {
-        double *const sums = &predicted[i * items + first], *const its = &counts[i * kTogether];
-        const std::vector<std::uint32_t>& rated = users[i].items;
-        for (auto next = std::ranges::lower_bound(rated, end); next != rated.end(); ++next) {
-          const double rating = users[i].values[static_cast<std::size_t>(next - rated.begin())];
-          AddEarlier(&differences[Place(*next, first)], rating, end - first, sums, its);
-        }
-        for (std::uint32_t k = 0; k < end - first; ++k) sums[k] = its[k] > 0 ? sums[k] / its[k] : 0;
-      }
-    }
+
+  bool HasGlance() const override { return true; }
+  Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const override {
+    return GlanceAtPairs(pool, *ratings, users, Listener{differences}, seen);
   }
 
-  // Each time, all differences come from memory.
-  std::size_t UsersAtOnce() const override { return 128; }
-
   void Describe(const Tell& tell) const override {
-    tell(ZOLT_T_RECOMINFO_941, FromAscii(NumberToText(static_cast<double>(differences.size()) / 1024, 12)));
+    tell(ZOLT_T_RECOMINFO_941, FromAscii(NumberToText(static_cast<double>(differences.Size()) / 1024, 12)));
   }
 
  private:
+  struct Listener {
+    const ItemPairs<Difference>& differences;
+    std::vector<Differences> rows{};
+
+    double ValueOf(const Profile& user, std::size_t i) const { return user.values[i]; }
+    void Turn(std::size_t first, std::span<const std::uint32_t> others) {
+      rows.resize(others.size());
+      differences.Visit(first, others,
+                        [&](std::size_t i, std::size_t lane, const Difference& its, bool isEarlier) {
+                          rows[i].counts[lane] = static_cast<float>(its.count);
+                          rows[i].sums[lane] = isEarlier ? its.sum : -its.sum;
+                        });
+    }
+    void Tell(const Profile&, std::span<const Voice> voices, float* told) const {
+      AddUp(rows.data(), voices.data(), voices.size(), told);
+    }
+  };
+
   // 0 for an item that nobody has rated together with one of the user's.
   double Predict(const Profile& user, std::uint32_t item) const {
-    const auto [sum, count] = Add(user, item, ratings->ItemCount());
-    return count > 0 ? sum / count : 0;
-  }
-  // What ratings of items below `end` say of an item, and how many users have said it.
-  std::pair<double, double> Add(const Profile& user, std::uint32_t item, std::uint32_t end) const {
     double sum = 0, count = 0;
-    for (std::size_t i = 0; i < user.items.size() && user.items[i] < end; ++i) {
+    for (std::size_t i = 0; i < user.items.size(); ++i) {
       const std::uint32_t rated = user.items[i];
       if (rated == item) continue;
-      const bool isEarlier = item < rated;
-      const Difference& its = differences[isEarlier ? Place(rated, item) : Place(item, rated)];
-      sum += its.count * user.values[i] + (isEarlier ? its.sum : -its.sum);
+      const Difference& its = differences(item, rated);
+      sum += its.count * user.values[i] + (item < rated ? its.sum : -its.sum);
       count += its.count;
     }
-    return {sum, count};
+    return count > 0 ? sum / count : 0;
   }
 
-  static std::size_t Place(std::size_t later, std::size_t earlier) {
-    return later * (later + 1) / 2 + earlier;
-  }
-
-  std::vector<Difference> differences;  // of each pair of items
+  ItemPairs<Difference> differences;
 };
 
 }  // namespace

@@ -64,14 +64,23 @@ TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
   AddTable("T", {{U"user", {}, users}, {U"item", {}, items}, {U"rate", rates}});
   MakeRecommender(address, "R", {});
   Teach("T");
-  for (const MethodKind kind : {MethodKind::SlopeOne, MethodKind::Knn}) {
-    const RecommendParms parameters = UsualRecommendParms(kind);
-    std::vector<std::string> one;
+  for (const MethodKind kind : {MethodKind::SlopeOne, MethodKind::Knn, MethodKind::Ensemble}) {
+    RecommendParms parameters = UsualRecommendParms(kind);
+    if (kind == MethodKind::Ensemble) BuildMethod(address, "R", parameters);
+    std::vector<std::string> best, one;
     for (const std::string& name : names) {
       for (const std::string& line : Best(parameters, name)) one.push_back(line);
     }
     EXPECT_EQ(one.size(), 600u);
     EXPECT_EQ(LinesOf(AskRecommendations(address, "R", parameters, {.users = names})), one);
+    // Who asks for the whole list hears the same first.
+    parameters.nRecommend = 200;
+    const QJTable all = AskRecommendations(address, "R", parameters, {.users = names});
+    const std::vector<std::string> lines = LinesOf(all);
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+      if (all.Columns()[3].Numbers()[i] <= 10) best.push_back(lines[i]);
+    }
+    EXPECT_EQ(best, one);
   }
 }
 
