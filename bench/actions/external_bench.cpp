@@ -1,6 +1,6 @@
 // How fast rows reach modules: 10 million rows of 6 numbers, of which a module adds up one or all, in the
-// server and beside it. A summary of the same columns is the measure. The number of threads is that of the
-// server.
+// server, there without a call for each value, too, and beside it. A summary of the same columns is the
+// measure. The number of threads is that of the server.
 #include <benchmark/benchmark.h>
 
 #include <array>
@@ -60,12 +60,12 @@ void Summary(benchmark::State& state) {
   Report(state);
 }
 
-template <bool isBeside>
+template <bool isBeside, bool isInPlace = false>
 void Module(benchmark::State& state) {
   const ServerAddress& server = ServerOf(static_cast<int>(state.range(0)));
   ExternalWish wish{.module = U"tried.so",
                     .columns = Columns(state.range(1)),
-                    .options = U"sum",
+                    .options = isInPlace ? U"sum in place" : U"sum",
                     .isBeside = isBeside,
                     .patience = 60};
   for (auto _ : state) {
@@ -85,6 +85,7 @@ void Sizes(benchmark::internal::Benchmark* bench) {
 }
 BENCHMARK(Summary)->Apply(Sizes);
 BENCHMARK(Module<false>)->Name("ModuleInServer")->Apply(Sizes);
+BENCHMARK(Module<false, true>)->Name("ModuleInServerInPlace")->Apply(Sizes);
 BENCHMARK(Module<true>)->Name("ModuleBeside")->Apply(Sizes);
 
 }  // namespace

@@ -308,8 +308,9 @@ struct ModuleThread::Calls {
   // Most rows lie behind the one before, which takes a few instructions.
   static ExtRow* GetNextRow(ExtRowIterator* rows, ExtRow* older, std::int32_t* status) {
     RowCursor& cursor = rows->content;
-    if (!older || older->iterator != rows || !cursor.Step()) return OpenNextRow(rows, older, status);
+    if (!older || !cursor.Step()) return OpenNextRow(rows, older, status);
     *status = 0;
+    older->iterator = rows;
     older->rowPointer = cursor.Row();
     older->computedPointer = cursor.Computed();
     return older;

@@ -50,41 +50,53 @@ class ThreadRows {
   virtual Status Add(std::span<const std::byte> rows) = 0;  // to the new table
 };
 
-// One row after the other. Modules call this for each of them, so the usual step is an addition; whatever
-// else it kept in memory would have to wait for the step before.
+// One row after the other. Modules call this for each of them, so the usual step is a few additions.
 class RowCursor {
  public:
   RowCursor(std::unique_ptr<RowSupply> itsSupply) : supply(std::move(itsSupply)) {}
 
   // False after the last row, or when the next one can't be had.
-  bool Next() { return Step() || Refill(); }
-  // The same among those that are at hand.
+  bool Next() { return Step() || Jump(); }
+  // False where the next row doesn't lie right behind this one; then Next must follow.
   bool Step() {
-    if (next + 1 >= rows.count) return false;
-    ++next;
+    if (--behind < 0) return false;
+    row += rows.rowLength;
+    computed += rows.computedLength;
     return true;
   }
   // Goes on to the last row that lies right behind this one, when each has so many bytes. Returns how far.
   std::size_t TakeBehind(std::size_t length, std::size_t most) {
-    if (rows.chosen || rows.rowLength != length) return 0;
-    const std::size_t count = std::min(rows.count - next - 1, most);
-    next += count;
+    if (rows.rowLength != length) return 0;
+    const std::size_t count = std::min(static_cast<std::size_t>(behind), most);
+    behind -= static_cast<std::ptrdiff_t>(count);
+    row += count * rows.rowLength;
+    computed += count * rows.computedLength;
     return count;
   }
   Status Outcome() const { return status; }
   Status Restart() {
     rows = {};
-    next = 0;
+    behind = 0;
     return supply->Restart();
   }
 
-  const char* Row() const { return rows.first + Place() * rows.rowLength; }
-  const char* Computed() const { return rows.computed + Place() * rows.computedLength; }
+  const char* Row() const { return row; }
+  const char* Computed() const { return computed; }
 
  private:
-  std::size_t Place() const { return rows.chosen ? rows.chosen->Place(next) : next; }
+  bool Jump() {
+    behind = 0;
+    if (++next >= rows.count || !rows.chosen) {
+      if (!Refill()) return false;
+      next = 0;
+      if (!rows.chosen) behind = static_cast<std::ptrdiff_t>(rows.count) - 1;
+    }
+    const std::size_t place = rows.chosen ? rows.chosen->Place(next) : 0;
+    row = rows.first + place * rows.rowLength;
+    computed = rows.computed + place * rows.computedLength;
+    return true;
+  }
   bool Refill() {
-    next = 0;
     rows = {};
     KeepFirst(status, Attempt([this] { return status.Ok() ? supply->Next(rows) : status; }));
     if (status.Failed()) rows = {};
@@ -92,9 +104,13 @@ class RowCursor {
   }
 
   std::unique_ptr<RowSupply> supply;
+  // Not side by side: compilers would step both as one vector, for which the next step waits longer.
+  const char* row = nullptr;
+  std::ptrdiff_t behind = 0;  // rows that lie right behind this one
+  const char* computed = nullptr;
   RowsAtHand rows;
-  std::size_t next = 0;
-  Status status;  // once it is a failure there are no more rows
+  std::size_t next = 0;  // among those that are chosen
+  Status status;         // once it is a failure there are no more rows
 };
 
 }  // namespace zolt

@@ -128,16 +128,21 @@ TEST_P(External, GetsEachRowOnce) {
   const struct {
     Text where;
     double rows, sum;
-  } kCases[] = {{U"", 3e5, 299'999 * 150'000.0}, {U"x >= 200000", 1e5, 249'999.5 * 100'000}};
+  } kCases[] = {{U"", 3e5, 299'999 * 150'000.0},
+                {U"x >= 200000", 1e5, 249'999.5 * 100'000},
+                {U"mod(x, 2) = 1", 1.5e5, 150'000.0 * 150'000}};
   for (const bool isBeside : kPlaces) {
-    ExternalWish wish{.module = U"tried.so", .options = U"sum", .isBeside = isBeside};
+    ExternalWish wish{.module = U"tried.so", .isBeside = isBeside};
     for (const auto& columns : std::vector<std::vector<Text>>{{U"x"}, {U"d", U"x"}, {}}) {
       wish.columns = columns;
       const double others = columns.empty() ? 4 : static_cast<double>(columns.size()) - 1;
       for (const auto& [where, rows, sum] : kCases) {
-        const std::string sums = AskExternal(address, {"T", where}, wish).table;
-        EXPECT_EQ(AskSummary(address, {sums})[0].sum, sum + others * rows);
-        AskDrop(address, sums);
+        for (const TextView way : {U"sum", U"sum in place"}) {
+          wish.options = way;
+          const std::string sums = AskExternal(address, {"T", where}, wish).table;
+          EXPECT_EQ(AskSummary(address, {sums})[0].sum, sum + others * rows);
+          AskDrop(address, sums);
+        }
       }
     }
   }

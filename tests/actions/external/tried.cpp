@@ -81,7 +81,8 @@ int32_t Copy(ExtThreadCtx* thread) {
 }
 
 // The sum of all values that a thread gets, if there are any.
-int32_t Sum(ExtThreadCtx* thread) {
+template <typename Read>
+int32_t Sum(ExtThreadCtx* thread, Read read) {
   const int32_t count = thread->extCtx->variableCount;
   constexpr std::size_t kTurns = 4;  // so that an addition needn't wait for that of the row before
   std::vector<double> sums(kTurns * static_cast<std::size_t>(count));
@@ -89,11 +90,25 @@ int32_t Sum(ExtThreadCtx* thread) {
   std::size_t turn = 0;
   const int32_t status = ForEachRow(thread, [&](const ExtRow* row) {
     double* const sum = first + turn++ % kTurns * static_cast<std::size_t>(count);
-    for (int32_t i = 0; i < count; ++i) sum[i] += thread->GetNumericValue(row, i);
+    for (int32_t i = 0; i < count; ++i) sum[i] += read(row, i);
     return 0;
   });
   const double total = std::accumulate(sums.begin(), sums.end(), 0.0);
   return status || total == 0 ? status : AddNumber(thread, total);
+}
+
+// The same without a call for each value.
+int32_t SumInPlace(ExtThreadCtx* thread) {
+  const ExtCtx& ctx = *thread->extCtx;
+  std::vector<int64_t> offsets;
+  for (int32_t i = 0; i < ctx.variableCount; ++i) offsets.push_back(ctx.variables[i]->offset);
+  return Sum(thread, [places = offsets.data()](const ExtRow* row, int32_t variable) {
+    const int64_t offset = places[variable];
+    double value;
+    std::memcpy(&value, offset >= 0 ? row->rowPointer + offset : row->computedPointer - 8 * (offset + 1),
+                sizeof value);
+    return value;
+  });
 }
 
 // The first variable as a format shows it, in 12 bytes.
@@ -167,7 +182,8 @@ extern "C" int32_t run(ExtThreadCtx* thread) {
   if (word.empty()) return Copy(thread);
   if (word.starts_with(kFormat)) return Format(thread, word.substr(kFormat.size()));
   if (word == U"count") return Count(thread);
-  if (word == U"sum") return Sum(thread);
+  if (word == U"sum") return Sum(thread, thread->GetNumericValue);
+  if (word == U"sum in place") return SumInPlace(thread);
   if (word == U"code") return 1;
   if (word == U"crash") return Crash();
   if (word == U"exit") _exit(3);
