@@ -58,7 +58,8 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
 
 const ProtectionEntry& RightTo(const RequestContext& ccx, const ServerTable& table, std::size_t right) {
   const ProtectionEntry &its = table.Right(right), &ours = ccx.instance.protection[right];
-  return ccx.client.IsElsewhere() && HasAllReaders(its.name, ours.name) ? ours : its;
+  const bool isChild = ccx.instance.options.parent.port != 0;  // its grid knows all keys, wherever it is
+  return !isChild && ccx.client.IsElsewhere() && HasAllReaders(its.name, ours.name) ? ours : its;
 }
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {

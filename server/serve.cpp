@@ -22,6 +22,8 @@ namespace {
 constexpr Milliseconds kClientPatience{29'000};
 constexpr Milliseconds kNoPatience{50};
 
+using Welcome = std::function<void(ClientLink& client)>;
+
 thread_local RequestContext* served = nullptr;  // by this thread
 
 // Requests that bring nothing to work on and only ask about the server needn't wait for the others.
@@ -73,7 +75,7 @@ Status Gather(RequestContext& ccx, const Call& call) {
 }
 
 // The same in all processes of the request.
-Status RunAction(RequestContext& ccx, const Action& action, const Call& call) {
+Status RunAction(RequestContext& ccx, const Action& action, const Call& call, const Welcome& welcome = {}) {
   Status heard;
   if (ccx.isHeard) {
     const ClientLink::Alone alone(ccx.client);
@@ -84,6 +86,10 @@ Status RunAction(RequestContext& ccx, const Action& action, const Call& call) {
   }
   ccx.started = std::chrono::steady_clock::now();
   RETURN_IF_FAILED(CheckAccess(ccx, action.use, action.result, heard));
+  if (welcome) {
+    welcome(ccx.client);
+    ccx.client.Write(std::int32_t{0});
+  }
   if (!ccx.isHeard && action.ask) RETURN_IF_FAILED(Agreed(ccx, [&] { return action.ask(ccx); }));
   ccx.hasServerRight = action.ask;
   if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
@@ -94,7 +100,8 @@ Status RunAction(RequestContext& ccx, const Action& action, const Call& call) {
   return status;
 }
 
-Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
+Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, const QJSocket* connection,
+           const Welcome& welcome = {}) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
   const Action& action = FindAction(ccx.header.action);
   const bool isCounted = IsCounted(action, ccx.header);
@@ -114,7 +121,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
     if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
     atHand = FindAtHand(ccx, action, call.bringsToHand);
     if (!atHand && !call.bringsToHand) {
-      if (const auto answered = AnswerByChild(ccx, action, call.header)) return *answered;
+      if (const auto answered = AnswerByChild(ccx, action, call.header, *connection)) return *answered;
     }
   }
   if (isCounted) {
@@ -131,7 +138,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place) {
     if (!ccx.isHeard && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(Gather(ccx, call));
   }
-  return RunAction(ccx, action, call);
+  return RunAction(ccx, action, call, welcome);
 }
 
 ServerHello HelloOf(const InstanceState& instance) {
@@ -165,7 +172,7 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
 std::uint32_t checkSocketCallback() { return served && !served->answered ? CheckClient(*served).Code() : 0; }
 
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest) {
-  ClientLink client(std::move(socket), instance.end);
+  ClientLink client(socket, instance.end);
   client.JoinStrangers(instance.strangers);
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
@@ -174,13 +181,23 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
     Admission::Place place;
     RequestContext ccx(instance, client);
     client.ObserveLimit(TablesOf(ccx).Limit());
-    const Status status = Perform(ccx, [&] { return Run(ccx, admission, place); });
+    const Status status = Perform(ccx, [&] { return Run(ccx, admission, place, socket.get()); });
     if (isGuest) client.Write(status.Code());
     if (instance.log) instance.log(ccx, status);
   }
   // What the request held is free again: a client that takes its time keeps nobody else waiting.
   client.JoinStrangers(instance.strangers);
   client.Finish(kClientPatience);
+}
+
+void ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
+                  const Welcome& welcome) {
+  ClientLink client(nullptr, instance.end);
+  client.Repeat(std::move(said));
+  Admission::Place place;
+  RequestContext ccx(instance, client);
+  client.ObserveLimit(TablesOf(ccx).Limit());
+  (void)Perform(ccx, [&] { return Run(ccx, admission, place, nullptr, welcome); });
 }
 
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "request/request.h"
 #include "server/admission.h"
@@ -13,6 +14,11 @@ namespace zolt {
 // Guests are the clients who come another way than through the port. They hear last how the request has
 // ended.
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest);
+
+// A client whom the grid of this child has heard and let pass, when that is what he has said. He hears nothing
+// until he is welcomed: when the request may use its table.
+void ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
+                  const std::function<void(ClientLink& client)>& welcome);
 
 // Takes part in a request whose client the General talks to.
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,

@@ -1,6 +1,7 @@
 #include "server/server.h"
 
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <ctime>
@@ -31,6 +32,16 @@ constexpr Milliseconds kLastReplies{500};
 constexpr Milliseconds kLastResort{10'000};
 constexpr Milliseconds kUrgentResort{2'000};
 
+// Counts a request when it has ended.
+struct Counted {
+  explicit Counted(StatusBlock& shown) : figures(shown) {}
+  ~Counted() { figures.Count(&RuntimeStatusBlock::completed); }
+  Counted(const Counted&) = delete;
+  Counted& operator=(const Counted&) = delete;
+
+  StatusBlock& figures;
+};
+
 // A client who is there already, if there is one.
 std::shared_ptr<QJSocket> TakeWaiting(const QJListener& listener) {
   const int client = accept4(listener.Descriptor(), nullptr, nullptr, SOCK_CLOEXEC);
@@ -41,7 +52,6 @@ std::shared_ptr<QJSocket> TakeWaiting(const QJListener& listener) {
 
 Server::Server(QJHandle& host, QJGrid& grid, const ServerOptions& options)
     : instance(host, grid, grid.World().Size() > 1 ? Role::General : Role::Soloist, options),
-      keepsAlive(!host.NamedValueExists(U"OSENV.QJMPI_NOKEEPALIVE")),
       admission(instance.maxConcurrent, figures) {}
 
 Server::~Server() {
@@ -66,14 +76,19 @@ Status Server::Start() {
   instance.Kept<Lines>();  // which ends the Captains, even if there is never a request
   announcement.emplace(instance.host, *this);
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
+  if (instance.options.parent.port != 0) ServeVisitors();
   const std::lock_guard guard(threadLock);
-  return thread && AddThread(frontDoor) ? Status() : instance.host.Journal().Report(ZOLT_E_THREAD_START);
+  if (thread && AddThread(frontDoor)) return {};
+  return instance.host.Journal().Report(ZOLT_E_THREAD_START);
 }
 
 Status Server::Open() {
   const ServerOptions& options = instance.options;
   const Status status = QJListener::Listen(options.port, QJListener::Reach::Everywhere, listener);
   if (status.Failed()) return status == QJ_E_PORT_IN_USE ? ZOLT_E_PORT_IN_USE : QJ_E_PORT_NOT_BOUND;
+  // Clients whose machines have gone are noticed. Their sockets inherit it from the one that listens.
+  const bool keepsAlive = !instance.host.NamedValueExists(U"OSENV.QJMPI_NOKEEPALIVE");
+  if (keepsAlive) QJSocket(dup(listener->Descriptor())).KeepAlive();
   (void)Attempt([&] { return ClearLeftovers(options.directory), Status(); });
   RETURN_IF_FAILED(keys.Create(instance.host, options.directory, "ZOLT"));
   if (keys.Publish(options.access, Port()).Failed()) return ZOLT_E_DATA_SOURCE;
@@ -137,11 +152,9 @@ Status Server::ServeClients(Door& door) {
   while (std::shared_ptr<QJSocket> client = WaitForClient(door)) {
     // A client for whom there is no memory finds its connection closed; the others needn't know.
     (void)Attempt([&] {
-      HasSuccessor(door) ? Serve(instance, admission, std::move(client), &door == &sideDoor)
-                         : Refuse(instance, std::move(client));
+      HasSuccessor(door) ? door.serve(std::move(client)) : Refuse(instance, std::move(client));
       return Status();
     });
-    figures.Count(&RuntimeStatusBlock::completed);
     const std::lock_guard guard(threadLock);
     --serving;
     if (door.idle >= kMostIdle) return {};
@@ -167,7 +180,6 @@ std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
     });
   }
   if (client) {
-    if (keepsAlive) client->KeepAlive();
     instance.lastConnection = qjzdttme();
     figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
   }
@@ -176,8 +188,29 @@ std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
 
 std::shared_ptr<QJSocket> Server::AcceptClient() { return listener->Accept(kLongWait); }
 
-bool Server::OpenSideDoor(NextClient next) {
+void Server::ServeOne(std::shared_ptr<QJSocket> client, bool isGuest) {
+  const Counted counted(figures);
+  Serve(instance, admission, std::move(client), isGuest);
+}
+
+// Whom the grid of this child has heard already.
+void Server::ServeVisitors() {
+  visitors = std::make_unique<VisitorsOfGrid>(instance);
+  const auto serve = [this](std::vector<std::byte> said, const VisitorsOfGrid::Welcome& welcome) {
+    const Counted counted(figures);
+    ServeVisitor(instance, admission, std::move(said), welcome);
+  };
+  if (!*visitors) return;  // they come through the port
+  (void)OpenSideDoor(
+      [this] { return visitors->NextWay(); },
+      [this, serve](const std::shared_ptr<QJSocket>& way) { visitors->ServeAll(*way, serve); });
+}
+
+bool Server::OpenSideDoor(NextClient next, ServeClient serve) {
   sideDoor.next = std::move(next);
+  sideDoor.serve = std::move(serve);
+  if (!sideDoor.serve)
+    sideDoor.serve = [this](std::shared_ptr<QJSocket> client) { ServeOne(std::move(client), true); };
   const std::lock_guard guard(threadLock);
   return AddThread(sideDoor);
 }

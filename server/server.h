@@ -18,6 +18,7 @@
 #include "runtime/process/keys.h"
 #include "server/admission.h"
 #include "server/announcement.h"
+#include "server/children/passing.h"
 #include "server/status_block.h"
 
 namespace zolt {
@@ -35,8 +36,10 @@ class Server final : public ServerExtension {
   InstanceState& Instance() { return instance; }
   // Where clients come from. Null when nobody has come for long, or comes any more.
   using NextClient = std::function<std::shared_ptr<QJSocket>()>;
-  // Serves clients who don't come through the port. Until somebody ends the server or closes the door.
-  bool OpenSideDoor(NextClient next);
+  using ServeClient = std::function<void(std::shared_ptr<QJSocket> client)>;
+  // Serves clients who don't come through the port, as guests unless somebody else says how. Until somebody
+  // ends the server or closes the door.
+  bool OpenSideDoor(NextClient next, ServeClient serve = {});
   void CloseSideDoor() { sideDoor.isClosed = true; }
 
  private:
@@ -47,12 +50,15 @@ class Server final : public ServerExtension {
   // Each has threads of its own, of which one waits for the next client.
   struct Door {
     NextClient next;
+    ServeClient serve;
     std::timed_mutex turn{};  // held by the thread that waits
     std::atomic<bool> isClosed = false;
     int idle = 0;  // threads without a client, the waiting one included
   };
 
   std::shared_ptr<QJSocket> AcceptClient();
+  void ServeOne(std::shared_ptr<QJSocket> client, bool isGuest);
+  void ServeVisitors();
   Status ServeClients(Door& door);
   std::shared_ptr<QJSocket> WaitForClient(Door& door);
   bool IsUnneeded(Door& door);
@@ -63,7 +69,6 @@ class Server final : public ServerExtension {
   void EndThreads();
 
   InstanceState instance;
-  const bool keepsAlive;  // so that clients whose machines have gone are noticed
   StatusBlock figures;
   Admission admission;
   PublishedKeys keys;
@@ -71,8 +76,10 @@ class Server final : public ServerExtension {
   std::optional<Announcement> announcement;
   std::unique_ptr<ZoltSysLog> log;
   std::unique_ptr<QJListener> listener;
-  Door frontDoor{[this] { return AcceptClient(); }};
+  Door frontDoor{[this] { return AcceptClient(); },
+                 [this](std::shared_ptr<QJSocket> client) { ServeOne(std::move(client), false); }};
   Door sideDoor{};
+  std::unique_ptr<VisitorsOfGrid> visitors;  // of a child
 
   std::mutex threadLock;
   int serving = 0;  // threads with a client

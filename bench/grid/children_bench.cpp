@@ -1,41 +1,85 @@
 // Many clients with small questions about one table: what all processes answer together, children that have a
 // copy, and the General that has one.
+#include <cstring>
 #include <thread>
 
+#include "actions/stats/wire.h"
 #include "bench/grid/server.h"
 #include "client/statistics.h"
+#include "request/action_codes.h"
+#include "runtime/process/keys.h"
 
 namespace zolt {
 namespace {
 
+// A client that takes as few steps as it can, so that the processors are there for the servers: it has found
+// its key before and knows how long answers are.
+class Hurried {
+ public:
+  explicit Hurried(const ServerAddress& address) : server(address) {
+    Connection connection(server);
+    connection.Write(header);
+    connection.Expect();
+    const auto store = connection.Read<Text>(connection.Read<std::int32_t>());
+    welcome = sizeof(ServerHello) + 2 * sizeof(std::int32_t) + store.size() * sizeof(QJChar);
+    words.key = getKeyFromStore(store);
+  }
+
+  void Ask() const {
+    std::byte answer[4096];
+    const auto socket = QJSocket::Connect(server.host, server.port);
+    (void)socket->WriteAll(std::as_bytes(std::span(&header, 1)));
+    (void)socket->ReadExactly(std::span(answer).first(welcome));
+    (void)socket->WriteAll(std::as_bytes(std::span(&words, 1)));
+    const auto isAnswered = socket->ReadExactly(std::span(answer).first(kAnswer)).status.Ok();
+    if (!isAnswered) throw ConnectionLost("No answer.");
+  }
+
+ private:
+  static constexpr std::size_t kColumns = 4;
+  static constexpr std::size_t kAnswer = 3 * sizeof(std::int32_t) + kColumns * sizeof(QJPLIM_VARINFO);
+
+  const ServerAddress& server;
+  const QJPLIM_ACTION header = MakeHeader(action::summary, "ROWS");
+  std::size_t welcome;
+  struct {
+    std::uint64_t key;
+    QJPLIM_SUMMARY_PARMS parameters;
+  } words{};
+};
+
 void SmallQuestions(benchmark::State& state) {
   constexpr int kClients = 64;
   constexpr int kQuestions = 50;  // of each
-  constexpr std::int64_t kRows = 10'000;
   for (auto _ : state) {
     WithServer(
         [&](const ServerAddress& address) {
-          Upload(address, kRows);
-          (void)AskSummary(address, {"ROWS"});
+          Upload(address, state.range(0));
+          for (int i = 0; i < 2; ++i) (void)AskSummary(address, {"ROWS"});
+          const Hurried client(address);
           Time(state, [&] {
             std::vector<std::jthread> clients;
             for (int i = 0; i < kClients; ++i) {
-              clients.emplace_back([&address] {
-                for (int j = 0; j < kQuestions; ++j) (void)AskSummary(address, {"ROWS"});
+              clients.emplace_back([&client] {
+                for (int j = 0; j < kQuestions; ++j) client.Ask();
               });
             }
           });
         },
-        ThreadsEach(), static_cast<int>(state.range(0)), state.range(1));
+        ThreadsEach(), static_cast<int>(state.range(1)), state.range(2));
   }
   state.SetItemsProcessed(state.iterations() * kClients * kQuestions);
 }
 BENCHMARK(SmallQuestions)
-    ->ArgNames({"copies", "small"})
-    ->Args({0, 0})
-    ->Args({1, 0})
-    ->Args({4, 0})
-    ->Args({0, 1 << 20})
+    ->ArgNames({"rows", "copies", "small"})
+    ->Args({10'000, 0, 0})
+    ->Args({10'000, 1, 0})
+    ->Args({10'000, 4, 0})
+    ->Args({10'000, 0, 1 << 20})
+    ->Args({60'000, 0, 1 << 20})  // 2 MB
+    ->Args({60'000, 4, 1 << 20})
+    ->Args({300'000, 0, 1 << 20})
+    ->Args({300'000, 4, 1 << 20})
     ->UseManualTime()
     ->Iterations(3);
 

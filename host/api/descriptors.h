@@ -11,8 +11,11 @@
 
 #include <sys/types.h>
 
+#include <cstddef>
 #include <memory>
+#include <span>
 #include <string>
+#include <vector>
 
 #include "host/api/folder.h"
 #include "host/api/sockets.h"
@@ -25,6 +28,11 @@ Descriptor recv_fd(const Descriptor& sender);  // empty after the last one
 
 Descriptor fd_client_connect(const std::string& path);
 bool send_fd(const Descriptor& receiver, const Descriptor& file);
+
+// A connection together with words, up to kMostBeside bytes of them.
+inline constexpr std::size_t kMostBeside = 16 * 1024;
+bool SendBeside(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words);
+std::unique_ptr<QJSocket> ReceiveBeside(const QJSocket& sender, std::vector<std::byte>& words);
 
 // The same connection, for words.
 std::unique_ptr<QJSocket> SpeakOver(const Descriptor& connection);

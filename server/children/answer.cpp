@@ -7,6 +7,8 @@
 #include "request/action_codes.h"
 #include "request/children.h"
 #include "request/flags.h"
+#include "runtime/process/clock.h"
+#include "server/children/passing.h"
 #include "server/children/table_size.h"
 
 namespace zolt {
@@ -126,19 +128,34 @@ void MeasureNewTables(const Children::Visit& visit) {
 
 }  // namespace
 
-std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, const QJPLIM_ACTION& header) {
+std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, const QJPLIM_ACTION& header,
+                                    const QJSocket& connection) {
   if (ccx.instance.role != Role::General || !IsForChild(ccx, action)) return {};
   const ServerTable& table = *ccx.work.table;
   while (const auto visit = ccx.instance.Kept<Children>().Find(table)) {
+    const Message message(ccx, header, visit->keys[0]);
+    // About a table that only the child has, the client must hear why it refuses.
+    const bool isNear = visit->At().host == ServerAddress().host && !table.isElsewhere;
+    const Passed passed =
+        isNear ? PassToChild(ccx, visit->At().port, connection, message.Bytes()) : Passed::Nowhere;
+    if (passed == Passed::Refused || passed == Passed::Lost) return {};
+    if (passed == Passed::Broken) return ReportLost(ccx);
+    if (passed == Passed::Answered) {
+      table.life->lastUsed = qjzdttme();
+      ccx.answered = true;
+      MeasureNewTables(*visit);
+      return Status();
+    }
     Conversation conversation;
     Verdict verdict;
     if (!conversation.Begin(visit->At())) {
       visit->Lose();
       continue;
     }
-    if (!conversation.HearVerdict(ccx.client, Message(ccx, header, visit->keys[0]), verdict)) break;
+    if (!conversation.HearVerdict(ccx.client, message, verdict)) break;
     // What it refuses the grid may still do: the copy may just have gone.
     if (verdict.status != 0 && !table.isElsewhere) return {};
+    table.life->lastUsed = qjzdttme();
     const Status status = Relay(ccx, conversation.Socket(), verdict);
     MeasureNewTables(*visit);
     return status;

@@ -1,5 +1,7 @@
 // Small servers beside a grid, which answer for it.
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <thread>
@@ -9,8 +11,10 @@
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "host/api/descriptors.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "server/status_block.h"
 #include "tables/columns/row_layout.h"
 #include "tests/failure.h"
 #include "tests/server_program.h"
@@ -75,17 +79,22 @@ class ChildrenTest : public testing::Test {
     }
     return all;
   }
-  // How many requests they have answered so far.
-  int Answers() const {
-    int sum = 0;
+  // What they show of themselves.
+  std::vector<RuntimeStatusBlock> Figures() const {
+    std::vector<RuntimeStatusBlock> all;
     for (const pid_t child : Children()) {
       for (const auto& file : std::filesystem::directory_iterator("/dev/shm")) {
         if (!file.path().filename().string().ends_with("_" + std::to_string(child))) continue;
-        std::int32_t figures[11];
-        std::ifstream(file.path(), std::ios::binary).read(reinterpret_cast<char*>(figures), sizeof figures);
-        sum += figures[10];
+        RuntimeStatusBlock& figures = all.emplace_back();
+        std::ifstream(file.path(), std::ios::binary).read(reinterpret_cast<char*>(&figures), sizeof figures);
       }
     }
+    return all;
+  }
+  // How many requests they have answered so far.
+  int Answers() const {
+    int sum = 0;
+    for (const RuntimeStatusBlock& child : Figures()) sum += child.completed;
     return sum;
   }
 
@@ -198,6 +207,20 @@ TEST_F(ChildrenTest, CopyAllThatATableIs) {
   EXPECT_EQ(groups[1].columns[0].sum, 120'000);
 }
 
+TEST_F(ChildrenTest, KeepTablesInUse) {
+  AddTable("T", 10);
+  QJPLIM_ACTION header = MakeHeader(action::setTableLifetime, "T");
+  header.value1 = -3;  // seconds without use
+  Connection connection(server);
+  connection.Write(header);
+  connection.ProveRight();
+  connection.Expect();
+  for (int i = 0; i < 70; ++i) {
+    EXPECT_EQ(Sum("T"), 55);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+}
+
 TEST_F(ChildrenTest, GiveTablesBackThatTheGridNeeds) {
   AddTable("T", 1000);
   const auto make = [&] { return AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"}); };
@@ -222,6 +245,31 @@ TEST_F(ChildrenTest, GiveTablesBackThatTheGridNeeds) {
   AskPromote(server, AskPacking(server, {"T"}, Packing::Compress).copy, "PACKED");
   EXPECT_EQ(Sum("PACKED"), 500'500);
   EXPECT_FALSE(AskPacking(server, {"PACKED"}, Packing::Uncompress).copy.empty());  // it is compressed
+}
+
+// The grid has the keys of copies, wherever its General stands.
+TEST_F(ChildrenTest, AskOtherMachinesForTheKeysOfTables) {
+  AddTable("T", 10, kProcesses);
+  for (const RuntimeStatusBlock& child : Figures()) {
+    const Descriptor line(socket(AF_INET, SOCK_STREAM, 0));
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {}, .sin_zero = {}};
+    const auto* const end = reinterpret_cast<const sockaddr*>(&address);
+    address.sin_addr.s_addr = inet_addr("127.0.0.2");
+    ASSERT_EQ(bind(line.Number(), end, sizeof address), 0);
+    address.sin_addr.s_addr = inet_addr("127.0.0.1");
+    address.sin_port = htons(static_cast<std::uint16_t>(child.port));
+    ASSERT_EQ(connect(line.Number(), end, sizeof address), 0);
+    const auto channel = SpeakOver(line);
+    const QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
+    (void)channel->WriteAll(std::as_bytes(std::span(&header, 1)));
+    struct {
+      ServerHello hello;
+      std::int32_t status, length;
+      QJChar store[7];
+    } question;
+    ASSERT_TRUE(channel->ReadExactly(std::as_writable_bytes(std::span(&question, 1))).status.Ok());
+    EXPECT_EQ(Text(question.store, 7), U"/tmp/T.");
+  }
 }
 
 TEST_F(ChildrenTest, TrustNobodyElse) {

@@ -6,11 +6,14 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <fstream>
 #include <optional>
 #include <sstream>
+#include <utility>
 
 #include "host/extensions/sockets/deadline.h"
 
@@ -42,20 +45,44 @@ auto Insist(Call call) {
   }
 }
 
-// A message with one descriptor: two bytes of no meaning, and the descriptor beside them.
-struct DescriptorMessage {
-  DescriptorMessage() {
+// Words and a descriptor beside them.
+class DescriptorMessage {
+ public:
+  explicit DescriptorMessage(std::span<std::byte> words) : part{words.data(), words.size()} {
     message.msg_iov = &part;
     message.msg_iovlen = 1;
     message.msg_control = control;
     message.msg_controllen = CMSG_LEN(sizeof(int));
   }
 
-  char bytes[2] = {};
-  iovec part{bytes, sizeof bytes};
+  // Returns how many bytes have come; the number is -1 when no descriptor has.
+  ssize_t Receive(int sender, int& number) {
+    number = -1;
+    const ssize_t count = Insist([&] { return recvmsg(sender, &message, MSG_CMSG_CLOEXEC); });
+    const cmsghdr* const head = count > 0 ? CMSG_FIRSTHDR(&message) : nullptr;
+    if (head && head->cmsg_level == SOL_SOCKET && head->cmsg_type == SCM_RIGHTS)
+      std::memcpy(&number, CMSG_DATA(head), sizeof number);
+    return count;
+  }
+
+  bool Send(int receiver, int number) {
+    cmsghdr* const head = CMSG_FIRSTHDR(&message);
+    head->cmsg_level = SOL_SOCKET;
+    head->cmsg_type = SCM_RIGHTS;
+    head->cmsg_len = CMSG_LEN(sizeof number);
+    std::memcpy(CMSG_DATA(head), &number, sizeof number);
+    const ssize_t count = Insist([&] { return sendmsg(receiver, &message, MSG_NOSIGNAL); });
+    return std::cmp_equal(count, part.iov_len);
+  }
+
+ private:
+  iovec part;
   alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))] = {};
   msghdr message{};
 };
+
+// Of those who send only a descriptor: they have no meaning.
+using TwoBytes = std::array<std::byte, 2>;
 
 }  // namespace
 
@@ -78,13 +105,9 @@ Descriptor fd_server_accept(const Descriptor& listener) {
 }
 
 Descriptor recv_fd(const Descriptor& sender) {
-  DescriptorMessage got;
-  if (Insist([&] { return recvmsg(sender.Number(), &got.message, MSG_CMSG_CLOEXEC); }) <= 0)
-    return Descriptor();
-  const cmsghdr* const head = CMSG_FIRSTHDR(&got.message);
-  if (!head || head->cmsg_level != SOL_SOCKET || head->cmsg_type != SCM_RIGHTS) return Descriptor();
+  TwoBytes words;
   int number;
-  std::memcpy(&number, CMSG_DATA(head), sizeof number);
+  (void)DescriptorMessage(words).Receive(sender.Number(), number);
   return Descriptor(number);
 }
 
@@ -97,15 +120,22 @@ Descriptor fd_client_connect(const std::string& path) {
 }
 
 bool send_fd(const Descriptor& receiver, const Descriptor& file) {
-  DescriptorMessage sent;
-  cmsghdr* const head = CMSG_FIRSTHDR(&sent.message);
-  const int number = file.Number();
-  head->cmsg_level = SOL_SOCKET;
-  head->cmsg_type = SCM_RIGHTS;
-  head->cmsg_len = CMSG_LEN(sizeof number);
-  std::memcpy(CMSG_DATA(head), &number, sizeof number);
-  const auto send = [&] { return sendmsg(receiver.Number(), &sent.message, MSG_NOSIGNAL); };
-  return Insist(send) == sizeof sent.bytes;
+  TwoBytes words{};
+  return DescriptorMessage(words).Send(receiver.Number(), file.Number());
+}
+
+bool SendBeside(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words) {
+  const std::span sent(const_cast<std::byte*>(words.data()), words.size());  // nobody writes there
+  return words.size() <= kMostBeside &&
+         DescriptorMessage(sent).Send(receiver.Descriptor(), connection.Descriptor());
+}
+
+std::unique_ptr<QJSocket> ReceiveBeside(const QJSocket& sender, std::vector<std::byte>& words) {
+  words.resize(kMostBeside);
+  int number;
+  const ssize_t count = DescriptorMessage(words).Receive(sender.Descriptor(), number);
+  words.resize(static_cast<std::size_t>(std::max(count, ssize_t{0})));
+  return number < 0 ? nullptr : std::make_unique<QJSocket>(number);
 }
 
 std::unique_ptr<QJSocket> SpeakOver(const Descriptor& connection) {

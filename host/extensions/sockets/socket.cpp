@@ -158,9 +158,11 @@ std::string QJSocket::PeerAddress() const {
 }
 
 bool QJSocket::IsOfThisMachine() const {
-  const std::string own = AddressOf(
-      [this](sockaddr* address, socklen_t* length) { return getsockname(descriptor, address, length) == 0; });
-  return own == PeerAddress();
+  const std::string peer = PeerAddress();
+  if (peer == "127.0.0.1") return true;  // most who come from here
+  return peer == AddressOf([this](sockaddr* address, socklen_t* length) {
+           return getsockname(descriptor, address, length) == 0;
+         });
 }
 
 }  // namespace zolt
