@@ -70,6 +70,16 @@ bool IsDotted(std::string_view word) {
   return word.size() % 2 == 1;
 }
 
+// There each of the letters "ı" and "i" has a capital of its own.
+void AddWithTurkishLetters(std::string_view text, std::string& to) {
+  constexpr std::string_view kWithPoint = "İ";
+  while (!text.empty()) {
+    const bool isWithPoint = text.starts_with(kWithPoint);
+    isWithPoint ? to += 'i' : text[0] == 'I' ? to += "ı" : to += text[0];
+    text.remove_prefix(isWithPoint ? kWithPoint.size() : 1);
+  }
+}
+
 std::string Small(std::string_view text) {
   std::string small(text);
   LowerCaseText(small, kUtf8);
@@ -177,12 +187,16 @@ void TextParser::EndSentence() {
 // Those of a sentence together: what they wait for is memory.
 void TextParser::FindForms() {
   small.clear();
-  for (const Place& place : sentence) small += place.text;
+  ends.clear();
+  for (const Place& place : sentence) {
+    language == Language::Turkish ? AddWithTurkishLetters(place.text, small) : (void)(small += place.text);
+    ends.push_back(small.size());
+  }
   LowerCaseText(small, kUtf8);
   keys.clear();
-  for (std::string_view rest = small; const Place& place : sentence) {
-    keys.push_back({rest.substr(0, place.text.size()), 0});
-    rest.remove_prefix(place.text.size());
+  for (std::size_t begin = 0; const std::size_t end : ends) {
+    keys.push_back({std::string_view(small).substr(begin, end - begin), 0});
+    begin = end;
   }
   numbers.resize(keys.size());
   words.FindMany(keys, numbers.data());

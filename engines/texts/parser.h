@@ -98,7 +98,8 @@ class TextParser {
   std::string plain;  // the text, where it isn't the caller's
   std::vector<Place> sentence;
   std::vector<std::uint32_t> found;
-  std::string small;  // the sentence in small letters
+  std::string small;              // the sentence in small letters
+  std::vector<std::size_t> ends;  // of its words there
   std::vector<TextKey> keys;
   std::vector<std::uint32_t> numbers;  // of the keys
   double praise = 0, blame = 0;

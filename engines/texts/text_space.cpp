@@ -72,8 +72,8 @@ void TurnColumns(TextSpace& space, IsBetter isBetter, IsBackwards isBackwards) {
   }
 }
 
-Status Decompose(RequestContext& ccx, const TextCells& cells, std::size_t count, double tolerance,
-                 SingularValues& found) {
+Status Decompose(RequestContext& ccx, const TextCells& cells, std::size_t texts, std::size_t count,
+                 double tolerance, SingularValues& found) {
   // Each process adds up what its texts give. The one that searches has room for the sums.
   double* sums = nullptr;
   std::vector<double> others;
@@ -96,18 +96,19 @@ Status Decompose(RequestContext& ccx, const TextCells& cells, std::size_t count,
       sums = y;
       return search.Ask({x, cells.Terms() * width});
     };
-    return FindSingularValues({cells.Terms(), count, tolerance, multiply, LoopOf(ccx)}, found);
+    return FindSingularValues({cells.Terms(), count, tolerance, multiply, LoopOf(ccx), texts}, found);
   });
 }
 
 }  // namespace
 
 Status FindTextSpace(RequestContext& ccx, const TextCells& cells, const SpaceRules& rules, TextSpace& space) {
-  const std::int64_t texts = ccx.Grid().Sum(static_cast<std::int64_t>(cells.TextsWithTerms()));
+  const auto texts =
+      static_cast<std::uint64_t>(ccx.Grid().Sum(static_cast<std::int64_t>(cells.TextsWithTerms())));
   Dimensions chosen;
-  RETURN_IF_FAILED(CheckSVDParms(rules, static_cast<std::uint64_t>(texts), cells.Terms(), chosen));
+  RETURN_IF_FAILED(CheckSVDParms(rules, texts, cells.Terms(), chosen));
   SingularValues found;
-  RETURN_IF_FAILED(Decompose(ccx, cells, chosen.found, rules.tolerance, found));
+  RETURN_IF_FAILED(Decompose(ccx, cells, texts, chosen.found, rules.tolerance, found));
 
   const Status status = Agreed(ccx, [&]() -> Status {
     if (!ccx.instance.TalksToClients()) return {};

@@ -102,7 +102,7 @@ class BlockLanczos {
  public:
   explicit BlockLanczos(const SingularQuestion& its)
       : question(its),
-        most(std::min(question.count + std::max(question.count / 2, 12 * width), question.rows)),
+        most(MostOf(question, width)),
         long_(question.rows, question.loop),
         basis(question.rows * most),
         block(question.rows * width),
@@ -124,6 +124,14 @@ class BlockLanczos {
   }
 
  private:
+  // Beside the vectors that are wanted there is room for others that show where these lie, but for no more
+  // than there can be. The first block may have nothing of them, and the last one may be partly theirs.
+  static std::size_t MostOf(const SingularQuestion& question, std::size_t width) {
+    const std::size_t count = question.count;
+    const std::size_t all = std::min(std::max(question.most, count), question.rows) + 2 * width;
+    return std::min({count + std::max(count / 2, 12 * width), question.rows, all});
+  }
+
   double Draw() { return std::uniform_real_distribution<double>(-1, 1)(random); }
   Columns Basis() { return {basis.data(), most, size}; }
   Columns Block() { return {block.data(), width, width}; }

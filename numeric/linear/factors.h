@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <vector>
 
@@ -32,6 +33,7 @@ struct SingularQuestion {
   // y = XX'x, where x and y have `width` numbers in each of those rows.
   std::function<Status(const double* x, std::size_t width, double* y)> multiply;
   Loop loop = RunInTurn;
+  std::size_t most = SIZE_MAX;  // singular values that aren't 0, as X has no more columns
 };
 struct SingularValues {
   std::vector<double> values;   // from the largest on

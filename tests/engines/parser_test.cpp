@@ -113,6 +113,11 @@ TEST(TextParser, BreaksOtherLanguages) {
               ElementsAre("\u6771\u4eac/", "\u306b/", "\u884c\u304f/"));
 }
 
+TEST(TextParser, KnowsTheSmallLettersOfTurkish) {
+  EXPECT_EQ(Parse("IŞIK ışık İyi iyi.", {}, Language::Turkish),
+            Parse("ışık ışık iyi iyi.", {}, Language::Turkish));
+}
+
 TEST(TextParser, TakesBaseFormsFromSpellingDictionaries) {
   const std::string path = testing::TempDir() + "parser_" + std::to_string(getpid());
   std::filesystem::create_directories(path);

@@ -55,12 +55,13 @@ struct Mirrored {
   }
 };
 
-void ExpectFound(std::vector<double> values, std::size_t count) {
+void ExpectFound(std::vector<double> values, std::size_t count, std::size_t most = SIZE_MAX) {
   const Mirrored matrix(values);
   SingularValues found;
-  ASSERT_TRUE(FindSingularValues(
-                  {.rows = values.size(), .count = count, .tolerance = 1e-6, .multiply = matrix}, found)
-                  .Ok());
+  ASSERT_TRUE(
+      FindSingularValues(
+          {.rows = values.size(), .count = count, .tolerance = 1e-6, .multiply = matrix, .most = most}, found)
+          .Ok());
   std::ranges::sort(values, std::greater());
   std::vector<double> products(found.vectors.size());
   (void)matrix(found.vectors.data(), count, products.data());
@@ -100,7 +101,8 @@ TEST(Factors, SingularValuesOfLargeMatrices) {
   for (std::size_t i = 0; i < twins.size(); ++i) twins[i] = 30 * std::exp(-0.01 * static_cast<double>(i / 4));
   for (std::size_t i = 0; i < powers.size(); ++i) powers[i] = std::exp(-0.05 * static_cast<double>(i));
   ExpectFound(slow, 20);
-  ExpectFound(few, 12);    // more than there are
+  ExpectFound(few, 12);  // more than there are
+  for (const std::size_t count : {1, 6, 7, 12}) ExpectFound(few, count, 7);
   ExpectFound(twins, 48);  // each four times
   ExpectFound(powers, 30);
   ExpectFound(std::vector<double>(800, 0), 5);
