@@ -28,6 +28,7 @@ class KeptRows {
   char* Add(std::size_t length) {
     if (length > left) AddBlock(length);
     char* const row = next;
+    __builtin_prefetch(row + kAhead, 1);
     next += length;
     left -= length;
     return row;
@@ -46,6 +47,8 @@ class KeptRows {
   }
 
  private:
+  static constexpr std::size_t kAhead = 128;  // bytes, of rows that come soon
+
   struct Block {
     RowMemory bytes;
     std::size_t size;

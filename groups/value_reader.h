@@ -140,7 +140,7 @@ class ValueReader {
   std::vector<LateKeys<Key>> late;
   std::vector<double> missing;
   std::vector<KeyList<Key>> lists;  // of a column one for each partition, then those of the next one
-  KeyRoom room;
+  ListRoom room;
   std::size_t waiting = 0;
 };
 

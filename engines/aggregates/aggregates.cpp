@@ -170,7 +170,6 @@ struct Listed {
       list.AddMissing(column.isText ? kMissing : seen.value);
     }
   }
-  void Merge(const Listed& other, const ValueCodes&, const Rule&) { list.Merge(other.list); }
   double Find(const ValueCodes& codes, std::uint32_t wanted, double percentage) {
     namespace a = aggregator;
     switch (wanted) {
@@ -187,9 +186,7 @@ struct Listed {
 // The same state among other texts.
 template <typename State>
 State Translated(State state, ValueCodes& mine, const ValueCodes& theirs) {
-  if constexpr (std::is_same_v<State, Listed>) {
-    state.list.Translate(mine, theirs);
-  } else if constexpr (State::kHasValues) {
+  if constexpr (State::kHasValues) {
     state.ForValues([&](double& value) { value = mine.Take(theirs, value); });
   }
   return state;
@@ -197,6 +194,8 @@ State Translated(State state, ValueCodes& mine, const ValueCodes& theirs) {
 
 template <typename State>
 class Accumulation final : public Accumulator {
+  static constexpr bool kIsListed = std::is_same_v<State, Listed>;
+
  public:
   Accumulation(const std::shared_ptr<const AggregatedColumn>& column, std::shared_ptr<const Rule> itsRule)
       : codes(column), rule(std::move(itsRule)) {}
@@ -212,15 +211,25 @@ class Accumulation final : public Accumulator {
   }
   void Grow(std::size_t groups) override {
     AskForRoom(states, groups);
-    states.resize(groups);
+    if constexpr (kIsListed) {
+      states.resize(groups, Listed{ValueList(room)});
+    } else {
+      states.resize(groups);
+    }
   }
-  void Clear(std::uint32_t group) override { states[group] = {}; }
+  void Clear(std::uint32_t group) override {
+    if constexpr (kIsListed) {
+      states[group].list.Clear();
+    } else {
+      states[group] = {};
+    }
+  }
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) override {
     if constexpr (std::is_same_v<State, NumberSums>) {
       if (!codes.Column().HasBounds()) return AddAll(rows, groups);
     }
-    if constexpr (std::is_same_v<State, Listed>) listedBytes += rows.Size() * sizeof(double);
+    if constexpr (kIsListed) listedBytes += rows.Size() * sizeof(double);
     ValueCodes::Batch batch;
     codes.Read(rows, batch);
     double edges[SelectedRows::kMost] = {};
@@ -261,13 +270,18 @@ class Accumulation final : public Accumulator {
   void Merge(std::uint32_t mine, const Accumulator& accumulator, std::uint32_t theirs) override {
     const auto& other = static_cast<const Accumulation&>(accumulator);
     const State& state = other.states[theirs];
-    if constexpr (std::is_same_v<State, Listed>) listedBytes += state.list.Bytes();
-    if (!codes.Column().isText || &other == this) return states[mine].Merge(state, codes, *rule);
-    states[mine].Merge(Translated(state, codes, other.codes), codes, *rule);
+    if constexpr (kIsListed) {
+      listedBytes += state.list.Bytes();
+      states[mine].list.Merge(state.list, codes, other.codes);
+    } else if (codes.HasSame(other.codes)) {
+      states[mine].Merge(state, codes, *rule);
+    } else {
+      states[mine].Merge(Translated(state, codes, other.codes), codes, *rule);
+    }
   }
 
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const override {
-    if constexpr (std::is_same_v<State, Listed>) {
+    if constexpr (kIsListed) {
       states[group].list.Save(codes, bytes);
     } else {
       Append(bytes, states[group]);
@@ -278,19 +292,19 @@ class Accumulation final : public Accumulator {
     }
   }
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) override {
-    State state;
-    bool isWhole = true;
-    if constexpr (std::is_same_v<State, Listed>) {
-      isWhole = state.list.Load(codes, bytes);
-      listedBytes += state.list.Bytes();
+    if constexpr (kIsListed) {
+      const std::size_t before = bytes.size();
+      if (!states[group].list.Merge(codes, bytes)) return ZOLT_E_INVALID_OPTION;
+      listedBytes += before - bytes.size();
     } else {
-      isWhole = TakeValue(bytes, state);
+      State state;
+      bool isWhole = TakeValue(bytes, state);
       if constexpr (State::kHasValues) {
         state.ForValues([&](double& value) { isWhole = isWhole && codes.Load(bytes, value); });
       }
+      if (!isWhole) return ZOLT_E_INVALID_OPTION;
+      states[group].Merge(state, codes, *rule);
     }
-    if (!isWhole) return ZOLT_E_INVALID_OPTION;
-    states[group].Merge(state, codes, *rule);
     return {};
   }
 
@@ -316,6 +330,7 @@ class Accumulation final : public Accumulator {
   ValueCodes codes;
   const std::shared_ptr<const Rule> rule;
   const bool hasBounds = codes.Column().HasBounds();
+  ListRoom room;  // of the lists
   std::vector<State> states;
   std::size_t listedBytes = 0;  // about
 };

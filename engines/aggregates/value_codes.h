@@ -55,9 +55,11 @@ class ValueCodes {
     return !texts || IsMissing(value) ? std::string_view() : texts->Text(static_cast<std::uint32_t>(value));
   }
 
+  // Whether values are the same there as they are here.
+  bool HasSame(const ValueCodes& other) const { return !texts || &other == this; }
   // The same value here.
   double Take(const ValueCodes& other, double value) {
-    if (!texts || &other == this || IsMissing(value)) return value;
+    if (HasSame(other) || IsMissing(value)) return value;
     return texts->Take(*other.texts, static_cast<std::uint32_t>(value));
   }
   void Save(double value, std::vector<std::byte>& bytes) const {

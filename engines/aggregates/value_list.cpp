@@ -9,12 +9,29 @@
 
 namespace zolt {
 
-void ValueList::Merge(const ValueList& other) {
-  AskForRoom(loose, loose.size() + other.loose.size());
-  loose.insert(loose.end(), other.loose.begin(), other.loose.end());
+void ValueList::Merge(const ValueList& other, ValueCodes& mine, const ValueCodes& theirs) {
+  other.loose.ForEach([&](std::span<const double> values) {
+    for (const double value : values) Add(mine.Take(theirs, value));
+  });
   missing |= other.missing;
-  if (!other.counted.empty()) Add(other.counted);
-  if (loose.size() >= limit) Fold();
+  if (other.counted.empty()) return;
+  if (mine.HasSame(theirs)) return Add(other.counted);
+  std::vector<Counted> translated = other.counted;
+  for (Counted& each : translated) each.value = mine.Take(theirs, each.value);
+  std::ranges::sort(translated, {}, &Counted::value);
+  Add(translated);
+}
+
+void ValueList::Clear() {
+  loose.Clear();
+  counted.clear();
+  limit = kFew;
+  missing = 0;
+}
+
+void ValueList::Extend() {
+  if (loose.Size() >= limit) Fold();
+  if (!loose.HasRoom()) loose.Extend(*room);
 }
 
 void ValueList::Add(std::span<const Counted> sorted) {
@@ -31,14 +48,15 @@ void ValueList::Add(std::span<const Counted> sorted) {
 }
 
 void ValueList::CountAll() {
-  if (loose.empty()) return;
-  std::ranges::sort(loose);
+  if (loose.Size() == 0) return;
+  std::vector<double> values = loose.All();
+  std::ranges::sort(values);
   std::vector<Counted> sorted;
-  for (const double value : loose) {
+  for (const double value : values) {
     sorted.empty() || sorted.back().value != value ? sorted.push_back({value, 1})
                                                    : void(++sorted.back().count);
   }
-  loose.clear();
+  loose.Clear();
   Add(sorted);
 }
 
@@ -48,26 +66,25 @@ void ValueList::Fold() {
   constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
   std::bitset<1 << kBits> seen;
   std::size_t same = 0;
-  for (const double value : std::span(loose).last(kFew)) {
-    const std::size_t place = std::bit_cast<std::uint64_t>(value) * kFactor >> (64 - kBits);
-    same += seen[place];
-    seen.set(place);
-  }
-  if (same * 2 < kFew) return void(limit = loose.size() * 8);
+  const auto look = [&](std::span<const double> values) {
+    for (const double value : values) {
+      const std::size_t place = std::bit_cast<std::uint64_t>(value) * kFactor >> (64 - kBits);
+      same += seen[place];
+      seen.set(place);
+    }
+  };
+  loose.ForEach(look, loose.Size() - kFew);
+  if (same * 2 < kFew) return void(limit = loose.Size() * 8);
   CountAll();
   limit = std::max(kFew, 4 * counted.size());
 }
 
-void ValueList::Translate(ValueCodes& mine, const ValueCodes& theirs) {
-  for (double& value : loose) value = mine.Take(theirs, value);
-  for (Counted& each : counted) each.value = mine.Take(theirs, each.value);
-  std::ranges::sort(counted, {}, &Counted::value);
-}
-
 void ValueList::Save(const ValueCodes& codes, std::vector<std::byte>& bytes) const {
   Append(bytes, missing);
-  Append(bytes, std::uint64_t{loose.size()});
-  for (const double value : loose) codes.Save(value, bytes);
+  Append(bytes, std::uint64_t{loose.Size()});
+  loose.ForEach([&](std::span<const double> values) {
+    for (const double value : values) codes.Save(value, bytes);
+  });
   Append(bytes, std::uint64_t{counted.size()});
   for (const auto& [value, count] : counted) {
     codes.Save(value, bytes);
@@ -75,21 +92,23 @@ void ValueList::Save(const ValueCodes& codes, std::vector<std::byte>& bytes) con
   }
 }
 
-bool ValueList::Load(ValueCodes& codes, std::span<const std::byte>& bytes) {
+bool ValueList::Merge(ValueCodes& codes, std::span<const std::byte>& bytes) {
+  std::uint32_t theirMissing;
   std::uint64_t count;
-  if (!TakeValue(bytes, missing) || !TakeValue(bytes, count) || count > bytes.size() / sizeof(double)) {
-    return false;
-  }
-  loose.resize(count);
-  for (double& value : loose) {
+  double value;
+  if (!TakeValue(bytes, theirMissing) || !TakeValue(bytes, count)) return false;
+  missing |= theirMissing;
+  for (; count > 0; --count) {
     if (!codes.Load(bytes, value)) return false;
+    Add(value);
   }
   if (!TakeValue(bytes, count) || count > bytes.size() / sizeof(Counted)) return false;
-  counted.resize(count);
-  for (auto& [value, times] : counted) {
-    if (!codes.Load(bytes, value) || !TakeValue(bytes, times)) return false;
+  std::vector<Counted> theirs(count);
+  for (Counted& each : theirs) {
+    if (!codes.Load(bytes, each.value) || !TakeValue(bytes, each.count)) return false;
   }
-  std::ranges::sort(counted, {}, &Counted::value);
+  std::ranges::sort(theirs, {}, &Counted::value);
+  if (!theirs.empty()) Add(theirs);
   return true;
 }
 
@@ -114,9 +133,9 @@ double ValueList::Percentile(double percentage) {
   const WantedPlaces places({.percentages = {&percentage, 1}});
   double slots[2] = {kMissing, kMissing};
   if (counted.empty()) {
-    if (loose.empty()) return kMissing;
-    const auto count = static_cast<std::int64_t>(loose.size());
-    places.Fill(count, 0, loose, slots);
+    if (loose.Size() == 0) return kMissing;
+    std::vector<double> values = loose.All();
+    places.Fill(static_cast<std::int64_t>(values.size()), 0, values, slots);
     return places.Between(slots);
   }
   CountAll();

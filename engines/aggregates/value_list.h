@@ -7,25 +7,28 @@
 #include <span>
 #include <vector>
 
+#include "engines/aggregates/number_chain.h"
 #include "engines/aggregates/value_codes.h"
 
 namespace zolt {
 
 class ValueList {
  public:
+  // All lists of one thread share a room, which outlives them.
+  explicit ValueList(ListRoom& itsRoom) : room(&itsRoom) {}
+
   void Add(double value) {
-    if (loose.size() == loose.capacity()) AskForRoom(loose, loose.size() + 1);
-    loose.push_back(value);
-    if (loose.size() >= limit) Fold();
+    if (!loose.HasRoom()) Extend();
+    loose.Add(value);
   }
   // Those that are missing are only counted among the different ones.
   void AddMissing(double value) { missing |= 1u << MissingRank(value); }
-  void Merge(const ValueList& other);
-  std::size_t Bytes() const { return loose.size() * sizeof(double) + counted.size() * sizeof(Counted); }
+  void Merge(const ValueList& other, ValueCodes& mine, const ValueCodes& theirs);
+  void Clear();
+  std::size_t Bytes() const { return loose.Size() * sizeof(double) + counted.size() * sizeof(Counted); }
 
   void Save(const ValueCodes& codes, std::vector<std::byte>& bytes) const;
-  bool Load(ValueCodes& codes, std::span<const std::byte>& bytes);
-  void Translate(ValueCodes& mine, const ValueCodes& theirs);
+  bool Merge(ValueCodes& codes, std::span<const std::byte>& bytes);  // false: they aren't whole
 
   double CountDifferent();
   // The one that comes most often, the smaller one of two. Missing where none comes twice, unless there is
@@ -39,11 +42,13 @@ class ValueList {
   };
   static constexpr std::size_t kFew = 4096;
 
+  void Extend();
   void Fold();
   void CountAll();
   void Add(std::span<const Counted> sorted);
 
-  std::vector<double> loose;
+  ListRoom* room;
+  NumberChain loose;
   std::vector<Counted> counted;  // in their order
   std::size_t limit = kFew;      // of loose ones
   std::uint32_t missing = 0;     // a bit for each kind

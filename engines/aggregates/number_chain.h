@@ -1,0 +1,78 @@
+// Numbers in the order in which they came, for many lists that grow in turn: none of them is ever copied to
+// make room for more.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <new>
+#include <span>
+#include <vector>
+
+#include "groups/list_room.h"
+
+namespace zolt {
+
+class NumberChain {
+ public:
+  // Whether there is a place for the next one.
+  bool HasRoom() const { return next != end; }
+  void Extend(ListRoom& room) {
+    constexpr std::size_t kFewest = 5, kMost = 1000;
+    const std::size_t size = Size();
+    Link* link = last ? last->after : nullptr;
+    if (!link) {
+      const std::size_t count = std::clamp(size, kFewest, kMost);
+      link = new (room.Take(sizeof(Link) + count * sizeof(double))) Link{.room = count};
+      (last ? last->after : first) = link;
+    }
+    link->before = size;
+    GoOnAt(link);
+  }
+  void Add(double number) { *next++ = number; }
+
+  std::size_t Size() const {
+    return last ? last->before + static_cast<std::size_t>(next - last->Numbers()) : 0;
+  }
+  // Calls visit(numbers) for some after the other, from number `begin` on.
+  template <typename Visit>
+  void ForEach(Visit visit, std::size_t begin = 0) const {
+    for (Link* link = first; link; link = link == last ? nullptr : link->after) {
+      const std::size_t count = link == last ? static_cast<std::size_t>(next - link->Numbers()) : link->room;
+      const std::size_t skipped = begin > link->before ? std::min(begin - link->before, count) : 0;
+      visit(std::span<const double>(link->Numbers() + skipped, count - skipped));
+    }
+  }
+  std::vector<double> All() const {
+    std::vector<double> all;
+    AskForRoom(all, Size());
+    all.reserve(Size());
+    ForEach([&](std::span<const double> some) { all.insert(all.end(), some.begin(), some.end()); });
+    return all;
+  }
+  // Its memory stays for those that come.
+  void Clear() {
+    if (first) GoOnAt(first);
+  }
+
+ private:
+  struct Link {
+    std::size_t room;
+    std::size_t before = 0;  // numbers in the links in front of it
+    Link* after = nullptr;
+
+    double* Numbers() { return reinterpret_cast<double*>(this + 1); }
+  };
+
+  void GoOnAt(Link* link) {
+    last = link;
+    next = link->Numbers();
+    end = next + link->room;
+  }
+
+  Link* first = nullptr;
+  Link* last = nullptr;  // that has numbers
+  double* next = nullptr;
+  double* end = nullptr;
+};
+
+}  // namespace zolt

@@ -1,0 +1,39 @@
+// Memory for many lists of one thread, which goes back as a whole.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <utility>
+#include <vector>
+
+#include "host/api/interruption.h"
+#include "tables/memory.h"
+
+namespace zolt {
+
+// Lists grow in turn, so it comes in areas that are soon as large as huge pages need them.
+class ListRoom {
+ public:
+  void* Take(std::size_t bytes) {
+    if (bytes > left) AddArea(bytes);
+    left -= bytes;
+    return std::exchange(next, next + bytes);
+  }
+
+ private:
+  static constexpr std::size_t kFirstArea = std::size_t{4} << 10, kLargestArea = std::size_t{4} << 20;
+
+  void AddArea(std::size_t needed) {
+    const std::size_t grown = areas.empty() ? kFirstArea : std::min(2 * areas.back().size(), kLargestArea);
+    const std::size_t bytes = std::max(grown, needed);
+    if (bytes >= kLargestArea) CheckInterruption(bytes);  // less needs no leave
+    next = areas.emplace_back(bytes).data();
+    left = bytes;
+  }
+
+  std::vector<RowMemory> areas;
+  std::byte* next = nullptr;
+  std::size_t left = 0;
+};
+
+}  // namespace zolt
