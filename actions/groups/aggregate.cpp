@@ -1,5 +1,6 @@
 // Statistics of columns for groups of rows, for steps of time and for windows of these.
 #include <algorithm>
+#include <map>
 #include <optional>
 
 #include "actions/groups/actions.h"
@@ -7,6 +8,8 @@
 #include "engines/aggregates/all_steps.h"
 #include "engines/aggregates/cells.h"
 #include "engines/aggregates/row_aggregates.h"
+#include "engines/aggregates/value_tally.h"
+#include "engines/values/percentiles.h"
 #include "groups/result_table.h"
 #include "request/flags.h"
 #include "results/answer.h"
@@ -118,6 +121,10 @@ class Finisher {
     std::string* nextText = cells.Texts(row).data();
     *nextNumber++ = place;
     for (const AggregateColumn& result : plan.results) {
+      if (result.known) {
+        result.isText ? void(*nextText++ = result.known->text) : void(*nextNumber++ = result.known->number);
+        continue;
+      }
       result.isText ? void(*nextText++ = parts.Text(number, result.place))
                     : void(*nextNumber++ = parts.Number(number, result.place, result.percentage));
     }
@@ -361,6 +368,58 @@ Status MakeTables(RequestContext& ccx, const AggregateQuestion& question, Aggreg
   });
 }
 
+template <typename Item>
+std::size_t PlaceIn(std::vector<Item>& items, const Item& item) {
+  const auto found = std::ranges::find(items, item);
+  const auto place = static_cast<std::size_t>(found - items.begin());
+  if (found == items.end()) items.push_back(item);
+  return place;
+}
+
+// What needs all values of a column, when all rows are one group: there are ways to find that in which all
+// workers of all processes have a part.
+Status FindInAllRows(RequestContext& ccx, AggregatePlan& plan) {
+  std::vector<const qjVar*> columns;
+  std::vector<double> percentages;
+  const auto columnOf = [&](const AggregateColumn& result) {
+    return PlaceIn(columns, plan.columns[result.item].column);
+  };
+  for (const AggregateColumn& result : plan.results) {
+    if (IsMissing(result.percentage)) continue;
+    (void)columnOf(result);
+    (void)PlaceIn(percentages, result.percentage);
+  }
+  Percentiles percentiles;
+  if (!columns.empty()) {
+    GroupBy allRows;
+    RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, allRows, columns, {percentages}, percentiles));
+  }
+  std::map<const AggregatedColumn*, ValueTally> tallies;
+  for (AggregateColumn& result : plan.results) {
+    if (result.aggregator->needs != Aggregator::Values) continue;
+    Aggregate& wanted = plan.wanted[result.place];
+    wanted.aggregator = 0;
+    if (!IsMissing(result.percentage)) {
+      const std::size_t first = columnOf(result) * percentages.size();
+      result.known = KnownValue{percentiles.values[first + PlaceIn(percentages, result.percentage)]};
+      continue;
+    }
+    const auto [its, isNew] = tallies.try_emplace(wanted.column.get());
+    ValueTally& tally = its->second;
+    if (isNew) {
+      const FormattedColumn& column = plan.columns[result.item];
+      RETURN_IF_FAILED(TallyValues(ccx, column, wanted.column->keepsMissing, tally));
+    }
+    if (result.aggregator->code == aggregator::nDistinct) {
+      result.known = KnownValue{tally.present + tally.missing};
+    } else {
+      const bool isMode = wanted.column->hasAnyMode || tally.times > 1 || tally.present == 1;
+      result.known = isMode ? KnownValue{tally.number, tally.text} : KnownValue{};
+    }
+  }
+  return {};
+}
+
 // All rows are a group, even if there are none.
 void AddOnlyGroup(RequestContext& ccx, Groups<Aggregates>& found) {
   if (ccx.Grid().Sum(static_cast<std::int64_t>(found.Size())) > 0 || ccx.Grid().Rank() != 0) return;
@@ -375,6 +434,7 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
   AggregatePlan& plan = answer.plan;
   RETURN_IF_FAILED(PlanAggregation(ccx, question, groupBy, plan));
   if (MayCutLine(ccx, question, answer)) groupBy.keys.back().isCut = true;
+  if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, plan));
   const Aggregates fresh(plan.wanted);
   const GroupsAt place = GroupsAt::TheirOwner;
   if (question.aggregateFlags & question.kEachRow) {
@@ -386,9 +446,13 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
     RETURN_IF_FAILED(Finish(ccx, answer, found));
   } else {
     Groups<Aggregates> found;
-    RETURN_IF_FAILED(plan.time && plan.gaps == Gaps::Fill
-                         ? ScanAllSteps(ccx, groupBy, fresh, place, found)
-                         : ScanGroups(ccx, ccx.work, groupBy, fresh, found, place));
+    if (std::ranges::all_of(plan.results, [](const auto& result) { return result.known.has_value(); })) {
+      found = Groups<Aggregates>({}, fresh, 1);
+    } else {
+      RETURN_IF_FAILED(plan.time && plan.gaps == Gaps::Fill
+                           ? ScanAllSteps(ccx, groupBy, fresh, place, found)
+                           : ScanGroups(ccx, ccx.work, groupBy, fresh, found, place));
+    }
     if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
     const bool isSparse = plan.time && plan.gaps == Gaps::Leave && !plan.window.beginsWithLine;
     if (isSparse && plan.window.kind != WindowRule::None) {

@@ -314,6 +314,13 @@ std::vector<std::size_t> OrderOfItems(const AggregateQuestion& question, const A
   return order;
 }
 
+double PercentageOf(std::uint32_t quartile) {
+  return quartile == aggregator::q1   ? 25
+         : quartile == aggregator::q2 ? 50
+         : quartile == aggregator::q3 ? 75
+                                      : kMissing;
+}
+
 Status ChooseResults(RequestContext& ccx, AggregateQuestion& question, bool isGrouped, AggregatePlan& plan) {
   std::optional<ValuePlace> edge;
   if (!question.edgeName.empty()) {
@@ -344,6 +351,7 @@ Status ChooseResults(RequestContext& ccx, AggregateQuestion& question, bool isGr
     AggregateColumn result{.place = plan.wanted.size(),
                            .item = i,
                            .aggregator = aggregator,
+                           .percentage = PercentageOf(item.aggregator),
                            .use = uses[{column.column->name, item.aggregator}]++,
                            .isText = aggregator->givesValue && wanted.column->isText};
     plan.wanted.push_back(std::move(wanted));

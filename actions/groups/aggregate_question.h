@@ -27,15 +27,21 @@ struct AggregateQuestion : AggregateParms {
   void Describe(ParameterList& list);
 };
 
+struct KnownValue {
+  double number = kMissing;
+  std::string text{};
+};
+
 // A column of the result.
 struct AggregateColumn {
   std::size_t place;             // of what it shows, among what is wanted
   std::size_t item;              // whose it is, or the column whose smallest value it shows
   const Aggregator* aggregator;  // null for a smallest value
-  double percentage = kMissing;
-  int use = 0;      // how often the item's column has had the same aggregator before
-  int inList = -1;  // place of a percentile
+  double percentage = kMissing;  // of quartiles, too
+  int use = 0;                   // how often the item's column has had the same aggregator before
+  int inList = -1;               // place of a percentile
   bool isText = false;
+  std::optional<KnownValue> known{};  // where it doesn't come from parts of groups
 };
 
 struct AggregatePlan {

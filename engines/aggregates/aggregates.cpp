@@ -175,9 +175,6 @@ struct Listed {
     switch (wanted) {
       case a::nDistinct: return list.CountDifferent();
       case a::mode: return list.Mode(codes, codes.Column().hasAnyMode);
-      case a::q1: return list.Percentile(25);
-      case a::q2: return list.Percentile(50);
-      case a::q3: return list.Percentile(75);
       default: return list.Percentile(percentage);
     }
   }
@@ -363,6 +360,10 @@ auto SharedKey(const Aggregate& wanted, std::size_t place) {
 Aggregates::Aggregates(std::span<const Aggregate> wanted) {
   std::map<decltype(SharedKey(wanted[0], 0)), std::size_t> known;
   for (const Aggregate& each : wanted) {
+    if (each.aggregator == 0) {
+      places.push_back({0, aggregator::n});
+      continue;
+    }
     const auto [same, isNew] = known.try_emplace(SharedKey(each, places.size()), kept.size());
     places.push_back({same->second, each.aggregator});
     if (isNew) kept.push_back(MakeAccumulator(each));

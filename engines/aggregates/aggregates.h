@@ -1,10 +1,10 @@
 // Any statistics of any columns for each group, as parts of groups.
 //
 //   const Aggregate wanted[] = {{.column = units, .aggregator = aggregator::sum},
-//                               {.column = price, .aggregator = aggregator::percentile, .percentage = 90}};
+//                               {.column = price, .aggregator = aggregator::percentile}};
 //   Groups<Aggregates> groups;
 //   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, Aggregates(wanted), groups));
-//   Use(groups.partitions[0].parts.Number(group, 0));
+//   Use(groups.partitions[0].parts.Number(group, 1, 90));
 //
 // What several of them need of a column is kept once.
 #pragma once
@@ -36,7 +36,7 @@ struct AggregatedColumn {
 
 struct Aggregate {
   std::shared_ptr<const AggregatedColumn> column;  // the same one for what has it in common
-  std::uint32_t aggregator;
+  std::uint32_t aggregator;                        // 0: nothing is kept, and nobody asks for it
   // What `above` and `below` compare values with; without it they take all.
   double threshold = kMissing;
   std::string thresholdText{};
@@ -89,7 +89,8 @@ class Aggregates {
   Aggregates& operator[](std::uint32_t) { return *this; }
   const Aggregates& operator[](std::uint32_t) const { return *this; }
 
-  // What was wanted in place i. Several threads may ask, each for other groups.
+  // What was wanted in place i; quartiles are percentiles, too. Several threads may ask, each for other
+  // groups.
   double Number(std::uint32_t group, std::size_t i, double percentage = kMissing) {
     return kept[places[i].accumulator]->Find(group, places[i].aggregator, percentage);
   }

@@ -69,6 +69,13 @@ class ValueCodes {
     Append(bytes, texts->Identity(level));
     Append(bytes, texts->Raw(level));
   }
+  void Save(std::span<const double> values, std::vector<std::byte>& bytes) const {
+    if (!texts) {
+      const auto all = std::as_bytes(values);
+      return void(bytes.insert(bytes.end(), all.begin(), all.end()));
+    }
+    for (const double value : values) Save(value, bytes);
+  }
   bool Load(std::span<const std::byte>& bytes, double& value) {
     if (!TakeValue(bytes, value)) return false;
     if (!texts || IsMissing(value)) return true;

@@ -82,9 +82,7 @@ void ValueList::Fold() {
 void ValueList::Save(const ValueCodes& codes, std::vector<std::byte>& bytes) const {
   Append(bytes, missing);
   Append(bytes, std::uint64_t{loose.Size()});
-  loose.ForEach([&](std::span<const double> values) {
-    for (const double value : values) codes.Save(value, bytes);
-  });
+  loose.ForEach([&](std::span<const double> values) { codes.Save(values, bytes); });
   Append(bytes, std::uint64_t{counted.size()});
   for (const auto& [value, count] : counted) {
     codes.Save(value, bytes);
@@ -95,10 +93,9 @@ void ValueList::Save(const ValueCodes& codes, std::vector<std::byte>& bytes) con
 bool ValueList::Merge(ValueCodes& codes, std::span<const std::byte>& bytes) {
   std::uint32_t theirMissing;
   std::uint64_t count;
-  double value;
   if (!TakeValue(bytes, theirMissing) || !TakeValue(bytes, count)) return false;
   missing |= theirMissing;
-  for (; count > 0; --count) {
+  for (double value; count > 0; --count) {
     if (!codes.Load(bytes, value)) return false;
     Add(value);
   }

@@ -36,6 +36,7 @@ class AggregateTest : public ServiceTest {
   std::vector<std::string> Ask(const AggregationQuestion& question, const std::vector<Text>& by = {}) {
     Selection rows{.table = "T", .where = where};
     rows.by.columns = by;
+    rows.by.flags = ofRows;
     std::vector<std::string> lines;
     for (const QJTable& table : AskAggregates(address, rows, question)) {
       for (std::string& line : Lines(table)) lines.push_back(std::move(line));
@@ -43,6 +44,7 @@ class AggregateTest : public ServiceTest {
     return lines;
   }
   Text where;
+  std::uint32_t ofRows = 0;  // flags
 };
 INSTANTIATE_TEST_SUITE_P(Processes, AggregateTest, kProcesses);
 
@@ -313,6 +315,45 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALine) {
   expectSame(U"DAY", U"MONTH", 1'000);
   expectSame(U"MONTH", {}, 49);
   expectSame(U"MONTH", U"QUARTER", 49);
+}
+
+// All rows together have other ways to what needs all values than groups, of which there is one here.
+TEST_P(AggregateTest, FindsTheSameInAllRowsAndInOneGroup) {
+  std::vector<double> often, once, day;
+  for (int i = 0; i < 20'000; ++i) {
+    often.push_back(i % 11 == 0 ? kMissing : i % 13 == 0 ? MissingOfRank(3) : i * 37 % 101 / 4.0);
+    once.push_back(i * 7919LL % 20'011 - 9'000);
+    day.push_back(i % 3 == 0 ? 500 : i * 31 % 900);
+  }
+  AddTable("T", {{U"often", often}, {U"once", once}, {U"day", day}, {U"g", std::vector<double>(20'000, 1)}});
+  namespace a = aggregator;
+  AggregationQuestion question;
+  for (const TextView column : {U"often", U"once"}) {
+    for (const std::uint32_t each : {a::q1, a::mean, a::q2, a::nDistinct, a::mode}) {
+      question.items.push_back({Text(column), each});
+    }
+    question.items.push_back(
+        {.column = Text(column), .aggregator = a::percentile, .percentiles = {0, 99.9, 50}});
+  }
+  question.items.push_back({.column = U"day", .aggregator = a::mode, .format = U"MONYY7."});
+  question.items.push_back({.column = U"day", .aggregator = a::nDistinct, .format = U"MONYY7."});
+  const auto expectSame = [&] {
+    std::vector<std::string> ofGroup = Ask(question, {U"g"});
+    for (std::string& line : ofGroup) line.erase(0, 2);
+    EXPECT_EQ(Ask(question), ofGroup);
+    EXPECT_EQ(ofGroup.size(), 3u);
+  };
+  expectSame();
+  question.steps.aggregateFlags = AggregateParms::kAnyMode;
+  ofRows = flag::keepMissing;
+  expectSame();
+  for (const TextView clause : {U"once = 5", U"often = 2 or once < -8990", U"once > 10000 and day ne 500"}) {
+    where = clause;
+    expectSame();
+  }
+  question.items.resize(2);  // which need all values, and which don't
+  where = U"once > 99999";   // no rows
+  EXPECT_THAT(Ask(question), ElementsAre(". ."));
 }
 
 TEST_P(AggregateTest, KeepsTheDigitsOfLargeValues) {
