@@ -1,15 +1,15 @@
 // Statistics of columns for groups of rows, for steps of time and for windows of these.
 #include <algorithm>
-#include <map>
 #include <optional>
 
 #include "actions/groups/actions.h"
 #include "actions/groups/aggregate_question.h"
 #include "engines/aggregates/all_steps.h"
 #include "engines/aggregates/cells.h"
+#include "engines/aggregates/most_frequent.h"
 #include "engines/aggregates/row_aggregates.h"
-#include "engines/aggregates/value_tally.h"
 #include "engines/values/percentiles.h"
+#include "groups/distinct.h"
 #include "groups/result_table.h"
 #include "request/flags.h"
 #include "results/answer.h"
@@ -376,46 +376,62 @@ std::size_t PlaceIn(std::vector<Item>& items, const Item& item) {
   return place;
 }
 
+Status FindPercentiles(RequestContext& ccx, AggregatePlan& plan) {
+  std::vector<const qjVar*> columns;
+  std::vector<double> percentages;
+  std::vector<std::pair<AggregateColumn*, std::pair<std::size_t, std::size_t>>> wanted;
+  for (AggregateColumn& result : plan.results) {
+    if (IsMissing(result.percentage)) continue;
+    const std::size_t column = PlaceIn(columns, plan.columns[result.item].column);
+    wanted.push_back({&result, {column, PlaceIn(percentages, result.percentage)}});
+  }
+  if (wanted.empty()) return {};
+  GroupBy allRows;
+  Percentiles found;
+  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, allRows, columns, {percentages}, found));
+  for (const auto& [result, place] : wanted) {
+    result->known = KnownValue{found.values[place.first * percentages.size() + place.second]};
+  }
+  return {};
+}
+
+Status CountDistinct(RequestContext& ccx, AggregatePlan& plan) {
+  DistinctQuestion question;
+  std::vector<AggregateColumn*> wanted;
+  for (AggregateColumn& result : plan.results) {
+    if (result.aggregator->code != aggregator::nDistinct) continue;
+    wanted.push_back(&result);
+    question.columns.push_back(plan.columns[result.item]);
+  }
+  if (wanted.empty()) return {};
+  GroupBy allRows;
+  allRows.options.keepsMissing = (ccx.header.flags & flag::keepMissing) != 0;
+  DistinctGroups found;
+  const std::vector<ValuePlace> places = question.Places();
+  RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, question, places, allRows, found, GroupsAt::TheirOwner));
+  std::vector<double> counts(wanted.size());
+  for (const auto& [keys, parts] : found.partitions) {
+    for (std::size_t i = 0; i < counts.size() && keys.Size() > 0; ++i) counts[i] += parts[0][i].distinct;
+  }
+  AddOverGrid(ccx.Grid(), counts);
+  for (std::size_t i = 0; i < counts.size(); ++i) wanted[i]->known = KnownValue{counts[i]};
+  return {};
+}
+
 // What needs all values of a column, when all rows are one group: there are ways to find that in which all
 // workers of all processes have a part.
 Status FindInAllRows(RequestContext& ccx, AggregatePlan& plan) {
-  std::vector<const qjVar*> columns;
-  std::vector<double> percentages;
-  const auto columnOf = [&](const AggregateColumn& result) {
-    return PlaceIn(columns, plan.columns[result.item].column);
-  };
-  for (const AggregateColumn& result : plan.results) {
-    if (IsMissing(result.percentage)) continue;
-    (void)columnOf(result);
-    (void)PlaceIn(percentages, result.percentage);
-  }
-  Percentiles percentiles;
-  if (!columns.empty()) {
-    GroupBy allRows;
-    RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, allRows, columns, {percentages}, percentiles));
-  }
-  std::map<const AggregatedColumn*, ValueTally> tallies;
+  RETURN_IF_FAILED(FindPercentiles(ccx, plan));
+  RETURN_IF_FAILED(CountDistinct(ccx, plan));
   for (AggregateColumn& result : plan.results) {
-    if (result.aggregator->needs != Aggregator::Values) continue;
     Aggregate& wanted = plan.wanted[result.place];
-    wanted.aggregator = 0;
-    if (!IsMissing(result.percentage)) {
-      const std::size_t first = columnOf(result) * percentages.size();
-      result.known = KnownValue{percentiles.values[first + PlaceIn(percentages, result.percentage)]};
-      continue;
+    if (result.aggregator->code == aggregator::mode) {
+      MostFrequent found;
+      RETURN_IF_FAILED(FindMostFrequent(ccx, plan.columns[result.item], found));
+      const bool isMode = wanted.column->hasAnyMode || found.times > 1 || found.values == 1;
+      result.known = isMode ? KnownValue{found.number, found.text} : KnownValue{};
     }
-    const auto [its, isNew] = tallies.try_emplace(wanted.column.get());
-    ValueTally& tally = its->second;
-    if (isNew) {
-      const FormattedColumn& column = plan.columns[result.item];
-      RETURN_IF_FAILED(TallyValues(ccx, column, wanted.column->keepsMissing, tally));
-    }
-    if (result.aggregator->code == aggregator::nDistinct) {
-      result.known = KnownValue{tally.present + tally.missing};
-    } else {
-      const bool isMode = wanted.column->hasAnyMode || tally.times > 1 || tally.present == 1;
-      result.known = isMode ? KnownValue{tally.number, tally.text} : KnownValue{};
-    }
+    if (result.known) wanted.aggregator = 0;
   }
   return {};
 }
