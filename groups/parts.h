@@ -33,6 +33,7 @@ struct RowCount {
   static constexpr bool kTakesAnyOrder = true;
   double rows = 0;
   void AddRow(const SelectedRows&, std::size_t) { ++rows; }
+  void AddRows(double count) { rows += count; }
   void Merge(const RowCount& other) { rows += other.rows; }
 };
 
@@ -86,6 +87,9 @@ class PartPerGroup {
       if (groups[i] != kNoGroup) parts[groups[i]].AddRow(rows, i);
     }
   }
+  // For parts that only count rows.
+  void AddRows(std::uint32_t group, double count) requires requires(Part part) { part.AddRows(count); }
+  { parts[group].AddRows(count); }
   void Merge(std::uint32_t mine, const PartPerGroup& other, std::uint32_t theirs) {
     parts[mine].Merge(other.parts[theirs]);
   }

@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "groups/by_group.h"
+#include "groups/code_counts.h"
 #include "groups/kept_rows.h"
 #include "groups/worker_groups.h"
 #include "scan/scan.h"
@@ -30,6 +31,17 @@ template <typename Parts>
 bool MayKeepRows(const Parts& parts) {
   if constexpr (requires { parts.MayKeepRows(); }) return parts.MayKeepRows();
   return CanKeepRows<Parts>;
+}
+
+// Some only count rows, and take many of a group at once.
+template <typename Parts>
+concept CanCountRows = requires(Parts parts) {
+  parts.AddRows(0u, 1.0);
+};
+template <typename Parts>
+bool CountsRows(const Parts& parts) {
+  if constexpr (requires { parts.CountsRows(); }) return parts.CountsRows();
+  return CanCountRows<Parts>;
 }
 
 // Others want nothing else, however few groups there are.
@@ -112,8 +124,10 @@ class GroupPass {
     bool keepsAll, mayKeep;
     Parts parts;
     std::vector<KeptRows> kept{};
+    CodeCounts counts{};
 
     void Add(const SelectedRows& rows) {
+      if (CountsRows(parts) && counts.Add(rows, worker)) return;
       if constexpr (CanKeepRows<Parts>) {
         if (keepsAll || (mayKeep && worker.CountInPiece() >= kMostInPiece)) return Keep(rows);
       }
@@ -122,6 +136,13 @@ class GroupPass {
         worker.Find(rows, groups);
         parts.Grow(worker.CountInPiece());
         parts.Add(rows, groups);
+      }
+    }
+    void Finish() {
+      if constexpr (CanCountRows<Parts>) {
+        const std::span<const std::uint32_t> counted = counts.Finish();
+        parts.Grow(worker.CountInPiece());
+        for (std::uint32_t group = 0; group < counted.size(); ++group) parts.AddRows(group, counted[group]);
       }
     }
     void Keep(const SelectedRows& rows) {
@@ -162,6 +183,7 @@ class GroupPass {
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
       PieceInWork piece{groups, partitions, RowsIn(pieces[i]), keepsAll, mayKeep, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
+      piece.Finish();
       std::size_t bytes = groups.CountInPiece() * piece.parts.BytesPerGroup();
       for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
       waiting += bytes;

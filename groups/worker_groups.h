@@ -27,6 +27,8 @@ class WorkerGroups {
   WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen)
       : keys(columns), partitionCount(partitions), chosen(itsChosen) {}
 
+  const GroupKeys& Keys() const { return keys; }
+
   // For rows that wait until somebody works on their partition: makes room of `length` bytes there, puts
   // their keys first, and tells where there is room behind them. What is written for rows that belong to no
   // group is lost.

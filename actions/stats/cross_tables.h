@@ -36,6 +36,8 @@ class CrossTabCells {
     weight ? stats.resize(cells) : counts.resize(cells);
   }
   void Add(const SelectedRows& rows, const std::uint32_t* cells);
+  bool CountsRows() const { return !weight; }
+  void AddRows(std::uint32_t cell, double count) { counts[cell] += count; }
   void Merge(std::uint32_t mine, const CrossTabCells& other, std::uint32_t theirs) {
     weight ? stats[mine].Merge(other.stats[theirs]) : static_cast<void>(counts[mine] += other.counts[theirs]);
   }

@@ -36,11 +36,16 @@ void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& 
 // A record for each column, each followed by the key.
 std::vector<std::byte> RecordsOf(const std::vector<const qjVar*>& columns, const GroupSummary& summary,
                                  std::span<const GroupPlace> groups) {
-  constexpr std::size_t kAhead = 8;  // groups whose statistics are on their way from memory
+  // Groups whose statistics and keys come from memory together. One after the other, each would wait until it
+  // is known where its page lies.
+  constexpr std::size_t kTogether = 64;
   std::vector<std::byte> bytes;
   bytes.reserve(groups.size() * columns.size() * (sizeof(QJPLIM_VARINFO) + 32));
   for (std::size_t i = 0; i < groups.size(); ++i) {
-    if (i + kAhead < groups.size()) __builtin_prefetch(summary.groups[groups[i + kAhead]].data());
+    for (std::size_t k = i; i % kTogether == 0 && k < std::min(i + kTogether, groups.size()); ++k) {
+      __builtin_prefetch(summary.groups[groups[k]].data());
+      summary.groups.Keys(groups[k]).Fetch(groups[k].number);
+    }
     const std::string key = KeyForClient(summary.groups.Keys(groups[i]), groups[i].number);
     for (std::size_t column = 0; column < columns.size(); ++column) {
       QJPLIM_VARINFO record = StatsForClient(*columns[column], summary.groups[groups[i]][column]);

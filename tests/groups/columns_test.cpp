@@ -1,8 +1,9 @@
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <numeric>
 
-#include "groups/levels.h"
+#include "groups/pass.h"
 #include "tests/marked_file.h"
 #include "tests/scan/scan_fixture.h"
 
@@ -79,6 +80,23 @@ class ColumnsTest : public ScanTest {
     EXPECT_TRUE(RowScan(pool, RowSource{&file, where}, Cut{1, 7}).Run(seen).Ok());
     return seen;
   }
+  std::map<std::string, double> Count(const TableFile& file, const std::vector<KeyColumn>& keys,
+                                      const WhereClause* where) {
+    const RowSource source{&file, where};
+    const PartPerGroup<zolt::RowCount> fresh;
+    Groups<PartPerGroup<zolt::RowCount>> found(keys, fresh, 5);
+    GroupPass<PartPerGroup<zolt::RowCount>> pass(pool, source, keys);
+    EXPECT_TRUE(pass.Run(found, fresh, [](const GroupKeys&) { return true; }).Ok());
+    std::map<std::string, double> counts;
+    for (const auto& [groups, parts] : found.partitions) {
+      for (std::uint32_t group = 0; group < groups.Size(); ++group) {
+        std::string texts;
+        for (std::size_t i = 0; i < keys.size(); ++i) texts += groups.Text(group, i);
+        counts[texts] = parts[group].rows;
+      }
+    }
+    return counts;
+  }
   static std::size_t BytesOf(const TableFile& file) {
     std::size_t bytes = 0;
     for (const TableFile::Place& place : file.Blocks()) bytes += place.block->columns.Bytes();
@@ -119,6 +137,37 @@ TEST_F(ColumnsTest, TellTheSameAsRowsUnderClausesAndAfterDeletions) {
       }
       for (int again = 0; again < 4; ++again) EXPECT_TRUE(Read(*file, where.get()) == first);
       EXPECT_GT(BytesOf(*file), 0u);
+    }
+  }
+}
+
+TEST_F(ColumnsTest, CountRowsAsIfTheyWereReadOneByOne) {
+  const std::shared_ptr<TableFile> plain = MakeTable({20'000, 3, 4096, 30'001});
+  const std::shared_ptr<TableFile> some =
+      MarkRows(*plain, [](std::size_t row) { return row % 7 < 3 ? RowMark::Deleted : RowMark::Live; });
+  const ValuePlace lastDigit{.isText = true, .offset = 36, .length = 1};
+  const ValuePlace lastThree{.isText = true, .offset = 34, .length = 3};  // with others too many to count so
+  for (const std::vector<ValuePlace>& places :
+       {std::vector{kFew}, {kFew, lastDigit}, {kFew, lastThree}, {lastDigit, kMany}}) {
+    std::vector<KeyColumn> keys;
+    for (const ValuePlace& place : places) {
+      keys.push_back({.place = place, .width = static_cast<std::size_t>(place.length)});
+    }
+    for (const auto& where : {std::shared_ptr<const WhereClause>(), Compile(U"number > 300")}) {
+      for (const auto& file : {plain, some}) {
+        std::map<std::string, double> expected;
+        for (std::int64_t row = where ? 301 : 0; row < plain->LocalRows(); ++row) {
+          if (file == some && row % 7 < 3) continue;
+          const std::vector<std::byte> bytes = RowsFrom(row, 1);
+          std::string texts;
+          for (const ValuePlace& place : places) {
+            texts.append(reinterpret_cast<const char*>(bytes.data()) + place.offset,
+                         static_cast<std::size_t>(place.length));
+          }
+          ++expected[texts];
+        }
+        for (int again = 0; again < 4; ++again) EXPECT_EQ(Count(*file, keys, where.get()), expected);
+      }
     }
   }
 }

@@ -85,6 +85,12 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
     for (const ColumnLevels& column : AskFrequencies(address, rows, std::array{Text(U"kind"), Text(U"y")})) {
       for (const Level& level : column.levels) (all += level.text) += std::to_string(level.rows);
     }
+    for (const Selection& each : {rows, some}) {
+      const CrossTabAnswer table =
+          AskCrossTab(address, each, {.rows = {.column = U"kind"}, .columns = {.column = U"y"}}).at(0);
+      for (const std::string& label : table.columns.labels) all += label;
+      add(table.cells.at(0));
+    }
     for (const PercentileInGroup& found :
          AskPercentiles(address, some, std::array{Text(U"z")}, std::array{5.0, 50.0, 99.0})) {
       add(std::array{found.value});
