@@ -132,12 +132,15 @@ const ServerAddress& Server() {  // the same for all questions
   return server.address;
 }
 
+// What a question takes. It begins when the table is there that it asks about.
+std::optional<MemoryPeak> memory;
+
 template <typename Question>
 void Ask(benchmark::State& state, Question question) {
   const ServerAddress& server = Server();
-  const MemoryPeak memory;
+  memory.emplace();
   benchmark::DoNotOptimize(question(server));  // the first one finds no memory at hand
-  state.counters["MB"] = memory.Growth() / 1e6;
+  state.counters["MB"] = memory->Growth() / 1e6;
   for (auto _ : state) benchmark::DoNotOptimize(question(server));
 }
 
@@ -194,6 +197,7 @@ const Selection& LoadDifferent(const ServerAddress& server) {
       upload.Send(block.Take());
     }
     upload.Finish();
+    memory.emplace();
     return true;
   }();
   return kDifferent;
@@ -224,6 +228,7 @@ Selection ByKey(const ServerAddress& server, TextView key) {
       upload.Send(block.Take());
     }
     upload.Finish();
+    memory.emplace();
     return true;
   }();
   return {.table = kKeys, .by = {.columns = {Text(key)}}};
