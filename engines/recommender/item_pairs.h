@@ -109,8 +109,8 @@ struct Voice {
 // that what is known of these with all others is at hand. Each worker has a Listener of its own, a copy of
 // the one that is given:
 //
-//   double ValueOf(const Profile& user, std::size_t i) const;  // what a rating counts as; missing: not at
-//   all void Turn(std::size_t first, std::span<const std::uint32_t> others);  // to items from `first` on
+//   double ValueOf(const Profile& user, std::size_t i) const;  // of a rating; missing: it doesn't count
+//   void Turn(std::size_t first, std::span<const std::uint32_t> others);  // to items from `first` on
 //   void Tell(const Profile& user, std::span<const Voice> voices, float* told);  // kLanes numbers
 template <typename Listener>
 Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const Profile> users,
@@ -126,6 +126,7 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
   std::vector<std::vector<Voice>> voices(users.size());
   RETURN_IF_FAILED(RunJobs(pool, users.size(), users.size() / 64 + 1, [&](std::size_t i) {
     const Profile& user = users[i];
+    voices[i].reserve(user.items.size());
     for (std::size_t k = 0; k < user.items.size(); ++k) {
       const double value = original.ValueOf(user, k);
       if (!std::isnan(value)) voices[i].push_back({places[user.items[k]], static_cast<float>(value)});
@@ -143,9 +144,14 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
     for (std::size_t first; (first = next.fetch_add(kLanes)) < items && !worker.MustStop();) {
       listener.Turn(first, others);
       for (std::size_t i = 0; i < users.size(); ++i) {
-        float told[kLanes];
-        listener.Tell(users[i], voices[i], told);
-        std::copy_n(told, std::min(kLanes, items - first), &seen.ratings[i * items + first]);
+        float* const its = &seen.ratings[i * items + first];
+        if (first + kLanes <= items) {
+          listener.Tell(users[i], voices[i], its);
+        } else {
+          float told[kLanes];
+          listener.Tell(users[i], voices[i], told);
+          std::copy_n(told, items - first, its);
+        }
       }
     }
     return {};

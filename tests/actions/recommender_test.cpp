@@ -23,6 +23,14 @@ TEST_P(RecommenderTest, TellsWhatKnownExamplesGive) {
   EXPECT_THAT(Best(nearest, "a"), ElementsAre("l 4.20231"));
 }
 
+TEST_P(RecommenderTest, HearsAllThatAUserSaysOfSimilarItems) {
+  Learn("a:i5i1j3 b:i4j2k5 c:i2j4k1 d:i5j1k4");
+  RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
+  nearest.simMeasure = 1;
+  nearest.simThreshold = 0.5;
+  EXPECT_THAT(Best(nearest, "a"), ElementsAre("k 3.14824"));
+}
+
 TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
   Learn("x:p1q2 y:p2q4 z:p3");
   RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
