@@ -32,23 +32,36 @@ struct alignas(kLaneBytes) Similarities {
 struct alignas(kLaneBytes) Heard {
   Lanes changes, weights;
 };
+// `rest` has room for one more than them.
 ZOLT_CLONES void Hear(const Similarities* all, const Voice* voices, std::size_t count, std::size_t most,
-                      std::int32_t lowest, Similarities* best, Heard& heard) {
-  LaneInts least = LaneInts{} + lowest;
-  if (most < count) {
-    std::fill_n(best, most, Similarities{least});
+                      std::int32_t lowest, Similarities* rest, Heard& heard) {
+  constexpr std::size_t kAtOnce = 10;  // of the best ones: these stay in registers
+  const LaneInts none = LaneInts{} + lowest;
+  LaneInts least = none;
+  for (std::size_t done = 0; done < most && most < count; done += kAtOnce) {
+    LaneInts best[kAtOnce];
+#pragma GCC unroll 10
+    for (LaneInts& each : best) each = none;
     for (std::size_t i = 0; i < count; i += 2) {  // two at a time take less than one after the other
-      const LaneInts a = all[voices[i].place].orders;
-      const LaneInts b = i + 1 < count ? all[voices[i + 1].place].orders : least;
+      const bool isLast = i + 1 == count;
+      const LaneInts a = done == 0 ? all[voices[i].place].orders : rest[i].orders;
+      const LaneInts b = isLast ? none : done == 0 ? all[voices[i + 1].place].orders : rest[i + 1].orders;
       LaneInts larger = a > b ? a : b, smaller = a > b ? b : a;
-      for (std::size_t k = 0; k < most; ++k) {
-        const LaneInts its = best[k].orders, rest = its > larger ? larger : its;
-        best[k].orders = its > larger ? its : larger;
-        larger = rest > smaller ? rest : smaller;
-        smaller = rest > smaller ? smaller : rest;
+#pragma GCC unroll 10
+      for (LaneInts& each : best) {
+        const LaneInts its = each, left = its > larger ? larger : its;
+        each = its > larger ? its : larger;
+        larger = left > smaller ? left : smaller;
+        smaller = left > smaller ? smaller : left;
       }
+      if (done + kAtOnce >= most) continue;
+      rest[i].orders = larger;
+      rest[i + 1].orders = smaller;
     }
-    least = best[most - 1].orders;
+#pragma GCC unroll 10
+    for (std::size_t k = 0; k < kAtOnce; ++k) {
+      if (done + k + 1 == most) least = best[k];
+    }
   }
   Lanes changes{}, weights{};
   for (std::size_t i = 0; i < count; ++i) {
@@ -127,7 +140,7 @@ class Neighbours final : public RecommenderMethod {
   struct Listener {
     const Neighbours& method;
     std::size_t first = 0;
-    std::vector<Similarities> rows{}, best{};
+    std::vector<Similarities> rows{}, rest{};
 
     double ValueOf(const Profile& user, std::size_t i) const {
       return method.Counts(user, i) ? method.ChangeOf(user, i) : kMissing;
@@ -140,9 +153,10 @@ class Neighbours final : public RecommenderMethod {
       });
     }
     void Tell(const Profile& user, std::span<const Voice> voices, float* told) {
-      best.resize(method.Most(voices.size()));
+      rest.resize(std::max(rest.size(), voices.size() + 1));
       Heard heard;
-      Hear(rows.data(), voices.data(), voices.size(), best.size(), method.Lowest(), best.data(), heard);
+      Hear(rows.data(), voices.data(), voices.size(), method.Most(voices.size()), method.Lowest(),
+           rest.data(), heard);
       for (std::size_t lane = 0; lane < std::min(kLanes, method.hasAny.size() - first); ++lane) {
         told[lane] = method.Glimpse(user, first + lane, heard.changes[lane], heard.weights[lane]);
       }

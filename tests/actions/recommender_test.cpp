@@ -72,6 +72,10 @@ TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
   AddTable("T", {{U"user", {}, users}, {U"item", {}, items}, {U"rate", rates}});
   MakeRecommender(address, "R", {});
   Teach("T");
+  RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
+  nearest.neighbourhoodMode = 1;
+  nearest.numNeighbours = 25;
+  BuildMethod(address, "R", nearest);
   for (const MethodKind kind : {MethodKind::SlopeOne, MethodKind::Knn, MethodKind::Ensemble}) {
     RecommendParms parameters = UsualRecommendParms(kind);
     if (kind == MethodKind::Ensemble) BuildMethod(address, "R", parameters);
