@@ -76,9 +76,12 @@ struct Fitted {
 double Criterion(const Smoothing& smoothing, const ScaledValues& scaled) {
   const auto n = static_cast<double>(scaled.known);
   const auto parameters = static_cast<double>(smoothing.Parameters() + 1);  // the variance is one
-  if (n <= parameters + 1) return HUGE_VAL;
-  const double squares = smoothing.SumOfSquares() + n * scaled.rounding * scaled.rounding;
-  return n * std::log(squares) + 2 * scaled.logDerivative + 2 * parameters * n / (n - parameters - 1);
+  const double rounding = n * scaled.rounding * scaled.rounding;
+  // So few values don't tell models apart, unless one of them never errs though it could.
+  const bool isExact = n >= parameters && smoothing.SumOfSquares() <= rounding;
+  if (n <= parameters + 1 && !isExact) return HUGE_VAL;
+  return n * std::log(smoothing.SumOfSquares() + rounding) + 2 * scaled.logDerivative +
+         2 * parameters * n / std::max(n - parameters - 1, 1.0);
 }
 
 double FreeValues(const Fitted& fit) {
@@ -97,11 +100,17 @@ struct Errors {
   std::vector<double> ofKnown{};
   bool areShares = false;  // of what was expected: they grow with it
 
-  // How much larger variances are of late: they may stay so. That small ones do is less sure.
+  // How much larger variances are of late: they may stay so. That small ones do is less sure, and a single
+  // one among many tells nothing of the others.
   double Growth() const {
-    const std::span<const double> all = ofKnown;
+    constexpr std::ptrdiff_t kMany = 5;
+    std::vector<double> all = ofKnown;
+    const auto lateOf = [&all] { return std::ssize(all) - std::ssize(all) * 3 / 4; };
+    const auto largest = std::ranges::max_element(all, {}, [](double error) { return std::abs(error); });
+    if (lateOf() >= kMany && all.end() - largest <= lateOf()) all.erase(largest);
     const double mean = MeanSquare(all);
-    return mean > 0 ? std::max(1.0, MeanSquare(all.last((all.size() + 3) / 4)) / mean) : 1;
+    const std::span<const double> late = std::span(all).last(static_cast<std::size_t>(lateOf()));
+    return mean > 0 ? std::max(1.0, MeanSquare(late) / mean) : 1;
   }
 };
 
@@ -120,32 +129,36 @@ Errors ErrorsOf(const Fitted& fit) {
   }
   const double square = MeanSquare(alike.ofKnown);
   if (fit.model->ofLogs || square <= scaled.rounding * scaled.rounding) return alike;
-  const double ofShares = std::log(MeanSquare(shares.ofKnown)) + 2 * logs / static_cast<double>(scaled.known);
-  return ofShares < std::log(square) ? shares : alike;
+  const double share = MeanSquare(shares.ofKnown);
+  const double ofShares = std::log(share) + 2 * logs / static_cast<double>(scaled.known);
+  // What is as large as the values themselves is no share of them.
+  return share < 1 && ofShares < std::log(square) ? shares : alike;
 }
 
-// As the best model sees it, but no surer than all are together: each of them may be the right one.
+// As the best model sees it, but no surer than all are together: each of them may be the right one. Their
+// variances are multiplied rather than added, so that a wild one doesn't outweigh all others.
 Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best, std::size_t steps) {
   // Likelihoods take errors to be independent and always alike. Real ones tell models apart less well.
-  constexpr double kBelieved = 0.25;
+  constexpr double kBelieved = 0.05;
   Smoothing::Outlook ahead = best.smoothing->Continue(steps);
   const double variance = Variance(best);
   const bool isExact = !(variance > best.scaled->rounding * best.scaled->rounding);
   if (isExact || best.criterion == HUGE_VAL) return ahead;
-  std::vector<double> sums(steps);
+  std::vector<double> logs(steps);
   double weights = 0;
   for (const Fitted& fit : fits) {
-    if (fit.scaled != best.scaled) continue;  // logarithms are no values
+    if (fit.scaled != best.scaled || fit.criterion == HUGE_VAL) continue;  // logarithms are no values
     const double weight = std::exp(kBelieved * (best.criterion - fit.criterion) / 2);
     const double itsVariance = Variance(fit);
     const Smoothing::Outlook other = fit.smoothing->Continue(steps);
     for (std::size_t i = 0; i < steps; ++i) {
       const double apart = other.values[i] - ahead.values[i];
-      sums[i] += weight * (itsVariance * other.variances[i] + apart * apart) / variance;
+      logs[i] += weight * std::log((itsVariance * other.variances[i] + apart * apart) / variance);
     }
     weights += weight;
   }
-  std::ranges::transform(sums, ahead.variances.begin(), [weights](double sum) { return sum / weights; });
+  std::ranges::transform(logs, ahead.variances.begin(),
+                         [weights](double log) { return std::exp(log / weights); });
   return ahead;
 }
 

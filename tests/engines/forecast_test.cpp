@@ -106,6 +106,17 @@ TEST(ForecastTest, LimitsHoldMostOfWhatComes) {
   }
 }
 
+// Models with a trend go on with such a jump, and as a share of what was expected it is huge.
+TEST(ForecastTest, LimitsOutliveOneHugeValue) {
+  for (const double last : {120.0, 200.0, 1e4}) {
+    std::vector<double> values;
+    for (int i = 0; i < 39; ++i) values.push_back(100 + std::cos(i * i * i));
+    values.push_back(last);
+    const Forecast forecast = MakeForecast({values}, {.ahead = 12});
+    EXPECT_LT(forecast.upper.back() - forecast.lower.back(), 15 * (last - 100)) << last;
+  }
+}
+
 TEST(ForecastTest, ShortSeriesGoOnAsTheyAre) {
   const double one[] = {kMissing, 4}, two[] = {4, 6};
   const Forecast ofOne = MakeForecast({one}, {.season = 12, .ahead = 2});
@@ -115,6 +126,10 @@ TEST(ForecastTest, ShortSeriesGoOnAsTheyAre) {
   EXPECT_GE(ofTwo.predicted[3], 4);
   EXPECT_LE(ofTwo.predicted[3], 6);
   EXPECT_GT(ofTwo.upper[3], ofTwo.predicted[3]);
+  // Few are enough where a model never errs.
+  const double line[] = {3, 5, 7, 9, 11}, season[] = {1, 2, 3, 5, 1, 2, 3, 5};
+  EXPECT_NEAR(MakeForecast({line}, {.ahead = 2}).predicted[6], 15, 1e-4);
+  EXPECT_NEAR(MakeForecast({season}, {.season = 4, .ahead = 4}).predicted[11], 5, 1e-4);
   const double none[] = {kMissing};
   EXPECT_TRUE(IsMissing(MakeForecast({none}, {}).predicted.back()));
   EXPECT_EQ(MakeForecast({}, {}).predicted.size(), 6u);
