@@ -136,16 +136,18 @@ class Finisher {
 };
 
 // Whether all workers can share the work when there is but one line: windows then reach back into other parts
-// of it, which costs much where they are as long as these.
-bool MayCutLine(RequestContext& ccx, const AggregateQuestion& question, const AggregateAnswer& answer) {
+// of it, which costs much where they are as long as these, unless all values of each window are looked at.
+bool MayCutLine(RequestContext& ccx, const AggregateQuestion& question, const AggregateAnswer& answer,
+                bool keepsValues) {
   const AggregatePlan& plan = answer.plan;
   if (!plan.time || answer.groupBy.keys.size() != 1) return false;
   const bool isMoved = question.windowShift != 0;  // even beyond the steps
   if (isMoved || question.aggregateFlags & question.kEachRow) return false;
   if (plan.window.kind == WindowRule::None) return true;
   if (ccx.Grid().Size() > 1) return false;  // where the other parts may be elsewhere
+  if (plan.gaps != Gaps::Fill) return false;
   const Axis& axis = *answer.groupBy.keys.back().axis;
-  return plan.gaps == Gaps::Fill && axis.WindowLength() * 2 <= axis.PartLength(PartitionCount(ccx.Grid()));
+  return keepsValues || axis.WindowLength() * 2 <= axis.PartLength(PartitionCount(ccx.Grid()));
 }
 
 // In the process that has the groups. Calls finish(finisher, i) for each partition.
@@ -449,9 +451,9 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
   GroupBy& groupBy = answer.groupBy;
   AggregatePlan& plan = answer.plan;
   RETURN_IF_FAILED(PlanAggregation(ccx, question, groupBy, plan));
-  if (MayCutLine(ccx, question, answer)) groupBy.keys.back().isCut = true;
   if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, plan));
   const Aggregates fresh(plan.wanted);
+  if (MayCutLine(ccx, question, answer, fresh.KeepsValues())) groupBy.keys.back().isCut = true;
   const GroupsAt place = GroupsAt::TheirOwner;
   if (question.aggregateFlags & question.kEachRow) {
     constexpr int kRowsOfProcess = 40;  // bits

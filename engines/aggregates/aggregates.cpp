@@ -249,6 +249,7 @@ class Accumulation final : public Accumulator {
     if (rule->edge) keep(*rule->edge, offset + sizeof(double));
   }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
+    if constexpr (kIsListed) listedBytes += groups.size() * sizeof(double);
     for (const std::uint32_t group : groups) {
       double seen[2] = {};
       std::memcpy(seen, rows, KeptLengthOfNumbers());

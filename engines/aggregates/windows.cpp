@@ -75,9 +75,13 @@ std::int64_t BeginOfWindow(const Axis& axis, const WindowRule& rule, std::int64_
   return step;
 }
 
+constexpr std::size_t kLongLists = 1024;  // bytes of an item
+
 MovingWindow::MovingWindow(const Aggregates& parts, std::size_t most)
-    : merged(parts.Fresh()), since(static_cast<std::uint32_t>(most)) {
-  merged.Grow(most + 2);
+    : merged(parts.Fresh()),
+      isLate(most > 0 && parts.KeepsValues() && parts.BytesPerGroup() >= kLongLists),
+      since(isLate ? 0 : static_cast<std::uint32_t>(most)) {
+  merged.Grow(since + 2);
 }
 
 void MovingWindow::Clear() {
@@ -88,11 +92,11 @@ void MovingWindow::Clear() {
 
 void MovingWindow::Add(const WindowItem& item) {
   items.push_back(item);
-  merged.Merge(since, *item.parts, item.number);
+  if (!isLate) merged.Merge(since, *item.parts, item.number);
 }
 
 void MovingWindow::DropFirst() {
-  if (begin == end) MergeAll();
+  if (!isLate && begin == end) MergeAll();
   ++begin;
 }
 
@@ -110,9 +114,15 @@ void MovingWindow::MergeAll() {
 }
 
 std::uint32_t MovingWindow::Merge() {
-  if (begin == end) return since;
+  if (!isLate && begin == end) return since;
   const std::uint32_t all = since + 1;
   merged.Clear(all);
+  if (isLate) {
+    for (const WindowItem& item : std::span(items).subspan(begin)) {
+      merged.Merge(all, *item.parts, item.number);
+    }
+    return all;
+  }
   merged.Merge(all, merged, static_cast<std::uint32_t>(begin));
   merged.Merge(all, merged, since);
   return all;

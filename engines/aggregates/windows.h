@@ -38,10 +38,12 @@ struct WindowItem {
 std::int64_t BeginOfWindow(const Axis& axis, const WindowRule& rule, std::int64_t step);
 
 // Merges those in a window, each of them at most three times, however long the window is: what came before
-// some moment is merged from each item up to there, and what came since then into one.
+// some moment is merged from each item up to there, and what came since then into one. Long lists of values
+// would be many times in memory then, and are copied for each window anyway: those are merged when they are
+// asked for.
 class MovingWindow {
  public:
-  // Windows have at most so many items when they are moved.
+  // Windows have at most so many items when they are moved; 0: they aren't.
   MovingWindow(const Aggregates& parts, std::size_t most);
 
   void Clear();
@@ -57,6 +59,7 @@ class MovingWindow {
  private:
   void MergeAll();
 
+  const bool isLate;          // items are merged when they are asked for
   const std::uint32_t since;  // where items from `end` on are merged
   std::vector<WindowItem> items;
   std::size_t begin = 0, end = 0;
