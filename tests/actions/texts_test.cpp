@@ -3,6 +3,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <limits>
+#include <random>
 
 #include "client/rows.h"
 #include "client/texts.h"
@@ -253,6 +256,28 @@ TEST_P(TextsTest, AnswerForOddTexts) {
   const TextsReply reply = AskTexts(address, {"TEXTS"}, question);
   EXPECT_EQ(Rows(reply, TxtParseParms::kTopics).Rows(), 5u);
   EXPECT_EQ(Rows(reply, TxtParseParms::kProjections).Rows(), 40u);
+
+  // More words in a name than there can be.
+  question.parameters.topicLabelCount = std::numeric_limits<std::int32_t>::max();
+  EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTopics).Rows(), 5u);
+}
+
+TEST_P(TextsTest, TakeBytesOfAnyKindForTexts) {
+  std::mt19937 random(3);
+  std::vector<std::string> texts(200);
+  for (std::string& text : texts) {
+    while (text.size() < 150)
+      text += static_cast<char>(random() % 3 ? random() % 256 : " .\xE2\x80'A"[random() % 6]);
+  }
+  AddTexts(texts);
+  for (const char* const language : {"english", "french", "japanese", "turkish"}) {
+    TextsQuestion question =
+        Asking(TxtParseParms::kTopics | TxtParseParms::kBagOfWords,
+               TxtParseParms::kBaseForms | TxtParseParms::kRoles | TxtParseParms::kNounGroups);
+    question.parameters.entity = 2;
+    std::copy_n(language, std::strlen(language), question.parameters.language);
+    EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTopics).Rows(), 10u) << language;
+  }
 }
 
 TEST_P(TextsTest, TellTopicsFromColumnsOfTheSameName) {
