@@ -7,6 +7,7 @@
 #include "request/flags.h"
 #include "request/forced_failure.h"
 #include "request/program_log.h"
+#include "request/questions.h"
 #include "request/tables.h"
 #include "tables/table.h"
 #include "workers/pool.h"
@@ -20,6 +21,24 @@ std::size_t ThreadCount(const ServerOptions& options) {
   const unsigned wanted =
       options.threads > 0 ? static_cast<unsigned>(options.threads) : std::thread::hardware_concurrency();
   return std::max(wanted, 1u);
+}
+
+// Requests of this process that have threads.
+struct AtWork final : KeptState {
+  explicit AtWork(InstanceState& /*instance*/) {}
+  std::atomic<std::size_t> requests = 0;
+};
+
+// Many small questions at once share the processors better when each keeps to its own thread: others would
+// wake up for some microseconds of work. Whoever works longer gets all, as the others will soon have gone.
+std::size_t ThreadCount(RequestContext& ccx) {
+  constexpr std::size_t kSmall = std::size_t{64} << 20;  // bytes of rows, for some milliseconds
+  const std::size_t all = ThreadCount(ccx.instance.options);
+  const std::size_t others = ccx.instance.Kept<AtWork>().requests;
+  const TableFile* const file = ccx.work.file.get();
+  const bool isSmall = file && IsSmallQuestion(ccx.header.action) &&
+                       static_cast<std::size_t>(file->LocalRows()) * file->RowLength() < kSmall;
+  return isSmall ? std::max(all / (others + 1), std::size_t{1}) : all;
 }
 
 // What the client is to hear, for the process that talks to him: only the one that has failed knows what was
@@ -47,6 +66,7 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
 // All processes let the table go together, so as long as they can tell each other.
 RequestContext::~RequestContext() {
   changing.reset();
+  if (workers) --instance.Kept<AtWork>().requests;
   ++instance.ended;
 }
 
@@ -54,10 +74,11 @@ WorkerPool& RequestContext::Workers() {
   client.AwaitAnswer();
   if (!workers) {
     workers = std::make_unique<WorkerPool>(
-        instance.threads, ThreadCount(instance.options), [this] { return CheckPatience(*this); },
+        instance.threads, ThreadCount(*this), [this] { return CheckPatience(*this); },
         [limit = TablesOf(*this).Limit()](std::size_t bytes) {
           return limit.CheckMemLimit(static_cast<double>(bytes));
         });
+    ++instance.Kept<AtWork>().requests;
   }
   return *workers;
 }

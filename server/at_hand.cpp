@@ -8,6 +8,7 @@
 #include "engines/values/class_levels.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/questions.h"
 #include "request/tables.h"
 #include "request/terms.h"
 #include "runtime/process/clock.h"
@@ -22,17 +23,10 @@ namespace {
 constexpr double kIdle = 60;  // seconds without a question after which a copy goes
 constexpr int kTag = 1;
 
-// They take little more than a pass over the rows, leave nothing behind and show no order of rows.
-constexpr std::int32_t kQuestions[] = {
-    action::numRows,     action::columnInfo, action::summary,   action::frequency,
-    action::correlation, action::histogram,  action::boxPlot,   action::percentiles,
-    action::crossTab,    action::topK,       action::aggregate, action::distinctCount,
-};
-
-bool IsSmallQuestion(const RequestContext& ccx) {
+bool WantsNoMore(const RequestContext& ccx) {
   constexpr std::uint32_t kMore =
       flag2::resultAsTable | flag2::debugTable | flag2::multiTable | flag2::groupBySpecification;
-  return !(ccx.header.flags2 & kMore) && std::ranges::count(kQuestions, ccx.header.action) > 0;
+  return !(ccx.header.flags2 & kMore);
 }
 
 // What every process knows of a table, however large it is.
@@ -105,7 +99,8 @@ SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted
   isWanted = false;
   const SharedTable table = ccx.work.table;
   if (ccx.instance.role != Role::General || !table || action.use != TableUse::Read) return nullptr;
-  if (!IsSmallQuestion(ccx) || table->partitions || !CanBeCopied(*table)) return nullptr;
+  const bool isSmall = IsSmallQuestion(ccx.header.action) && WantsNoMore(ccx);
+  if (!isSmall || table->partitions || !CanBeCopied(*table)) return nullptr;
   TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
   if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
   if (DependsOnProcesses(table->computed)) return nullptr;

@@ -124,7 +124,10 @@ TEST_F(ChildrenTest, AnswerAboutTablesAsTheyAre) {
   EXPECT_EQ(Sum("T"), 500'500);
   EXPECT_EQ(AskNumRows(server, {"T", U"x > 990"}), 10);
   EXPECT_FALSE(Failure([&] { (void)AskNumRows(server, {"T", U"y > 990"}); }).message.empty());
-  Await([&] { return Answers() >= before + 3; });
+  Text many = U"x in (";  // more than goes along with a client
+  for (int i = 0; i < 3000; ++i) many += FromAscii(std::to_string(i * 2) + " ");
+  EXPECT_EQ(AskNumRows(server, {"T", many + U")"}), 500);
+  Await([&] { return Answers() >= before + 4; });
 
   // The order of the rows is that of the grid.
   const RowQuestion ten{.rows = {"T"}, .first = 500, .count = 10};

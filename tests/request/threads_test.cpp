@@ -1,0 +1,39 @@
+#include <gtest/gtest.h>
+
+#include "request/action_codes.h"
+#include "request/request.h"
+#include "request/terms.h"
+#include "tables/file.h"
+#include "workers/pool.h"
+
+namespace zolt {
+namespace {
+
+struct Asking {
+  Asking(InstanceState& instance, std::int32_t action) : link(nullptr, instance.end), ccx(instance, link) {
+    TermsOf(ccx).header.action = action;
+    TermsOf(ccx).work.file = std::make_shared<TableFile>(std::size_t{8}, MemoryLimit());
+  }
+  std::size_t Threads() { return ccx.Workers().Size(); }
+
+  ClientLink link;
+  RequestContext ccx;
+};
+
+TEST(Threads, AreSharedByThoseWhoSoonHaveTheirAnswers) {
+  const auto host = CreateHostHandle();
+  const auto grid = CreateLocalGrid();
+  InstanceState instance(*host, *grid, Role::Soloist, {.threads = 8});
+  for (int i = 0; i < 10; ++i) {
+    Asking first(instance, action::summary);
+    Asking idle(instance, action::summary);  // needs no threads yet
+    EXPECT_EQ(first.Threads(), 8);
+    Asking second(instance, action::summary);
+    EXPECT_EQ(second.Threads(), 4);
+    Asking longer(instance, action::regression);
+    EXPECT_EQ(longer.Threads(), 8);
+  }
+}
+
+}  // namespace
+}  // namespace zolt
