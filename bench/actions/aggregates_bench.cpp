@@ -57,7 +57,7 @@ void Ask(benchmark::State& state, std::initializer_list<std::uint32_t> aggregato
          const std::vector<Text>& groups = {U"g"}) {
   AggregationQuestion question;
   for (const std::uint32_t each : aggregators) question.items.push_back({U"x", each});
-  question.Every(U"day", interval);
+  if (!interval.empty()) question.Every(U"day", interval);
   const ServerAddress& server = Server();
   const auto ask = [&] {
     return AskAggregates(server, {.table = "SALES", .by = {.columns = groups}}, question);
@@ -70,6 +70,9 @@ void Months(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::
 void DaysBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::mean}, U"DAY"); }
 void MediansOfMonthsBy100(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH"); }
 void MediansOfMonths(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH", {}); }
+
+void Median(benchmark::State& state) { Ask(state, {aggregator::q2}, {}, {}); }
+void Mode(benchmark::State& state) { Ask(state, {aggregator::mode}, {}, {}); }
 
 // Sums and means of 365 values, kept by the server.
 void MovingWindow(benchmark::State& state) {
@@ -90,6 +93,8 @@ BENCHMARK(Months)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMill
 BENCHMARK(DaysBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(MediansOfMonthsBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(MediansOfMonths)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Median)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Mode)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(MovingWindow)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -11,7 +11,7 @@ namespace zolt {
 struct WindowRule {
   enum Kind : std::uint8_t {
     None,    // each is alone
-    Moving,  // as many steps as the first window of the axis has, the last of them its own
+    Moving,  // as many steps as the window of day 0 has, the last of them its own
     ToDate,  // all steps of its own window up to its own
     InStep,  // its own step: rows up to each of them
   };
