@@ -85,6 +85,9 @@ Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
   if constexpr (!KeepsAllRows<Parts>) {  // which is for a process that has them all
     RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));
   }
+  if (place == GroupsAt::General) {
+    return AtGeneral(ccx, [&] { return groupBy.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status(); });
+  }
   const std::int64_t count = ccx.Grid().Sum(static_cast<std::int64_t>(found.Size()));
   return groupBy.IsTooMany(static_cast<std::size_t>(count)) ? ZOLT_W_GROUP_LIMIT : Status();
 }

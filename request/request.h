@@ -173,4 +173,15 @@ Status Agreed(RequestContext& ccx, Step&& step) {
   return ReconcileStatus(ccx, AttemptTogether(ccx.Grid(), std::forward<Step>(step)));
 }
 
+// Runs a step where the client is talked to, for what only that process has. It goes on at once, and the
+// others get its outcome.
+template <typename Step>
+Status AtGeneral(RequestContext& ccx, Step&& step) {
+  Communicator& grid = ccx.Grid();
+  const int general = grid.Size() - 1;
+  Status mine;
+  if (grid.Rank() == general) mine = AttemptTogether(grid, std::forward<Step>(step));
+  return TellAgreed(ccx, mine, PassOn(grid, general, mine, {}));
+}
+
 }  // namespace zolt

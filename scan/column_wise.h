@@ -26,7 +26,7 @@ struct ColumnWise {
   void Merge(const ColumnWise& other) {
     for (std::size_t i = 0; i < columns.size(); ++i) results[i].Merge(other.results[i]);
   }
-  void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(results)); }
+  Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(results)); }
 };
 
 }  // namespace zolt

@@ -4,9 +4,10 @@ namespace zolt {
 namespace {
 
 struct RowCount {
-  std::int64_t rows = 0;
-  void Add(const SelectedRows& batch) { rows += static_cast<std::int64_t>(batch.Size()); }
+  double rows = 0;
+  void Add(const SelectedRows& batch) { rows += static_cast<double>(batch.Size()); }
   void Merge(const RowCount& other) { rows += other.rows; }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, {&rows, 1}); }
 };
 
 }  // namespace
@@ -18,7 +19,7 @@ Status CountRows(RequestContext& ccx, std::int64_t& rows) {
   }
   RowCount count;
   RETURN_IF_FAILED(ScanRows(ccx, count));
-  rows = ccx.Grid().Sum(count.rows);
+  rows = static_cast<std::int64_t>(count.rows);
   return {};
 }
 

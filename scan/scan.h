@@ -1,10 +1,10 @@
 // Passes over the rows of a table. What is done with them is an accumulator:
 //
 //   struct CountRows {
-//     std::int64_t rows = 0;
+//     double rows = 0;
 //     void Add(const SelectedRows& batch) { rows += batch.Size(); }
 //     void Merge(const CountRows& other) { rows += other.rows; }
-//     void MergeOver(Communicator& grid) { rows = grid.Sum(rows); }
+//     Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, {&rows, 1}); }
 //   };
 //
 //   CountRows total;
@@ -12,7 +12,8 @@
 //
 // Workers add pieces of the rows to copies of it, as it was at first, and the copies are merged in the order
 // of the rows. The result is the same to the last bit for any number of workers. Add may return a status,
-// whose failure ends the pass. Without MergeOver each process keeps what it has found.
+// whose failure ends the pass. MergeOver agrees on the status that each process has then; without it each
+// keeps what it has found.
 //
 // What is dear to make, such as buffers and tables of known keys, isn't copied for each piece: an accumulator
 // finds that of its worker in a PerWorker when it gets a piece and its Begin(worker) is called.
@@ -67,6 +68,17 @@ Status AddRows(Worker& worker, RowReader& reader, const Share& share, Accumulato
   return {};
 }
 
+// Runs a pass of this process over its share of the rows, then merges the totals of all. Collective.
+template <typename Accumulator, typename Pass>
+Status RunTogether(RequestContext& ccx, Accumulator& total, Pass pass) {
+  const Status mine = AttemptTogether(ccx.Grid(), pass);
+  if constexpr (requires { &Accumulator::MergeOver; }) {
+    return TellAgreed(ccx, mine, total.MergeOver(ccx.Grid(), mine));
+  } else {
+    return ReconcileStatus(ccx, mine);
+  }
+}
+
 // What all scans have: rows in pieces, and workers for them.
 class Passes {
  public:
@@ -86,13 +98,10 @@ class Passes {
   template <typename Accumulator, typename Add>
   Status Run(Accumulator& total, Add add) {
     if (!ccx) return RunPieces(pool, pieces.size(), total, add);
-    const Status status = Agreed(*ccx, [&]() -> Status {
+    return RunTogether(*ccx, total, [&]() -> Status {
       if (pieces.empty()) RETURN_IF_FAILED(Find());
       return RunPieces(pool, pieces.size(), total, add);
     });
-    RETURN_IF_FAILED(status);
-    if constexpr (requires { total.MergeOver(ccx->Grid()); }) total.MergeOver(ccx->Grid());
-    return {};
   }
 
   std::size_t MostPieces() const { return pieces.empty() ? cut.mostPieces : pieces.size(); }

@@ -79,7 +79,9 @@ struct GridMasses {
   void Merge(const GridMasses& other) {
     std::ranges::transform(masses, other.masses, masses.begin(), std::plus());
   }
-  void MergeOver(Communicator& communicator) { AddOverGrid(communicator, masses); }
+  Status MergeOver(Communicator& communicator, Status mine) {
+    return AddOverGrid(communicator, mine, masses);
+  }
 };
 
 std::int32_t PointsFor(std::int32_t wanted) {

@@ -132,7 +132,7 @@ struct BinCounts {
   void Merge(const BinCounts& other) {
     std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
   }
-  void MergeOver(Communicator& grid) { AddOverGrid(grid, counts); }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, counts); }
 };
 
 double JustAbove(double value) { return value + jitter(value); }

@@ -164,7 +164,7 @@ struct EventCounts {
   void Merge(const EventCounts& other) {
     std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
   }
-  void MergeOver(Communicator& grid) { AddOverGrid(grid, counts); }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, counts); }
 };
 
 // The rows of each series by segment, for a target that is a number.
@@ -199,7 +199,7 @@ struct ValueSums {
   void Merge(const ValueSums& other) {
     for (std::size_t i = 0; i < segments.size(); ++i) segments[i].Merge(other.segments[i]);
   }
-  void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(segments)); }
+  Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(segments)); }
 };
 
 // Fewer copies of many counts.

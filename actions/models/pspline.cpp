@@ -88,8 +88,10 @@ struct CurveSums {
                              std::plus());
     }
   }
-  void MergeOver(Communicator& grid) {
+  Status MergeOver(Communicator& grid, Status mine) {
+    RETURN_IF_FAILED(ReconcileStatus(grid, mine));
     for (SplineSums& each : sums) AddOverGrid(grid, each.Numbers());
+    return {};
   }
 };
 

@@ -171,10 +171,11 @@ struct ScorePass {
     score.judged += other.score.judged;
     score.error += other.score.error;
   }
-  void MergeOver(Communicator& grid) {
+  Status MergeOver(Communicator& grid, Status mine) {
     std::array<double, 3> sums{score.rows, score.judged, score.error};
-    AddOverGrid(grid, sums);
+    RETURN_IF_FAILED(AddOverGrid(grid, mine, sums));
     score = {sums[0], sums[1], sums[2]};
+    return {};
   }
 };
 

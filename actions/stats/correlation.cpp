@@ -89,7 +89,7 @@ struct Products {
                              other.waiting.begin() + static_cast<std::ptrdiff_t>(other.filled));
     sums.Add(rest);
   }
-  void MergeOver(Communicator& grid) { AddOverGrid(grid, sums.Numbers()); }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, sums.Numbers()); }
 };
 
 // The sums and numbers of values in some rows here and there.

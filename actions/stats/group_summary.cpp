@@ -65,7 +65,7 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
   const auto statistic = [&](GroupPlace group, std::size_t column, std::int32_t aggregator) {
     return StatisticOf(FinishSimpleStats(summary.groups[group][column]), aggregator);
   };
-  return Agreed(ccx, [&] {
+  return AtGeneral(ccx, [&] {
     summary.order =
         ChooseGroups(ccx, summary.groups.AllKeys(), summary.groupBy, columns, {byText}, statistic);
     return Status();

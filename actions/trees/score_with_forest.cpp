@@ -121,10 +121,11 @@ struct ForestPass {
     score.filled += other.score.filled;
     score.wrong += other.score.wrong;
   }
-  void MergeOver(Communicator& grid) {
+  Status MergeOver(Communicator& grid, Status mine) {
     std::array<double, 5> sums{score.read, score.known, score.answered, score.filled, score.wrong};
-    AddOverGrid(grid, sums);
+    RETURN_IF_FAILED(AddOverGrid(grid, mine, sums));
     score = {sums[0], sums[1], sums[2], sums[3], sums[4]};
+    return {};
   }
 };
 

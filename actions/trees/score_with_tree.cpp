@@ -59,10 +59,11 @@ struct TreePass {
     score.sum += other.score.sum;
     score.rows.insert(score.rows.end(), other.score.rows.begin(), other.score.rows.end());
   }
-  void MergeOver(Communicator& grid) {
+  Status MergeOver(Communicator& grid, Status mine) {
     std::array<double, 3> sums{score.scored, score.judged, score.sum};
-    AddOverGrid(grid, sums);
+    RETURN_IF_FAILED(AddOverGrid(grid, mine, sums));
     score.scored = sums[0], score.judged = sums[1], score.sum = sums[2];
+    return {};
   }
 };
 

@@ -2,6 +2,9 @@
 // of programs/sample.csv:
 //
 //   build/bin/bench_questions 7000 alpha
+//
+// A number behind that says how often it asks each. Where it takes 50 ms from one machine to another, a few
+// times tell how often the processes wait for each other, however busy they are.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -24,29 +27,28 @@ double MillisecondsOf(const std::function<void()>& question) {
   return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
 }
 
-void Measure(const char* name, const std::function<void()>& question) {
-  constexpr int kTimes = 300, kWarm = 20;
+void Measure(const char* name, std::size_t count, const std::function<void()>& question) {
   std::vector<double> times;
-  for (int i = 0; i < kWarm + kTimes; ++i) {
+  for (std::size_t i = 0; i < count + count / 15 + 1; ++i) {
     const double taken = MillisecondsOf(question);
-    if (i >= kWarm) times.push_back(taken);
+    if (i > count / 15) times.push_back(taken);  // the first ones find all things cold
   }
   std::ranges::sort(times);
   std::this_thread::sleep_for(std::chrono::seconds(3));
   std::printf("%-24s half of them %7.2f ms, 95 of 100 %7.2f ms; after 3 s of silence %7.2f ms\n", name,
-              times[kTimes / 2], times[kTimes * 95 / 100], MillisecondsOf(question));
+              times[count / 2], times[count * 95 / 100], MillisecondsOf(question));
   std::fflush(stdout);
 }
 
-void MeasureAll(const ServerAddress& server) {
+void MeasureAll(const ServerAddress& server, std::size_t count) {
   const Selection all{.table = "SALES"}, some{.table = "SALES", .where = U"units > 10"};
   Selection byRegion = all;
   byRegion.by.columns = {U"region"};
-  Measure("count", [&] { AskNumRows(server, all); });
-  Measure("count with a clause", [&] { AskNumRows(server, some); });
-  Measure("summary", [&] { AskSummary(server, all); });
-  Measure("summary by group", [&] { AskGroupSummary(server, byRegion); });
-  Measure("percentiles", [&] { AskPercentiles(server, all); });
+  Measure("count", count, [&] { AskNumRows(server, all); });
+  Measure("count with a clause", count, [&] { AskNumRows(server, some); });
+  Measure("summary", count, [&] { AskSummary(server, all); });
+  Measure("summary by group", count, [&] { AskGroupSummary(server, byRegion); });
+  Measure("percentiles", count, [&] { AskPercentiles(server, all); });
 }
 
 }  // namespace
@@ -56,5 +58,5 @@ int main(int argc, char** argv) {
   zolt::ServerAddress server;
   if (argc > 1) server.port = static_cast<std::uint16_t>(std::atoi(argv[1]));
   if (argc > 2) server.host = argv[2];
-  zolt::MeasureAll(server);
+  zolt::MeasureAll(server, argc > 3 ? static_cast<std::size_t>(std::max(std::atoi(argv[3]), 1)) : 300);
 }

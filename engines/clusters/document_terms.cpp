@@ -93,7 +93,7 @@ struct DocumentCounts {
   void Merge(const DocumentCounts& other) {
     std::ranges::transform(documents, other.documents, documents.begin(), std::plus());
   }
-  void MergeOver(Communicator& grid) { AddOverGrid(grid, documents); }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, documents); }
 };
 
 Status DocumentTerms::Find(RequestContext& ccx, const Work& work, std::vector<ValuePlace> texts,

@@ -71,15 +71,17 @@ struct FirstLots {
   void Merge(const FirstLots& other) {
     for (const Point& point : other.points) AddPoint(point);
   }
-  void MergeOver(Communicator& grid) {
-    std::vector<double> mine;
-    for (const Point& point : points) mine.insert(mine.end(), point.begin(), point.end());
+  Status MergeOver(Communicator& grid, Status mine) {
+    RETURN_IF_FAILED(ReconcileStatus(grid, mine));
+    std::vector<double> own;
+    for (const Point& point : points) own.insert(own.end(), point.begin(), point.end());
     for (int rank = 0; rank < grid.Size(); ++rank) {
-      std::vector<double> its = rank == grid.Rank() ? mine : std::vector<double>();
+      std::vector<double> its = rank == grid.Rank() ? own : std::vector<double>();
       BroadcastWhole(grid, rank, its);
       const auto size = static_cast<std::ptrdiff_t>(lots.Dimension() + 1);
       for (auto point = its.begin(); point != its.end(); point += size) AddPoint(Point(point, point + size));
     }
+    return {};
   }
 };
 
@@ -136,8 +138,10 @@ struct ClusterSums {
     };
     add(sums.Numbers(), other.sums.Numbers()), add(rows, other.rows), add(squares, other.squares);
   }
-  void MergeOver(Communicator& grid) {
-    AddOverGrid(grid, sums.Numbers()), AddOverGrid(grid, rows), AddOverGrid(grid, squares);
+  Status MergeOver(Communicator& grid, Status mine) {
+    RETURN_IF_FAILED(AddOverGrid(grid, mine, rows));
+    AddOverGrid(grid, sums.Numbers()), AddOverGrid(grid, squares);
+    return {};
   }
 };
 

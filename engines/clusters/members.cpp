@@ -201,7 +201,7 @@ struct LevelCounter {
   void Merge(const LevelCounter& other) {
     std::ranges::transform(rows, other.rows, rows.begin(), std::plus());
   }
-  void MergeOver(Communicator& grid) { AddOverGrid(grid, rows); }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, rows); }
 };
 
 }  // namespace

@@ -62,7 +62,7 @@ class SparsePoints {
 
   template <typename Accumulator>
   Status Run(Accumulator& total) {
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
+    return RunTogether(ccx, total, [&] {
       return RunPieces(ccx.Workers(), pieces.size(), total,
                        [&](Worker& worker, std::size_t i, Accumulator& part) {
                          for (const SparseRows& rows : pieces[i]) {
@@ -71,9 +71,7 @@ class SparsePoints {
                          }
                          return Status();
                        });
-    }));
-    if constexpr (requires { total.MergeOver(ccx.Grid()); }) total.MergeOver(ccx.Grid());
-    return {};
+    });
   }
 
  private:

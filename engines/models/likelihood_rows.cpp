@@ -309,7 +309,7 @@ struct LikelihoodPass {
   void Merge(const LikelihoodPass& other) {
     zvxy111(sums.data(), sums.data(), other.sums.data(), std::ssize(sums));
   }
-  void MergeOver(Communicator& grid) { AddOverGrid(grid, sums); }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, sums); }
 };
 
 // So that their sums take a moderate room, which pieces of the rows have each.

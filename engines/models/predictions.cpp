@@ -135,7 +135,7 @@ struct Errors {
   void Merge(const Errors& other) {
     for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += other.sums[i];
   }
-  void MergeOver(Communicator& grid) { AddOverGrid(grid, sums); }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, sums); }
 };
 
 }  // namespace

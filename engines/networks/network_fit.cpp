@@ -73,11 +73,12 @@ class NetworkErrors {
       sums.rows += other.sums.rows;
       std::ranges::transform(sums.gradient, other.sums.gradient, sums.gradient.begin(), std::plus());
     }
-    void MergeOver(Communicator& grid) {
+    Status MergeOver(Communicator& grid, Status mine) {
       std::vector<double> all{sums.error, sums.rows};
       all.insert(all.end(), sums.gradient.begin(), sums.gradient.end());
-      AddOverGrid(grid, all);
+      RETURN_IF_FAILED(AddOverGrid(grid, mine, all));
       sums = {all[0], all[1], {all.begin() + 2, all.end()}};
+      return {};
     }
   };
 

@@ -89,10 +89,11 @@ struct BinCounts {
     std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
     std::ranges::transform(withoutBin, other.withoutBin, withoutBin.begin(), std::plus());
   }
-  void MergeOver(Communicator& grid) {
-    MergeOverGrid(grid, std::span(totals));
+  Status MergeOver(Communicator& grid, Status mine) {
+    RETURN_IF_FAILED(MergeOverGrid(grid, mine, std::span(totals)));
     AddOverGrid(grid, counts);
     AddOverGrid(grid, withoutBin);
+    return {};
   }
 
  private:

@@ -52,7 +52,7 @@ struct Summaries {
   void Merge(const Summaries& other) {
     for (std::size_t i = 0; i < stats.size(); ++i) stats[i].Merge(other.stats[i]);
   }
-  void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(stats)); }
+  Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(stats)); }
 };
 
 // How many rows have a value, or what they weigh together.

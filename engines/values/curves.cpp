@@ -46,7 +46,7 @@ struct PairPass {
   void Merge(const PairPass& other) {
     for (std::size_t i = 0; i < results.size(); ++i) results[i].Merge(other.results[i]);
   }
-  void MergeOver(Communicator& grid) { MergeOverGrid(grid, std::span(results)); }
+  Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(results)); }
 };
 
 ValueScale ScaleOf(const SummaryStats& column) {

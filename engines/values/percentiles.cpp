@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "engines/values/series.h"
@@ -10,6 +12,7 @@
 #include "groups/scan_groups.h"
 #include "request/columns.h"
 #include "request/tables.h"
+#include "scan/column_wise.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
@@ -58,6 +61,9 @@ class PlaceSearch {
   Status Run() {
     const std::size_t slots = places.Slots();
     const auto begin = [&]() -> Status {
+      std::span<const std::byte> noKeys;
+      const bool isOfAll = found.groups.Size() == 0 && !found.stats.empty();
+      if (isOfAll && found.groups.Load(noKeys) == kNoGroup) return ZOLT_E_INVALID_OPTION;
       const std::size_t bytes = found.stats.size() * slots * sizeof(double);
       RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * static_cast<double>(bytes)));
       ends.assign(found.stats.size() * slots, kMissing);
@@ -70,10 +76,10 @@ class PlaceSearch {
                 .below = 0,
                 .count = static_cast<std::int64_t>(stats.n)});
       }
-      return {};
+      return Plan();
     };
     RETURN_IF_FAILED(Agreed(ccx, begin));
-    while (!waiting.empty()) RETURN_IF_FAILED(Narrow());
+    while (!open.empty()) RETURN_IF_FAILED(Narrow());
     Communicator& grid = ccx.Grid();
     if (grid.Size() > 1) grid.Broadcast(std::as_writable_bytes(std::span(ends)), grid.Size() - 1);
     for (std::size_t i = 0; i < ends.size(); i += 2) found.values.push_back(places.Between(&ends[i]));
@@ -83,7 +89,7 @@ class PlaceSearch {
  private:
   static constexpr std::int64_t kFew = 1 << 14;       // values of an interval that are kept
   static constexpr std::size_t kMostKept = 1 << 24;   // of all intervals, in one pass
-  static constexpr std::size_t kMostCells = 1 << 20;  // in one pass
+  static constexpr std::size_t kMostCells = 1 << 19;  // in one pass
   static constexpr std::size_t kMostCellsOfOne = 1 << 16;
 
   // The words from `low` to `high`, in which places are wanted.
@@ -92,8 +98,7 @@ class PlaceSearch {
     std::uint64_t low, high;
     std::int64_t below;  // values of the series before it
     std::int64_t count;
-    bool isCounted = false;  // in cells; otherwise its values are kept
-    std::size_t cells = 0;
+    std::size_t cells = 0;  // in which they are counted; none: they are kept
     int shift = 0;          // of 2^shift words each,
     double perUnit = 0;     // or of the same width: so many where values differ by 1
     std::size_t first = 0;  // cell, or place of the kept values
@@ -102,20 +107,28 @@ class PlaceSearch {
       if (perUnit == 0) return (word - low) >> shift;
       return std::min(static_cast<std::size_t>((value - NumberOfWord(low)) * perUnit), cells - 1);
     }
-    std::uint64_t BeginOf(std::size_t cell) const {
-      if (perUnit == 0) return low + (std::uint64_t{cell} << shift);
-      std::uint64_t begin = low, end = high;
-      while (begin < end) {
-        const std::uint64_t middle = std::midpoint(begin, end);
-        CellOf(NumberOfWord(middle), middle) < cell ? begin = middle + 1 : end = middle;
-      }
-      return begin;
+  };
+
+  // It knows its ends, so that equal values need no further pass.
+  struct Cell {
+    std::int64_t count = 0;
+    double smallest = std::numeric_limits<double>::infinity(), largest = -smallest;
+
+    void Add(double value) {
+      ++count;
+      smallest = std::min(smallest, value);
+      largest = std::max(largest, value);
+    }
+    void Merge(const Cell& other) {
+      count += other.count;
+      smallest = std::min(smallest, other.smallest);
+      largest = std::max(largest, other.largest);
     }
   };
 
-  struct Cells {
+  struct Counts {
     PlaceSearch& search;
-    std::vector<std::uint64_t> counts;
+    std::vector<Cell> cells;
 
     void Fetch(std::size_t series) const { __builtin_prefetch(&search.firstOf[series]); }
     void Add(std::size_t series, double value) {
@@ -125,16 +138,16 @@ class PlaceSearch {
         const Interval& interval = search.open[i];
         if (word < interval.low) return;
         if (word > interval.high) continue;
-        if (interval.isCounted) {
-          ++counts[interval.first + interval.CellOf(value, word)];
+        if (interval.cells > 0) {
+          cells[interval.first + interval.CellOf(value, word)].Add(value);
         } else {
           search.Keep(i, value);
         }
         return;
       }
     }
-    void Merge(const Cells& other) {
-      std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
+    void Merge(const Counts& other) {
+      for (std::size_t i = 0; i < cells.size(); ++i) cells[i].Merge(other.cells[i]);
     }
   };
 
@@ -156,12 +169,6 @@ class PlaceSearch {
   double* EndsOf(std::size_t series) { return &ends[series * places.Slots()]; }
   std::int64_t CountOf(std::size_t series) const { return static_cast<std::int64_t>(found.stats[series].n); }
 
-  bool IsWanted(std::size_t series, std::int64_t begin, std::int64_t end) const {
-    bool isWanted = false;
-    places.ForEach(CountOf(series), begin, end, [&](std::size_t, std::int64_t) { isWanted = true; });
-    return isWanted;
-  }
-
   void Open(const Interval& interval) {
     bool isWanted = false;
     const bool isKnown = interval.low == interval.high;
@@ -173,22 +180,25 @@ class PlaceSearch {
     if (isWanted && !isKnown) waiting.push_back(interval);
   }
 
-  // Words have most cells near 0, where few values lie as a rule. Cells of the same width suit those that
-  // fill their range, and can be few.
+  // About as many as each then has values: both travel between processes. Cells of the same width suit values
+  // that fill their range. Words have most cells near 0, where few values lie as a rule: a process that keeps
+  // them to itself takes so many that each power of two has some.
   void ChooseCells(std::size_t most, Interval& interval) const {
     constexpr double kMostDeviations = 32;
+    constexpr int kWordsOfACell = 47;  // bits; a power of two has 52
     const SummaryStats& stats = found.stats[interval.series];
     const double range = stats.max - stats.min;
-    const auto enough = std::bit_ceil(static_cast<std::size_t>(8 * interval.count / kFew));
+    const auto enough = std::bit_ceil(static_cast<std::size_t>(std::sqrt(interval.count)));
     interval.cells = std::min(enough, most);
     interval.perUnit = static_cast<double>(interval.cells) / range;
     const bool fillsRange = interval.count == CountOf(interval.series) && std::isfinite(interval.perUnit) &&
                             range <= kMostDeviations * FinishSimpleStats(stats).std;
     if (fillsRange) return;
-    interval.cells = most;
+    const std::uint64_t wanted = ccx.Grid().Size() > 1 ? 0 : (interval.high - interval.low) >> kWordsOfACell;
+    interval.cells = std::min(std::max(2 * enough, std::bit_ceil(wanted)), most);
     interval.perUnit = 0;
     const auto bits = static_cast<int>(std::bit_width(interval.high - interval.low));
-    interval.shift = std::max(bits - static_cast<int>(std::bit_width(most)) + 1, 0);
+    interval.shift = std::max(bits - static_cast<int>(std::bit_width(interval.cells)) + 1, 0);
   }
 
   // Chooses intervals for the next pass, in the order of their series, and gives them room.
@@ -201,19 +211,19 @@ class PlaceSearch {
     std::vector<Interval> later;
     open.clear();
     for (Interval& interval : waiting) {
-      interval.isCounted = isLarge(interval);
-      std::size_t& used = interval.isCounted ? cells : values;
-      if (used >= (interval.isCounted ? kMostCells : kMostKept)) {
+      const bool isCounted = isLarge(interval);
+      std::size_t& used = isCounted ? cells : values;
+      if (used >= (isCounted ? kMostCells : kMostKept)) {
         later.push_back(interval);
         continue;
       }
-      if (interval.isCounted) ChooseCells(cellsOfOne, interval);
-      interval.first = std::exchange(
-          used, used + (interval.isCounted ? cellsOfOne : static_cast<std::size_t>(interval.count)));
+      if (isCounted) ChooseCells(cellsOfOne, interval);
+      interval.first = used;
+      used += isCounted ? interval.cells : static_cast<std::size_t>(interval.count);
       open.push_back(interval);
     }
     waiting = std::move(later);
-    cellCount = cells;
+    counted.assign(cells, {});
     firstOf.assign(found.stats.size() + 1, 0);
     for (const Interval& interval : open) ++firstOf[interval.series + 1];
     std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
@@ -222,19 +232,20 @@ class PlaceSearch {
     kept.assign(values, kMissing);
     rooms = std::vector<Room>(open.size());
     for (std::size_t i = 0; i < open.size(); ++i) {
-      if (open[i].isCounted) continue;
+      if (open[i].cells > 0) continue;
       rooms[i].next = static_cast<std::uint32_t>(open[i].first);
       rooms[i].end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
     }
     return {};
   }
 
-  // Where a few series have many intervals each, most values are in none.
+  // Where there are few series most values are in no interval, but for the first pass.
   void MakeSieves() {
-    constexpr std::size_t kMostSeries = 64, kManyIntervals = 4;
+    constexpr std::size_t kMostSeries = 64;
     const std::size_t series = found.stats.size();
     sieves.clear();
-    if (series > kMostSeries || open.size() < kManyIntervals * series) return;
+    const auto isWhole = [this](const Interval& each) { return each.count == CountOf(each.series); };
+    if (series > kMostSeries || std::ranges::all_of(open, isWhole)) return;
     for (std::size_t i = 0; i < series; ++i) {
       const auto mine = std::span(open).subspan(firstOf[i], firstOf[i + 1] - firstOf[i]);
       Sieve& sieve = sieves.emplace_back();
@@ -245,35 +256,31 @@ class PlaceSearch {
   }
 
   Status Narrow() {
-    Cells cells{*this, {}};
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
-      const Status status = Plan();
-      cells.counts.resize(cellCount);
-      return status;
-    }));
-    RETURN_IF_FAILED(scan.Run(cells));
-    const Status sent = ccx.Grid().Size() > 1 ? SendKept() : Status();
-    std::vector<double> counts(cells.counts.begin(), cells.counts.end());
-    AddOverGrid(ccx.Grid(), counts);
+    Communicator& grid = ccx.Grid();
+    Counts counts{*this, std::move(counted)};
+    RETURN_IF_FAILED(scan.Run(counts));
+    MergeOverGrid(grid, std::span(counts.cells));
+    const Status sent = grid.Size() > 1 && !kept.empty() ? SendKept() : Status();
     return Agreed(ccx, [&] {
       RETURN_IF_FAILED(sent);
+      RETURN_IF_FAILED(SortKept());
       for (const Interval& interval : open) {
-        if (interval.isCounted) Divide(interval, counts);
+        if (interval.cells > 0) Divide(interval, &counts.cells[interval.first]);
       }
       std::ranges::sort(waiting, {}, [](const Interval& each) { return std::pair(each.series, each.low); });
-      return SortKept();
+      return Plan();
     });
   }
 
-  void Divide(const Interval& interval, const std::vector<double>& counts) {
+  void Divide(const Interval& interval, const Cell* cells) {
     std::int64_t below = interval.below;
-    const std::int64_t end = interval.below + interval.count;
-    for (std::size_t cell = 0; below < end && cell < interval.cells; ++cell) {
-      const auto count = static_cast<std::int64_t>(counts[interval.first + cell]);
-      const std::int64_t before = std::exchange(below, below + count);
-      if (count == 0 || !IsWanted(interval.series, before, below)) continue;
-      const std::uint64_t high = cell + 1 < interval.cells ? interval.BeginOf(cell + 1) - 1 : interval.high;
-      Open({interval.series, interval.BeginOf(cell), std::min(high, interval.high), before, count});
+    for (const auto& [count, smallest, largest] : std::span(cells, interval.cells)) {
+      if (count == 0) continue;
+      Open({.series = interval.series,
+            .low = OrderWord(smallest),
+            .high = OrderWord(largest),
+            .below = std::exchange(below, below + count),
+            .count = count});
     }
   }
 
@@ -299,7 +306,7 @@ class PlaceSearch {
 
   void PackKept(std::vector<std::byte>& bytes) {
     for (std::size_t i = 0; i < open.size(); ++i) {
-      if (open[i].isCounted) continue;
+      if (open[i].cells > 0) continue;
       const auto values = std::as_bytes(KeptOf(i));
       Append(bytes, std::uint64_t{values.size() / sizeof(double)});
       bytes.insert(bytes.end(), values.begin(), values.end());
@@ -309,7 +316,7 @@ class PlaceSearch {
   // Nothing comes from a process that has failed.
   Status KeepMore(std::span<const std::byte> bytes) {
     for (std::size_t i = 0; i < open.size() && !bytes.empty(); ++i) {
-      if (open[i].isCounted) continue;
+      if (open[i].cells > 0) continue;
       std::uint64_t count;
       if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
       for (double value; count > 0; --count) {
@@ -325,7 +332,7 @@ class PlaceSearch {
     if (kept.empty() || !ccx.instance.TalksToClients()) return {};
     return RunJobs(ccx.Workers(), open.size(), kept.size() / kWorthAWorker, [&](std::size_t i) {
       const Interval& interval = open[i];
-      if (interval.isCounted) return Status();
+      if (interval.cells > 0) return Status();
       places.Fill(CountOf(interval.series), interval.below, KeptOf(i), EndsOf(interval.series));
       return Status();
     });
@@ -341,7 +348,7 @@ class PlaceSearch {
   std::vector<Interval> open;        // those of a series in their order, like the next ones for one pass
   std::vector<std::size_t> firstOf;  // open interval of each series
   std::vector<Sieve> sieves;         // by series, or none
-  std::size_t cellCount = 0;
+  std::vector<Cell> counted;         // fresh ones for the next pass
   std::vector<double> kept;
   std::vector<Room> rooms;  // by open interval
 };
@@ -498,6 +505,12 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   if (!groupBy.keys.empty() && areFew && ccx.Grid().Size() == 1) {
     return SortGroups(ccx, work, groupBy, places, cuts, found);
   }
+  if (groupBy.keys.empty() && !groupBy.IsTooMany(1)) {
+    ColumnWise<SummaryStats> all{places, std::vector<SummaryStats>(places.size())};
+    RETURN_IF_FAILED(RowScan(ccx, work).Run(all));
+    found.stats = std::move(all.results);
+    return PlaceSearch(ccx, work, places, cuts, found).Run();
+  }
   Groups<ColumnsPerGroup<SummaryStats>> groups;
   RETURN_IF_FAILED(
       ScanGroups(ccx, work, groupBy, ColumnsPerGroup<SummaryStats>(places), groups, GroupsAt::General));
@@ -524,11 +537,7 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
 Status FindNeighbours(RequestContext& ccx, const Work& work, const MadeColumns& columns, const Cuts& cuts,
                       std::vector<double>& neighbours) {
   Percentiles found;
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    found.stats.assign(columns.stats.begin(), columns.stats.end());
-    std::span<const std::byte> noKeys;
-    return found.groups.Load(noKeys) == kNoGroup ? ZOLT_E_INVALID_OPTION : Status();
-  }));
+  found.stats.assign(columns.stats.begin(), columns.stats.end());
   PlaceSearch search(ccx, work, columns.places, cuts, found, columns.change);
   RETURN_IF_FAILED(search.Run());
   neighbours = search.Neighbours();

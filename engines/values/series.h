@@ -73,11 +73,7 @@ class SeriesScan {
   Status Run(Found& found) {
     PerWorker<Found> parts(ccx.Workers());
     Pass<Found> pass{*this, parts, found};
-    RETURN_IF_FAILED(rows.Run(pass));
-    return Agreed(ccx, [&] {
-      parts.ForEach([&](const Found& part) { found.Merge(part); });
-      return Status();
-    });
+    return rows.Run(pass);
   }
 
  private:
@@ -85,16 +81,23 @@ class SeriesScan {
   struct Pass {
     SeriesScan& scan;
     PerWorker<Found>& parts;
-    const Found& fresh;
+    Found& found;  // fresh until the end
     SeriesReader* reader = nullptr;
     Found* part = nullptr;
 
     void Begin(Worker& worker) {
       reader = &scan.readers.Of(worker, scan.groups, scan.columns, scan.change);
-      part = &parts.Of(worker, fresh);
+      part = &parts.Of(worker, std::as_const(found));
     }
     void Add(const SelectedRows& batch) { reader->Read(batch, *part); }
     void Merge(const Pass&) {}
+    Status MergeOver(Communicator& grid, Status mine) {
+      KeepFirst(mine, Attempt([&] {
+                  parts.ForEach([&](const Found& each) { found.Merge(each); });
+                  return Status();
+                }));
+      return ReconcileStatus(grid, mine);
+    }
   };
 
   RequestContext& ccx;

@@ -8,7 +8,7 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kPiece = std::size_t{32} << 20;  // bytes that are merged at a time
-constexpr std::size_t kLittle = 4096;  // bytes; to merge them takes less time than to send them
+constexpr std::size_t kLittle = 64 << 10;  // bytes of all members: merging takes less time than sending
 
 // Whoever wants the result merges all of them: nothing travels twice.
 void ReduceFew(Communicator& grid, Communicator::Room records, std::size_t recordSize,
@@ -41,7 +41,8 @@ void Communicator::AllGather(Bytes mine, Room all) {
 
 void Communicator::Reduce(Room records, std::size_t recordSize, const Merge& merge, int receiver) {
   if (Size() == 1 || records.empty()) return;
-  if (records.size() <= kLittle) return ReduceFew(*this, records, recordSize, merge, receiver);
+  const std::size_t ofAll = records.size() * static_cast<std::size_t>(Size());
+  if (ofAll <= kLittle) return ReduceFew(*this, records, recordSize, merge, receiver);
   const std::size_t piece = std::max(kPiece / recordSize, std::size_t{1}) * recordSize;
   while (!records.empty()) {
     const std::size_t bytes = std::min(piece, records.size());

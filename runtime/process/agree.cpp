@@ -30,7 +30,8 @@ Status CaughtStatus() {
 
 namespace {
 
-constexpr std::size_t kSmall = 4096;  // bytes that travel with what is said about them
+constexpr std::size_t kSmall = 4096;        // bytes that travel with what is said about them
+constexpr std::size_t kLetter = 32 * 1024;  // to one member: a question first would take twice as long
 
 }  // namespace
 
@@ -57,20 +58,20 @@ Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> 
 
 void SendWhole(Communicator& grid, std::span<const std::byte> data, int to, int tag) {
   const std::uint64_t size = data.size();
-  std::array<std::byte, sizeof size + kSmall> message;
-  const auto beginning = data.first(std::min(data.size(), kSmall));
+  std::array<std::byte, sizeof size + kLetter> message;
+  const auto beginning = data.first(std::min(data.size(), kLetter));
   std::memcpy(message.data(), &size, sizeof size);
   std::ranges::copy(beginning, message.begin() + sizeof size);
   grid.Send(std::span(message).first(sizeof size + beginning.size()), to, tag);
-  if (size <= kSmall) return;
+  if (size <= kLetter) return;
   bool hasRoom;
   grid.Receive(std::as_writable_bytes(std::span(&hasRoom, 1)), to, tag);
-  if (hasRoom) grid.Send(data.subspan(kSmall), to, tag);
+  if (hasRoom) grid.Send(data.subspan(kLetter), to, tag);
 }
 
 Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, int tag) {
   std::uint64_t size;
-  std::array<std::byte, sizeof size + kSmall> message;
+  std::array<std::byte, sizeof size + kLetter> message;
   const auto head = std::span(message).first(grid.Probe(from, tag).bytes);
   grid.Receive(head, from, tag);
   std::memcpy(&size, head.data(), sizeof size);
@@ -81,9 +82,9 @@ Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, 
   });
   const bool hasRoom = status.Ok();
   if (hasRoom) std::ranges::copy(head.subspan(sizeof size), data.begin());
-  if (size <= kSmall) return status;
+  if (size <= kLetter) return status;
   grid.Send(std::as_bytes(std::span(&hasRoom, 1)), from, tag);
-  if (hasRoom) grid.Receive(std::span(data).subspan(kSmall), from, tag);
+  if (hasRoom) grid.Receive(std::span(data).subspan(kLetter), from, tag);
   return status;
 }
 
@@ -96,17 +97,55 @@ void LeaveOthersBehind(Communicator& grid) {
   }
 }
 
+namespace {
+
+// The smallest code of all, as signed numbers.
+struct Outcome {
+  std::int64_t code;
+  void Merge(Outcome other) { code = std::min(code, other.code); }
+};
+
+}  // namespace
+
+Status ReduceAgreed(Communicator& grid, Status mine, std::span<std::byte> records, std::size_t recordSize,
+                    const Communicator::Merge& merge) {
+  if (grid.Size() == 1 || records.size() > kSmall) {
+    RETURN_IF_FAILED(ReconcileStatus(grid, mine));
+    grid.Reduce(records, recordSize, merge);
+    return {};
+  }
+  ++grid.agreements;
+  if (grid.onAgreement) mine = grid.onAgreement(mine);
+  Outcome outcome{static_cast<std::int32_t>(mine.Code())};
+  constexpr std::size_t kHead = sizeof outcome;
+  std::array<std::byte, kHead + kSmall> message;
+  const auto all = std::span(message).first(kHead + records.size()), merged = all.subspan(kHead);
+  std::memcpy(all.data(), &outcome, kHead);
+  std::ranges::copy(records, merged.begin());
+  grid.Reduce(all, all.size(), [&](const std::byte* from, std::byte* into, std::size_t) {
+    MergeRecords<Outcome>(from, into, 1);
+    merge(from + kHead, into + kHead, records.size() / recordSize);
+  });
+  std::memcpy(&outcome, all.data(), kHead);
+  if (outcome.code == 0) std::ranges::copy(merged, records.begin());
+  return Status(static_cast<std::uint32_t>(outcome.code));
+}
+
+namespace {
+
+struct Sum {
+  double value;
+  void Merge(Sum other) { value += other.value; }
+};
+
+}  // namespace
+
 void AddOverGrid(Communicator& grid, std::span<double> numbers) {
-  const auto add = [](const std::byte* from, std::byte* into, std::size_t count) {
-    for (; count > 0; --count, from += sizeof(double), into += sizeof(double)) {
-      double mine, other;
-      std::memcpy(&mine, into, sizeof mine);
-      std::memcpy(&other, from, sizeof other);
-      mine += other;
-      std::memcpy(into, &mine, sizeof mine);
-    }
-  };
-  grid.Reduce(std::as_writable_bytes(numbers), sizeof(double), add);
+  grid.Reduce(std::as_writable_bytes(numbers), sizeof(double), MergeRecords<Sum>);
+}
+
+Status AddOverGrid(Communicator& grid, Status mine, std::span<double> numbers) {
+  return ReduceAgreed(grid, mine, std::as_writable_bytes(numbers), sizeof(double), MergeRecords<Sum>);
 }
 
 void UniteOverGrid(Communicator& grid, std::span<std::byte> bytes) {

@@ -93,25 +93,37 @@ std::vector<Record> GatherOverGrid(Communicator& grid, const Record& mine) {
   return all;
 }
 
+// Agrees on the status of a step that should have made these records, and merges them if it has succeeded
+// everywhere. There are as many of them where it has failed: what is little travels with the status.
+Status ReduceAgreed(Communicator& grid, Status mine, std::span<std::byte> records, std::size_t recordSize,
+                    const Communicator::Merge& merge);
+
+template <typename Record>
+void MergeRecords(const std::byte* from, std::byte* into, std::size_t count) {
+  static_assert(std::is_trivially_copyable_v<Record>);
+  for (; count > 0; --count, from += sizeof(Record), into += sizeof(Record)) {
+    Record mine, other;
+    std::memcpy(&mine, into, sizeof mine);
+    std::memcpy(&other, from, sizeof other);
+    mine.Merge(other);
+    std::memcpy(into, &mine, sizeof mine);
+  }
+}
+
 // Merges what the processes have found, record by record; all get the result. Records are plain bytes with a
-// Merge of their own.
+// Merge of their own. With the status of the step that has found them all agree on that, too.
 template <typename Record>
 void MergeOverGrid(Communicator& grid, std::span<Record> records) {
-  static_assert(std::is_trivially_copyable_v<Record>);
-  const auto merge = [](const std::byte* from, std::byte* into, std::size_t count) {
-    for (; count > 0; --count, from += sizeof(Record), into += sizeof(Record)) {
-      Record mine, other;
-      std::memcpy(&mine, into, sizeof mine);
-      std::memcpy(&other, from, sizeof other);
-      mine.Merge(other);
-      std::memcpy(into, &mine, sizeof mine);
-    }
-  };
-  grid.Reduce(std::as_writable_bytes(records), sizeof(Record), merge);
+  grid.Reduce(std::as_writable_bytes(records), sizeof(Record), MergeRecords<Record>);
+}
+template <typename Record>
+Status MergeOverGrid(Communicator& grid, Status mine, std::span<Record> records) {
+  return ReduceAgreed(grid, mine, std::as_writable_bytes(records), sizeof(Record), MergeRecords<Record>);
 }
 
 // Adds numbers up, each with those in the same place of the other processes; all get the same sums.
 void AddOverGrid(Communicator& grid, std::span<double> numbers);
+Status AddOverGrid(Communicator& grid, Status mine, std::span<double> numbers);
 
 // The same for bytes that are 0 but in one of the processes.
 void UniteOverGrid(Communicator& grid, std::span<std::byte> bytes);

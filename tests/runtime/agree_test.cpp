@@ -40,5 +40,22 @@ TEST(BroadcastWhole, FailsTogetherWhereOneHasNoRoom) {
   }
 }
 
+// Whether the numbers travel with the status or after it.
+TEST(AddOverGrid, AddsUpIfEveryMemberHasSucceeded) {
+  constexpr int kMembers = 4;
+  for (const std::size_t count : {0, 1, 500, 100'000}) {
+    RunInGrid(kMembers, [&](Communicator& grid) {
+      for (int failing = 0; failing <= kMembers; ++failing) {
+        const Status outcome = failing < kMembers ? ZOLT_E_NO_MEMORY : Status();
+        std::vector<double> numbers(count, grid.Rank() + 1);
+        EXPECT_EQ(AddOverGrid(grid, grid.Rank() == failing ? outcome : Status(), numbers), outcome);
+        if (outcome.Ok()) {
+          EXPECT_EQ(numbers, std::vector<double>(count, 10));
+        }
+      }
+    });
+  }
+}
+
 }  // namespace
 }  // namespace zolt
