@@ -110,6 +110,15 @@ Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
   return {};
 }
 
+// Refuses more columns than lines have keys before anybody looks for their levels.
+Status CheckColumns(RequestContext& ccx, const LinesQuestion& question) {
+  GroupBy lines;
+  for (const FormattedColumn& column : question.columns) {
+    RETURN_IF_FAILED(AddKey(ccx, Coordinate{column}, lines));
+  }
+  return {};
+}
+
 // Collective.
 Status FindLevels(RequestContext& ccx, std::int64_t bins, Coordinate& axis) {
   GroupBy groupBy;
@@ -208,6 +217,7 @@ Status Draw(RequestContext& ccx, Parameters<LinesQuestion>& question, std::vecto
             Picture& picture) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckOptions(ccx, question); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx, question); }));
   bool isCrowded = false;
   for (const FormattedColumn& column : question.columns) {
     Coordinate& axis = axes.emplace_back(Coordinate{column});

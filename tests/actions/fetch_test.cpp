@@ -125,40 +125,42 @@ class Sorted : public Fetch {
     layout.AddChrVar(U"word", 12);
     const auto length = static_cast<std::int32_t>(layout.RowLength());
     TableUpload upload(address, "T", *layout.Columns(), {.recordLength = length});
+    RowWriter writer(layout);
     std::mt19937_64 random(7);
     const double odd[] = {kMissing, skMissVal('_'), skMissVal('B'), -0.0, 0.0, HUGE_VAL, -HUGE_VAL, -1e-300};
     for (int i = 0; i < rows; ++i) {
       const auto any = [&](std::uint64_t below) { return random() % below; };
       const double few = any(4) ? static_cast<double>(any(5)) - 2 : odd[any(std::size(odd))];
       const std::string word(any(12), static_cast<char>('a' + any(26)));
-      upload.Send(RowWriter(layout)
-                      .Add(i)
-                      .Add(few)
-                      .Add(static_cast<double>(random()) / 1e10)
-                      .Add(std::array{"new", "OLD", "", "é"}[any(4)])
-                      .Add(word)
-                      .Take());
+      writer.Add(i).Add(few).Add(static_cast<double>(random()) / 1e10);
+      writer.Add(std::array{"new", "OLD", "", "é"}[any(4)]).Add(word);
+      if (i % 50 == 49 || i == rows - 1) upload.Send(writer.Take());
     }
     upload.Finish();
   }
 
-  static bool IsLess(const QJTable& table, std::span<const Text> order, std::size_t a, std::size_t b) {
-    for (const Text& each : order) {
-      const bool isDescending = each.starts_with(U'-');
-      const QJTabColumn& column =
-          *std::ranges::find(table.Columns(), each.substr(isDescending), &QJTabColumn::Name);
-      const int sign = column.IsNumeric() ? CompareNumbers(column.Numbers()[a], column.Numbers()[b])
-                                          : CompareBytes(column.TextAt(a), column.TextAt(b));
-      if (sign != 0) return (sign < 0) != isDescending;
-    }
-    return false;
-  }
-
   // The values of `n`, which tell the rows apart.
   std::vector<double> Expect(const QJTable& table, std::span<const Text> order) {
+    struct Key {
+      const QJTabColumn* column;
+      bool isDescending;
+    };
+    std::vector<Key> keys;
+    for (const Text& each : order) {
+      const bool isDescending = each.starts_with(U'-');
+      const auto column = std::ranges::find(table.Columns(), each.substr(isDescending), &QJTabColumn::Name);
+      keys.push_back({&*column, isDescending});
+    }
     Rows rows(table.Rows());
     std::iota(rows.begin(), rows.end(), std::size_t{0});
-    std::ranges::stable_sort(rows, [&](std::size_t a, std::size_t b) { return IsLess(table, order, a, b); });
+    std::ranges::stable_sort(rows, [&](std::size_t a, std::size_t b) {
+      for (const auto& [column, isDescending] : keys) {
+        const int sign = column->IsNumeric() ? CompareNumbers(column->Numbers()[a], column->Numbers()[b])
+                                             : CompareBytes(column->TextAt(a), column->TextAt(b));
+        if (sign != 0) return (sign < 0) != isDescending;
+      }
+      return false;
+    });
     std::vector<double> numbers;
     for (const std::size_t row : rows) numbers.push_back(table.Columns()[0].Numbers()[row]);
     return numbers;

@@ -22,7 +22,7 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
   std::iota(id.begin(), id.end(), 0);
   for (std::size_t i = 0; i < group.size(); ++i) group[i] = static_cast<double>(i % 10);
   AddTable("T", {{U"id", id}, {U"group", group}});
-  const std::vector<Text> many(1000, U"id");
+  const std::vector<Text> many(200, U"id");
   const auto percentiles = [&] { AskPercentiles(address, {.table = "T", .by = {{U"id"}}}); };
   const auto correlations = [&] { AskCorrelations(address, {"T", U"id < 9"}, many); };
   const auto curves = [&] { AskCurves(address, {"T", U"id < 9"}, many); };

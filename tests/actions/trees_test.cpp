@@ -24,34 +24,6 @@ using Parms = QJPLIM_DTREE_PARMS;
 
 class TreesTest : public ServiceTest {
  protected:
-  struct TextColumn {
-    TextView name;
-    std::vector<std::string> values;
-  };
-
-  void AddTable(const std::string& name, const std::vector<TextColumn>& texts,
-                const std::vector<Column>& numbers) const {
-    Upload(address, name, texts, numbers);
-  }
-  static void Upload(const ServerAddress& server, const std::string& name,
-                     const std::vector<TextColumn>& texts, const std::vector<Column>& numbers) {
-    RowLayout layout;
-    for (const TextColumn& column : texts) layout.AddChrVar(column.name, 12);
-    for (const Column& column : numbers) layout.AddNumVar(column.name);
-    TableUpload upload(server, name, *layout.Columns(),
-                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
-    const std::size_t count = texts.empty() ? numbers.front().values.size() : texts.front().values.size();
-    for (std::size_t begin = 0; begin < count; begin += count / 8 + 1) {
-      RowWriter writer(layout);
-      for (std::size_t row = begin; row < std::min(begin + count / 8 + 1, count); ++row) {
-        for (const TextColumn& column : texts) writer.Add(std::string_view(column.values[row]));
-        for (const Column& column : numbers) writer.Add(column.values[row]);
-      }
-      upload.Send(writer.Take());
-    }
-    upload.Finish();
-  }
-
   static std::vector<double> Numbers(const QJTable& table, TextView name) {
     for (const QJTabColumn& column : table.Columns()) {
       if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
@@ -69,16 +41,16 @@ class TreesTest : public ServiceTest {
   }
 
   void AddWeather() const {
-    std::vector<TextColumn> columns{{U"outlook", {}}, {U"windy", {}}, {U"play", {}}};
+    std::vector<Column> columns{{U"outlook", {}}, {U"windy", {}}, {U"play", {}}};
     const char* const days[] = {"sunny no no",     "sunny yes no", "overcast no yes",  "rainy no yes",
                                 "rainy no yes",    "rainy yes no", "overcast yes yes", "sunny no no",
                                 "sunny no yes",    "rainy no yes", "sunny yes yes",    "overcast yes yes",
                                 "overcast no yes", "rainy yes no"};
     for (const std::string day : days) {
       std::istringstream words(day);
-      for (TextColumn& column : columns) words >> column.values.emplace_back();
+      for (Column& column : columns) words >> column.texts.emplace_back();
     }
-    AddTable("WEATHER", columns, {});
+    AddTable("WEATHER", columns);
   }
 
   static TreeWish Growing(TextView target, std::uint32_t flags = 0) {
@@ -146,7 +118,7 @@ TEST_P(TreesTest, FindsTheBestGroupsOfLevelsForNumbers) {
     numbers.push_back(1e6 + level * 7 % 5 + static_cast<double>(random() % 1000) / 100);
     levels[texts.back()].push_back(numbers.back() - 1e6);
   }
-  AddTable("T", {{U"kind", texts}}, {{U"y", numbers}});
+  AddTable("T", {{U"level", {}, texts}, {U"y", numbers}});
   for (const std::int32_t branches : {2, 3}) {
     TreeWish wish = Growing(U"y", Parms::kRegression);
     wish.parameters.maxBranches = branches;
@@ -166,7 +138,7 @@ TEST_P(TreesTest, GainsAreWhatTheBranchesExplain) {
     texts.push_back("level " + std::to_string(level));
     numbers.push_back(static_cast<double>(level * 7 % 40 + random() % 20));
   }
-  AddTable("T", {{U"kind", texts}}, {{U"y", numbers}});
+  AddTable("T", {{U"level", {}, texts}, {U"y", numbers}});
   TreeWish wish = Growing(U"y", Parms::kRegression);
   wish.parameters.maxBranches = 5;
   wish.parameters.maxLevel = 2;
@@ -188,7 +160,7 @@ TEST_P(TreesTest, PruningTakesBackSplitsOnNoise) {
     noise.push_back(static_cast<double>(random() % 1000));
     y.push_back((x.back() < 500) != (random() % 10 == 0));
   }
-  ServiceTest::AddTable("T", {{U"x", x}, {U"noise", noise}, {U"y", y}});
+  AddTable("T", {{U"x", x}, {U"noise", noise}, {U"y", y}});
   TreeWish wish = Growing(U"y", Parms::kTables);
   wish.inputs = {U"x", U"noise"};
   wish.parameters.bins = 8;
@@ -262,9 +234,11 @@ std::int32_t Descend(const std::vector<ReceivedNode>& nodes, const std::map<Text
 
 TEST_P(TreesTest, LeavesHaveTheRowsThatEndThere) {
   const Flowers flowers(5, 2000, false);
-  AddTable("T", {{U"colour", flowers.colour}, {U"kind", flowers.kind}},
-           {{U"size", flowers.size}, {U"weight", flowers.weight}});
-  TreeWish wish = Growing(U"kind");
+  AddTable("T", {{U"colour", {}, flowers.colour},
+                 {U"flower", {}, flowers.kind},
+                 {U"size", flowers.size},
+                 {U"weight", flowers.weight}});
+  TreeWish wish = Growing(U"flower");
   wish.parameters.bins = 5;
   wish.parameters.multiVar = 1;
   for (const std::int32_t hasNodeBins : {0, 1}) {
@@ -286,12 +260,14 @@ TEST_P(TreesTest, LeavesHaveTheRowsThatEndThere) {
 TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   const Flowers known(1, 900, false), other(2, 700, true);
   const auto add = [&](const std::string& name, const Flowers& flowers) {
-    AddTable(name, {{U"the colour", flowers.colour}, {U"kind", flowers.kind}},
-             {{U"size", flowers.size}, {U"my weight", flowers.weight}});
+    AddTable(name, {{U"the colour", {}, flowers.colour},
+                    {U"flower", {}, flowers.kind},
+                    {U"size", flowers.size},
+                    {U"my weight", flowers.weight}});
   };
   add("KNOWN", known);
   add("OTHER", other);
-  TreeWish wish = Growing(U"kind");
+  TreeWish wish = Growing(U"flower");
   wish.parameters.bins = 10;
   wish.parameters.multiVar = 1;
   wish.parameters.maxBranches = 3;
@@ -304,7 +280,8 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   wish.scoreCode.reset();
   wish.parameters.treeFlag |= Parms::kAsTable;
   const TreeReply kept = AskTree(address, {"KNOWN"}, wish);
-  TreeWish scoring{.target = U"kind", .carried = {U"the colour", U"size", U"my weight"}, .model = kept.model};
+  TreeWish scoring{
+      .target = U"flower", .carried = {U"the colour", U"size", U"my weight"}, .model = kept.model};
   scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
   const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
   const auto check = [&](const QJTable& rows, TextView leaf) {
@@ -325,7 +302,7 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
         U"_DT_Leafid_");
   ScoreQuestion byProgram{
       .rows = {"OTHER"}, .program = program, .columns = {U"the colour", U"size", U"my weight"}};
-  byProgram.variables = {U"_leaf_id_", U"DT_kind"};
+  byProgram.variables = {U"_leaf_id_", U"DT_flower"};
   check(Collect(*OpenScores(address, byProgram)), U"_leaf_id_");
 
   scoring.parameters.treeFlag = Parms::kScore;
@@ -343,7 +320,7 @@ TEST_P(TreesTest, IncompleteRowsHaveNoSay) {
   std::vector<double> x, other, y;
   for (int i = 0; i < 100; ++i) x.push_back(i), other.push_back(i % 3), y.push_back(i >= 50);
   x.push_back(1e9), other.push_back(kMissing), y.push_back(2);
-  ServiceTest::AddTable("T", {{U"x", x}, {U"other", other}, {U"y", y}});
+  AddTable("T", {{U"x", x}, {U"other", other}, {U"y", y}});
   TreeWish wish = Growing(U"y", Parms::kSkipMissing);
   wish.inputs = {U"x", U"other"};
   const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
@@ -357,7 +334,7 @@ TEST_P(TreesTest, IncompleteRowsHaveNoSay) {
 }
 
 TEST_P(TreesTest, BlanksInFrontOfTextsCount) {
-  AddTable("T", {{U"x", {"a", " a", "a", " a"}}, {U"y", {"b", " b", "b", " b"}}}, {});
+  AddTable("T", {{U"x", {}, {"a", " a", "a", " a"}}, {U"y", {}, {"b", " b", "b", " b"}}});
   const TreeWish wish = Growing(U"y", Parms::kAsTable);
   const TreeReply tree = AskTree(address, {"T"}, wish);
   EXPECT_EQ(tree.score->scoreError, 0);
@@ -366,10 +343,10 @@ TEST_P(TreesTest, BlanksInFrontOfTextsCount) {
 
 TEST_P(TreesTest, SummariesTellOfTheRowsInTheTable) {
   const std::vector<double> x{1, 2, 3, 4, 5, 6, 7, 8};
-  ServiceTest::AddTable("T", {{U"x", x}, {U"y", {0, 0, 0, 0, 1, 1, 1, 1}}});
-  ServiceTest::AddTable("OTHER", {{U"x", x},
-                                  {U"y", {1, 0, 0, kMissing, 1, 1, 1, 1}},  // the first is wrong
-                                  {U"c", {kMissing, 1, 1, kMissing, 1, 1, 1, 1}}});
+  AddTable("T", {{U"x", x}, {U"y", {0, 0, 0, 0, 1, 1, 1, 1}}});
+  AddTable("OTHER", {{U"x", x},
+                     {U"y", {1, 0, 0, kMissing, 1, 1, 1, 1}},  // the first is wrong
+                     {U"c", {kMissing, 1, 1, kMissing, 1, 1, 1, 1}}});
   TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
   wish.inputs = {U"x"};
   TreeWish scoring{.target = U"y", .carried = {U"c"}, .model = AskTree(address, {"T"}, wish).model};
@@ -412,8 +389,8 @@ TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {
       truth.push_back(0);  // as most are
     }
   }
-  AddTable("T", {{U"kind", known}}, {{U"y", y}});
-  AddTable("OTHER", {{U"kind", other}}, {{U"y", truth}});
+  AddTable("T", {{U"level", {}, known}, {U"y", y}});
+  AddTable("OTHER", {{U"level", {}, other}, {U"y", truth}});
   const TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
   TreeWish scoring{.target = U"y", .model = AskTree(address, {"T"}, wish).model};
   scoring.parameters.treeFlag = Parms::kScore;
@@ -431,7 +408,7 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
     b.push_back(static_cast<double>(random() % 7));
     y.push_back(IsMissing(a.back()) ? 50 : a.back() + 10 * b.back() + static_cast<double>(random() % 9));
   }
-  ServiceTest::AddTable("T", {{U"a", a}, {U"b", b}, {U"y", y}});
+  AddTable("T", {{U"a", a}, {U"b", b}, {U"y", y}});
   struct Kind {
     std::uint32_t flags;
     std::int32_t targetBins;
@@ -483,7 +460,7 @@ TEST_P(TreesTest, KeptForestsTellWhatTheirLastLeavesCouldGain) {
     b.values.push_back(i / 2 % 2);
     y.values.push_back(i % 2 + i / 2 % 2 + i % 5 > 2);
   }
-  ServiceTest::AddTable("T", {a, b, y});
+  AddTable("T", {a, b, y});
   TreeWish wish{.target = U"y", .inputs = {U"a", U"b"}};
   wish.forest.m = 2;
   wish.parameters.maxLevel = 2;
@@ -496,7 +473,7 @@ TEST_P(TreesTest, KeptForestsTellWhatTheirLastLeavesCouldGain) {
 
 TEST_P(TreesTest, ForestsCutLongNamesInTablesAsInPrograms) {
   const Text name = U"a_target_with_31_letters_in_all", cut = U"RF_a_target_with_31_letters_in_";
-  ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {name, {0, 0, 1, 1}}});
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {name, {0, 0, 1, 1}}});
   TreeWish wish{.target = name, .inputs = {U"x"}};
   wish.forest.nTree = 1;
   wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
@@ -509,7 +486,7 @@ TEST_P(TreesTest, ForestsCutLongNamesInTablesAsInPrograms) {
 }
 
 TEST_P(TreesTest, RefusesTreesThatAreNone) {
-  ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
   TreeWish wish = Growing(U"y");
   wish.inputs = {U"x"};
   const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
@@ -535,7 +512,7 @@ TEST_P(TreesTest, RefusesTreesThatAreNone) {
     sent[1].targetLower = sent[1].targetUpper = {0, 1}, sent[1].record.targetBins = 2;
   };
   EXPECT_EQ(fail(predictIntervals), ZOLT_E_DTREE_DAMAGED);
-  ServiceTest::AddTable("OTHER", {{U"x", {1}}});
+  AddTable("OTHER", {{U"x", {1}}});
   TreeWish noModel{.target = U"y", .model = "OTHER"};
   noModel.parameters.treeFlag = Parms::kScore;
   EXPECT_EQ(Failure([&] { AskTree(address, {"T"}, noModel); }).status, ZOLT_E_MODEL_TABLE_LAYOUT);
@@ -543,24 +520,23 @@ TEST_P(TreesTest, RefusesTreesThatAreNone) {
 }
 
 TEST_P(TreesTest, RefusesKeptTreesThatAreNone) {
-  ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
   TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
   wish.inputs = {U"x"};
   const QJTable kept = AskRows(address, {.rows = {AskTree(address, {"T"}, wish).model}});
   // With another value in the last node.
   const auto score = [&](const Text& name, double value) {
-    std::vector<TextColumn> texts;
-    std::vector<Column> numbers;
+    std::vector<Column> columns;
     for (const QJTabColumn& column : kept.Columns()) {
       if (column.IsNumeric()) {
-        numbers.push_back({column.Name(), {column.Numbers().begin(), column.Numbers().end()}});
-        if (column.Name() == name) numbers.back().values.back() = value;
+        columns.push_back({column.Name(), {column.Numbers().begin(), column.Numbers().end()}});
+        if (column.Name() == name) columns.back().values.back() = value;
         continue;
       }
-      texts.push_back({column.Name(), {}});
-      for (std::size_t i = 0; i < kept.Rows(); ++i) texts.back().values.emplace_back(column.TextAt(i));
+      columns.push_back({column.Name(), {}});
+      for (std::size_t i = 0; i < kept.Rows(); ++i) columns.back().texts.emplace_back(column.TextAt(i));
     }
-    AddTable("CHANGED", texts, numbers);
+    AddTable("CHANGED", columns);
     TreeWish scoring{.target = U"y", .model = "CHANGED"};
     scoring.parameters.treeFlag = Parms::kScore;
     const Status status =
@@ -603,7 +579,7 @@ TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
       }
       columns[4].values.push_back(sum > 2000);
     }
-    ServiceTest::AddTable(table, columns);
+    AddTable(table, columns);
   };
   add("T", 6);
   add("OTHER", 7);
@@ -659,7 +635,7 @@ TEST_P(TreesTest, ForestsKnowTheirErrorWithManyClasses) {
     x.values.push_back(i);
     y.values.push_back(i % 2 == 0 ? 0 : i);
   }
-  ServiceTest::AddTable("T", {x, y});
+  AddTable("T", {x, y});
   TreeWish wish{.target = U"y", .inputs = {U"x"}};
   wish.parameters.pruneThreshold = kMissing;
   wish.forest.nTree = 12;
@@ -671,7 +647,7 @@ TEST_P(TreesTest, ForestsKnowTheirErrorWithManyClasses) {
 }
 
 TEST_P(TreesTest, IntervalsOfTheTargetMayBeNonsense) {
-  ServiceTest::AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 9, 9}}});
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 9, 9}}});
   TreeWish wish = Growing(U"y");
   wish.inputs = {U"x"};
   wish.parameters.targetVarBins = 3;
@@ -689,9 +665,9 @@ TEST_P(TreesTest, IntervalsOfTheTargetMayBeNonsense) {
 }
 
 TEST_P(TreesTest, RootsAreTreesToo) {
-  AddTable("T", {{U"kind", {"a", "a", "a"}}}, {{U"x", {1, 2, 3}}, {U"y", {4, 4, 4}}});
-  AddTable("OTHER", {{U"kind", {"a", "b", "a", "a"}}}, {{U"x", {1, 2, 3, 9}}, {U"y", {4, 4, 4, 6}}});
-  for (const TextView target : {U"kind", U"y"}) {
+  AddTable("T", {{U"level", {}, {"a", "a", "a"}}, {U"x", {1, 2, 3}}, {U"y", {4, 4, 4}}});
+  AddTable("OTHER", {{U"level", {}, {"a", "b", "a", "a"}}, {U"x", {1, 2, 3, 9}}, {U"y", {4, 4, 4, 6}}});
+  for (const TextView target : {U"level", U"y"}) {
     const bool isNumber = target == U"y";
     TreeWish wish = Growing(target, isNumber ? std::uint32_t{Parms::kRegression} : 0);
     const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
@@ -713,19 +689,20 @@ TEST_P(TreesTest, RootsAreTreesToo) {
     scoring.parameters.treeFlag = 0;
     scoring.forest.flags = RandomForestOptions::kScore;
     const std::string made = AskForest(address, {"OTHER"}, scoring, true).made;
-    EXPECT_EQ(AskNumRows(address, {made, isNumber ? U"_Vote_ = 4" : U"RF_kind = 'a' and _Vote_ = 3"}), 4);
+    EXPECT_EQ(AskNumRows(address, {made, isNumber ? U"_Vote_ = 4" : U"RF_level = 'a' and _Vote_ = 3"}), 4);
   }
 }
 
 TEST_P(TreesTest, GrowFromNoRows) {
-  AddTable("T", {{U"kind", {"a", "b"}}}, {{U"x", {1, 2}}, {U"y", {4, 5}}, {U"none", {kMissing, kMissing}}});
+  AddTable("T",
+           {{U"level", {}, {"a", "b"}}, {U"x", {1, 2}}, {U"y", {4, 5}}, {U"none", {kMissing, kMissing}}});
   struct Kind {
     TextView target;
     std::uint32_t flags;
     std::int32_t bins;
   };
   for (const auto& [target, flags, bins] :
-       {Kind{U"kind", 0, 0}, {U"y", 0, 0}, {U"y", 0, 4}, {U"y", Parms::kRegression, 0}}) {
+       {Kind{U"level", 0, 0}, {U"y", 0, 0}, {U"y", 0, 4}, {U"y", Parms::kRegression, 0}}) {
     TreeWish wish = Growing(target, flags | Parms::kTables);
     wish.parameters.targetVarBins = bins;
     wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
@@ -754,7 +731,7 @@ TEST_P(TreesTest, RowsOutOfTheBagAreJudgedByTheOtherTrees) {
     c.values.push_back(static_cast<double>(i / 4 % 2 == 0 || random() % 4 == 0));
   }
   std::ranges::shuffle(y.values, random);
-  ServiceTest::AddTable("T", {x, y, c});
+  AddTable("T", {x, y, c});
   std::vector<std::vector<bool>> knows(kTrees, std::vector<bool>(kRows));
   for (const TextView target : {U"y", U"c"}) {
     const bool isNumber = target == U"y";
@@ -807,9 +784,13 @@ TEST_P(TreesTest, RowsEndInTheSameLeavesWhereverTheyAre) {
   std::map<double, double> leaves[2];
   for (std::map<double, double>& ofServer : leaves) {
     const ServerAddress server = &ofServer == leaves ? address : alone.Address();
-    Upload(server, "T", {{U"colour", flowers.colour}, {U"kind", flowers.kind}},
-           {{U"size", flowers.size}, {U"weight", flowers.weight}, {U"id", id}});
-    TreeWish wish = Growing(U"kind", Parms::kAsTable);
+    Upload(server, "T",
+           TestRows({{U"colour", {}, flowers.colour},
+                     {U"flower", {}, flowers.kind},
+                     {U"size", flowers.size},
+                     {U"weight", flowers.weight},
+                     {U"id", id}}));
+    TreeWish wish = Growing(U"flower", Parms::kAsTable);
     wish.inputs = {U"colour", U"size", U"weight"};
     wish.carried = {U"id"};
     wish.parameters.bins = 20;
@@ -836,7 +817,7 @@ TEST_P(TreesTest, ForestsAreTheSameOnAnyNumberOfProcesses) {
     std::vector<double> found[2];
     for (std::vector<double>& ofServer : found) {
       const ServerAddress server = &ofServer == found ? address : alone.Address();
-      if (flags == 0) Upload(server, "T", {}, {a, b, y});
+      if (flags == 0) Upload(server, "T", TestRows({a, b, y}));
       TreeWish wish{.target = U"y", .inputs = {U"a", U"b"}, .nominal = {U"a"}};
       wish.parameters.treeFlag = flags;
       wish.parameters.bins = 10;
@@ -862,7 +843,7 @@ TEST_P(TreesTest, AnySeedWillDo) {
   for (int i = 0; i < 300; ++i) {
     for (Column& column : columns) column.values.push_back(static_cast<double>(random() % 8));
   }
-  ServiceTest::AddTable("T", columns);
+  AddTable("T", columns);
   TreeWish wish{.target = U"y", .inputs = {U"a", U"b", U"c", U"d"}, .nominal = {U"a"}};
   wish.forest.nTree = 4;
   for (const double seed : {-2.0, 0.0, kMissing, 1e300}) {
