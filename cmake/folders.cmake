@@ -75,10 +75,11 @@ function(zolt_action_families)
 endfunction()
 zolt_action_families()
 
-set(ZOLT_UNIT 1 CACHE STRING "About how many sources of a directory are compiled as one")
+set(ZOLT_UNIT 8 CACHE STRING "About how many sources of a folder are compiled as one")
 
-# With 8, building everything takes a third of the time; with 1, building what was changed does. Sources that
-# know the codes of actions are compiled apart from the others, so that a new code compiles little.
+# With 8, building everything takes a third of the time; with 1, building what was changed does. Small subfolders
+# are joined, as what their sources include takes longer than they do. Sources that know the codes of actions are
+# compiled apart from the others, so that a new code compiles little.
 function(zolt_compile_together target)
   if(ZOLT_UNIT EQUAL 1)
     return()
@@ -100,11 +101,17 @@ function(zolt_compile_together target)
   list(REMOVE_DUPLICATES places)
   foreach(place ${places})
     list(LENGTH sources_${place} count)
+    string(REGEX MATCH "_with_codes$" codes ${place})
+    if(NOT DEFINED room${codes} OR count GREATER room${codes})
+      set(first${codes} ${place})
+      set(room${codes} ${ZOLT_UNIT})
+    endif()
+    math(EXPR room${codes} "${room${codes}} - ${count}")
     math(EXPR units "(${count} + ${ZOLT_UNIT} / 2) / ${ZOLT_UNIT}")
     set(index 0)
     foreach(source ${sources_${place}})
       math(EXPR unit "${index} * ${units} / ${count}")
-      set_source_files_properties(${source} PROPERTIES UNITY_GROUP ${place}_${unit})
+      set_source_files_properties(${source} PROPERTIES UNITY_GROUP ${first${codes}}_${unit})
       math(EXPR index "${index} + 1")
     endforeach()
   endforeach()

@@ -131,20 +131,20 @@ std::size_t FindCommon(std::span<const TextKeys> parts) {
 // Numbers the keys of all parts in their order, and tells for each part what its keys are called then.
 Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& all,
                   std::vector<std::vector<std::uint32_t>>& numbers) {
-  struct Entry {
+  struct PartKey {
     std::uint64_t beginning;  // decides most comparisons
     std::uint32_t part, number;
   };
   const std::size_t common = FindCommon(parts);
-  std::vector<Entry> entries;
+  std::vector<PartKey> entries;
   for (std::uint32_t part = 0; part < parts.size(); ++part) {
     AskForRoom(entries, entries.size() + parts[part].Size());
     for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
       entries.push_back({OrderWord(parts[part][i].text.substr(common)), part, i});
     }
   }
-  const auto keyOf = [&](const Entry& entry) { return parts[entry.part][entry.number]; };
-  RETURN_IF_FAILED(SortOnWorkers(pool, entries, [&](const Entry& a, const Entry& b) {
+  const auto keyOf = [&](const PartKey& entry) { return parts[entry.part][entry.number]; };
+  RETURN_IF_FAILED(SortOnWorkers(pool, entries, [&](const PartKey& a, const PartKey& b) {
     return a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
   }));
   for (const TextKeys& part : parts) numbers.emplace_back(part.Size());

@@ -21,7 +21,6 @@ namespace zolt {
 namespace {
 
 constexpr double kIdle = 60;  // seconds without a question after which a copy goes
-constexpr int kTag = 1;
 
 bool WantsNoMore(const RequestContext& ccx) {
   constexpr std::uint32_t kMore =
@@ -129,9 +128,9 @@ void BringToHand(RequestContext& ccx) {
   const int general = grid.Size() - 1;
   std::vector<std::byte> rows, all;
   Status status = ReadRows(*table->file, rows);
-  if (grid.Rank() != general) return SendWhole(grid, rows, general, kTag);
+  if (grid.Rank() != general) return SendWhole(grid, rows, general, Copy::kTag);
   for (int captain = 0; captain < general; ++captain) {
-    KeepFirst(status, ReceiveWhole(grid, all, captain, kTag));
+    KeepFirst(status, ReceiveWhole(grid, all, captain, Copy::kTag));
     KeepFirst(status, Attempt([&] { return rows.insert(rows.end(), all.begin(), all.end()), Status(); }));
   }
   if (status.Failed()) return;

@@ -23,7 +23,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::int64_t kMostBins = 2'000'000;
+constexpr std::int64_t kMostBars = 2'000'000;
 
 struct HistogramQuestion : QJPLIM_HISTOGRAM_PARMS {
   std::vector<double> edges;  // the lower ones of the client's bins
@@ -207,7 +207,7 @@ class HistogramMaker {
                             .isRightClosed = question.boundType != 0,
                             .isExact = isExact};
     RETURN_IF_FAILED(SetBinning(wanted, answer.bins));
-    if (answer.bins.count > kMostBins) return ZOLT_E_NO_MEMORY;
+    if (answer.bins.count > kMostBars) return ZOLT_E_NO_MEMORY;
     if (question.options.outlierBins || question.options.roundingUnit > 0) ListEdges();
     return {};
   }
@@ -292,7 +292,7 @@ class HistogramMaker {
 Status Compute(RequestContext& ccx, Parameters<HistogramQuestion>& question, HistogramAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   if (question.binCount < 0) return ccx.journal->Report(ZOLT_E_BIN_COUNT_NEGATIVE);
-  if (question.binCount > kMostBins) return ZOLT_E_NO_MEMORY;
+  if (question.binCount > kMostBars) return ZOLT_E_NO_MEMORY;
   const qjVar* column;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindNumericColumn(ccx, FieldText(question.var), column); }));
   if (question.rows < 1) question.rows = ccx.work.table->file->liveRows;

@@ -115,7 +115,7 @@ Status FindPairs(RequestContext& ccx, const CurveQuestion& question, std::span<c
                  std::vector<CurvePair>& pairs) {
   const double numbers = 64.0 * (question.splines + question.order) * (question.order + 3);
   std::vector<ColumnPair> columns;
-  RETURN_IF_FAILED(PairColumns(ccx, ranges.size(), ccx.header.flags & flag::firstWithOthers,
+  RETURN_IF_FAILED(PairsOfColumns(ccx, ranges.size(), ccx.header.flags & flag::firstWithOthers,
                                numbers * sizeof(double) + sizeof(CurvePair), columns));
   for (const ColumnPair& pair : columns) {
     pairs.push_back({pair});

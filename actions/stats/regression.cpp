@@ -63,7 +63,7 @@ Status Compute(RequestContext& ccx, Parameters<RegressionQuestion>& question,
   std::vector<ColumnPair> pairs;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     constexpr double kBytes = sizeof(PolynomialFit) + sizeof(QJPLIM_REG_CORR);
-    return PairColumns(ccx, columns.size(), ccx.header.flags & flag::firstWithOthers, kBytes, pairs);
+    return PairsOfColumns(ccx, columns.size(), ccx.header.flags & flag::firstWithOthers, kBytes, pairs);
   }));
   const OrderSelection selection = SelectionOf(ccx.header);
   std::vector<PolynomialFit> fits;

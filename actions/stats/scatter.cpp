@@ -297,7 +297,7 @@ Status DrawAll(RequestContext& ccx, Parameters<MatrixQuestion>& question, std::v
       RETURN_IF_FAILED(Divide(ccx, axes.back()));
     }
     std::vector<ColumnPair> pairs;
-    RETURN_IF_FAILED(PairColumns(ccx, columns, false, sizeof(Plot), pairs));
+    RETURN_IF_FAILED(PairsOfColumns(ccx, columns, false, sizeof(Plot), pairs));
     for (const auto [y, x] : pairs) plots.push_back({&axes[y], &axes[horizontal + x]});
     return {};
   };

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::uint32_t kNone = 0xFFFFFFFF;
+constexpr std::uint32_t kUnknown = 0xFFFFFFFF;
 constexpr std::size_t kRowsPerJob = 64;
 
 struct PointCollector {
@@ -122,7 +122,7 @@ class Grouping {
         points(itsPoints),
         rules(itsRules),
         order(points.Size()),
-        groups(points.Size(), kNone),
+        groups(points.Size(), kUnknown),
         known(points.dimension) {
     const Lots lots(points.dimension, rules.seed);
     std::vector<double> drawn(points.Size());
@@ -176,8 +176,8 @@ class Grouping {
     return ForEach(
         4096, [&](std::size_t i) { find(i, 0); },
         [&](std::size_t i, std::size_t before) {
-          if (groups[i] == kNone) find(i, before);
-          if (groups[i] != kNone) return;
+          if (groups[i] == kUnknown) find(i, before);
+          if (groups[i] != kUnknown) return;
           groups[i] = static_cast<std::uint32_t>(known.Size());
           known.Add(Point(i));
         });
@@ -205,7 +205,7 @@ class Grouping {
       for (const auto& [group, count] : near[i % kTogether].ByGroup()) {
         if (count / sizes[group] > best) best = count / sizes[group], groups[i] = group;
       }
-      if (groups[i] == kNone) {
+      if (groups[i] == kUnknown) {
         groups[i] = static_cast<std::uint32_t>(sizes.size());
         sizes.push_back(0);
       }
@@ -287,7 +287,7 @@ Status HoldPoints(RequestContext& ccx, const Work& work, const PointColumns& col
   const auto join = [&]() -> Status {
     std::size_t count = 0;
     for (const HeldPoints& piece : collector.pieces) count += piece.Size();
-    if (count >= kNone) return ZOLT_E_NO_MEMORY;
+    if (count >= kUnknown) return ZOLT_E_NO_MEMORY;
     CheckInterruption(count * (columns.Dimension() + 1) * sizeof(double));
     held.dimension = columns.Dimension();
     held.numbers.reserve(count * columns.Dimension());

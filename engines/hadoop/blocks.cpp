@@ -99,7 +99,7 @@ Status AskHelper(RequestContext& ccx, const std::string& path, std::vector<std::
 }
 
 // What one process knows, for all.
-void Share(Communicator& grid, std::vector<std::byte>& description, BlockLocations& locations) {
+void Announce(Communicator& grid, std::vector<std::byte>& description, BlockLocations& locations) {
   const int general = grid.Size() - 1;
   BroadcastWhole(grid, general, description);
   BroadcastWhole(grid, general, locations.replicas);
@@ -158,7 +158,7 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
   std::vector<std::byte> description;
   BlockLocations locations;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AskHelper(ccx, path, description, locations); }));
-  Share(ccx.Grid(), description, locations);
+  Announce(ccx.Grid(), description, locations);
   RETURN_IF_FAILED(Agreed(
       ccx, [&] { return ReadDescription(SourceOf(description), table) ? Status() : ZOLT_E_CLIENT_IO; }));
   std::map<std::size_t, Descriptor> open;

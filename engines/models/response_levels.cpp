@@ -8,13 +8,13 @@
 namespace zolt {
 namespace {
 
-struct Rows {
+struct LevelRows {
   std::int64_t count = 0;
-  void Merge(const Rows& other) { count += other.count; }
+  void Merge(const LevelRows& other) { count += other.count; }
 };
 
 // Counts rows that are in the fit.
-class RowsOfLevels : public PartPerGroup<Rows> {
+class RowsOfLevels : public PartPerGroup<LevelRows> {
  public:
   using Readers = std::shared_ptr<IdleReaders<RowValues>>;
 

@@ -62,7 +62,7 @@ void NameTransformations(TransformPlan& plan) {
 }
 
 // The inputs that can be used, each with its target.
-void PairColumns(Transformation& t, std::vector<TransformedColumn>& columns,
+void AddInputs(Transformation& t, std::vector<TransformedColumn>& columns,
                  const std::map<const qjVar*, std::size_t>& variables) {
   std::set<const qjVar*> known;
   for (std::size_t i = 0; i < t.inputs.size(); ++i) {
@@ -185,7 +185,7 @@ Status PlanTransforms(RequestContext& ccx, TransformPlan& plan) {
   std::map<const qjVar*, std::size_t> places;
   for (std::size_t i = 0; i < plan.variables.size(); ++i) places[plan.variables[i].column] = i;
   for (Transformation& t : plan.transformations) {
-    if (t.IsActive()) PairColumns(t, plan.columns, places);
+    if (t.IsActive()) AddInputs(t, plan.columns, places);
   }
   NameResults(ccx, plan);
   return {};

@@ -58,7 +58,7 @@ ValueScale ScaleOf(const SummaryStats& column) {
 
 }  // namespace
 
-Status PairColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
+Status PairsOfColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
                    std::vector<ColumnPair>& pairs) {
   const std::size_t responses = onlyFirst ? std::min<std::size_t>(columns, 1) : columns;
   const double most = static_cast<double>(responses) * static_cast<double>(columns);

@@ -15,7 +15,7 @@ struct ColumnPair {
 };
 
 // Each two of some columns, or only the first one with each of the others. Later a pair takes so many bytes.
-Status PairColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
+Status PairsOfColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
                    std::vector<ColumnPair>& pairs);
 
 // Which rows count beside having both columns of a pair.

@@ -8,8 +8,8 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kPoints = PointColumnsView::kTogether, kLanes = kPoints / 2;
-using Lanes = double __attribute__((vector_size(kLanes * sizeof(double))));
+constexpr std::size_t kPoints = PointColumnsView::kTogether, kHalf = kPoints / 2;
+using Lanes = double __attribute__((vector_size(kHalf * sizeof(double))));
 
 struct Eight {
   Lanes low{}, high{};
@@ -27,7 +27,7 @@ struct Seekers {
     for (std::size_t i = 0; i < dimension; ++i) {
       Lanes low, high;
       std::memcpy(&low, points + i * stride, sizeof low);
-      std::memcpy(&high, points + i * stride + kLanes, sizeof high);
+      std::memcpy(&high, points + i * stride + kHalf, sizeof high);
 #pragma GCC unroll 4
       for (std::size_t k = 0; k < kCentres; ++k) {
         const double centre = centres[k * dimension + i];

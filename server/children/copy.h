@@ -9,6 +9,8 @@ namespace zolt {
 
 class Copy {
  public:
+  static constexpr int kTag = 1;  // of messages by which processes bring its rows together
+
   // The right is that to add tables there.
   Copy(const ServerAddress& child, const ProtectionEntry& right, const ServerTable& original);
 

@@ -17,7 +17,6 @@ namespace {
 
 constexpr double kSmallTable = 64e6;  // bytes; such a one is copied again at once when it has changed
 constexpr double kQuiet = 5;          // seconds without a change after which a larger one is
-constexpr int kTag = 1;
 
 double BytesOf(const ServerTable& table) {
   return static_cast<double>(table.file->liveRows) * static_cast<double>(table.file->RowLength());
@@ -107,7 +106,7 @@ Status PassToHolders(Communicator& grid, const TableFile& file, std::span<const 
     const auto send = [&](std::span<const std::byte> rows) {
       for (int holder = 0; holder < grid.Size(); ++holder) {
         if (holder != origin && holders[static_cast<std::size_t>(holder)])
-          SendWhole(grid, rows, holder, kTag);
+          SendWhole(grid, rows, holder, Copy::kTag);
       }
     };
     if (grid.Rank() == origin) {
@@ -122,7 +121,7 @@ Status PassToHolders(Communicator& grid, const TableFile& file, std::span<const 
     } else if (copy) {
       std::vector<std::byte> rows;
       do {
-        if (ReceiveWhole(grid, rows, origin, kTag).Failed()) {
+        if (ReceiveWhole(grid, rows, origin, Copy::kTag).Failed()) {
           copy->Abandon();
           rows.resize(1);  // others may follow
         } else if (!rows.empty()) {
