@@ -1,6 +1,6 @@
-// Writes down what a request has brought and what it may see. Only those who receive it or decide on its rights
-// include this, before its action begins, and tests. An action that wants an engine to work otherwise tells it
-// by parameters.
+// Writes down what a request has brought and what it may see. Only those who receive it or decide on its
+// rights include this, before its action begins, and tests. An action that wants an engine to work otherwise
+// tells it by parameters.
 #pragma once
 
 #include "request/request.h"

@@ -5,8 +5,8 @@
 namespace zolt {
 namespace {
 
-// What the next batch will ask for. Processors don't fetch it by themselves, as readers turn to another column
-// before they have seen that this one goes on.
+// What the next batch will ask for. Processors don't fetch it by themselves, as readers turn to another
+// column before they have seen that this one goes on.
 void FetchNext(const char* first, std::size_t bytes) {
   constexpr std::size_t kLine = 64;
   for (std::size_t at = 0; at < bytes; at += kLine) __builtin_prefetch(first + at);

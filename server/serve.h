@@ -15,8 +15,8 @@ namespace zolt {
 // ended.
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest);
 
-// A client whom the grid of this child has heard and let pass, when that is what he has said. He hears nothing
-// until he is welcomed: when the request may use its table.
+// A client whom the grid of this child has heard and let pass, when that is what he has said. He hears
+// nothing until he is welcomed: when the request may use its table.
 void ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
                   const std::function<void(ClientLink& client)>& welcome);
 

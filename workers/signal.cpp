@@ -14,8 +14,8 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// To wake up a thread takes some 50 µs, so it stays awake as long as that pays. Who waited long lets go sooner
-// the next time: it has little to do, or others want its processor.
+// To wake up a thread takes some 50 µs, so it stays awake as long as that pays. Who waited long lets go
+// sooner the next time: it has little to do, or others want its processor.
 constexpr auto kPatience = 100us;
 constexpr auto kImpatience = 10us;
 thread_local Clock::duration patience = kPatience;

@@ -116,7 +116,7 @@ Status FindPairs(RequestContext& ccx, const CurveQuestion& question, std::span<c
   const double numbers = 64.0 * (question.splines + question.order) * (question.order + 3);
   std::vector<ColumnPair> columns;
   RETURN_IF_FAILED(PairsOfColumns(ccx, ranges.size(), ccx.header.flags & flag::firstWithOthers,
-                               numbers * sizeof(double) + sizeof(CurvePair), columns));
+                                  numbers * sizeof(double) + sizeof(CurvePair), columns));
   for (const ColumnPair& pair : columns) {
     pairs.push_back({pair});
     SetRange(question, ranges, pairs.size() - 1, pairs.back());

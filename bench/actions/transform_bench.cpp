@@ -1,5 +1,5 @@
-// Gaps filled, outliers pulled in, values scaled and put into ten bins that hold as many rows each, with a new
-// table of it all: 20 columns of 10 million rows. The second question asks for 100 bins in each of 1,000
+// Gaps filled, outliers pulled in, values scaled and put into ten bins that hold as many rows each, with a
+// new table of it all: 20 columns of 10 million rows. The second question asks for 100 bins in each of 1,000
 // columns, and how much they tell about 10 classes.
 #include <benchmark/benchmark.h>
 

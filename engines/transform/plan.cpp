@@ -63,7 +63,7 @@ void NameTransformations(TransformPlan& plan) {
 
 // The inputs that can be used, each with its target.
 void AddInputs(Transformation& t, std::vector<TransformedColumn>& columns,
-                 const std::map<const qjVar*, std::size_t>& variables) {
+               const std::map<const qjVar*, std::size_t>& variables) {
   std::set<const qjVar*> known;
   for (std::size_t i = 0; i < t.inputs.size(); ++i) {
     const qjVar* const input = t.inputs[i];

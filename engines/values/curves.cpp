@@ -59,7 +59,7 @@ ValueScale ScaleOf(const SummaryStats& column) {
 }  // namespace
 
 Status PairsOfColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
-                   std::vector<ColumnPair>& pairs) {
+                      std::vector<ColumnPair>& pairs) {
   const std::size_t responses = onlyFirst ? std::min<std::size_t>(columns, 1) : columns;
   const double most = static_cast<double>(responses) * static_cast<double>(columns);
   RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(most * (sizeof(ColumnPair) + bytesOfPair)));

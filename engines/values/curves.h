@@ -16,7 +16,7 @@ struct ColumnPair {
 
 // Each two of some columns, or only the first one with each of the others. Later a pair takes so many bytes.
 Status PairsOfColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
-                   std::vector<ColumnPair>& pairs);
+                      std::vector<ColumnPair>& pairs);
 
 // Which rows count beside having both columns of a pair.
 struct CurveRows {

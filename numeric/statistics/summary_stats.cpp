@@ -92,7 +92,8 @@ void SummaryStats::MoveShift(double to) {
 
 void SummaryStats::Merge(SummaryStats other) {
   nMiss += other.nMiss;
-  if (other.n == 0 && other.min > other.max) return;  // weighted values may count as none, and texts have no ends
+  if (other.n == 0 && other.min > other.max)
+    return;  // weighted values may count as none, and texts have no ends
   if (min > max) min = other.min, max = other.max, shift = other.shift;
   const double count = n + other.n;  // weights may add up to nothing
   const double mean = count > 0 ? (sum + other.sum) / count : shift;

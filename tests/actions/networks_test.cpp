@@ -108,7 +108,7 @@ TEST_P(NetworksTest, WithoutATargetRepeatItsInputs) {
 
 TEST_P(NetworksTest, SharesOfTwoClassesAreALogisticRegression) {
   AddTable("T", {{U"x", {0, 0, 0, 0, 1, 1, 1, 1}},
-               {U"bought", {}, {"no", "no", "no", "yes", "no", "yes", "yes", "yes"}}});
+                 {U"bought", {}, {"no", "no", "no", "yes", "no", "yes", "yes", "yes"}}});
   const NetworkReply reply = AskNetwork(address, {"T"}, Training(U"bought", {U"x"}), true);
   EXPECT_NEAR(Objective(reply), 17.9947246, 1e-6);
   EXPECT_EQ(Fact(reply, U"ModelInfo", "Number of biases"), "2");

@@ -103,8 +103,8 @@ TEST_P(TransformTest, TreatsOutliersBeforeItFindsMeansAndDeviations) {
 
 TEST_P(TransformTest, TellsHowMuchBinsSayOfATarget) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
-               {U"y", {1, 2, 3, 4, 6, 8, 9, 10}},
-               {U"buys", {}, {"no", "no", "yes", "no", "yes", "no", "yes", "yes"}}});
+                 {U"y", {1, 2, 3, 4, 6, 8, 9, 10}},
+                 {U"buys", {}, {"no", "no", "yes", "no", "yes", "no", "yes", "yes"}}});
   ColumnPhases equal{U"equal", {U"y"}, {U"buys"}, {"yes"}},
       quantiles{U"quantiles", {U"y"}, {U"buys"}, {"yes"}};
   equal.options.binningMethod = static_cast<int>(Binning::Bucket);
@@ -395,9 +395,9 @@ TEST_P(TransformTest, RefusesWhatCantBeMeant) {
 // Blank and missing ones are none, so that two are left.
 TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}},
-               {U"x", {1, 2, 3, 4, 5, 6}},
-               {U"text", {}, {"no", "yes", "", "no", "yes", "yes"}},
-               {U"number", {0, 1, _, 0, 1, 1}}});
+                 {U"x", {1, 2, 3, 4, 5, 6}},
+                 {U"text", {}, {"no", "yes", "", "no", "yes", "yes"}},
+                 {U"number", {0, 1, _, 0, 1, 1}}});
   const auto ask = [&](Text target, std::string event) {
     ColumnPhases phases{U"a", {U"x"}, {std::move(target)}, {std::move(event)}};
     phases.options.nBinsRequested = 2;
@@ -416,7 +416,7 @@ TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
 
 TEST_P(TransformTest, TellsTargetsApartThatBeginAlike) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
-               {U"answer", {}, {"k0", "k0", "k0", "k0", "k1", "k1", "k1", "k1"}}});
+                 {U"answer", {}, {"k0", "k0", "k0", "k0", "k1", "k1", "k1", "k1"}}});
   ColumnPhases phases{U"a", {U"x"}, {U"answer"}, {"k1"}};
   phases.options.binningMethod = static_cast<int>(Binning::ChiMerge);
   TransformWish wish{{phases}};
@@ -427,7 +427,8 @@ TEST_P(TransformTest, TellsTargetsApartThatBeginAlike) {
 }
 
 TEST_P(TransformTest, AnswersWithoutRows) {
-  AddTable("T", {{U"row", {0, 1, 2}}, {U"x", {1, 2, 3}}, {U"text", {}, {"a", "b", "a"}}, {U"none", {_, _, _}}});
+  AddTable("T",
+           {{U"row", {0, 1, 2}}, {U"x", {1, 2, 3}}, {U"text", {}, {"a", "b", "a"}}, {U"none", {_, _, _}}});
   for (const char32_t* const clause : {U"row > 5", U"row = 1", U"row >= 0"}) {
     for (int first = 1; first <= 3; ++first) {
       std::vector<ColumnPhases> all;

@@ -47,9 +47,14 @@ TEST(Binning, CoversAllValues) {
       ADD_FAILURE() << low << " " << high;
       continue;
     }
-    const double slack = 2e-8 * (high - low) + 1e-15 * std::abs(high);  // a value that is so close lies on the edge
-    EXPECT_LE(bins.start, low + slack) << low << " " << high << " " << request.count << " " << request.width << " " << static_cast<int>(request.alignment) << request.isExact << request.isRightClosed;
-    EXPECT_GE(bins.Edge(bins.count), high - slack) << low << " " << high << " " << request.count << " " << request.width << " " << static_cast<int>(request.alignment) << request.isExact << request.isRightClosed;
+    const double slack =
+        2e-8 * (high - low) + 1e-15 * std::abs(high);  // a value that is so close lies on the edge
+    EXPECT_LE(bins.start, low + slack)
+        << low << " " << high << " " << request.count << " " << request.width << " "
+        << static_cast<int>(request.alignment) << request.isExact << request.isRightClosed;
+    EXPECT_GE(bins.Edge(bins.count), high - slack)
+        << low << " " << high << " " << request.count << " " << request.width << " "
+        << static_cast<int>(request.alignment) << request.isExact << request.isRightClosed;
   }
 }
 

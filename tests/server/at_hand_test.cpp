@@ -58,9 +58,8 @@ TEST_F(AtHandTest, LeavesProgramsWithAnOrderToTheOthers) {
   Spread("FEW", "SPREAD");
   Spread("FEW", "OWN");
   AskAddColumn(address, "OWN", U"c", U"n + x; c = n;");
-  const Selection questions[] = {{"OWN"},
-                                 {"SPREAD", {}, {U"c"}, U"n + x; c = n;"},
-                                 {"SPREAD", U"c > 0", {U"c"}, U"c = __rankid;"}};
+  const Selection questions[] = {
+      {"OWN"}, {"SPREAD", {}, {U"c"}, U"n + x; c = n;"}, {"SPREAD", U"c > 0", {U"c"}, U"c = __rankid;"}};
   for (const Selection& question : questions) {
     const std::vector<Text> columns{U"c"};
     const auto ask = [&] { return AskSummary(address, question, columns).front(); };

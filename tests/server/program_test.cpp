@@ -24,9 +24,7 @@
 namespace zolt {
 namespace {
 
-void ExpectNoFilesOf(const std::vector<pid_t>& members) {
-  EXPECT_THAT(FilesOf(members), testing::IsEmpty());
-}
+void ExpectNoFilesOf(const std::vector<pid_t>& members) { EXPECT_THAT(FilesOf(members), testing::IsEmpty()); }
 
 bool IsSuccess(int status) { return WIFEXITED(status) && WEXITSTATUS(status) == 0; }
 

@@ -99,7 +99,8 @@ TEST_F(Partitions, OrderTheirRows) {
   EXPECT_EQ(Sales("x"), (Values{3, 2, 1, 1, 2, 3}));
 }
 
-// All workers take part, and rows that are equal keep their order. Beside them a small partition gets its own.
+// All workers take part, and rows that are equal keep their order. Beside them a small partition gets its
+// own.
 TEST_F(Partitions, OrderManyRows) {
   constexpr int kRows = 250'000;
   const auto monthOf = [](double row) { return static_cast<int>(row) * 7919LL % 1009; };
