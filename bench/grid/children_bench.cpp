@@ -1,5 +1,6 @@
 // Many clients with small questions about one table: what all processes answer together, children that have a
-// copy, and the General that has one.
+// copy, and the General that has one. Meanwhile the grid may be busy with questions about a large table, of
+// which nobody has a copy yet.
 #include <cstring>
 #include <thread>
 
@@ -48,15 +49,28 @@ class Hurried {
   } words{};
 };
 
+// So many clients that ask one large question after the other.
+std::vector<std::jthread> KeepBusy(const ServerAddress& address, std::int64_t clients) {
+  if (clients > 0) Upload(address, 2'000'000, "large");
+  std::vector<std::jthread> busy;
+  while (std::ssize(busy) < clients) {
+    busy.emplace_back([&address](const std::stop_token& end) {
+      while (!end.stop_requested()) (void)AskSummary(address, {.table = "LARGE", .where = U"a > b * c - d"});
+    });
+  }
+  return busy;
+}
+
 void SmallQuestions(benchmark::State& state) {
   constexpr int kClients = 64;
-  constexpr int kQuestions = 50;  // of each
+  constexpr int kQuestions = 1000;  // of each; the first ones wait for threads
   for (auto _ : state) {
     WithServer(
         [&](const ServerAddress& address) {
           Upload(address, state.range(0));
           for (int i = 0; i < 2; ++i) (void)AskSummary(address, {"ROWS"});
           const Hurried client(address);
+          const std::vector<std::jthread> busy = KeepBusy(address, state.range(3));
           Time(state, [&] {
             std::vector<std::jthread> clients;
             for (int i = 0; i < kClients; ++i) {
@@ -71,15 +85,17 @@ void SmallQuestions(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * kClients * kQuestions);
 }
 BENCHMARK(SmallQuestions)
-    ->ArgNames({"rows", "copies", "small"})
-    ->Args({10'000, 0, 0})
-    ->Args({10'000, 1, 0})
-    ->Args({10'000, 4, 0})
-    ->Args({10'000, 0, 1 << 20})
-    ->Args({60'000, 0, 1 << 20})  // 2 MB
-    ->Args({60'000, 4, 1 << 20})
-    ->Args({300'000, 0, 1 << 20})
-    ->Args({300'000, 4, 1 << 20})
+    ->ArgNames({"rows", "copies", "small", "busy"})
+    ->Args({10'000, 0, 0, 0})
+    ->Args({10'000, 1, 0, 0})
+    ->Args({10'000, 4, 0, 0})
+    ->Args({10'000, 0, 1 << 20, 0})
+    ->Args({60'000, 0, 1 << 20, 0})  // 2 MB
+    ->Args({60'000, 4, 1 << 20, 0})
+    ->Args({300'000, 0, 1 << 20, 0})
+    ->Args({300'000, 4, 1 << 20, 0})
+    ->Args({60'000, 0, 1 << 20, 4})
+    ->Args({60'000, 4, 1 << 20, 4})
     ->UseManualTime()
     ->Iterations(3);
 

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdint>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "bench/grid/grid.h"
@@ -49,14 +50,14 @@ void Time(benchmark::State& state, Step step, int times = 1) {
   state.SetIterationTime(time.count() / times);
 }
 
-inline void Upload(const ServerAddress& address, std::int64_t rows) {
+inline void Upload(const ServerAddress& address, std::int64_t rows, const std::string& table = "rows") {
   RowLayout layout;
   for (const TextView name : {U"a", U"b", U"c", U"d"}) layout.AddNumVar(name);
   std::mt19937_64 random;
   const std::int64_t piece = std::min(rows, std::int64_t{100'000});
   std::vector<double> block(4 * static_cast<std::size_t>(piece));
   for (double& value : block) value = static_cast<double>(random() >> 40);
-  TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 32});
+  TableUpload upload(address, table, *layout.Columns(), {.recordLength = 32});
   for (std::int64_t row = 0; row < rows; row += piece) upload.Send(std::as_bytes(std::span(block)));
   upload.Finish();
 }
