@@ -49,7 +49,7 @@ class Numbering {
   std::size_t Length() const { return length; }  // of a value
   std::size_t Bytes() const { return values.capacity() + slots.capacity() * sizeof(Slot); }
   // With its room.
-  std::string_view operator[](std::uint32_t number) const { return {&values[number * room], room}; }
+  std::string_view operator[](std::uint32_t number) const { return {values.data() + number * room, room}; }
 
   // The value itself when it is short, else its hash.
   std::uint64_t Word(const char* value) const { return length <= 8 ? ShortWord(value) : HashOf(value); }
