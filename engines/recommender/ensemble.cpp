@@ -48,7 +48,8 @@ class Ensemble final : public RecommenderMethod {
       RETURN_IF_FAILED(members[member]->LookAt(pool, users, its));
       const auto weight = static_cast<float>(weights[member]);
       RETURN_IF_FAILED(RunJobs(pool, users.size(), users.size(), [&](std::size_t user) {
-        if (member == 0) std::fill_n(&seen.ratings[user * items], items, 0.0f);
+        const auto first = seen.ratings.begin() + static_cast<std::ptrdiff_t>(user * items);
+        if (member == 0) std::fill_n(first, items, 0.0f);
         double& error = seen.errors[user] = member == 0 ? 0 : seen.errors[user];
         double largest = 0;
         for (std::size_t i = user * items; i < (user + 1) * items; ++i) {
