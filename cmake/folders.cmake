@@ -42,6 +42,9 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # In kibibytes: a compiler that looks for unused memory less often needs a tenth less time.
   add_compile_options(--param=ggc-min-heapsize=524288)
 endif()
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+  add_compile_options(-Wno-shadow)  # it warns of names that other sources of a unit have for themselves
+endif()
 if(ZOLT_SANITIZE)
   add_compile_options(-fsanitize=${ZOLT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Wno-maybe-uninitialized
                       -Wno-array-bounds)
