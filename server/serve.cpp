@@ -120,7 +120,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, c
     RETURN_IF_FAILED(HearOut(ccx, action));
     if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
     atHand = FindAtHand(ccx, action, call.bringsToHand);
-    if (!atHand && !call.bringsToHand) {
+    if (connection && !atHand && !call.bringsToHand) {  // a visitor is with a child already
       if (const auto answered = AnswerByChild(ccx, action, call.header, *connection)) return *answered;
     }
   }
