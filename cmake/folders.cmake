@@ -49,6 +49,8 @@ if(ZOLT_SANITIZE)
   add_compile_options(-fsanitize=${ZOLT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Wno-maybe-uninitialized
                       -Wno-array-bounds)
   add_link_options(-fsanitize=${ZOLT_SANITIZE})
+  # At a fixed address a program needn't move the million pointers by which sanitizers know the code.
+  add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
 endif()
 if(ZOLT_FUZZ)
   add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=all)

@@ -21,6 +21,9 @@ inline std::vector<std::string> CommandLine(int processes, const std::string& pr
           "--mca",  // whoever stops a test and lets it go on mustn't wake a process that the test has stopped
           "ess_hnp_forward_signals",
           "none",
+          "--mca",  // what MPI would choose, but it takes a while to look for other networks
+          "pml",
+          "ob1",
           "--oversubscribe",
           "--bind-to",
           "none",

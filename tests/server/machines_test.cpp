@@ -125,7 +125,8 @@ class MachinesSlow : public testing::Test {
 
   std::string OnGrid(const Machine& from, const std::string& machines, const std::string& program) const {
     return from.Enter() +
-           "env OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 mpiexec --mca plm_rsh_agent " +
+           "env OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 mpiexec "
+           "--mca ess_hnp_forward_signals none --mca plm_rsh_agent " +
            (folder / "shell").string() + " --oversubscribe --host " + machines + " " +
            (programs / program).string() + " ";
   }
