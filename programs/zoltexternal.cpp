@@ -274,7 +274,7 @@ class Job {
     if (status.Ok()) status = context->Settle(entries.init(&*context, &home.host));
     std::span<const ExtColumn> declared;
     if (status.Ok()) status = FindDeclared(*context, declared);
-    return status.Ok() ? Declare(declared) : Fail(status);
+    return status.Ok() ? Declare(declared) : Answer<FailureReply>(server.line, status);
   }
 
   Status ReadQuestion(Text& module) {
@@ -312,30 +312,20 @@ class Job {
     return server.line.Write(std::as_bytes(std::span(texts)));
   }
 
-  Status Fail(Status status) {
-    const Text text = context->TakeMessage();
-    FailureReply reply;
-    reply.head.length += static_cast<std::int32_t>(text.size() * sizeof(QJChar));
-    reply.status = status.Code();
-    reply.textChars = static_cast<std::int32_t>(text.size());
-    RETURN_IF_FAILED(server.line.Write(reply));
-    return server.line.Write(std::as_bytes(std::span(text)));
-  }
-
   template <typename Reply>
   Status Answer(MessageLine& line, Status status) {
     const Text text = context->TakeMessage();
     Reply reply;
     reply.head.length += static_cast<std::int32_t>(text.size() * sizeof(QJChar));
     reply.status = status.Code();
-    reply.textChars = static_cast<std::int64_t>(text.size());
+    reply.textChars = static_cast<std::int32_t>(text.size());
     RETURN_IF_FAILED(line.Write(reply));
     return line.Write(std::as_bytes(std::span(text)));
   }
 
   Status StartThread(const RunThread& order) {
     auto socket = QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(init.port));
-    if (!socket) return Fail(ZOLT_E_CLIENT_IO);
+    if (!socket) return Answer<FailureReply>(server.line, ZOLT_E_CLIENT_IO);
     auto own = std::make_shared<Asker>(std::move(socket));
     RETURN_IF_FAILED(own->line.Write(home.secret));
     threads.emplace_back([this, order, own] { (void)Attempt([&] { return RunIn(*own, order); }); });
