@@ -37,7 +37,8 @@ constexpr Word kRowTables[] = {{1, U""}, {0, U"TEMP_LAST_NEVER"}, {2, U"TEMP_LAS
 struct HypGrpQuestion : QJPLIM_HYPGRP_PARMS {
   const Transcoder* encoding = nullptr;
   std::string narrowNames;  // the names of vertex columns, ended by NULs, or by commas before a namespace
-  Text names, otherNames, formats;
+  Text names, otherNames;
+  Text formats;                      // of the vertices, which stay as they are
   std::vector<std::int32_t> spaces;  // the first column of each
 
   void Describe(ParameterList& list) {
@@ -224,7 +225,6 @@ Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer&
   GraphColumns graph;
   const auto read = [&]() -> Status {
     RETURN_IF_FAILED(ChooseColumns(ccx, question, columns));
-    (void)FormatColumns(columns.vertices, question.formats, false);  // vertices stay as they are
     for (const qjVar* const column : columns.vertices) {
       graph.columns.push_back(
           {{.place = PlaceOf(*column), .width = columns.valueWidth}, question.SpaceOf(graph.columns.size())});
