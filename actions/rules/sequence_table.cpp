@@ -38,6 +38,11 @@ class SequenceList {
 
   bool IsWanted(std::uint32_t size, std::uint32_t number, Items& items, Expectation& expected) const;
   bool IsExpected(const Items& items, Expectation& expected) const;
+  // Calls use(items, tally, expected) for those that are wanted, and counts them.
+  template <typename Use>
+  std::int64_t Visit(const SizedPiece& piece, Use use) const;
+  // For sequences with up to `largest` items.
+  RowLayout Layout(std::uint32_t largest) const;
   void Write(const Items& items, const Sequences::Tally& tally, const Expectation& expected,
              std::uint32_t largest, RowWriter& row) const;
   double ScoreOf(const Sequences::Tally& tally) const {
@@ -121,49 +126,22 @@ void SequenceList::Write(const Items& items, const Sequences::Tally& tally, cons
   row.Add(text);
 }
 
-Status SequenceList::List(RequestContext& ccx, ArmAnswer& answer) const {
-  constexpr std::uint32_t kOfAPiece = 1024;
-  struct Piece {
-    std::uint32_t size, begin, end;
-  };
-  std::vector<Piece> pieces;
-  for (auto size = static_cast<std::uint32_t>(question.sequMinNumItems); size <= found.tallies.size();
-       ++size) {
-    const auto count = static_cast<std::uint32_t>(found.tallies[size - 1].size());
-    for (std::uint32_t begin = 0; begin < count; begin += kOfAPiece) {
-      pieces.push_back({size, begin, std::min(begin + kOfAPiece, count)});
-    }
+template <typename Use>
+std::int64_t SequenceList::Visit(const SizedPiece& piece, Use use) const {
+  Items items;
+  Expectation expected;
+  Effort effort;
+  std::int64_t count = 0;
+  for (std::uint32_t i = piece.begin; i < piece.end; ++i) {
+    effort.Spend(20);
+    if (!IsWanted(piece.size, i, items, expected)) continue;
+    ++count;
+    use(items, found.tallies[piece.size - 1][i], expected);
   }
-  std::atomic<std::uint32_t> largest = 0;
-  const auto visit = [&](std::size_t number, auto use) {
-    const Piece piece = pieces[number];
-    Items items;
-    Expectation expected;
-    Effort effort;
-    std::int64_t count = 0;
-    for (std::uint32_t i = piece.begin; i < piece.end; ++i) {
-      effort.Spend(20);
-      if (!IsWanted(piece.size, i, items, expected)) continue;
-      ++count;
-      use(items, found.tallies[piece.size - 1][i], expected);
-    }
-    return count;
-  };
-  // How many columns there are is known when all have been counted.
-  const auto measure = [&](std::size_t piece, RowWriter*) {
-    return visit(piece, [&](const Items& items, const Sequences::Tally&, const Expectation&) {
-      const auto size = static_cast<std::uint32_t>(items.size());
-      for (std::uint32_t known = largest; known < size && !largest.compare_exchange_weak(known, size);) {
-      }
-    });
-  };
-  TemporaryTable& made = answer.kept[kSequences];
-  RETURN_IF_FAILED(
-      ListPieces(ccx, nullptr, Pieces::SameForAll, pieces.size(), measure, answer.sequences.count, made));
-  const auto last = static_cast<std::uint32_t>(ccx.Grid().Maximum(largest));
-  answer.sequences.largest = last;
-  if (answer.sequences.count == 0 || !question.Has(question.kSequenceTable)) return {};
+  return count;
+}
 
+RowLayout SequenceList::Layout(std::uint32_t largest) const {
   const KeyWriter columns(question.item, *baskets.items);
   RowLayout layout;
   for (const TextView name : {U"_ChainLength_", U"_Count_", U"_Support_"}) layout.AddNumVar(name);
@@ -173,23 +151,46 @@ Status SequenceList::List(RequestContext& ccx, ArmAnswer& answer) const {
   }
   if (HasSetScore()) layout.AddNumVar(U"_SetScore_");
   if (question.columns.weights[kSequenceWeight].value) layout.AddNumVar(U"_Score_");
-  const std::size_t digits = std::to_string(last).size();
+  const std::size_t digits = std::to_string(largest).size();
   const bool isPadded = question.clientLevel < 4 || question.Has(question.kPaddedNumbers);
-  for (std::size_t i = 1; i <= last; ++i) {
+  for (std::size_t i = 1; i <= largest; ++i) {
     if (i > 1) {
       std::string number = std::to_string(i - 1);
       if (isPadded) number.insert(0, digits - number.size(), '0');
       layout.AddChrVar(U"_Separator" + FromAscii(number) + U"_", 3);
     }
-    columns.AddColumn(layout, i, last);
+    columns.AddColumn(layout, i, largest);
   }
   constexpr std::size_t kWidestText = 32767;
-  const std::size_t width = last * columns.Width() + 3 * (std::size_t{last} - 1);
+  const std::size_t width = largest * columns.Width() + 3 * (std::size_t{largest} - 1);
   layout.AddChrVar(U"_Sequ_", static_cast<std::int64_t>(std::min(width, kWidestText)));
-  const auto write = [&](std::size_t piece, RowWriter* rows) {
-    return visit(piece, [&](const Items& items, const Sequences::Tally& tally, const Expectation& expected) {
-      Write(items, tally, expected, last, *rows);
+  return layout;
+}
+
+// How many columns there are is known when all sequences have been counted.
+Status SequenceList::List(RequestContext& ccx, ArmAnswer& answer) const {
+  const std::vector<SizedPiece> pieces = CutBySize(
+      static_cast<std::uint32_t>(question.sequMinNumItems), static_cast<std::uint32_t>(found.tallies.size()),
+      [this](std::uint32_t size) { return found.tallies[size - 1].size(); });
+  std::atomic<std::uint32_t> largest = 0;
+  const auto measure = [&](std::size_t piece, RowWriter*) {
+    return Visit(pieces[piece], [&](const Items& items, const Sequences::Tally&, const Expectation&) {
+      KeepLargest(largest, static_cast<std::uint32_t>(items.size()));
     });
+  };
+  TemporaryTable& made = answer.kept[kSequences];
+  RETURN_IF_FAILED(
+      ListPieces(ccx, nullptr, Pieces::SameForAll, pieces.size(), measure, answer.sequences.count, made));
+  const auto last = static_cast<std::uint32_t>(ccx.Grid().Maximum(largest));
+  answer.sequences.largest = last;
+  if (answer.sequences.count == 0 || !question.Has(question.kSequenceTable)) return {};
+
+  const RowLayout layout = Layout(last);
+  const auto write = [&](std::size_t piece, RowWriter* rows) {
+    return Visit(pieces[piece],
+                 [&](const Items& items, const Sequences::Tally& tally, const Expectation& expected) {
+                   Write(items, tally, expected, last, *rows);
+                 });
   };
   return ListPieces(ccx, &layout, Pieces::SameForAll, pieces.size(), write, answer.sequences.count, made);
 }

@@ -1,31 +1,92 @@
 #include "engines/rules/found.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
 
-constexpr std::uint32_t kSetsOfAPiece = 1024;
+std::vector<SizedPiece> CutSets(const Itemsets& sets, std::uint32_t smallest, std::uint32_t largest) {
+  return CutBySize(smallest, largest, [&](std::uint32_t size) { return sets.Count(size); });
+}
 
-// Some sets of the same size.
-struct SetRange {
-  std::uint32_t size, begin, end;
+// The table of rules from sets with up to `largest` items.
+class RuleTable {
+ public:
+  RuleTable(const ArmQuestion& question, const Baskets& itsBaskets, std::uint32_t itsLargest)
+      : baskets(itsBaskets),
+        items(question.item, *baskets.items),
+        largest(itsLargest),
+        hasSetScore(question.columns.weights[kItemsetWeight].value.has_value()),
+        hasScore(question.columns.weights[kRuleWeight].value.has_value()) {}
+
+  RowLayout Layout() const {
+    constexpr std::int64_t kWidestText = 32767;
+    const std::int64_t width =
+        largest * items.Width() + (largest > 1 ? kArrow.size() + kComma.size() * (largest - 2) : 0);
+    RowLayout layout;
+    for (const TextView name : {U"_SetSize_", U"_SetCount_", U"_SetSupport_"}) layout.AddNumVar(name);
+    if (hasSetScore) layout.AddNumVar(U"_SetScore_");
+    if (hasScore) layout.AddNumVar(U"_Score_");
+    for (const TextView name : {U"_Confidence_", U"_ExpConf_", U"_Lift_", U"_NumLHS_", U"_NumRHS_"}) {
+      layout.AddNumVar(name);
+    }
+    layout.AddChrVar(U"_Rule_", std::min(width, kWidestText));
+    for (std::size_t i = 1; i <= largest + 1; ++i) items.AddColumn(layout, i, largest + 1);
+    return layout;
+  }
+
+  // `having`: how many baskets have all items of the rule. `text` is room for its text.
+  void Write(const Rule& rule, double having, const Weights& weights, std::string& text,
+             RowWriter& row) const {
+    const std::size_t left = rule.left.size(), right = rule.right.size();
+    row.Add(static_cast<double>(left + right)).Add(having).Add(having * (1 / baskets.count));
+    if (hasSetScore) row.Add(weights[kItemsetWeight].value);
+    if (hasScore) row.Add(weights[kRuleWeight].value);
+    row.Add(rule.confidence).Add(rule.expected).Add(rule.lift);
+    row.Add(static_cast<double>(left)).Add(static_cast<double>(right));
+    text.clear();
+    for (const std::uint32_t item : rule.left) items.Append(item, text.empty() ? text : text += kComma);
+    for (const std::uint32_t item : rule.right) {
+      items.Append(item, text += item == rule.right.front() ? kArrow : kComma);
+    }
+    row.Add(text);
+    for (const std::uint32_t item : rule.left) items.Write(item, row);
+    items.WriteNone(row);
+    for (const std::uint32_t item : rule.right) items.Write(item, row);
+    for (std::size_t i = left + right; i < largest; ++i) items.WriteNone(row);
+  }
+
+ private:
+  static constexpr std::string_view kArrow = " ==> ", kComma = ", ";
+
+  const Baskets& baskets;
+  const KeyWriter items;
+  const std::uint32_t largest;
+  const bool hasSetScore, hasScore;
 };
 
-std::vector<SetRange> CutSets(const Itemsets& sets, std::uint32_t smallest, std::uint32_t largest) {
-  std::vector<SetRange> pieces;
+}  // namespace
+
+std::vector<SizedPiece> CutBySize(std::uint32_t smallest, std::uint32_t largest,
+                                  const std::function<std::size_t(std::uint32_t size)>& count) {
+  constexpr std::uint32_t kOfAPiece = 1024;
+  std::vector<SizedPiece> pieces;
   for (std::uint32_t size = std::max(smallest, 1u); size <= largest; ++size) {
-    for (std::uint32_t begin = 0; begin < sets.Count(size); begin += kSetsOfAPiece) {
-      pieces.push_back({size, begin, std::min(begin + kSetsOfAPiece, sets.Count(size))});
+    const auto all = static_cast<std::uint32_t>(count(size));
+    for (std::uint32_t begin = 0; begin < all; begin += kOfAPiece) {
+      pieces.push_back({size, begin, std::min(begin + kOfAPiece, all)});
     }
   }
   return pieces;
 }
 
-}  // namespace
+void KeepLargest(std::atomic<std::uint32_t>& largest, std::uint32_t next) {
+  std::uint32_t known = largest;
+  while (known < next && !largest.compare_exchange_weak(known, next)) {
+  }
+}
 
 void KeyWriter::AddColumn(RowLayout& layout, qjVar column) const {
   column.measure = column.role = 0;
@@ -141,7 +202,7 @@ Status FoundItemsets::List(RequestContext& ccx, ArmAnswer& answer) const {
   if (hasScore) layout.AddNumVar(U"_Score_");
   for (std::size_t i = 1; i <= largest; ++i) items.AddColumn(layout, i, largest);
 
-  const std::vector<SetRange> pieces = CutSets(sets, smallest, largest);
+  const std::vector<SizedPiece> pieces = CutSets(sets, smallest, largest);
   const auto write = [&](std::size_t number, RowWriter* rows) {
     std::int64_t count = 0;
     std::vector<std::uint32_t> its;
@@ -157,7 +218,7 @@ Status FoundItemsets::List(RequestContext& ccx, ArmAnswer& answer) const {
     if (number == 0 && hasEmptySet) add(0, baskets.count, kMissing);
     if (number >= pieces.size()) return count;
     Effort effort;
-    const SetRange piece = pieces[number];
+    const SizedPiece piece = pieces[number];
     for (Itemset set{piece.size, piece.begin}; set.place < piece.end; ++set.place) {
       effort.Spend(20);
       if (!IsReported(set) || !HasWantedItem(set)) continue;
@@ -175,28 +236,13 @@ Status FoundItemsets::ListRules(RequestContext& ccx, ArmAnswer& answer) const {
   const std::uint32_t largest = LargestReported();
   const auto smallest = static_cast<std::uint32_t>(question.minNumItems);
   if (largest == 0 || largest < smallest) return {};
-  const bool hasSetScore = question.columns.weights[kItemsetWeight].value.has_value(),
-             hasScore = question.columns.weights[kRuleWeight].value.has_value();
-  const KeyWriter items(question.item, *baskets.items);
-  constexpr std::int64_t kWidestText = 32767;
-  constexpr std::string_view kArrow = " ==> ", kComma = ", ";
-  const std::int64_t width =
-      largest * items.Width() + (largest > 1 ? kArrow.size() + kComma.size() * (largest - 2) : 0);
-  RowLayout layout;
-  for (const TextView name : {U"_SetSize_", U"_SetCount_", U"_SetSupport_"}) layout.AddNumVar(name);
-  if (hasSetScore) layout.AddNumVar(U"_SetScore_");
-  if (hasScore) layout.AddNumVar(U"_Score_");
-  for (const TextView name : {U"_Confidence_", U"_ExpConf_", U"_Lift_", U"_NumLHS_", U"_NumRHS_"})
-    layout.AddNumVar(name);
-  layout.AddChrVar(U"_Rule_", std::min(width, kWidestText));
-  for (std::size_t i = 1; i <= largest + 1; ++i) items.AddColumn(layout, i, largest + 1);
-
+  const RuleTable table(question, baskets, largest);
   const RuleWish wish{question.ruleMinConf,   question.ruleMaxConf,   question.ruleMinNumLHS,
                       question.ruleMaxNumLHS, question.ruleMinNumRHS, question.ruleMaxNumRHS};
-  const std::vector<SetRange> pieces = CutSets(sets, smallest, largest);
+  const std::vector<SizedPiece> pieces = CutSets(sets, smallest, largest);
   std::atomic<std::uint32_t> largestWithRule = 0;
   const auto write = [&](std::size_t number, RowWriter* rows) {
-    const SetRange piece = pieces[number];
+    const SizedPiece piece = pieces[number];
     std::int64_t count = 0;
     RuleFinder finder(sets, baskets.count, wish);
     std::string text;
@@ -208,32 +254,13 @@ Status FoundItemsets::ListRules(RequestContext& ccx, ArmAnswer& answer) const {
       }
       const std::vector<Rule>& rules = finder.Of(set);
       count += static_cast<std::int64_t>(rules.size());
-      for (std::size_t i = 0; rows && i < rules.size(); ++i) {
-        const Rule& rule = rules[i];
-        rows->Add(set.size).Add(sets.CountOf(set)).Add(sets.CountOf(set) * (1 / baskets.count));
-        if (hasSetScore) rows->Add(weights[kItemsetWeight].value);
-        if (hasScore) rows->Add(weights[kRuleWeight].value);
-        rows->Add(rule.confidence).Add(rule.expected).Add(rule.lift);
-        rows->Add(static_cast<double>(rule.left.size())).Add(static_cast<double>(rule.right.size()));
-        text.clear();
-        for (const std::uint32_t item : rule.left) items.Append(item, text.empty() ? text : text += kComma);
-        for (const std::uint32_t item : rule.right) {
-          items.Append(item, text += item == rule.right.front() ? kArrow : kComma);
-        }
-        rows->Add(text);
-        for (const std::uint32_t item : rule.left) items.Write(item, *rows);
-        items.WriteNone(*rows);
-        for (const std::uint32_t item : rule.right) items.Write(item, *rows);
-        for (std::size_t k = set.size; k < largest; ++k) items.WriteNone(*rows);
-      }
+      if (!rows) continue;
+      for (const Rule& rule : rules) table.Write(rule, sets.CountOf(set), weights, text, *rows);
     }
-    if (count > 0) {
-      std::uint32_t known = largestWithRule;
-      while (known < piece.size && !largestWithRule.compare_exchange_weak(known, piece.size)) {
-      }
-    }
+    if (count > 0) KeepLargest(largestWithRule, piece.size);
     return count;
   };
+  const RowLayout layout = table.Layout();
   const RowLayout* const wanted = question.Has(question.kRuleTable) ? &layout : nullptr;
   RETURN_IF_FAILED(ListPieces(ccx, wanted, Pieces::SameForAll, pieces.size(), write, answer.rules.count,
                               answer.kept[kRules]));

@@ -1,6 +1,7 @@
 // What is found in baskets, and the tables that tell of it.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <vector>
@@ -70,6 +71,16 @@ class KeyWriter {
   const KeyedColumn& its;
   const TextKeys& keys;
 };
+
+// Some of the sets or sequences of one size, which a worker lists.
+struct SizedPiece {
+  std::uint32_t size, begin, end;
+};
+// `count` tells how many there are of a size.
+std::vector<SizedPiece> CutBySize(std::uint32_t smallest, std::uint32_t largest,
+                                  const std::function<std::size_t(std::uint32_t size)>& count);
+// Of what all workers tell.
+void KeepLargest(std::atomic<std::uint32_t>& largest, std::uint32_t next);
 
 // Makes the rows of a table in pieces, by all workers of all processes: each process keeps what it has made.
 // Without a table they are only counted. `write` returns how many rows a piece has. Collective.
