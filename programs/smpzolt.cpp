@@ -109,8 +109,8 @@ void ClearAfter(pid_t parent) {
 
 int Run(ServerOptions& options) {
   const pid_t parent = getppid();
-  (void)setpgid(0,
-                0);  // who kills the grid with all that belongs to its processes leaves this one to clear up
+  // Who kills the grid with all that belongs to its processes leaves this one to clear up.
+  (void)setpgid(0, 0);
   const Endings endings;
   umask(077);
   const Grid grid;

@@ -78,15 +78,13 @@ int Run(const ServerOptions& options, const std::vector<std::string>& files, con
   return 0;
 }
 
-}  // namespace
+// What the command line says beside the options of the server.
+struct Start {
+  std::string folder, modules, launcher;
+  std::vector<std::string> files;
+};
 
-int main(int argc, char** argv) {
-  CLI::App app("Serves tables until a signal or a client ends it.", "zoltserver");
-  ServerOptions options;
-  const std::string portHelp = "Port to listen on, 0 for any free one; " + std::to_string(kUsualPort) +
-                               " by default, unless somebody else has it";
-  const CLI::Option* const port =
-      app.add_option("--port", options.port, portHelp)->check(CLI::Range(0, 65535).description(""));
+void AddLimits(CLI::App& app, ServerOptions& options) {
   app.add_option("--threads", options.threads, "Threads that work for one request; all processors by default")
       ->check(CLI::Range(0, 1024).description(""));
   app.add_flag("--pin-threads", options.pinThreads, "Keep each of them on a processor of its own");
@@ -113,6 +111,9 @@ int main(int argc, char** argv) {
                  "Copies of each table that a grid hands to small servers beside it, which answer for it")
       ->capture_default_str()
       ->check(CLI::Range(0, 10'000).description(""));
+}
+
+void AddRights(CLI::App& app, ServerOptions& options) {
   app.add_option("--access", options.access,
                  "Who may read, add tables (w) and administer (x), as for a file: 750, for example")
       ->transform(CLI::Validator(CheckMode, ""))
@@ -127,34 +128,31 @@ int main(int argc, char** argv) {
          [&options](const std::string& path) { options.directory = ToText(std::filesystem::absolute(path)); },
          "Folder for the files of keys, by which others find their rights; /tmp by default")
       ->type_name("FOLDER");
-  app.add_option_function<std::string>(
-         "--locale", [&options](const std::string& name) { options.locale = ToText(name); },
-         "Language whose order of texts requests get that name none")
-      ->default_str("en_US")
-      ->check([](const std::string& name) {
-        return CreateLocale(ToText(name)) ? "" : name + " is no locale such as en_US.";
-      })
-      ->type_name("NAME");
-  std::string folder;
-  app.add_option("--files", folder, "Where a grid saves tables: a folder that all its processes reach")
+}
+
+void AddFiles(CLI::App& app, Start& start) {
+  app.add_option("--files", start.folder, "Where a grid saves tables: a folder that all its processes reach")
       ->envname("QJMPI_MAPRHDFSPREFIX")
       ->type_name("FOLDER");
-  std::string modules;
-  app.add_option("--modules", modules, "Folder of the modules that clients may let work on rows")
+  app.add_option("--modules", start.modules, "Folder of the modules that clients may let work on rows")
       ->envname("ZOLT_MODULES")
       ->check(CLI::ExistingDirectory.description(""))
       ->type_name("FOLDER");
-  std::vector<std::string> files;
-  app.add_option("--load", files, "Saved tables, or CSV files, to begin with")->type_name("FILE");
-  std::string launcher;
-  app.add_option("--launcher", launcher,
+  app.add_option("--load", start.files, "Saved tables, or CSV files, to begin with")->type_name("FILE");
+  app.add_option("--launcher", start.launcher,
                  "Local socket of the program that starts this one: it talks to the server there, and the "
                  "server ends with it")
       ->type_name("SOCKET");
+}
+
+void AddEnd(CLI::App& app, ServerOptions& options) {
   const auto seconds = CLI::Range(0, 1'000'000'000).description("");
   app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends by itself")->check(seconds);
   app.add_option("--idle", options.idleTime, "Seconds without a client that it then waits for")
       ->check(seconds);
+}
+
+void AddLog(CLI::App& app, ServerOptions& options) {
   using Form = ActionLogOptions::Form;
   const std::map<std::string, Form> forms{
       {"standard", Form::Standard}, {"common", Form::Common}, {"none", Form::None}};
@@ -174,13 +172,39 @@ int main(int argc, char** argv) {
       ->capture_default_str()
       ->check(CLI::Range(1, 10'000).description(""));
   app.add_flag("--keep-log", options.log.keep, "Leave the log there when the server ends");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  CLI::App app("Serves tables until a signal or a client ends it.", "zoltserver");
+  ServerOptions options;
+  Start start;
+  const std::string portHelp = "Port to listen on, 0 for any free one; " + std::to_string(kUsualPort) +
+                               " by default, unless somebody else has it";
+  const CLI::Option* const port =
+      app.add_option("--port", options.port, portHelp)->check(CLI::Range(0, 65535).description(""));
+  AddLimits(app, options);
+  AddRights(app, options);
+  app.add_option_function<std::string>(
+         "--locale", [&options](const std::string& name) { options.locale = ToText(name); },
+         "Language whose order of texts requests get that name none")
+      ->default_str("en_US")
+      ->check([](const std::string& name) {
+        return CreateLocale(ToText(name)) ? "" : name + " is no locale such as en_US.";
+      })
+      ->type_name("NAME");
+  AddFiles(app, start);
+  AddEnd(app, options);
+  AddLog(app, options);
   try {
     app.parse(argc, argv);
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
   }
-  if (port->empty() && launcher.empty() && !IsTaken(kUsualPort)) options.port = kUsualPort;
-  if (!folder.empty()) setenv("QJMPI_MAPRHDFSPREFIX", folder.c_str(), true);  // as older installations say it
-  if (!modules.empty()) setenv("ZOLT_MODULES", modules.c_str(), true);
-  return Run(options, files, launcher);
+  if (port->empty() && start.launcher.empty() && !IsTaken(kUsualPort)) options.port = kUsualPort;
+  // As older installations say it.
+  if (!start.folder.empty()) setenv("QJMPI_MAPRHDFSPREFIX", start.folder.c_str(), true);
+  if (!start.modules.empty()) setenv("ZOLT_MODULES", start.modules.c_str(), true);
+  return Run(options, start.files, start.launcher);
 }
