@@ -88,6 +88,48 @@ QJTable TextParseSummary(const RequestContext& ccx, const TextQuestion& question
   return table;
 }
 
+// Makes the tables that the client wants, one behind the other.
+class TableMaker {
+ public:
+  TableMaker(RequestContext& request, const TextQuestion& itsQuestion, std::vector<TemporaryTable>& itsKept)
+      : ccx(request), question(itsQuestion), kept(itsKept) {}
+
+  template <typename... Parameters, typename... Arguments>
+  Status Make(std::uint32_t table, Status (*make)(RequestContext&, Parameters...), Arguments&... arguments) {
+    return question.Keeps(table) ? make(ccx, arguments..., kept.emplace_back()) : Status();
+  }
+
+ private:
+  RequestContext& ccx;
+  const TextQuestion& question;
+  std::vector<TemporaryTable>& kept;
+};
+
+// What the texts have of terms, and of the topics that these make.
+Status MakeTablesOfTexts(RequestContext& ccx, const TextQuestion& question, ParsedTexts& texts,
+                         const Terms& terms, TableMaker& tables) {
+  TextCells cells;
+  const auto valueOf = [&](std::uint32_t count) {
+    return question.cellWeight == 2 ? std::log2(count + 1.0) : count;
+  };
+  RETURN_IF_FAILED(texts.TakeCells(terms, valueOf, cells));
+  RETURN_IF_FAILED(tables.Make(Parms::kBagOfWords, MakeBagOfWords, question, texts, cells));
+  if (!question.NeedsSvd()) return {};
+  TextSpace space;
+  RETURN_IF_FAILED(FindTextSpace(ccx, cells, question.Rules(), space));
+  RETURN_IF_FAILED(tables.Make(Parms::kTextsOfSvd, MakeTextsOfSvd, question, texts, cells, space));
+  RETURN_IF_FAILED(tables.Make(Parms::kTermsOfSvd, MakeTermsOfSvd, space));
+  std::optional<Topics> topics;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    topics.emplace(terms, std::move(space), question.Has(Parms::kExact), question.Labels());
+    return Status();
+  }));
+  RETURN_IF_FAILED(tables.Make(Parms::kTopics, MakeTopicTable, terms, *topics));
+  RETURN_IF_FAILED(tables.Make(Parms::kTermTopics, MakeTermTopics, terms, *topics));
+  RETURN_IF_FAILED(tables.Make(Parms::kProjections, MakeProjections, question, texts, cells, *topics));
+  return tables.Make(Parms::kMainTopics, MakeMainTopics, question, texts, cells, *topics);
+}
+
 Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(question.Complete(ccx));
@@ -102,41 +144,10 @@ Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAns
   RETURN_IF_FAILED(WeighTerms(ccx, question, texts, terms));
   terms.Number(static_cast<std::uint64_t>(question.reduceFreq));
 
-  const auto make = [&](std::uint32_t table, const auto& makeTable) {
-    return question.Keeps(table) ? makeTable(answer.kept.emplace_back()) : Status();
-  };
-  using Made = TemporaryTable;
-  RETURN_IF_FAILED(
-      make(Parms::kTerms, [&](Made& made) { return MakeTermsTable(ccx, question, terms, made); }));
+  TableMaker tables(ccx, question, answer.kept);
+  RETURN_IF_FAILED(tables.Make(Parms::kTerms, MakeTermsTable, question, terms));
   if (question.NeedsSvd() || question.Keeps(Parms::kBagOfWords)) {
-    TextCells cells;
-    const auto valueOf = [&](std::uint32_t count) {
-      return question.cellWeight == 2 ? std::log2(count + 1.0) : count;
-    };
-    RETURN_IF_FAILED(texts.TakeCells(terms, valueOf, cells));
-    RETURN_IF_FAILED(make(Parms::kBagOfWords,
-                          [&](Made& made) { return MakeBagOfWords(ccx, question, texts, cells, made); }));
-    TextSpace space;
-    if (question.NeedsSvd()) RETURN_IF_FAILED(FindTextSpace(ccx, cells, question.Rules(), space));
-    RETURN_IF_FAILED(make(Parms::kTextsOfSvd, [&](Made& made) {
-      return MakeTextsOfSvd(ccx, question, texts, cells, space, made);
-    }));
-    RETURN_IF_FAILED(make(Parms::kTermsOfSvd, [&](Made& made) { return MakeTermsOfSvd(ccx, space, made); }));
-    std::optional<Topics> topics;
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
-      topics.emplace(terms, std::move(space), question.Has(Parms::kExact), question.Labels());
-      return Status();
-    }));
-    RETURN_IF_FAILED(
-        make(Parms::kTopics, [&](Made& made) { return MakeTopicTable(ccx, terms, *topics, made); }));
-    RETURN_IF_FAILED(
-        make(Parms::kTermTopics, [&](Made& made) { return MakeTermTopics(ccx, terms, *topics, made); }));
-    RETURN_IF_FAILED(make(Parms::kProjections, [&](Made& made) {
-      return MakeProjections(ccx, question, texts, cells, *topics, made);
-    }));
-    RETURN_IF_FAILED(make(Parms::kMainTopics, [&](Made& made) {
-      return MakeMainTopics(ccx, question, texts, cells, *topics, made);
-    }));
+    RETURN_IF_FAILED(MakeTablesOfTexts(ccx, question, texts, terms, tables));
   }
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
