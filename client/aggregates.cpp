@@ -73,16 +73,13 @@ AggregationQuestion& AggregationQuestion::Every(const Text& time, const Text& in
 std::vector<QJTable> AskAggregates(const ServerAddress& server, const Selection& rows,
                                    const AggregationQuestion& question) {
   Connection connection = SendQuestion(server, rows, question);
-  return ReadTables(connection, connection.Read<std::array<std::int32_t, 5>>()[1]);
+  return ReadTableSet(connection);
 }
 
 std::string AskAggregateTable(const ServerAddress& server, const Selection& rows,
                               const AggregationQuestion& question) {
-  Selection wanted = rows;
-  wanted.by.flags2 |= flag2::resultAsTable;
-  Connection connection = SendQuestion(server, wanted, question);
-  (void)ReadTables(connection,
-                   connection.Read<std::array<std::int32_t, 5>>()[1]);  // when there are no groups
+  Connection connection = SendQuestion(server, AsTable(rows), question);
+  (void)ReadTableSet(connection);  // when there are no groups
   return ReadTableName(connection);
 }
 

@@ -96,7 +96,7 @@ ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, con
     if (record.freqVarCount > 0) cluster.levels = ReadLevels(connection, record);
     cluster.representatives =
         connection.Read<std::vector<double>>(std::int64_t{record.representatives} * record.dimension);
-    if (record.hasMembers) reply.members = connection.Read<std::string>(connection.Read<std::int32_t>());
+    if (record.hasMembers) reply.members = ReadIdentity(connection);
   }
   const bool hasProgram = wish.scoreCode && !(wish.parameters.clusterFlag & ClusterParms::kDocuments);
   if (hasProgram) reply.tables = ReadQJTabs(connection);

@@ -49,9 +49,7 @@ void AskPercentiles(const ServerAddress& server, const Selection& rows, std::spa
 
 std::string AskPercentileTable(const ServerAddress& server, const Selection& rows,
                                std::span<const Text> columns, std::span<const double> percentages) {
-  Selection wanted = rows;
-  wanted.by.flags2 |= flag2::resultAsTable;
-  Connection connection = SendPercentiles(server, wanted, columns, percentages);
+  Connection connection = SendPercentiles(server, AsTable(rows), columns, percentages);
   return ReadTableName(connection);
 }
 

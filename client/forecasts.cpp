@@ -68,11 +68,7 @@ KeptForecasts AskForecastTables(const ServerAddress& server, const Selection& ro
   byPartition.by.flags |= flag::byPartition;
   Connection connection = SendQuestion(server, byPartition, wanted);
   connection.Expect();
-  KeptForecasts kept{ReadSingleTable(connection), {}};
-  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
-    kept.tables.push_back(ReadIdentity(connection));
-  }
-  return kept;
+  return {ReadSingleTable(connection), ReadIdentities(connection)};
 }
 
 }  // namespace zolt

@@ -132,9 +132,7 @@ Connection AskForTables(const ServerAddress& server, const Selection& rows,
 
 std::string AskCrossTabTable(const ServerAddress& server, const Selection& rows,
                              const CrossTabQuestion& question) {
-  Selection wanted = rows;
-  wanted.by.flags2 |= flag2::resultAsTable;
-  Connection connection = AskForTables(server, wanted, question);
+  Connection connection = AskForTables(server, AsTable(rows), question);
   return ReadTableName(connection);
 }
 

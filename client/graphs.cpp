@@ -1,5 +1,6 @@
 #include "client/graphs.h"
 
+#include "client/results.h"
 #include "request/action_codes.h"
 #include "request/table_info.h"
 
@@ -9,7 +10,7 @@ GraphReply ReadGraph(Connection& connection, bool countsTables) {
   GraphReply reply{};
   if (countsTables) (void)connection.Read<std::int32_t>();
   for (std::string& name : reply.tables) {
-    name = connection.Read<std::string>(connection.Read<std::int32_t>());
+    name = ReadIdentity(connection);
     if (name.empty()) continue;
     const auto info = connection.Read<QJPLIM_TABLEINFO>();
     (void)connection.Read<Text>(info.labelLength + info.partitionByLength + info.orderByLength);

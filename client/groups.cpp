@@ -131,9 +131,7 @@ ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const
 }
 
 std::string AskGroupTable(const ServerAddress& server, const Selection& rows, const Ranking& ranking) {
-  Selection wanted = rows;
-  wanted.by.flags2 |= flag2::resultAsTable;
-  Connection connection = AskGroupBy(server, wanted, {.ranking = ranking});
+  Connection connection = AskGroupBy(server, AsTable(rows), {.ranking = ranking});
   return ReadTableName(connection);
 }
 

@@ -80,7 +80,6 @@ Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
   connection.WriteText(names);
   connection.Write(std::as_bytes(std::span(events)));
   connection.Expect();
-  (void)connection.Read<std::int32_t>();
   return connection;
 }
 
@@ -111,30 +110,21 @@ ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, cons
     answer.groups.push_back({std::move(key), ReadTables(connection, perGroup)});
   }
   for (const QJTable& table : ReadTables(connection, trailing)) answer.tables.push_back(table);
-  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
-    answer.kept.push_back(connection.Read<std::string>(connection.Read<std::int32_t>()));
-  }
+  answer.kept = ReadIdentities(connection);
   return answer;
 }
 
 std::vector<QJTable> AskAssessment(const ServerAddress& server, const Selection& rows,
                                    const AssessmentQuestion& question) {
   Connection connection = AskForAssessment(server, rows, question);
-  const auto counts = connection.Read<std::array<std::int32_t, 4>>();
-  return ReadTables(connection, counts[0]);
+  return ReadTableSet(connection);
 }
 
 std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const Selection& rows,
                                              const AssessmentQuestion& question) {
-  Selection wanted = rows;
-  wanted.by.flags2 |= flag2::resultAsTable;
-  Connection connection = AskForAssessment(server, wanted, question);
-  (void)connection.Read<std::array<std::int32_t, 4>>();
-  std::vector<std::string> names;
-  for (auto count = connection.Read<std::int32_t>(); count > 0; --count) {
-    names.push_back(connection.Read<std::string>(connection.Read<std::int32_t>()));
-  }
-  return names;
+  Connection connection = AskForAssessment(server, AsTable(rows), question);
+  (void)ReadTableSet(connection);
+  return ReadIdentities(connection);
 }
 
 std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Selection& rows,

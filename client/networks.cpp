@@ -26,8 +26,7 @@ const QJTable* NetworkReply::Find(TextView name) const {
 
 NetworkReply AskNetwork(const ServerAddress& server, const Selection& rows, const NetworkWish& wish,
                         bool asTable) {
-  Selection wanted = rows;
-  if (asTable) wanted.by.flags2 |= flag2::resultAsTable;
+  Selection wanted = asTable ? AsTable(rows) : rows;
   if (!wish.model.empty()) wanted.furtherTables = {wish.model};
   const Text names = JoinNames(wish.inputs), formats = JoinNames(wish.formats),
              nominal = JoinNames(wish.nominal), carried = JoinNames(wish.carried);
@@ -62,15 +61,7 @@ NetworkReply AskNetwork(const ServerAddress& server, const Selection& rows, cons
   if (wish.scoreCode) connection.Write(*wish.scoreCode);
   connection.Expect();
 
-  (void)connection.Read<std::int32_t>();
-  NetworkReply reply;
-  const auto counts = connection.Read<std::array<std::int32_t, 4>>();
-  for (std::int32_t i = 0; i < counts[0]; ++i) {
-    if (std::optional<QJTable> table = ReadQJTab(connection)) reply.tables.push_back(std::move(*table));
-  }
-  (void)connection.Read<std::int32_t>();
-  reply.made = connection.Read<std::string>(connection.Read<std::int32_t>());
-  return reply;
+  return {ReadTableSet(connection), ReadTableName(connection)};
 }
 
 }  // namespace zolt

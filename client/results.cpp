@@ -37,6 +37,10 @@ std::vector<QJTable> ReadQJTabs(Connection& connection) {
   return tables;
 }
 
+std::vector<QJTable> ReadTableSet(Connection& connection) {
+  return ReadTables(connection, connection.Read<std::array<std::int32_t, 5>>()[1]);
+}
+
 QJTable ReadSingleTable(Connection& connection) {
   (void)connection.Read<std::array<std::int32_t, 5>>();
   std::optional<QJTable> table = ReadQJTab(connection);
@@ -51,6 +55,14 @@ std::string ReadIdentity(Connection& connection) {
 std::string ReadTableName(Connection& connection) {
   const bool isMade = connection.Read<std::int32_t>() != 0;
   return isMade ? ReadIdentity(connection) : "";
+}
+
+std::vector<std::string> ReadIdentities(Connection& connection) {
+  std::vector<std::string> names;
+  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
+    names.push_back(ReadIdentity(connection));
+  }
+  return names;
 }
 
 PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packing packing) {

@@ -19,6 +19,8 @@ std::vector<QJTable> ReadTables(Connection& connection, std::int32_t count);
 // A set without names, its tables whole.
 std::vector<QJTable> ReadQJTabs(Connection& connection);
 
+// Behind their number, as many actions answer.
+std::vector<QJTable> ReadTableSet(Connection& connection);
 // The only table of a set.
 QJTable ReadSingleTable(Connection& connection);
 
@@ -26,6 +28,8 @@ QJTable ReadSingleTable(Connection& connection);
 std::string ReadIdentity(Connection& connection);
 // The same behind the number of such tables, of which there is one at most.
 std::string ReadTableName(Connection& connection);
+// The names of all that it has made, behind their number.
+std::vector<std::string> ReadIdentities(Connection& connection);
 
 // Copies rows into a temporary table that keeps them compressed or plain.
 enum class Packing { Compress, Uncompress };

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "actions/rows/wire.h"
+#include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "runtime/text/strings.h"
@@ -119,7 +120,7 @@ std::unique_ptr<RowStream> OpenScores(const ServerAddress& server, const ScoreQu
 std::string AskScoredTable(const ServerAddress& server, const ScoreQuestion& question) {
   Connection connection(server);
   Ask(connection, question, flag2::resultAsTable);
-  return connection.Read<std::string>(connection.Read<std::int32_t>());
+  return ReadIdentity(connection);
 }
 
 double RowStream::Number(const char* row, const Column& column) {

@@ -32,11 +32,7 @@ BasketAnswer AskRules(const ServerAddress& server, const Selection& rows, const 
   connection.Write(parameters);
   connection.Write(std::as_bytes(std::span(question.key)));
   connection.Expect();
-  BasketAnswer answer{ReadSingleTable(connection), {}};
-  for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
-    answer.kept.push_back(connection.Read<std::string>(connection.Read<std::int32_t>()));
-  }
-  return answer;
+  return {ReadSingleTable(connection), ReadIdentities(connection)};
 }
 
 }  // namespace zolt

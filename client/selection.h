@@ -55,6 +55,11 @@ struct Selection {
   Text first{};
   Text second{};
 };
+// The same rows for a question whose answer stays with the server as a table.
+inline Selection AsTable(Selection rows) {
+  rows.by.flags2 |= flag2::resultAsTable;
+  return rows;
+}
 
 // Asks for an action, proves the right to the table and returns when the server lets the request go on.
 // `actionCount` says more about some actions.

@@ -122,19 +122,15 @@ std::vector<std::vector<GroupStatistics>> AskMDSummary(const ServerAddress& serv
 
 std::string AskMDSummaryTable(const ServerAddress& server, const Selection& rows,
                               std::span<const GroupingSet> sets, std::span<const Text> columns) {
-  Selection wanted = rows;
-  wanted.by.flags2 |= flag2::resultAsTable;
-  Connection connection = AskForMDSummary(server, wanted, sets, columns);
+  Connection connection = AskForMDSummary(server, AsTable(rows), sets, columns);
   return ReadTableName(connection);
 }
 
 std::string AskSummaryTable(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                             SummaryRows form) {
-  Selection wanted = rows;
-  wanted.by.flags2 |= flag2::resultAsTable;
   QJPLIM_MULTITABLE options{};
   if (form == SummaryRows::OfGroups) options.options = QJPLIM_MULTITABLE::kWideResult;
-  Connection connection = AskForSummary(server, wanted, columns, 0, {}, {}, &options);
+  Connection connection = AskForSummary(server, AsTable(rows), columns, 0, {}, {}, &options);
   return ReadTableName(connection);
 }
 

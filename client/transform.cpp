@@ -57,7 +57,7 @@ TransformReply AskTransform(const ServerAddress& server, Selection rows, const T
   parameters.nVarNames = static_cast<std::int32_t>(wish.carried.size());
   parameters.varNamesLength = LengthOf(carried);
   FillField(parameters.weightName, wish.weight);
-  if (parameters.scoreTable) rows.by.flags2 |= flag2::resultAsTable;
+  if (parameters.scoreTable) rows = AsTable(std::move(rows));
 
   Connection connection(server);
   Ask(connection, action::transform, rows);
@@ -74,14 +74,7 @@ TransformReply AskTransform(const ServerAddress& server, Selection rows, const T
     connection.Write(std::as_bytes(std::span(bytes)));
   }
   connection.Expect();
-  TransformReply reply;
-  for (auto left = connection.Read<std::array<std::int32_t, 5>>()[1]; left > 0; --left) {
-    std::optional<QJTable> table = ReadQJTab(connection);
-    if (!table) throw std::runtime_error("The server sent no result table.");
-    reply.tables.push_back(std::move(*table));
-  }
-  reply.made = ReadTableName(connection);
-  return reply;
+  return {ReadTableSet(connection), ReadTableName(connection)};
 }
 
 }  // namespace zolt

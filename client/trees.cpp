@@ -144,16 +144,8 @@ TreeReply AskTree(const ServerAddress& server, const Selection& rows, const Tree
 
 ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish,
                       bool asTable) {
-  Selection wanted = rows;
-  if (asTable) wanted.by.flags2 |= flag2::resultAsTable;
-  Connection connection = Send(server, action::randomForest, wanted, wish);
-  (void)connection.Read<std::int32_t>();
-  ForestReply reply;
-  const auto counts = connection.Read<std::array<std::int32_t, 4>>();
-  reply.tables = ReadTables(connection, counts[0]);
-  (void)connection.Read<std::int32_t>();
-  reply.made = ReadIdentity(connection);
-  return reply;
+  Connection connection = Send(server, action::randomForest, asTable ? AsTable(rows) : rows, wish);
+  return {ReadTableSet(connection), ReadTableName(connection)};
 }
 
 }  // namespace zolt
