@@ -83,6 +83,23 @@ Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
   return connection;
 }
 
+void WriteConstraint(Connection& connection, const OptimizeQuestion::Constraint& wanted) {
+  std::string parameters;
+  std::vector<double> factors;
+  for (const auto& [parameter, factor] : wanted.terms) {
+    (parameters += parameter) += '\0';
+    factors.push_back(factor);
+  }
+  LinearConstraint constraint{};
+  constraint.value = wanted.value;
+  constraint.kind = wanted.kind;
+  constraint.namesLength = static_cast<std::int32_t>(parameters.size());
+  constraint.termCount = static_cast<std::int32_t>(factors.size());
+  connection.Write(constraint);
+  connection.Write(std::as_bytes(std::span(factors)));
+  connection.Write(std::as_bytes(std::span(parameters)));
+}
+
 }  // namespace
 
 const QJTable* ModelAnswer::Find(TextView name, std::size_t group) const {
@@ -195,22 +212,7 @@ ModelAnswer AskOptimum(const ServerAddress& server, const Selection& rows, const
     bound.value = value;
     connection.Write(bound);
   }
-  for (const auto& [terms, kind, value] : question.constraints) {
-    std::string parameters;
-    std::vector<double> factors;
-    for (const auto& [parameter, factor] : terms) {
-      (parameters += parameter) += '\0';
-      factors.push_back(factor);
-    }
-    LinearConstraint constraint{};
-    constraint.value = value;
-    constraint.kind = kind;
-    constraint.namesLength = static_cast<std::int32_t>(parameters.size());
-    constraint.termCount = static_cast<std::int32_t>(factors.size());
-    connection.Write(constraint);
-    connection.Write(std::as_bytes(std::span(factors)));
-    connection.Write(std::as_bytes(std::span(parameters)));
-  }
+  for (const auto& constraint : question.constraints) WriteConstraint(connection, constraint);
   connection.Expect();
   ModelAnswer answer;
   const auto [version, partitions, tables, keyLength] = connection.Read<std::array<std::int32_t, 4>>();
