@@ -69,8 +69,8 @@ CLI::App& AddPart(CLI::App& command, const char* name, const char* help, Recomme
   return part;
 }
 
-void AddMethod(CLI::App& part, MethodKind& method) {
-  part.add_option("method", method, kMethodHelp)
+void AddMethod(CLI::App& part, const char* name, MethodKind& method) {
+  part.add_option(name, method, kMethodHelp)
       ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
 }
 
@@ -123,7 +123,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   AddAdding(command, server, options);
 
   CLI::App& build = AddPart(command, "build", "Build a method, or build it anew", *options);
-  AddMethod(build, options->method);
+  AddMethod(build, "method", options->method);
   AddWhere(build, options->where);
   build.add_option("--factors", options->factors, "Of svd")->capture_default_str();
   build.add_option("--penalty", options->penalty, "On large factors of svd")->capture_default_str();
@@ -145,8 +145,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
 
   CLI::App& wish = AddPart(command, "for", "Tell what a user would like", *options);
   CLI::Option* const user = wish.add_option("user", options->person, "As the ratings name him");
-  wish.add_option("--method", options->method, kMethodHelp)
-      ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
+  AddMethod(wish, "--method", options->method);
   wish.add_option("--where", options->where,
                   "Only items for which this holds: about their table or their name");
   wish.add_option("--most", options->most, "Items for each user")->capture_default_str();

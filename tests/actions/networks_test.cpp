@@ -11,6 +11,7 @@
 #include "client/networks.h"
 #include "client/rows.h"
 #include "client/tables.h"
+#include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 #include "tests/test_rows.h"
 
@@ -36,13 +37,6 @@ class NetworksTest : public ServiceTest {
     return wish;
   }
 
-  static std::vector<double> Numbers(const QJTable& table, TextView name) {
-    for (const QJTabColumn& column : table.Columns()) {
-      if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
-    }
-    ADD_FAILURE() << "There is no such column.";
-    return {};
-  }
   static std::string Fact(const NetworkReply& reply, TextView table, std::string_view name) {
     const QJTable* const facts = reply.Find(table);
     for (std::size_t row = 0; facts && row < facts->Rows(); ++row) {

@@ -13,6 +13,7 @@
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/trees.h"
+#include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -24,14 +25,6 @@ using Parms = QJPLIM_DTREE_PARMS;
 
 class TreesTest : public ServiceTest {
  protected:
-  static std::vector<double> Numbers(const QJTable& table, TextView name) {
-    for (const QJTabColumn& column : table.Columns()) {
-      if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};
-    }
-    ADD_FAILURE() << "There is no such column.";
-    return {};
-  }
-
   static Text ProgramOf(const QJTable& table) {
     Text program;
     for (std::size_t i = 0; i < table.Rows(); ++i) {
