@@ -46,7 +46,7 @@ class SequenceList {
   void Write(const Items& items, const Sequences::Tally& tally, const Expectation& expected,
              std::uint32_t largest, RowWriter& row) const;
   double ScoreOf(const Sequences::Tally& tally) const {
-    const bool isMean = question.columns.weights[kSequenceWeight].ofBaskets == Aggregate::Mean;
+    const bool isMean = question.columns.weights[kSequenceWeight].ofBaskets == Combining::Mean;
     return isMean ? tally.weight.Mean() : tally.weight.value;
   }
   bool HasSetScore() const {

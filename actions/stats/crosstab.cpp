@@ -175,12 +175,14 @@ void WriteStatistics(ClientLink& client, const std::vector<SummaryStats>& cells,
 }
 
 std::vector<AssociationRecord> Associate(const RequestContext& ccx, const CrossTable& table) {
-  std::vector<Association> all;
-  const auto add = [&](std::vector<Association> some) { all.insert(all.end(), some.begin(), some.end()); };
+  std::vector<AssociationMeasure> all;
+  const auto add = [&](std::vector<AssociationMeasure> some) {
+    all.insert(all.end(), some.begin(), some.end());
+  };
   if (ccx.header.flags2 & flag2::measures) add(MeasureAssociation(CountsOf(table)));
   if (ccx.header.flags2 & flag2::tests) add(TestIndependence(CountsOf(table)));
   std::vector<AssociationRecord> records;
-  for (const Association& one : all) {
+  for (const AssociationMeasure& one : all) {
     AssociationRecord& record = records.emplace_back();
     FillField(record.name, FromAscii(one.name));
     record.value = one.value;

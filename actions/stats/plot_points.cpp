@@ -210,7 +210,7 @@ struct CellPass {
 
 // Cells whose weights are all the same have no spread, also those of one row, and coefficients of variation
 // are no percentages.
-double ValueOf(const SummaryStats& cell, std::int32_t aggregator) {
+double StatisticOfCell(const SummaryStats& cell, std::int32_t aggregator) {
   constexpr std::int32_t kOfSpread =
       statistic::stdDev | statistic::stdErr | statistic::var | statistic::t | statistic::prT | statistic::cv;
   const SimpleStats stats = FinishSimpleStats(cell);
@@ -241,7 +241,7 @@ void ListPoints(const PlotStyle& style, const PlotCells& cells, Plot& plot) {
     QJPLIM_POINT& point = plot.points.emplace_back();
     point.y = plot.y->ValueAt(number / depth / width);
     point.x = plot.x->ValueAt(number / depth % width);
-    point.value = style.weight ? ValueOf(cells[cell], style.aggregator) : cells[cell].n;
+    point.value = style.weight ? StatisticOfCell(cells[cell], style.aggregator) : cells[cell].n;
     point.category = static_cast<std::int32_t>(number % depth);
   }
 }

@@ -52,15 +52,15 @@ bool IsWithin(double value, double least, double below) {
   return IsMissing(below) || (!IsMissing(value) && IsBelow(value, below));
 }
 
-double Combine(Aggregate how, double a, double b) {
+double Combine(Combining how, double a, double b) {
   if (IsMissing(a)) return b;
   if (IsMissing(b)) return a;
-  if (how == Aggregate::Least) return std::min(a, b);
-  return how == Aggregate::Most ? std::max(a, b) : a + b;
+  if (how == Combining::Least) return std::min(a, b);
+  return how == Combining::Most ? std::max(a, b) : a + b;
 }
 
-void Weight::Merge(Aggregate how, const Weight& next) {
-  frequency = Combine(Aggregate::Sum, frequency, next.frequency);
+void Weight::Merge(Combining how, const Weight& next) {
+  frequency = Combine(Combining::Sum, frequency, next.frequency);
   value = Combine(how, value, next.value);
 }
 

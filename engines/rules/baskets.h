@@ -23,16 +23,16 @@ double JustAbove(double value);
 // Bounds that are missing hold nothing back; a missing value is within no other ones.
 bool IsWithin(double value, double least, double below);
 
-enum class Aggregate : std::int32_t { Sum = 8, Mean = 16, Least = 32768, Most = 65536 };
+enum class Combining : std::int32_t { Sum = 8, Mean = 16, Least = 32768, Most = 65536 };
 
 // A missing value leaves the other one. Means are sums until they are divided.
-double Combine(Aggregate how, double a, double b);
+double Combine(Combining how, double a, double b);
 
 // A weight and how often it counts; both are missing where there is none.
 struct Weight {
   double frequency = kMissing, value = kMissing;
 
-  void Merge(Aggregate how, const Weight& next);
+  void Merge(Combining how, const Weight& next);
   double Mean() const { return frequency > 0 && !IsMissing(value) ? value / frequency : kMissing; }
 };
 
@@ -42,8 +42,8 @@ using Weights = std::array<Weight, kWeightSets>;
 
 struct WeightColumns {
   std::optional<ValuePlace> frequency{}, value{};  // without a value there is no weight
-  Aggregate ofItems = Aggregate::Sum;              // over what a basket has of a set of items
-  Aggregate ofBaskets = Aggregate::Sum;            // over the baskets
+  Combining ofItems = Combining::Sum;              // over what a basket has of a set of items
+  Combining ofBaskets = Combining::Sum;            // over the baskets
 };
 
 struct BasketColumns {

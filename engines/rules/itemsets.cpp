@@ -107,12 +107,12 @@ class Search {
       for (std::size_t k = 0; k < kWeightSets; ++k) {
         const WeightColumns& its = columns.weights[k];
         const Weight& ofBasket = places[i].weights[k];
-        const double value = its.ofItems == Aggregate::Mean ? ofBasket.Mean() : ofBasket.value;
+        const double value = its.ofItems == Combining::Mean ? ofBasket.Mean() : ofBasket.value;
         if (!IsMissing(value) && !IsMissing(ofBasket.frequency)) sums[k].Merge(its.ofBaskets, {1, value});
       }
     }
     for (std::size_t k = 0; k < kWeightSets; ++k) {
-      if (columns.weights[k].ofBaskets == Aggregate::Mean) sums[k].value = sums[k].Mean();
+      if (columns.weights[k].ofBaskets == Combining::Mean) sums[k].value = sums[k].Mean();
     }
     return sums;
   }

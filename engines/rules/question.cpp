@@ -10,10 +10,10 @@
 namespace zolt {
 namespace {
 
-constexpr auto kSum = static_cast<std::int32_t>(Aggregate::Sum),
-               kMean = static_cast<std::int32_t>(Aggregate::Mean),
-               kLeast = static_cast<std::int32_t>(Aggregate::Least),
-               kMost = static_cast<std::int32_t>(Aggregate::Most);
+constexpr auto kSum = static_cast<std::int32_t>(Combining::Sum),
+               kMean = static_cast<std::int32_t>(Combining::Mean),
+               kLeast = static_cast<std::int32_t>(Combining::Least),
+               kMost = static_cast<std::int32_t>(Combining::Most);
 
 bool IsNegative(double value) { return IsBelow(value, 0); }
 
@@ -131,10 +131,10 @@ Status ArmQuestion::Settle(RequestContext& ccx, const Work& work) {
 }
 
 SequenceRules ArmQuestion::RulesOfSequences() const {
-  const auto aggregate = [](std::int32_t code) -> std::optional<Aggregate> {
-    if (code & kMost) return Aggregate::Most;
-    if (code & kLeast) return Aggregate::Least;
-    if (code & kMean) return Aggregate::Mean;
+  const auto aggregate = [](std::int32_t code) -> std::optional<Combining> {
+    if (code & kMost) return Combining::Most;
+    if (code & kLeast) return Combining::Least;
+    if (code & kMean) return Combining::Mean;
     return {};
   };
   return {.firstTimes = Has(kFirstTimes),
@@ -178,8 +178,8 @@ Status ArmQuestion::FindWeights(RequestContext& ccx, const Work& work, WeightSet
   if (!its.value) return {};
   RETURN_IF_FAILED(SettleAggregate(ofItems, kSum, {kSum, kMean, kLeast, kMost}));
   RETURN_IF_FAILED(SettleAggregate(ofBaskets, kSum, {kSum, kMean, kLeast, kMost}));
-  its.ofItems = static_cast<Aggregate>(ofItems);
-  its.ofBaskets = static_cast<Aggregate>(ofBaskets);
+  its.ofItems = static_cast<Combining>(ofItems);
+  its.ofBaskets = static_cast<Combining>(ofBaskets);
   return {};
 }
 

@@ -66,8 +66,8 @@ void SequenceWalk::JoinNeighbours() {
         weight = {both, both != 0 ? sum / both : kMissing};
       }
     }
-    if (*rules.joinedTimes == Aggregate::Least) its.time = event.time;
-    if (*rules.joinedTimes == Aggregate::Mean) {
+    if (*rules.joinedTimes == Combining::Least) its.time = event.time;
+    if (*rules.joinedTimes == Combining::Mean) {
       its.time = (its.time * joined + event.time) / (joined + 1);
       if (IsMissing(its.time)) its.time = kMissing;
       ++joined;
@@ -112,9 +112,9 @@ bool SequenceWalk::Join(Place& place, double before, double now, bool& isJoined)
     place.inSet = 0;
     return true;
   }
-  if (rules.setTime == Aggregate::Most) time = IsMissing(time) ? now : std::max(time, now);
-  if (rules.setTime == Aggregate::Least) time = IsMissing(time) ? before : std::min(time, before);
-  if (rules.setTime == Aggregate::Mean) {
+  if (rules.setTime == Combining::Most) time = IsMissing(time) ? now : std::max(time, now);
+  if (rules.setTime == Combining::Least) time = IsMissing(time) ? before : std::min(time, before);
+  if (rules.setTime == Combining::Mean) {
     ++place.inSet;
     if (IsMissing(time)) time = IsMissing(before) ? now : before;
     time = IsMissing(now) ? kMissing : (now + place.inSet * time) / (place.inSet + 1);
@@ -130,7 +130,7 @@ bool SequenceWalk::Counts(const Place& place) const {
 }
 
 Weight SequenceWalk::Weigh(const Weight& its) const {
-  const double value = weighing.ofItems == Aggregate::Mean ? its.Mean() : its.value;
+  const double value = weighing.ofItems == Combining::Mean ? its.Mean() : its.value;
   return IsMissing(value) ? Weight() : Weight{1, value};
 }
 
@@ -140,7 +140,7 @@ namespace {
 struct Counter {
   using Tally = Sequences::Tally;
 
-  Aggregate ofBaskets;
+  Combining ofBaskets;
   Numbering keys{sizeof(std::uint64_t)};
   std::vector<Tally> tallies{};
 

@@ -23,12 +23,12 @@ struct SequenceRules {
   bool withoutGaps = false;  // nothing else comes between its items
   bool areWhole = false;     // and neither before nor behind them
   // Neighbours with the same item are one, at this time of theirs.
-  std::optional<Aggregate> joinedTimes{};
+  std::optional<Combining> joinedTimes{};
   double leastDuration = kMissing, mostDuration = kMissing;  // from the first item to the last one
   double mostGap = kMissing;                                 // between any two neighbours
   double mostGapInSet = 0;
   // From which time of the set on: its mean one, its first or its last one. Without, from the item before.
-  std::optional<Aggregate> setTime{};
+  std::optional<Combining> setTime{};
 };
 
 // An item of a sequence: in the set of the one before it, or in the next one. Those come first.

@@ -35,9 +35,9 @@ bool IsEmpty(const CountTable& table, const Totals& totals) {
 }
 
 // A measure with its limits; `smallest` is the least that it can be.
-Association Measure(std::string_view name, double value, double variance, double smallest) {
+AssociationMeasure Measure(std::string_view name, double value, double variance, double smallest) {
   static const double kWidth = zprobit(0.975);
-  Association result{name, std::clamp(value, smallest, 1.0), std::sqrt(std::max(variance, 0.0))};
+  AssociationMeasure result{name, std::clamp(value, smallest, 1.0), std::sqrt(std::max(variance, 0.0))};
   result.lower = std::max(smallest, result.value - kWidth * result.error);
   result.upper = std::min(1.0, result.value + kWidth * result.error);
   return result;
@@ -56,7 +56,7 @@ class OrdinalMeasures {
     });
   }
 
-  void AddTo(std::vector<Association>& measures) const {
+  void AddTo(std::vector<AssociationMeasure>& measures) const {
     measures.push_back(Gamma());
     measures.push_back(TauB());
     measures.push_back(TauC());
@@ -105,7 +105,7 @@ class OrdinalMeasures {
     return sum;
   }
 
-  Association Gamma() const {
+  AssociationMeasure Gamma() const {
     const double pairs = agreeing + opposed;
     if (pairs == 0) return {"Gamma"};
     const double sum = SumOfSquares(
@@ -113,7 +113,7 @@ class OrdinalMeasures {
     return Measure("Gamma", (agreeing - opposed) / pairs, 16 * sum / Square(pairs), -1);
   }
 
-  Association TauB() const {
+  AssociationMeasure TauB() const {
     const double scale = std::sqrt(std::max(freeRows, 0.0)) * std::sqrt(std::max(freeColumns, 0.0));
     if (scale == 0) return {"Kendall's Tau-B"};
     const double tau = (agreeing - opposed) / scale;
@@ -125,7 +125,7 @@ class OrdinalMeasures {
     return Measure("Kendall's Tau-B", tau, (sum - mean) / Square(scale), -1);
   }
 
-  Association TauC() const {
+  AssociationMeasure TauC() const {
     const double excess = agreeing - opposed;
     const auto smaller = static_cast<double>(std::min(table.rows, table.columns));
     const double factor = smaller / (smaller - 1);
@@ -135,7 +135,7 @@ class OrdinalMeasures {
   }
 
   template <typename Term>
-  Association Somers(std::string_view name, double given, Term term) const {
+  AssociationMeasure Somers(std::string_view name, double given, Term term) const {
     if (freeRows < kNothing || freeColumns < kNothing) return {name};
     const double variance = 4 * SumOfSquares(term) / Square(given * given);
     return Measure(name, (agreeing - opposed) / given, variance, -1);
@@ -175,7 +175,7 @@ class LambdaMeasures {
     }
   }
 
-  void AddTo(std::vector<Association>& measures) const {
+  void AddTo(std::vector<AssociationMeasure>& measures) const {
     const double n = totals.all;
     const auto row =
         static_cast<std::size_t>(std::ranges::max_element(totals.ofRows) - totals.ofRows.begin());
@@ -213,7 +213,7 @@ class LambdaMeasures {
   }
   double At(std::size_t row, std::size_t column) const { return table.counts[row * table.columns + column]; }
 
-  Association Asymmetric(std::string_view name, double sum, double largest, double there) const {
+  AssociationMeasure Asymmetric(std::string_view name, double sum, double largest, double there) const {
     const double n = totals.all, rest = n - largest;
     if (rest < kNothing) return {name};
     const double variance = (n - sum) * (sum + largest - 2 * there) / (rest * rest * rest);
@@ -229,7 +229,8 @@ class LambdaMeasures {
 };
 
 // How much of the uncertainty about one category the other one removes.
-void AddUncertainty(const CountTable& table, const Totals& totals, std::vector<Association>& measures) {
+void AddUncertainty(const CountTable& table, const Totals& totals,
+                    std::vector<AssociationMeasure>& measures) {
   const double n = totals.all;
   const auto logs = [n](const std::vector<double>& counts, double& negatedEntropy) {
     std::vector<double> result;
@@ -257,7 +258,7 @@ void AddUncertainty(const CountTable& table, const Totals& totals, std::vector<A
   };
   const auto add = [&](std::string_view name, double value, double scale, auto term) {
     const bool isKnown = std::abs(scale) > kNothing;
-    measures.push_back(isKnown ? Measure(name, value, variance(scale, term), 0) : Association{name});
+    measures.push_back(isKnown ? Measure(name, value, variance(scale, term), 0) : AssociationMeasure{name});
   };
   add("Uncertainty Coefficient C|R", shared / ofColumns, ofColumns,
       [&](double both, double row, double column) {
@@ -272,9 +273,9 @@ void AddUncertainty(const CountTable& table, const Totals& totals, std::vector<A
 
 }  // namespace
 
-std::vector<Association> MeasureAssociation(const CountTable& table) {
+std::vector<AssociationMeasure> MeasureAssociation(const CountTable& table) {
   const Totals totals(table);
-  std::vector<Association> measures;
+  std::vector<AssociationMeasure> measures;
   if (IsEmpty(table, totals)) return measures;
   OrdinalMeasures(table, totals).AddTo(measures);
   LambdaMeasures(table, totals).AddTo(measures);
@@ -282,7 +283,7 @@ std::vector<Association> MeasureAssociation(const CountTable& table) {
   return measures;
 }
 
-std::vector<Association> TestIndependence(const CountTable& table) {
+std::vector<AssociationMeasure> TestIndependence(const CountTable& table) {
   constexpr double kLeastExpected = 1e-12;
   const Totals totals(table);
   if (IsEmpty(table, totals)) return {};
@@ -297,7 +298,7 @@ std::vector<Association> TestIndependence(const CountTable& table) {
   }
   const double freedom = static_cast<double>(table.rows - 1) * static_cast<double>(table.columns - 1);
   const auto test = [freedom](std::string_view name, double value) {
-    Association result{name, value};
+    AssociationMeasure result{name, value};
     result.freedom = freedom;
     result.probability = zpgx2f(value, freedom);
     return result;

@@ -15,7 +15,7 @@ struct CountTable {
   std::vector<double> counts;  // row by row
 };
 
-struct Association {
+struct AssociationMeasure {
   std::string_view name;
   double value = kMissing;
   double error = kMissing;  // the asymptotic standard error of a measure
@@ -27,9 +27,9 @@ struct Association {
 
 // Eleven measures for ordered and for plain categories, C|R being the column given the row. What a table
 // doesn't determine stays missing. Nothing for a table without counts, or with less than two rows or columns.
-std::vector<Association> MeasureAssociation(const CountTable& table);
+std::vector<AssociationMeasure> MeasureAssociation(const CountTable& table);
 
 // Pearson's test of independence and the likelihood ratio. Nothing for the same tables.
-std::vector<Association> TestIndependence(const CountTable& table);
+std::vector<AssociationMeasure> TestIndependence(const CountTable& table);
 
 }  // namespace zolt

@@ -56,7 +56,7 @@ struct TransformOptions : TableRows {
 
 TransformWish TransformOptions::Wish() const {
   TransformWish wish{.weight = Decode(weight)};
-  ColumnPhases& phases = wish.phases.emplace_back(Decode(name), Decode(columns));
+  ColumnPhases& phases = wish.phases.emplace_back(ColumnPhases{Decode(name), Decode(columns)});
   TransSpecRequest& options = phases.options;
   if (const auto word = kImputations.find(imputation); word != kImputations.end()) {
     options.imputeMethod = static_cast<std::int32_t>(word->second);

@@ -243,13 +243,13 @@ TEST_P(RulesTest, CountsAndWeighsAsAPlainLoopDoes) {
   AddTable("T", {basket, item, price});
   BasketQuestion question = Ask(ARMParms::kItemsetTable, 4, 5);
   question.weight = U"price";
-  for (const Aggregate aggregate : {Aggregate::Sum, Aggregate::Mean, Aggregate::Least}) {
+  for (const Combining aggregate : {Combining::Sum, Combining::Mean, Combining::Least}) {
     question.parameters.weightAgg = static_cast<std::int32_t>(aggregate);
     std::vector<std::string> expected;
     for (const auto& [set, its] : CountAllSets(baskets)) {
       if (its.count < 5 || set.size() > 4) continue;
-      const double score = aggregate == Aggregate::Sum    ? its.sum
-                           : aggregate == Aggregate::Mean ? its.sum / its.count
+      const double score = aggregate == Combining::Sum    ? its.sum
+                           : aggregate == Combining::Mean ? its.sum / its.count
                                                           : its.least;
       std::string line;
       for (std::size_t i = 0; i < 4; ++i)

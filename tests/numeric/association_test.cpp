@@ -28,7 +28,7 @@ TEST(Association, AgreesWithOthers) {
       {"Uncertainty Coefficient R|C", 0.167720649, 0.054258},
       {"Uncertainty Coefficient Symmetric", 0.147624593, 0.047746},
   };
-  const std::vector<Association> found = MeasureAssociation(kTable);
+  const std::vector<AssociationMeasure> found = MeasureAssociation(kTable);
   ASSERT_EQ(found.size(), std::size(expected));
   for (std::size_t i = 0; i < found.size(); ++i) {
     EXPECT_EQ(found[i].name, expected[i].name);
@@ -39,7 +39,7 @@ TEST(Association, AgreesWithOthers) {
 }
 
 TEST(Association, IsTested) {
-  const std::vector<Association> tests = TestIndependence(kTable);
+  const std::vector<AssociationMeasure> tests = TestIndependence(kTable);
   ASSERT_EQ(tests.size(), 2u);
   EXPECT_NEAR(tests[0].value, 33.26949414887413, 1e-12);
   EXPECT_NEAR(tests[0].probability, 9.30516091220482e-06, 1e-17);
@@ -53,12 +53,12 @@ TEST(Association, IsTested) {
 TEST(Association, OfOddTables) {
   EXPECT_TRUE(MeasureAssociation({1, 3, {1, 2, 3}}).empty());
   EXPECT_TRUE(TestIndependence({2, 2, {0, 0, 0, 0}}).empty());
-  const std::vector<Association> oneRow = MeasureAssociation({2, 2, {3, 4, 0, 0}});
+  const std::vector<AssociationMeasure> oneRow = MeasureAssociation({2, 2, {3, 4, 0, 0}});
   ASSERT_EQ(oneRow.size(), 11u);
   for (const std::size_t i : {0, 1, 3, 4}) EXPECT_TRUE(IsMissing(oneRow[i].value)) << oneRow[i].name;
   EXPECT_EQ(oneRow[2].value, 0);
-  const std::vector<Association> perfect = MeasureAssociation({2, 2, {10, 0, 0, 10}});
-  for (const Association& measure : perfect) EXPECT_NEAR(measure.value, 1, 1e-15) << measure.name;
+  const std::vector<AssociationMeasure> perfect = MeasureAssociation({2, 2, {10, 0, 0, 10}});
+  for (const AssociationMeasure& measure : perfect) EXPECT_NEAR(measure.value, 1, 1e-15) << measure.name;
   EXPECT_EQ(perfect[0].lower, 1);
 }
 
