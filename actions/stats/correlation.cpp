@@ -28,66 +28,21 @@ struct CorrelationQuestion : QJPLIM_CORR_PARMS {
   }
 };
 
-// Columns that lie side by side in their rows.
-struct Neighbours {
-  ValuePlace first;
-  std::size_t count;
-};
-
-std::vector<Neighbours> FindNeighbours(std::span<const ValuePlace> columns) {
-  std::vector<Neighbours> found;
-  for (const ValuePlace& column : columns) {
-    if (!found.empty()) {
-      auto& [first, count] = found.back();
-      const std::int64_t end = first.offset + static_cast<std::int64_t>(count * sizeof(double));
-      if (column.isComputed == first.isComputed && column.offset == end) {
-        ++count;
-        continue;
-      }
-    }
-    found.push_back({column, 1});
-  }
-  return found;
-}
-
-// Row by row, the centres taken off.
-ZOLT_CLONES void GatherCentred(const SelectedRows& rows, std::span<const Neighbours> columns,
-                               const double* centres, double* to) {
-  for (std::size_t row = 0; row < rows.Size(); ++row) {
-    const double* centre = centres;
-    for (const auto& [first, count] : columns) {
-      const char* const from = (first.isComputed ? rows.Computed(row) : rows.Row(row)) + first.offset;
-      for (std::size_t i = 0; i < count; ++i) {
-        double value;
-        std::memcpy(&value, from + i * sizeof value, sizeof value);
-        to[i] = value - centre[i];
-      }
-      to += count;
-      centre += count;
-    }
-  }
-}
-
 struct Products {
-  static constexpr std::size_t kAtOnce = 12'000;  // values that wait to be added: a few of many columns
-
-  std::span<const Neighbours> columns;  // the caller's, like the centres
-  std::span<const double> centres;      // taken off the values
+  std::span<const ValuePlace> columns;  // the caller's, like the centres
+  std::span<const double> centres;
   PairSums sums;
-  std::vector<double> waiting{};
-  std::size_t filled = 0;  // of them
+  ObservedValues waiting;
 
   void Add(const SelectedRows& rows) {
-    if (waiting.empty()) waiting.resize(kAtOnce + SelectedRows::kMost * centres.size());
-    GatherCentred(rows, columns, centres.data(), waiting.data() + filled);
-    filled += rows.Size() * centres.size();
-    if (filled >= kAtOnce) sums.Add(std::span(waiting).first(std::exchange(filled, 0)));
+    if (waiting.count + rows.Size() > waiting.kMost) sums.Add(waiting, centres);
+    for (std::size_t i = 0; i < columns.size(); ++i) rows.Gather(columns[i], waiting.Of(i) + waiting.count);
+    waiting.count += rows.Size();
   }
   void Merge(const Products& other) {
     sums.Merge(other.sums);
-    std::vector<double> rest(other.waiting.begin(),
-                             other.waiting.begin() + static_cast<std::ptrdiff_t>(other.filled));
-    sums.Add(rest);
+    ObservedValues rest = other.waiting;
+    sums.Add(rest, centres);
   }
   Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, sums.Numbers()); }
 };
@@ -162,14 +117,13 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
   const std::vector<ValuePlace> places = PlacesOf(question.columns);
   const double pairs = static_cast<double>(places.size()) * static_cast<double>(places.size());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckForResults(ccx, pairs * sizeof(PairSums::Pair)); }));
-  const std::vector<Neighbours> neighbours = FindNeighbours(places);
   std::vector<double> centres;
   RETURN_IF_FAILED(ChooseCentres(ccx, places, centres));
 
   RowScan rows(ccx);
   PairSums sums(places.size());
   do {
-    Products products{neighbours, centres, PairSums(places.size())};
+    Products products{places, centres, PairSums(places.size()), ObservedValues(places.size())};
     RETURN_IF_FAILED(rows.Run(products));
     sums = std::move(products.sums);
   } while (MoveCentres(sums, centres));

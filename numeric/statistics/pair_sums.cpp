@@ -3,8 +3,8 @@
 #include <cblas.h>
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
+#include <cstring>
 
 #include "host/api/clones.h"
 #include "host/api/missing.h"
@@ -12,70 +12,95 @@
 namespace zolt {
 namespace {
 
-// Sums and squares of each variable.
-struct ColumnTotals {
-  double* sums;
-  double* squares;
-};
+// Four values are added at a time. Behind the last ones there are zeros.
+constexpr std::size_t kTogether = 4;
+using ValuesTogether = double __attribute__((vector_size(kTogether * sizeof(double))));
 
-ZOLT_CLONES bool IsComplete(const double* values, std::size_t count) {
-  std::size_t isMissing = 0;
-  for (std::size_t i = 0; i < count; ++i) isMissing |= values[i] != values[i];
-  return isMissing == 0;
+void FillUp(double* values, std::size_t count) {
+  std::fill(values + count, values + (count + kTogether - 1) / kTogether * kTogether, 0.0);
 }
 
-// Some neighbours, whose totals fit into registers.
+// Whether none is missing.
+ZOLT_CLONES bool TakeOff(double centre, double* values, std::size_t count) {
+  std::size_t missing = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    values[i] -= centre;
+    missing += values[i] != values[i];
+  }
+  return missing == 0;
+}
+
+// Of a variable and some neighbours, whose sums fit into registers.
 template <std::size_t kMany>
-[[gnu::always_inline]] inline void AddNeighbours(const double* values, const double* end,
-                                                 std::size_t variables, const ColumnTotals& totals) {
-  std::array<double, kMany> sums, squares;
-  std::copy_n(totals.sums, kMany, sums.begin());
-  std::copy_n(totals.squares, kMany, squares.begin());
-  for (; values < end; values += variables) {
-    for (std::size_t i = 0; i < kMany; ++i) {
-      sums[i] += values[i];
-      squares[i] += values[i] * values[i];
+[[gnu::always_inline]] inline void AddSome(const double* x, const double* neighbours, std::size_t count,
+                                           double* products) {
+  ValuesTogether sums[kMany]{};
+  for (std::size_t i = 0; i < count; i += kTogether) {
+    ValuesTogether value;
+    std::memcpy(&value, x + i, sizeof value);
+    for (std::size_t y = 0; y < kMany; ++y) {
+      ValuesTogether other;
+      std::memcpy(&other, neighbours + y * ObservedValues::kStride + i, sizeof other);
+      sums[y] += value * other;
     }
   }
-  std::ranges::copy(sums, totals.sums);
-  std::ranges::copy(squares, totals.squares);
+  for (std::size_t y = 0; y < kMany; ++y) {
+    double sum = 0;
+    for (std::size_t i = 0; i < kTogether; ++i) sum += sums[y][i];
+    products[y] += sum;
+  }
 }
 
-ZOLT_CLONES void AddComplete(const double* values, std::size_t count, std::size_t variables,
-                             ColumnTotals totals) {
-  const double* const end = values + count;
-  std::size_t i = 0;
-  const auto next = [&] { return ColumnTotals{totals.sums + i, totals.squares + i}; };
-  for (; i + 4 <= variables; i += 4) AddNeighbours<4>(values + i, end, variables, next());
-  for (; i + 2 <= variables; i += 2) AddNeighbours<2>(values + i, end, variables, next());
-  for (; i < variables; ++i) AddNeighbours<1>(values + i, end, variables, next());
+// The lower triangle, and what else lies in its way.
+ZOLT_CLONES void AddProducts(const double* values, std::size_t count, std::size_t variables,
+                             double* products) {
+  for (std::size_t y = 0, many; y < variables; y += many) {
+    const std::size_t left = variables - y;
+    many = left >= 4 ? 4 : left >= 2 ? 2 : 1;
+    const double* const neighbours = values + y * ObservedValues::kStride;
+    for (std::size_t x = y; x < variables; ++x) {
+      const double* const mine = values + x * ObservedValues::kStride;
+      double* const its = products + x * variables + y;
+      if (many == 4) {
+        AddSome<4>(mine, neighbours, count, its);
+      } else if (many == 2) {
+        AddSome<2>(mine, neighbours, count, its);
+      } else {
+        AddSome<1>(mine, neighbours, count, its);
+      }
+    }
+  }
 }
 
-// Adds the complete observations up and puts them in front. Tells how many values they have.
-ZOLT_CLONES std::size_t TakeComplete(double* values, std::size_t count, std::size_t variables,
-                                     ColumnTotals totals) {
-  if (IsComplete(values, count)) {
-    AddComplete(values, count, variables, totals);
-    return count;
+ZOLT_CLONES void AddTotals(const double* values, std::size_t count, double& sum, double& squares) {
+  ValuesTogether sums{}, itsSquares{};
+  for (std::size_t i = 0; i < count; i += kTogether) {
+    ValuesTogether value;
+    std::memcpy(&value, values + i, sizeof value);
+    sums += value;
+    itsSquares += value * value;
   }
-  std::vector<double> others;
-  double* end = values;
-  for (double *from = values, *last = values + count; from != last; from += variables) {
-    bool isMissing = false;
-    for (std::size_t i = 0; i < variables; ++i) isMissing |= from[i] != from[i];
-    if (isMissing) {
-      others.insert(others.end(), from, from + variables);
-      continue;
-    }
-    for (std::size_t i = 0; i < variables; ++i) {
-      totals.sums[i] += from[i];
-      totals.squares[i] += from[i] * from[i];
-    }
-    if (end != from) std::copy_n(from, variables, end);
-    end += variables;
+  for (std::size_t i = 0; i < kTogether; ++i) {
+    sum += sums[i];
+    squares += itsSquares[i];
   }
-  std::ranges::copy(others, end);
-  return static_cast<std::size_t>(end - values);
+}
+
+// Moves those that miss something.
+ObservedValues TakeIncomplete(ObservedValues& observed, std::size_t variables) {
+  bool lacks[ObservedValues::kMost]{};
+  for (std::size_t variable = 0; variable < variables; ++variable) {
+    const double* const values = observed.Of(variable);
+    for (std::size_t i = 0; i < observed.count; ++i) lacks[i] |= IsMissing(values[i]);
+  }
+  ObservedValues incomplete(variables);
+  for (std::size_t variable = 0; variable < variables; ++variable) {
+    double *const from = observed.Of(variable), *complete = from, *others = incomplete.Of(variable);
+    for (std::size_t i = 0; i < observed.count; ++i) *(lacks[i] ? others : complete)++ = from[i];
+    incomplete.count = static_cast<std::size_t>(others - incomplete.Of(variable));
+  }
+  observed.count -= incomplete.count;
+  return incomplete;
 }
 
 }  // namespace
@@ -83,36 +108,47 @@ ZOLT_CLONES std::size_t TakeComplete(double* values, std::size_t count, std::siz
 PairSums::PairSums(std::size_t variableCount)
     : variables(variableCount), whole(kMatrices * variables * variables), sums(whole + 2 * variables + 1) {}
 
-void PairSums::Add(std::span<double> values) {
-  if (values.empty()) return;
+void PairSums::Add(ObservedValues& observed, std::span<const double> centres) {
+  bool areComplete = true;
+  for (std::size_t i = 0; i < variables; ++i) {
+    areComplete &= TakeOff(centres[i], observed.Of(i), observed.count);
+  }
+  if (!areComplete) {
+    ObservedValues incomplete = TakeIncomplete(observed, variables);
+    AddIncomplete(incomplete);
+  }
   double* const totals = sums.data() + whole;
-  const std::size_t complete =
-      TakeComplete(values.data(), values.size(), variables, {totals, totals + variables});
-  totals[2 * variables] += static_cast<double>(complete / variables);
-  if (complete < values.size()) AddIncomplete(values.subspan(complete));
-  const auto order = static_cast<std::int32_t>(variables);
-  const auto rows = static_cast<std::int32_t>(values.size() / variables);
-  cblas_dsyrk(CblasRowMajor, CblasLower, CblasTrans, order, rows, 1, values.data(), order, 1, At(kProducts),
-              order);
+  for (std::size_t i = 0; i < variables; ++i) {
+    FillUp(observed.Of(i), observed.count);
+    AddTotals(observed.Of(i), observed.count, totals[i], totals[variables + i]);
+  }
+  totals[2 * variables] += static_cast<double>(observed.count);
+  AddProducts(observed.values.data(), observed.count, variables, At(kProducts));
+  observed.count = 0;
 }
 
 // What a variable adds to a pair depends on whether the other one is there: a product with 0 or 1.
-void PairSums::AddIncomplete(std::span<double> values) {
-  std::vector<double> isThere(values.size()), squares(values.size());
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    isThere[i] = !IsMissing(values[i]);
-    if (IsMissing(values[i])) values[i] = 0;
-    squares[i] = values[i] * values[i];
+void PairSums::AddIncomplete(ObservedValues& observed) {
+  ObservedValues isThere(variables), squares(variables);
+  for (std::size_t variable = 0; variable < variables; ++variable) {
+    double* const values = observed.Of(variable);
+    for (std::size_t i = 0; i < observed.count; ++i) {
+      isThere.Of(variable)[i] = !IsMissing(values[i]);
+      if (IsMissing(values[i])) values[i] = 0;
+      squares.Of(variable)[i] = values[i] * values[i];
+    }
+    FillUp(values, observed.count);
   }
-  const auto order = static_cast<std::int32_t>(variables);
-  const auto rows = static_cast<std::int32_t>(values.size() / variables);
-  const auto add = [&](const double* factor, Matrix matrix) {
-    cblas_dgemm(CblasRowMajor, CblasTrans, CblasNoTrans, order, order, rows, 1, factor, order, isThere.data(),
-                order, 1, At(matrix), order);
+  AddProducts(observed.values.data(), observed.count, variables, At(kProducts));
+  const auto order = static_cast<std::int32_t>(variables), count = static_cast<std::int32_t>(observed.count);
+  constexpr auto kStride = static_cast<std::int32_t>(ObservedValues::kStride);
+  const auto add = [&](const ObservedValues& factor, Matrix matrix) {
+    cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, order, order, count, 1, factor.values.data(),
+                kStride, isThere.values.data(), kStride, 1, At(matrix), order);
   };
-  add(isThere.data(), kCounts);
-  add(values.data(), kSums);
-  add(squares.data(), kSquares);
+  add(isThere, kCounts);
+  add(observed, kSums);
+  add(squares, kSquares);
 }
 
 void PairSums::Merge(const PairSums& other) {

@@ -7,6 +7,18 @@
 
 namespace zolt {
 
+// Observations, the values of each variable one behind the other.
+struct ObservedValues {
+  static constexpr std::size_t kMost = 512;          // a few variables of them stay in the nearest cache
+  static constexpr std::size_t kStride = kMost + 8;  // variables begin at different places there
+
+  explicit ObservedValues(std::size_t variables) : values(variables * kStride) {}
+  double* Of(std::size_t variable) { return values.data() + variable * kStride; }
+
+  std::vector<double> values;
+  std::size_t count = 0;  // of the observations
+};
+
 class PairSums {
  public:
   struct Pair {
@@ -15,9 +27,9 @@ class PairSums {
 
   explicit PairSums(std::size_t variableCount);
 
-  // Any number of observations, the variables of each side by side. They should be small beside their
-  // deviations, so take off something near their means first. Changes the values.
-  void Add(std::span<double> values);
+  // They should be small beside their deviations, so `centres` are taken off, which should be near their
+  // means. Changes the observations.
+  void Add(ObservedValues& observed, std::span<const double> centres);
   void Merge(const PairSums& other);
 
   Pair Of(std::size_t x, std::size_t y) const;  // x >= y
@@ -33,7 +45,7 @@ class PairSums {
   double Of(Matrix matrix, std::size_t x, std::size_t y) const {
     return sums[(matrix * variables + x) * variables + y];
   }
-  void AddIncomplete(std::span<double> values);
+  void AddIncomplete(ObservedValues& observed);
 
   std::size_t variables;
   std::size_t whole;  // where the sums, the squares and the number of complete observations begin
