@@ -103,12 +103,11 @@ class Found {
     entries.reserve(std::min(room, std::max(2 * most, kWorthCutting)));
   }
 
-  Status Add(const SelectedRows& rows) {
+  Status Add(const SelectedRows& all) {
     if (entries.size() >= nextCheck) RETURN_IF_FAILED(CheckMemory());
-    std::uint64_t beginnings[SelectedRows::kMost];
-    const bool areBound = isFull && sortBy.Bound(rows, beginnings);
+    std::uint16_t room[SelectedRows::kMost];
+    const SelectedRows rows = isFull ? sortBy.DropBehind(entries[most - 1].beginning, all, room) : all;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (areBound && beginnings[i] > entries[most - 1].beginning) continue;
       key.clear();
       sortBy.Write(rows.Row(i), rows.Computed(i), key);
       Entry entry(key, rows.Number(i));
@@ -129,7 +128,7 @@ class Found {
   std::span<const Entry> Entries() const { return entries; }
 
  private:
-  static constexpr std::size_t kWorthCutting = 1024;
+  static constexpr std::size_t kWorthCutting = 256;
   static constexpr std::size_t kWorthACheck = std::size_t{1} << 20;  // entries
 
   // Whoever comes behind the last of those that are left needn't be kept any more.

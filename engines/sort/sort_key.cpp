@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <utility>
 
+#include "host/api/clones.h"
 #include "host/api/missing.h"
 
 namespace zolt {
@@ -14,6 +16,28 @@ void WriteNumber(const char* from, std::string& key) {
   std::memcpy(&value, from, sizeof value);
   const std::uint64_t bytes = __builtin_bswap64(OrderWord(value));
   key.append(reinterpret_cast<const char*>(&bytes), sizeof bytes);
+}
+
+struct Range {
+  double lowest, highest;
+  bool hasMissing;
+};
+
+// Usually there is none.
+ZOLT_CLONES std::size_t FindIn(Range range, const double* values, std::size_t count, std::uint16_t* found) {
+  const auto isIn = [=](double value) {
+    return static_cast<std::uint64_t>(
+        (static_cast<int>(value >= range.lowest) & static_cast<int>(value <= range.highest)) |
+        (static_cast<int>(range.hasMissing) & static_cast<int>(value != value)));
+  };
+  std::uint64_t areAny = 0;
+  for (std::size_t i = 0; i < count; ++i) areAny |= isIn(values[i]);
+  std::size_t size = 0;
+  for (std::size_t i = 0; areAny != 0 && i < count; ++i) {
+    found[size] = static_cast<std::uint16_t>(i);
+    size += isIn(values[i]);
+  }
+  return size;
 }
 
 }  // namespace
@@ -53,14 +77,17 @@ void SortKey::Write(const char* row, const char* computed, std::string& key) con
   }
 }
 
-bool SortKey::Bound(const SelectedRows& rows, std::uint64_t* beginnings) const {
-  if (columns.empty() || columns[0].format || columns[0].value.isText) return false;
-  const Criterion& first = columns[0];
+SelectedRows SortKey::DropBehind(std::uint64_t last, const SelectedRows& rows, std::uint16_t* room) const {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  if (columns.empty() || columns[0].format || columns[0].value.isText) return rows;
+  const auto& [column, isDescending, format, width] = columns[0];
+  const double limit = NumberOfWord(isDescending ? ~last : last);
+  if (isDescending && IsMissing(limit)) return rows;  // some of the missing ones come first
   double values[SelectedRows::kMost];
-  rows.Gather(first.value, values);
-  const std::uint64_t turn = first.isDescending ? ~std::uint64_t{0} : 0;
-  for (std::size_t i = 0; i < rows.Size(); ++i) beginnings[i] = OrderWord(values[i]) ^ turn;
-  return true;
+  rows.Gather(column, values);
+  std::uint16_t found[SelectedRows::kMost];
+  const Range wanted = isDescending ? Range{limit, kInfinity, false} : Range{-kInfinity, limit, true};
+  return rows.Choose({found, FindIn(wanted, values, rows.Size(), found)}, room);
 }
 
 void SortKey::WriteText(std::string_view text, std::string& key) const {

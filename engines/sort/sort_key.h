@@ -29,9 +29,9 @@ class SortKey {
   // order. No key is the beginning of another one. From any thread.
   void Write(const char* row, const char* computed, std::string& key) const;
 
-  // Tells of some rows at once what the first 8 bytes of their keys are at least, as numbers. False when that
-  // would take as long as the keys.
-  bool Bound(const SelectedRows& rows, std::uint64_t* beginnings) const;
+  // Leaves out rows whose keys come behind all that begin with `last`, 8 bytes as a number: most of them,
+  // where that takes less time than the keys. `room` is used as long as the others are.
+  SelectedRows DropBehind(std::uint64_t last, const SelectedRows& rows, std::uint16_t* room) const;
 
   // The most that a key takes; 0 when nobody knows.
   std::size_t Length() const { return length; }
