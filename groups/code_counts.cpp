@@ -7,10 +7,11 @@ namespace zolt {
 namespace {
 
 constexpr int kMostBits = 13;  // of a place: the counts stay in a near cache
+constexpr std::uint32_t kUnknown = kNoGroup - 1;
 
 // Puts codes into places, behind those that are there. Returns the bits that any of them has.
-std::uint16_t AddCodes(const SelectedRows& rows, const BlockColumn::Code* codes, int shift,
-                       std::uint16_t* places) {
+std::uint16_t AddColumn(const SelectedRows& rows, const BlockColumn::Code* codes, int shift,
+                        std::uint16_t* places) {
   BlockColumn::Code chosen[SelectedRows::kMost];
   if (rows.Size() < rows.count) {
     for (std::size_t i = 0; i < rows.Size(); ++i) chosen[i] = codes[rows.Place(i)];
@@ -35,12 +36,12 @@ bool CodeCounts::HasCodes(const SelectedRows& rows, const GroupKeys& keys) {
   return !columns.empty();
 }
 
-bool CodeCounts::FindPlaces(const SelectedRows& rows, std::uint16_t* places) {
+bool CodeCounts::AddCodes(const SelectedRows& rows, std::uint16_t* places) {
   std::fill_n(places, rows.Size(), std::uint16_t{0});
   bool areSame = true;
   int shift = 0;
   for (Column& column : columns) {
-    const std::uint16_t all = AddCodes(rows, column.codes.first, shift, places);
+    const std::uint16_t all = AddColumn(rows, column.codes.first, shift, places);
     const int bits = std::max(column.bits, static_cast<int>(std::bit_width(all)));
     areSame &= column.counted == column.codes.column && column.bits == bits;
     column.counted = column.codes.column;
@@ -50,22 +51,44 @@ bool CodeCounts::FindPlaces(const SelectedRows& rows, std::uint16_t* places) {
   return areSame;
 }
 
-bool CodeCounts::Add(const SelectedRows& rows, WorkerGroups& groups) {
-  std::uint16_t places[SelectedRows::kMost];
+bool CodeCounts::FindPlaces(const SelectedRows& rows, const WorkerGroups& groups, std::uint16_t* places) {
   if (!mayCount || !HasCodes(rows, groups.Keys())) return false;
-  while (!FindPlaces(rows, places)) EndBlock();
-  if (counts.empty()) return mayCount = false;
+  while (!AddCodes(rows, places)) EndBlock();
+  return mayCount = !counts.empty();
+}
 
-  std::uint16_t fresh[SelectedRows::kMost], room[SelectedRows::kMost];
+void CodeCounts::FindGroups(const SelectedRows& rows, std::span<const std::uint16_t> some,
+                            const std::uint16_t* places, WorkerGroups& groups) {
+  std::uint16_t room[SelectedRows::kMost];
+  std::uint32_t found[SelectedRows::kMost];
+  groups.Find(rows.Choose(some, room), found);
+  for (std::size_t i = 0; i < some.size(); ++i) groupOf[places[some[i]]] = found[i];
+}
+
+bool CodeCounts::Add(const SelectedRows& rows, WorkerGroups& groups) {
+  std::uint16_t places[SelectedRows::kMost], fresh[SelectedRows::kMost];
+  if (!FindPlaces(rows, groups, places)) return false;
   std::size_t count = 0;
   for (std::uint16_t i = 0; i < rows.Size(); ++i) {
     fresh[count] = i;
     count += counts[places[i]]++ == 0;
   }
-  if (count == 0) return true;
-  std::uint32_t found[SelectedRows::kMost];
-  groups.Find(rows.Choose({fresh, count}, room), found);
-  for (std::size_t i = 0; i < count; ++i) groupOf[places[fresh[i]]] = found[i];
+  if (count > 0) FindGroups(rows, {fresh, count}, places, groups);
+  return true;
+}
+
+bool CodeCounts::Find(const SelectedRows& rows, WorkerGroups& groups, std::uint32_t* found) {
+  std::uint16_t places[SelectedRows::kMost], fresh[SelectedRows::kMost];
+  if (!FindPlaces(rows, groups, places)) return false;
+  const std::uint32_t* const known = groupOf.data();
+  std::size_t count = 0;
+  for (std::uint16_t i = 0; i < rows.Size(); ++i) {
+    found[i] = known[places[i]];
+    fresh[count] = i;
+    count += found[i] == kUnknown;
+  }
+  if (count > 0) FindGroups(rows, {fresh, count}, places, groups);
+  for (std::size_t i = 0; i < count; ++i) found[fresh[i]] = known[places[fresh[i]]];
   return true;
 }
 
@@ -80,7 +103,7 @@ void CodeCounts::EndBlock() {
   for (const Column& column : columns) bits += column.bits;
   const std::size_t size = bits > kMostBits ? 0 : std::size_t{1} << bits;
   counts.assign(size, 0);
-  groupOf.resize(size);
+  groupOf.assign(size, kUnknown);
 }
 
 }  // namespace zolt

@@ -133,7 +133,7 @@ class GroupPass {
       }
       if constexpr (!KeepsAllRows<Parts>) {
         std::uint32_t groups[SelectedRows::kMost];
-        worker.Find(rows, groups);
+        if (!counts.Find(rows, worker, groups)) worker.Find(rows, groups);
         parts.Grow(worker.CountInPiece());
         parts.Add(rows, groups);
       }

@@ -38,8 +38,8 @@ inline void SummaryStats::Add(double value) {
   }
   if (n == 0) shift = min = max = value;
   ++n;
-  min = std::min(min, value);
-  max = std::max(max, value);
+  if (value < min) min = value;  // soon rare, which processors foresee
+  if (value > max) max = value;
   sum += value;
   const double dev = value - shift;
   sumDev += dev;
