@@ -15,12 +15,23 @@ namespace {
 template <typename Key>
 class ValuePass {
  public:
-  ValuePass(WorkerPool& workers, const RowSource& rows, const ShortValues& itsWish, std::size_t itsPartitions)
+  // Only where nobody wants to see the values of all rows can numbers be marked instead.
+  ValuePass(WorkerPool& workers, const RowSource& rows, const ShortValues& itsWish, std::size_t itsPartitions,
+            bool onlyCounts)
       : pool(workers),
         source(rows),
         wanted(itsWish),
         partitions(itsPartitions),
-        setCount(wanted.columns.size() * partitions) {}
+        setCount(wanted.columns.size() * partitions) {
+    shared.resize(wanted.columns.size());
+    const bool areFew = shared.size() <= ValueReader<Key>::kFewColumns;
+    if (!areFew || !source.file || !std::is_same_v<Key, MetKeys::Key>) return;
+    const bool canMark = onlyCounts && !wanted.see && wanted.groups.ColumnCount() == 0;
+    for (std::size_t i = 0; i < shared.size(); ++i) {
+      shared[i].met = &met.emplace_back(static_cast<std::size_t>(source.file->LocalRows()));
+      if (canMark && !wanted.columns[i].place.isText) shared[i].power = &powers.emplace_back(0);
+    }
+  }
 
   // Of the rows of this process.
   Status Count() {
@@ -63,6 +74,12 @@ class ValuePass {
     distinct.ForEach([&](const std::vector<double>& counts) {
       for (std::size_t i = 0; i < all.size(); ++i) all[i].distinct += counts[i];
     });
+    for (std::size_t column = 0; column < shared.size(); ++column) {
+      if (!shared[column].power) continue;
+      std::vector<std::uint64_t> marks;
+      readers.ForEach([&](const ValueReader<Key>& reader) { reader.Marks(column).AddTo(marks); });
+      for (const std::uint64_t some : marks) all[column].distinct += std::popcount(some);
+    }
     return all;
   }
 
@@ -99,7 +116,7 @@ class ValuePass {
 
   // Until enough waits for the sets.
   Status ReadPieces(Worker& worker) {
-    ValueReader<Key>& reader = readers.Of(worker, wanted.groups, wanted.columns, partitions);
+    ValueReader<Key>& reader = readers.Of(worker, wanted.groups, wanted.columns, partitions, shared);
     RowReader& rows = rowReaders.Of(worker, source);
     for (std::size_t i; waiting < wanted.mostWaiting && (i = next++) < pieces.size();) {
       const std::size_t before = reader.Waiting();
@@ -146,6 +163,9 @@ class ValuePass {
   std::vector<Share> pieces;
   std::atomic<std::size_t> next = 0;     // piece
   std::atomic<std::size_t> waiting = 0;  // bytes
+  std::deque<MetKeys> met;
+  std::deque<DecimalMarks::Power> powers;
+  std::vector<typename ValueReader<Key>::Shared> shared;  // by column
   PerWorker<RowReader> rowReaders{pool};
   PerWorker<ValueReader<Key>> readers{pool};
   PerWorker<std::vector<double>> distinct{pool};
@@ -156,7 +176,7 @@ template <std::size_t kWords>
 Status CountColumns(Communicator& grid, WorkerPool& pool, const RowSource& rows, const ShortValues& wanted,
                     std::vector<ValueCounts>& counts) {
   const bool isAlone = grid.Size() == 1;
-  ValuePass<ShortKey<kWords>> pass(pool, rows, wanted, PartitionCount(grid));
+  ValuePass<ShortKey<kWords>> pass(pool, rows, wanted, PartitionCount(grid), isAlone);
   PartitionMail mail;
   if (!isAlone) {
     RETURN_IF_FAILED(Agreed(grid, [&] { return pass.Send(grid, mail); }));

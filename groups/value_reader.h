@@ -5,10 +5,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <type_traits>
 #include <vector>
 
+#include "groups/decimal_marks.h"
 #include "groups/key_list.h"
 #include "groups/keys.h"
+#include "groups/met_keys.h"
 
 namespace zolt {
 
@@ -25,29 +28,19 @@ std::uint64_t SharedHash(const Key& key) {
 }
 
 // The keys that a worker has met lately in a column: all of them where they are few, or sorted. Where a few
-// thousand hardly ever come again, more of them may.
+// thousand hardly ever come again, more of them may, and those that others have met.
 template <typename Key>
 class LateKeys {
  public:
-  explicit LateKeys(bool canBeMany) : mostBits(canBeMany ? 17 : kFirstBits) {}
+  LateKeys(bool canBeMany, MetKeys* ofAll) : mostBits(canBeMany ? 17 : kFirstBits), all(ofAll) {}
 
   // Whether they have been met again often enough.
   bool AreWorthIt() const { return credit >= 0; }
 
   // Leaves those that are new, and perhaps others.
   std::span<Key> DropKnown(std::span<Key> keys) {
-    std::size_t count = 0;
-    if (places.empty()) {
-      AskForRoom(places, std::size_t{1} << bits);
-      places.assign(std::size_t{1} << bits, keys.front());
-      count = 1;
-    }
-    for (const Key& key : keys.subspan(count)) {
-      Key& known = places[SharedHash(key) >> (64 - bits)];
-      if (known == key) continue;
-      keys[count++] = known = key;
-    }
-    const std::size_t gain = bits == kFirstBits ? 8 : 4;  // of a key that needn't wait, in looks at these
+    const std::size_t count = Drop(keys),
+                      gain = bits == kFirstBits ? 8 : 4;  // of one that needn't wait, in looks
     credit +=
         static_cast<std::int64_t>(gain * (keys.size() - count)) - static_cast<std::int64_t>(keys.size());
     if (credit < 0 && bits < mostBits) {
@@ -61,7 +54,26 @@ class LateKeys {
  private:
   static constexpr int kFirstBits = 12;
 
+  std::size_t Drop(std::span<Key> keys) {
+    if constexpr (std::is_same_v<Key, MetKeys::Key>) {
+      if (all && bits == mostBits) return all->DropKnown(keys).size();
+    }
+    std::size_t count = 0;
+    if (places.empty()) {
+      AskForRoom(places, std::size_t{1} << bits);
+      places.assign(std::size_t{1} << bits, keys.front());
+      count = 1;
+    }
+    for (const Key& key : keys.subspan(count)) {
+      Key& known = places[SharedHash(key) >> (64 - bits)];
+      if (known == key) continue;
+      keys[count++] = known = key;
+    }
+    return count;
+  }
+
   int mostBits, bits = kFirstBits;
+  MetKeys* all;  // null: nobody tells others
   std::vector<Key> places;
   std::int64_t credit = 16'384;
 };
@@ -70,15 +82,27 @@ class LateKeys {
 template <typename Key>
 class ValueReader {
  public:
+  static constexpr std::size_t kFewColumns = 8;  // for which many keys don't take much memory
+
+  // What the workers of a pass know together of a column.
+  struct Shared {
+    MetKeys* met = nullptr;                // null: they don't tell each other
+    DecimalMarks::Power* power = nullptr;  // null: numbers aren't marked
+  };
+
   // Values are those of `columns`. Rows of groups that aren't in `keys` don't count.
-  ValueReader(const GroupKeys& keys, std::span<const KeyColumn> itsColumns, std::size_t partitionCount)
+  ValueReader(const GroupKeys& keys, std::span<const KeyColumn> itsColumns, std::size_t partitionCount,
+              std::span<const Shared> shared)
       : groups(keys),
         groupCount(keys.Size()),
         columns(itsColumns),
         partitions(partitionCount),
-        late(columns.size(), LateKeys<Key>(columns.size() <= kFewColumns)),
         missing(groupCount * columns.size()),
         lists(columns.size() * partitions) {
+    for (const Shared& each : shared) {
+      late.emplace_back(columns.size() <= kFewColumns, each.met);
+      marks.emplace_back(each.power);
+    }
     for (KeyColumn column : columns) {
       column.keepsMissing = false;  // so that it tells which ones are missing
       values.emplace_back(column);
@@ -96,6 +120,7 @@ class ValueReader {
       const bool areAll = groups.ColumnCount() == 0 &&
                           std::find(isMissing, isMissing + keys.size(), true) == isMissing + keys.size();
       if (!areAll) keys = Choose(column, numbers, isMissing, keys);
+      if constexpr (std::is_same_v<Key, DecimalMarks::Key>) keys = marks[column].Mark(keys);
       if (!keys.empty() && late[column].AreWorthIt()) keys = late[column].DropKnown(keys);
       KeyList<Key>* const its = &lists[column * partitions];
       for (const Key& key : keys) its[(SharedHash(key) >> 32) * partitions >> 32].Add(key, room);
@@ -109,12 +134,13 @@ class ValueReader {
   void Clear() { room = {}; }
   std::size_t Waiting() const { return waiting; }  // bytes, since the beginning
 
+  // Of numbers that wait in no list.
+  const DecimalMarks& Marks(std::size_t column) const { return marks[column]; }
+
   // How many rows of each group miss a value, column by column.
   std::span<const double> Missing() const { return missing; }
 
  private:
-  static constexpr std::size_t kFewColumns = 8;  // for which many keys don't take much memory
-
   // Those that count, with the numbers of their groups.
   std::span<Key> Choose(std::size_t column, const std::uint32_t* numbers, const bool* isMissing,
                         std::span<Key> keys) {
@@ -137,6 +163,7 @@ class ValueReader {
   const std::span<const KeyColumn> columns;
   const std::size_t partitions;
   std::vector<Levels> values;
+  std::vector<DecimalMarks> marks;
   std::vector<LateKeys<Key>> late;
   std::vector<double> missing;
   std::vector<KeyList<Key>> lists;  // of a column one for each partition, then those of the next one

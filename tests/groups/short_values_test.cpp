@@ -31,7 +31,8 @@ struct ValueRows {
       const unsigned many = random();
       const std::string text = random() % 50 ? std::to_string(many % 20'000) : "";
       writer.Add("g" + std::to_string(random() % 20));
-      writer.Add(random() % 2 ? 0.0 : -0.0).Add(many % 7 ? many % 40'000 : kMissing);
+      writer.Add(random() % 2 ? 0.0 : -0.0)
+          .Add(many % 7 ? many % 40'000 / (many % 16 ? 10.0 : 7.0) : kMissing);
       writer.Add(static_cast<double>(i / 40))
           .Add(random() % 2 ? 0 : MissingOfRank(static_cast<int>(many % 5)));
       for (const std::size_t width : {1, 4, 5}) writer.Add(text.substr(0, width));
