@@ -39,8 +39,8 @@ class LateKeys {
 
   // Leaves those that are new, and perhaps others.
   std::span<Key> DropKnown(std::span<Key> keys) {
-    const std::size_t count = Drop(keys),
-                      gain = bits == kFirstBits ? 8 : 4;  // of one that needn't wait, in looks
+    const std::size_t count = Drop(keys);
+    const std::size_t gain = bits == kFirstBits ? 8 : 4;  // of a key that needn't wait, in looks at these
     credit +=
         static_cast<std::int64_t>(gain * (keys.size() - count)) - static_cast<std::int64_t>(keys.size());
     if (credit < 0 && bits < mostBits) {

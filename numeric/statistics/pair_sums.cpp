@@ -52,8 +52,7 @@ template <std::size_t kMany>
 }
 
 // The lower triangle, and what else lies in its way.
-ZOLT_CLONES void AddProducts(const double* values, std::size_t count, std::size_t variables,
-                             double* products) {
+ZOLT_CLONES void AddOfFew(const double* values, std::size_t count, std::size_t variables, double* products) {
   for (std::size_t y = 0, many; y < variables; y += many) {
     const std::size_t left = variables - y;
     many = left >= 4 ? 4 : left >= 2 ? 2 : 1;
@@ -70,6 +69,14 @@ ZOLT_CLONES void AddProducts(const double* values, std::size_t count, std::size_
       }
     }
   }
+}
+
+void AddProducts(const ObservedValues& observed, std::size_t variables, double* products) {
+  constexpr std::size_t kFew = 16;  // for which a matrix product isn't worth its preparations
+  if (variables <= kFew) return AddOfFew(observed.values.data(), observed.count, variables, products);
+  const auto order = static_cast<std::int32_t>(variables), count = static_cast<std::int32_t>(observed.count);
+  cblas_dsyrk(CblasRowMajor, CblasLower, CblasNoTrans, order, count, 1, observed.values.data(),
+              static_cast<std::int32_t>(ObservedValues::kStride), 1, products, order);
 }
 
 ZOLT_CLONES void AddTotals(const double* values, std::size_t count, double& sum, double& squares) {
@@ -123,7 +130,7 @@ void PairSums::Add(ObservedValues& observed, std::span<const double> centres) {
     AddTotals(observed.Of(i), observed.count, totals[i], totals[variables + i]);
   }
   totals[2 * variables] += static_cast<double>(observed.count);
-  AddProducts(observed.values.data(), observed.count, variables, At(kProducts));
+  AddProducts(observed, variables, At(kProducts));
   observed.count = 0;
 }
 
@@ -139,7 +146,7 @@ void PairSums::AddIncomplete(ObservedValues& observed) {
     }
     FillUp(values, observed.count);
   }
-  AddProducts(observed.values.data(), observed.count, variables, At(kProducts));
+  AddProducts(observed, variables, At(kProducts));
   const auto order = static_cast<std::int32_t>(variables), count = static_cast<std::int32_t>(observed.count);
   constexpr auto kStride = static_cast<std::int32_t>(ObservedValues::kStride);
   const auto add = [&](const ObservedValues& factor, Matrix matrix) {
