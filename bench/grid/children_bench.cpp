@@ -17,36 +17,50 @@ namespace {
 // its key before and knows how long answers are.
 class Hurried {
  public:
-  explicit Hurried(const ServerAddress& address) : server(address) {
+  enum Question : std::int64_t { kSummary, kCount };
+
+  Hurried(const ServerAddress& address, std::int64_t question) : server(address) {
+    const TextView clause = question == kCount ? U"a > b" : U"";
+    QJPLIM_ACTION header = MakeHeader(question == kCount ? action::numRows : action::summary, "ROWS");
+    header.whereLength = static_cast<std::int32_t>(clause.size());
+    Add(opening, std::span(&header, 1));
+    Add(opening, std::span(clause));
     Connection connection(server);
-    connection.Write(header);
+    connection.Write(opening);
     connection.Expect();
     const auto store = connection.Read<Text>(connection.Read<std::int32_t>());
     welcome = sizeof(ServerHello) + 2 * sizeof(std::int32_t) + store.size() * sizeof(QJChar);
-    words.key = getKeyFromStore(store);
+    const std::uint64_t key = getKeyFromStore(store);
+    Add(words, std::span(&key, 1));
+    if (question == kCount) return;
+    const QJPLIM_SUMMARY_PARMS parameters{};
+    Add(words, std::span(&parameters, 1));
+    answerLength = 3 * sizeof(std::int32_t) + kColumns * sizeof(QJPLIM_VARINFO);
   }
 
   void Ask() const {
     std::byte answer[4096];
     const auto socket = QJSocket::Connect(server.host, server.port);
-    (void)socket->WriteAll(std::as_bytes(std::span(&header, 1)));
+    (void)socket->WriteAll(opening);
     (void)socket->ReadExactly(std::span(answer).first(welcome));
-    (void)socket->WriteAll(std::as_bytes(std::span(&words, 1)));
-    const auto isAnswered = socket->ReadExactly(std::span(answer).first(kAnswer)).status.Ok();
+    (void)socket->WriteAll(words);
+    const auto isAnswered = socket->ReadExactly(std::span(answer).first(answerLength)).status.Ok();
     if (!isAnswered) throw ConnectionLost("No answer.");
   }
 
  private:
   static constexpr std::size_t kColumns = 4;
-  static constexpr std::size_t kAnswer = 3 * sizeof(std::int32_t) + kColumns * sizeof(QJPLIM_VARINFO);
+
+  template <typename Records>
+  static void Add(std::vector<std::byte>& bytes, Records records) {
+    const auto more = std::as_bytes(records);
+    bytes.insert(bytes.end(), more.begin(), more.end());
+  }
 
   const ServerAddress& server;
-  const QJPLIM_ACTION header = MakeHeader(action::summary, "ROWS");
+  std::vector<std::byte> opening, words;
   std::size_t welcome;
-  struct {
-    std::uint64_t key;
-    QJPLIM_SUMMARY_PARMS parameters;
-  } words{};
+  std::size_t answerLength = 2 * sizeof(std::int32_t) + sizeof(std::int64_t);
 };
 
 // So many clients that ask one large question after the other.
@@ -69,7 +83,7 @@ void SmallQuestions(benchmark::State& state) {
         [&](const ServerAddress& address) {
           Upload(address, state.range(0));
           for (int i = 0; i < 2; ++i) (void)AskSummary(address, {"ROWS"});
-          const Hurried client(address);
+          const Hurried client(address, state.range(4));
           const std::vector<std::jthread> busy = KeepBusy(address, state.range(3));
           Time(state, [&] {
             std::vector<std::jthread> clients;
@@ -85,17 +99,21 @@ void SmallQuestions(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * kClients * kQuestions);
 }
 BENCHMARK(SmallQuestions)
-    ->ArgNames({"rows", "copies", "small", "busy"})
-    ->Args({10'000, 0, 0, 0})
-    ->Args({10'000, 1, 0, 0})
-    ->Args({10'000, 4, 0, 0})
-    ->Args({10'000, 0, 1 << 20, 0})
-    ->Args({60'000, 0, 1 << 20, 0})  // 2 MB
-    ->Args({60'000, 4, 1 << 20, 0})
-    ->Args({300'000, 0, 1 << 20, 0})
-    ->Args({300'000, 4, 1 << 20, 0})
-    ->Args({60'000, 0, 1 << 20, 4})
-    ->Args({60'000, 4, 1 << 20, 4})
+    ->ArgNames({"rows", "copies", "small", "busy", "count"})
+    ->Args({10'000, 0, 0, 0, 0})
+    ->Args({10'000, 1, 0, 0, 0})
+    ->Args({10'000, 4, 0, 0, 0})
+    ->Args({10'000, 0, 0, 0, 1})
+    ->Args({10'000, 4, 0, 0, 1})
+    ->Args({10'000, 0, 1 << 20, 0, 0})
+    ->Args({60'000, 0, 1 << 20, 0, 0})  // 2 MB
+    ->Args({60'000, 4, 1 << 20, 0, 0})
+    ->Args({60'000, 0, 1 << 20, 0, 1})
+    ->Args({60'000, 4, 1 << 20, 0, 1})
+    ->Args({300'000, 0, 1 << 20, 0, 0})
+    ->Args({300'000, 4, 1 << 20, 0, 0})
+    ->Args({60'000, 0, 1 << 20, 4, 0})
+    ->Args({60'000, 4, 1 << 20, 4, 0})
     ->UseManualTime()
     ->Iterations(3);
 

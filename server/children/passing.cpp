@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-enum class Word : std::uint8_t { Refused = 1, Begun, Answered };
+enum class Word : std::uint8_t { Refused = 1, Answered };
 
 // No file: nobody has to remove it when the child was killed.
 std::string NameOfChild(std::uint16_t port) { return '\0' + ("zolt child " + std::to_string(port)); }
@@ -25,12 +25,18 @@ std::optional<Word> Hear(QJSocket& child) {
   return isHeard ? std::optional(word) : std::nullopt;
 }
 
-// Bytes, by all who share the connection; -1 where the system doesn't tell.
-std::int64_t SentOver(const QJSocket& connection) {
+// Bytes that all who share a client's connection have told him and heard of him.
+struct Words {
+  std::uint64_t told, heard;
+};
+
+// Nothing where the system doesn't tell.
+std::optional<Words> WordsOver(const QJSocket& connection) {
+  const std::size_t unheard = connection.BytesAvailable();
   tcp_info info{};
   socklen_t length = sizeof info;
-  const bool isKnown = getsockopt(connection.Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &length) == 0;
-  return isKnown ? static_cast<std::int64_t>(info.tcpi_bytes_sent) : -1;
+  if (getsockopt(connection.Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &length) != 0) return {};
+  return Words{info.tcpi_bytes_sent, info.tcpi_bytes_received - unheard};
 }
 
 }  // namespace
@@ -38,21 +44,23 @@ std::int64_t SentOver(const QJSocket& connection) {
 Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
                    std::span<const std::byte> said) {
   if (said.size() > kMostBeside || ccx.client.Flush().Failed()) return Passed::Nowhere;
+  const std::optional<Words> before = WordsOver(client);
+  if (!before) return Passed::Nowhere;
   WaysToChildren& ways = ccx.instance.Kept<WaysToChildren>();
   std::unique_ptr<QJSocket> way = ways.Take(port);
   if (!way) return Passed::Nowhere;
-  const std::int64_t sent = SentOver(client);
-  std::optional<Word> first, last;
+  std::optional<Word> outcome;
   {
     const std::stop_callback hangUp(ccx.client.Over(), [&way] { way->Shutdown(); });
-    if (SendBeside(*way, client, said)) first = last = Hear(*way);
-    if (first == Word::Begun) last = Hear(*way);
+    if (SendBeside(*way, client, said)) outcome = Hear(*way);
   }
-  if (last) ways.Keep(port, std::move(way));
-  if (last == Word::Answered) return Passed::Answered;
-  if (first != Word::Begun) return last ? Passed::Refused : Passed::Lost;
-  const bool hasHeardMore = sent < 0 || SentOver(client) > sent + std::int64_t{sizeof(std::int32_t)};
-  return hasHeardMore ? Passed::Answered : Passed::Broken;
+  if (outcome) {
+    ways.Keep(port, std::move(way));
+    return *outcome == Word::Answered ? Passed::Answered : Passed::Refused;
+  }
+  const Words after = WordsOver(client).value_or(*before);
+  if (after.told == before->told && after.heard == before->heard) return Passed::Lost;
+  return after.told > before->told + sizeof(std::int32_t) ? Passed::Answered : Passed::Broken;
 }
 
 void WaysToChildren::Housekeep() {
@@ -103,10 +111,11 @@ void VisitorsOfGrid::ServeAll(QJSocket& way, const Serve& serve) const {
                                     [connection] { ::shutdown(connection, SHUT_RDWR); });
     Word outcome = Word::Refused;
     serve(std::move(said), [&](ClientLink& client) {
-      tell(Word::Begun);
       client.Connect(visitor);
       outcome = Word::Answered;
     });
+    // At once: the port of whoever closes first stays taken for a while, and busy clients run out of theirs.
+    if (outcome == Word::Answered) (void)visitor->ShutdownWrite();
     tell(outcome);
   }
 }

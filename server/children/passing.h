@@ -2,7 +2,7 @@
 // client's own connection, so that no word of the answer passes through the grid.
 //
 // A way to a child is a local socket, which is kept for the next client. Over it the grid sends the client's
-// connection with all that he has said so far, and hears whether the child will answer him, and when it has.
+// connection with all that he has said so far, and hears when the child has answered him, or that it won't.
 #pragma once
 
 #include <cstddef>
