@@ -27,10 +27,10 @@ void BatchColumns::Open(const FileBlock& itsBlock, const PlainRows& itsRows, std
 const char* BatchColumns::Find(const ValuePlace& column) {
   constexpr std::size_t kGain = 2;  // it reads less than half of what rows take
   if (!block || static_cast<std::size_t>(column.length) * kGain > rows.length) return nullptr;
-  Known* const known = Find(column, false);
+  Known* const known = Find(column, BlockColumn::Form::Values);
   if (!known) return nullptr;
   const auto length = static_cast<std::size_t>(column.length);
-  if (known->fetched != batchEnd) {
+  if (known->fetched != batchEnd && !areFew) {
     FetchNext(known->first + batchEnd * length, (batchEnd - batchBegin) * length);
     known->fetched = batchEnd;
   }
@@ -39,15 +39,27 @@ const char* BatchColumns::Find(const ValuePlace& column) {
 
 ColumnCodes BatchColumns::FindCodes(const ValuePlace& column) {
   if (!block || column.isComputed) return {};
-  const Known* const known = Find(column, true);
+  const Known* const known = Find(column, BlockColumn::Form::Codes);
   if (!known) return {};
   return {reinterpret_cast<const BlockColumn::Code*>(known->first) + batchBegin, known->column->CodeCount(),
           known->column->Number()};
 }
 
-BatchColumns::Known* BatchColumns::Find(const ValuePlace& column, bool isCoded) {
-  std::vector<std::uint16_t>& mine = places[isCoded];
-  std::vector<Known>& all = found[isCoded];
+ValueRanks BatchColumns::FindRanks(const ValuePlace& column) {
+  constexpr std::size_t kAhead = 1024;  // rows, which take less time than the memory
+  if (!block || column.isComputed || static_cast<std::size_t>(column.length) > kWordLength) return {};
+  using Form = BlockColumn::Form;
+  const Known* const known = Find(column, column.isText ? Form::TextRanks : Form::NumberRanks);
+  if (!known) return {};
+  const char* const first = known->first + batchBegin;
+  FetchNext(first + kAhead, batchEnd - batchBegin);
+  return {reinterpret_cast<const std::uint8_t*>(first), &known->column->RankBegins(),
+          known->column->Number()};
+}
+
+BatchColumns::Known* BatchColumns::Find(const ValuePlace& column, BlockColumn::Form form) {
+  std::vector<std::uint16_t>& mine = places[static_cast<std::size_t>(form)];
+  std::vector<Known>& all = found[static_cast<std::size_t>(form)];
   const auto offset = static_cast<std::size_t>(column.offset);
   if (mine.empty()) mine.resize(rows.length);
   if (mine[offset] == 0) {
@@ -57,7 +69,7 @@ BatchColumns::Known* BatchColumns::Find(const ValuePlace& column, bool isCoded) 
   }
   Known& known = all[mine[offset] - 1u];
   if (known.opening != openings || batchBegin < known.begin || batchEnd > known.end) {
-    Look({offset, static_cast<std::size_t>(column.length), isCoded}, known);
+    Look({offset, static_cast<std::size_t>(column.length), form}, known);
   }
   return known.first ? &known : nullptr;
 }

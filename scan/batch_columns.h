@@ -29,9 +29,16 @@ class BatchColumns final : public ColumnsBeside {
   void NextBatch(std::size_t count) {
     batchBegin = batchEnd;
     batchEnd += count;
+    areFew = false;
+  }
+  // From now on so many rows of the batch are read.
+  void Choose(std::size_t count) {
+    constexpr std::size_t kGap = 32;  // rows: most of what stands between them needn't come from memory
+    areFew = count * kGap < batchEnd - batchBegin;
   }
 
   const char* Find(const ValuePlace& column) override;
+  ValueRanks FindRanks(const ValuePlace& column) override;
   ColumnCodes FindCodes(const ValuePlace& column);
 
  private:
@@ -44,7 +51,7 @@ class BatchColumns final : public ColumnsBeside {
     std::size_t fetched = 0;      // the row up to which others are on their way from memory
   };
 
-  Known* Find(const ValuePlace& column, bool isCoded);
+  Known* Find(const ValuePlace& column, BlockColumn::Form form);
   void Look(const BlockColumn::Place& place, Known& known);
 
   const MemoryLimit limit;
@@ -52,8 +59,9 @@ class BatchColumns final : public ColumnsBeside {
   PlainRows rows;
   std::uint64_t openings = 0;
   std::size_t batchBegin = 0, batchEnd = 0;
-  std::vector<std::uint16_t> places[2];  // by offset in the row, from 1 on: of values, and of codes
-  std::vector<Known> found[2];
+  bool areFew = false;
+  std::vector<std::uint16_t> places[BlockColumn::kForms];  // by offset in the row, from 1 on
+  std::vector<Known> found[BlockColumn::kForms];
 };
 
 }  // namespace zolt

@@ -127,6 +127,7 @@ const SelectedRows* RowReader::Next() {
     if (batch.size < batch.count) batch.selected = chosen.data();
   }
   if (marks) DropDeleted();
+  columns.Choose(batch.size);
   return &batch;
 }
 

@@ -14,6 +14,7 @@
 #include "host/api/language.h"
 #include "host/api/status.h"
 #include "host/api/text.h"
+#include "host/api/value_ranks.h"
 
 namespace zolt {
 
@@ -32,6 +33,8 @@ class ColumnsBeside {
   virtual ~ColumnsBeside() = default;
   // That of the first row; null for columns that are in the rows only.
   virtual const char* Find(const ValuePlace& column) = 0;
+  // From that of the first row on.
+  virtual ValueRanks FindRanks(const ValuePlace& column) = 0;
 };
 
 // The values of a column in rows that lie one after another: `first`, first + step, ...

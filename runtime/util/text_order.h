@@ -3,21 +3,12 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <cstdint>
-#include <cstring>
 #include <string_view>
 #include <utility>
 
-namespace zolt {
+#include "host/api/value_ranks.h"
 
-// Orders texts as CompareBytes does, by their first eight bytes: that decides most comparisons.
-inline std::uint64_t OrderWord(std::string_view text) {
-  char bytes[9] = "        ";
-  std::copy_n(text.begin(), std::min(text.size(), std::size_t{8}), bytes);
-  std::uint64_t word;
-  std::memcpy(&word, bytes, sizeof word);
-  return __builtin_bswap64(word);
-}
+namespace zolt {
 
 // How many bytes all texts begin with, which needn't be compared.
 class CommonBeginning {

@@ -1,6 +1,7 @@
 #include "tables/columns/block_columns.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <new>
 #include <unordered_set>
@@ -63,7 +64,7 @@ BlockColumn::BlockColumn(const Place& itsPlace, std::size_t rows)
         return ++last;
       }()),
       pieces((rows + kPieceRows - 1) / kPieceRows),
-      codes(place.isCoded ? place.length : 0) {}
+      codes(place.form == Form::Codes ? place.length : 0) {}
 
 BlockColumn::~BlockColumn() { allBytes -= taken; }
 
@@ -84,8 +85,12 @@ bool BlockColumn::Read(std::size_t piece, const PlainRows& rows, const MemoryLim
 BlockColumn::State BlockColumn::Fill(std::size_t begin, std::size_t end, const PlainRows& rows,
                                      const MemoryLimit& limit) {
   static Pace pace;
-  if (!pace.Admit((end - begin) * Width()) || !TakeMemory(limit)) return State::Read;
-  if (place.isCoded) return Encode(begin, end, rows) ? State::Here : State::Refused;
+  constexpr std::size_t kLeastWork = sizeof(double);  // a row, in bytes copied
+  if (!pace.Admit((end - begin) * std::max(Width(), kLeastWork)) || !TakeMemory(rows, limit)) {
+    return State::Read;
+  }
+  if (place.form == Form::Codes) return Encode(begin, end, rows) ? State::Here : State::Refused;
+  if (IsRanked()) return Rank(begin, end, rows), State::Here;
   const char* const from = rows.first + begin * rows.length + place.offset;
   char* const to = reinterpret_cast<char*>(memory.data()) + begin * place.length;
   if (place.length == sizeof(double)) {
@@ -98,12 +103,12 @@ BlockColumn::State BlockColumn::Fill(std::size_t begin, std::size_t end, const P
   return State::Here;
 }
 
-bool BlockColumn::TakeMemory(const MemoryLimit& limit) {
+bool BlockColumn::TakeMemory(const PlainRows& rows, const MemoryLimit& limit) {
   constexpr std::chrono::seconds kPatience{10};  // a question costs more than a column saves
   const std::lock_guard guard(lock);
   if (memory) return true;
   const auto now = std::chrono::steady_clock::now();
-  const std::size_t bytes = rowCount * Width();
+  const std::size_t bytes = rowCount * Width() + (IsRanked() ? sizeof(ValueRanks::Begins) : 0);
   if (now < nextTry) return false;
   nextTry = now + kPatience;
   if (!limit.HasSpare(static_cast<double>(bytes))) return false;
@@ -112,6 +117,7 @@ bool BlockColumn::TakeMemory(const MemoryLimit& limit) {
   } catch (const std::bad_alloc&) {
     return false;
   }
+  if (IsRanked()) ChooseRanks(rows);
   taken = bytes;
   allBytes += bytes;
   return true;
@@ -132,6 +138,41 @@ bool BlockColumn::Encode(std::size_t begin, std::size_t end, const PlainRows& ro
     to[i] = static_cast<Code>(code);
   }
   return true;
+}
+
+// By some of the values, so that each rank is that of as many. A value that fills a rank begins the next one
+// behind itself, too, and then is alone.
+void BlockColumn::ChooseRanks(const PlainRows& rows) {
+  constexpr std::size_t kEach = 8, kMost = 255;
+  std::array<std::uint64_t, kEach * kMost> some;
+  for (std::uint32_t i = 0; i < some.size(); ++i) {
+    const std::uint32_t part = i * 0x9E3779B9;  // no pattern in the rows keeps step with these
+    some[i] = WordOf(rows, part * rowCount >> 32);
+  }
+  std::ranges::sort(some);
+  auto& begins = *new (memory.data()) ValueRanks::Begins;
+  begins.fill(~std::uint64_t{0});
+  begins[0] = 0;
+  std::size_t last = 0;
+  std::uint64_t before = 0;
+  for (std::size_t i = 0; i < some.size(); i += kEach) {
+    const std::uint64_t begin = some[i] == before ? before + 1 : some[i];
+    before = some[i];
+    if (begin > begins[last]) begins[++last] = begin;
+  }
+}
+
+void BlockColumn::Rank(std::size_t begin, std::size_t end, const PlainRows& rows) {
+  const ValueRanks::Begins& begins = RankBegins();
+  char* const to = reinterpret_cast<char*>(memory.data()) + sizeof begins;
+  for (std::size_t i = begin; i < end; ++i) {
+    const std::uint64_t word = WordOf(rows, i);
+    std::size_t rank = 0;
+    for (std::size_t step = begins.size() / 2; step > 0; step /= 2) {
+      rank += begins[rank + step] <= word ? step : 0;
+    }
+    to[i] = static_cast<char>(rank);
+  }
 }
 
 BlockColumns::~BlockColumns() {

@@ -15,6 +15,7 @@
 #include <mutex>
 #include <vector>
 
+#include "host/api/value_ranks.h"
 #include "runtime/util/numbering.h"
 #include "tables/memory.h"
 
@@ -29,12 +30,20 @@ struct PlainRows {
 
 class BlockColumn {
  public:
+  enum class Form : std::uint8_t {
+    Values,
+    // Where a column has few different values, there is a code for each: rows have the same value when they
+    // have the same code.
+    Codes,
+    // See ValueRanks.
+    NumberRanks,
+    TextRanks,
+  };
+  static constexpr std::size_t kForms = 4;
   struct Place {
     std::size_t offset;  // in a row
     std::size_t length;
-    // Where a column has few different values, there is a code for each: rows have the same value when they
-    // have the same code.
-    bool isCoded;
+    Form form;
     auto operator<=>(const Place&) const = default;
   };
   using Code = std::uint16_t;
@@ -51,9 +60,16 @@ class BlockColumn {
   // leaves room.
   bool Read(std::size_t piece, const PlainRows& rows, const MemoryLimit& limit);
   // That of the first row; for pieces that are here.
-  const char* Values() const { return reinterpret_cast<const char*>(memory.data()); }
+  const char* Values() const {
+    return reinterpret_cast<const char*>(memory.data()) + (IsRanked() ? sizeof(ValueRanks::Begins) : 0);
+  }
+  const ValueRanks::Begins& RankBegins() const {
+    return *reinterpret_cast<const ValueRanks::Begins*>(memory.data());
+  }
 
-  std::size_t Width() const { return place.isCoded ? sizeof(Code) : place.length; }
+  std::size_t Width() const {
+    return IsRanked() ? 1 : place.form == Form::Codes ? sizeof(Code) : place.length;
+  }
   std::size_t CodeCount() const { return mostCodes; }  // all codes are less
   std::size_t Bytes() const { return taken.load(std::memory_order_relaxed); }
   std::uint64_t Number() const { return number; }  // which no other column has
@@ -62,8 +78,15 @@ class BlockColumn {
   enum class State : char { New, Read, Coming, Here, Refused };
 
   State Fill(std::size_t begin, std::size_t end, const PlainRows& rows, const MemoryLimit& limit);
-  bool TakeMemory(const MemoryLimit& limit);
+  bool IsRanked() const { return place.form >= Form::NumberRanks; }
+  std::uint64_t WordOf(const PlainRows& rows, std::size_t row) const {
+    return OrderWordAt(rows.first + row * rows.length + place.offset, place.form == Form::TextRanks,
+                       place.length);
+  }
+  bool TakeMemory(const PlainRows& rows, const MemoryLimit& limit);
   bool Encode(std::size_t begin, std::size_t end, const PlainRows& rows);
+  void ChooseRanks(const PlainRows& rows);
+  void Rank(std::size_t begin, std::size_t end, const PlainRows& rows);
 
   const Place place;
   const std::size_t rowCount;

@@ -41,9 +41,24 @@ void NumberTable::Finish() {
   }
 }
 
+std::vector<double> NumberTable::Constants() const {
+  std::vector<double> constants;
+  for (std::size_t i = 0; i < direct.size(); ++i) {
+    if (direct[i] != kAbsent) constants.push_back(first + static_cast<double>(i));
+  }
+  for (const auto& [key, value] : others) constants.push_back(std::bit_cast<double>(key));
+  return constants;
+}
+
 void TextTable::Add(std::string_view constant, int value) {
   const std::string_view trimmed = TrimRight(constant);
   if (!values.contains(trimmed)) values.emplace(constants.emplace_back(trimmed), value);
+}
+
+std::vector<std::string_view> TextTable::ConstantsUpTo(std::size_t length) const {
+  std::vector<std::string_view> found(constants.begin(), constants.end());
+  std::erase_if(found, [length](std::string_view constant) { return constant.size() > length; });
+  return found;
 }
 
 int TextTable::Find(std::string_view text) const {

@@ -34,6 +34,7 @@ class NumberTable {
     const int value = isDirect ? found : kAbsent;
     return others.empty() || isDirect ? value : FindOther(number);
   }
+  std::vector<double> Constants() const;
 
  private:
   int FindOther(double number) const;
@@ -49,6 +50,7 @@ class TextTable {
   void Add(std::string_view constant, int value);
   void Finish() {}
   int Find(std::string_view text) const;
+  std::vector<std::string_view> ConstantsUpTo(std::size_t length) const;  // in bytes
 
  private:
   std::deque<std::string> constants;

@@ -7,6 +7,7 @@
 #include "host/extensions/row_language/expression_parser.h"
 #include "host/extensions/row_language/machine.h"
 #include "host/extensions/row_language/messages.h"
+#include "host/extensions/row_language/rank_filter.h"
 
 namespace zolt {
 namespace {
@@ -17,6 +18,7 @@ using namespace programs;
 struct Clause {
   Code code;
   std::vector<ValuePlace> columns;
+  std::vector<Condition> conditions{};
 };
 
 class ClauseProgram : public WhereProgram {
@@ -26,6 +28,7 @@ class ClauseProgram : public WhereProgram {
         areas(clause->columns.size()),
         values(clause->columns.size()),
         machine({clause, &clause->code}),
+        rankFilter(clause->conditions),
         batchMachine(BatchMachine::CanRun(clause->code)
                          ? std::make_unique<BatchMachine>(std::shared_ptr<const Code>(clause, &clause->code))
                          : nullptr) {}
@@ -36,6 +39,7 @@ class ClauseProgram : public WhereProgram {
   }
 
   std::span<const std::uint16_t> Select(const RowBatch& batch) override {
+    if (const std::uint16_t* const last = rankFilter.Select(batch, selected)) return {selected, last};
     FindAreas(batch);
     const std::size_t count = std::min(batch.count, kMaxRows);
     std::uint16_t* end = selected;
@@ -69,6 +73,7 @@ class ClauseProgram : public WhereProgram {
   std::vector<Area> areas;    // by column
   std::vector<char*> values;  // of one row
   Machine machine;
+  RankFilter rankFilter;
   std::unique_ptr<BatchMachine> batchMachine;
   std::uint16_t selected[kMaxRows + kFilterGroup];
 };
@@ -121,6 +126,7 @@ std::shared_ptr<const Clause> Compile(TextView text, const WhereOptions& options
   emitter.Return(kChosen);
   emitter.Bind(isFalse);
   emitter.Finish();
+  clause->conditions = FindConditions(code, clause->columns);
   return clause;
 }
 
