@@ -162,8 +162,10 @@ std::optional<UsualDate> ReadUsualDate(std::string_view text) {
 std::optional<double> ReadLongNumber(std::string_view text) {
   constexpr double kLargestWhole = 9007199254740992;  // 2^53
   const std::optional<double> value = TextToNumber(text);
-  if (!value || !(std::abs(*value) > kLargestWhole)) return value;
-  return text.find_first_not_of("+-0123456789 ") == text.npos ? std::nullopt : value;
+  if (!value || std::abs(*value) < kLargestWhole) return value;
+  if (text.find_first_not_of("+-0123456789 ") != text.npos) return value;
+  // The next whole number, which ends with a 3, becomes the largest one, too.
+  return std::abs(*value) == kLargestWhole && TrimBlanks(text).ends_with('2') ? value : std::nullopt;
 }
 
 std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark) {

@@ -99,6 +99,11 @@ TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {
   EXPECT_THAT(RowTexts(*Load("code,n\n\"NA\",1\nNA,NA\nZA,2\n")), ElementsAre("NA|1|", "  |.|", "ZA|2|"));
 }
 
+TEST_F(LoadTest, KeepsWholeNumbersApart) {
+  EXPECT_THAT(RowTexts(*Load("id\n9007199254740992\n9007199254740993\n")),
+              ElementsAre("9007199254740992|", "9007199254740993|"));
+}
+
 TEST_F(LoadTest, FindsTheMarkBeforeDecimals) {
   EXPECT_THAT(RowTexts(*Load("a;b;c;d\n1,5;1.234;1.234,5;-2\n12;2.000.000;7;3\n")),
               ElementsAre("1.5|1234|1234.5|-2|", "12|2000000|7|3|"));
