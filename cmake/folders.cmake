@@ -206,10 +206,24 @@ endfunction()
 
 enable_testing()  # in a function it would have no effect
 
-function(zolt_tests)
-  add_test(NAME Folders.IncludeNoneBelowThem WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
-    COMMAND ${CMAKE_COMMAND} "-DFOLDERS=modules;${ZOLT_FOLDERS}" -P cmake/check_layers.cmake)
+# From the same seed each time: what fails is the change and not luck.
+function(zolt_fuzzers)
+  file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/*.cpp)
+  add_custom_target(fuzzers)
+  foreach(source ${sources})
+    get_filename_component(name ${source} NAME_WE)
+    add_executable(fuzz_${name} ${source})
+    target_link_libraries(fuzz_${name} PRIVATE zolt_all)
+    target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+    add_dependencies(fuzzers fuzz_${name})
+    file(GLOB words CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/${name}.dict)  # which it would hardly find
+    list(TRANSFORM words PREPEND "-dict=")
+    add_test(NAME fuzz_${name} COMMAND fuzz_${name} -seed=1 -max_total_time=30 -rss_limit_mb=4096 -timeout=20
+      -verbosity=0 ${words})
+  endforeach()
+endfunction()
 
+function(zolt_tests)
   file(GLOB folders CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*)
   foreach(folder ${folders})
     get_filename_component(name ${folder} NAME)
@@ -222,20 +236,14 @@ function(zolt_tests)
     target_link_libraries(test_${name} PRIVATE zolt_all GTest::gtest_main GTest::gmock)
     list(APPEND programs ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/test_${name})
   endforeach()
-  file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/suites.cmake @ONLY CONTENT
-    "set(PROGRAMS \"${programs}\")\nset(REPORTS ${PROJECT_BINARY_DIR}/reports)\ninclude(${PROJECT_SOURCE_DIR}/cmake/list_suites.cmake)\n")
-  set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${PROJECT_BINARY_DIR}/suites.cmake)
-
   if(ZOLT_FUZZ)
-    file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/*.cpp)
-    add_custom_target(fuzzers)
-    foreach(source ${sources})
-      get_filename_component(name ${source} NAME_WE)
-      add_executable(fuzz_${name} ${source})
-      target_link_libraries(fuzz_${name} PRIVATE zolt_all)
-      target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
-      add_dependencies(fuzzers fuzz_${name})
-    endforeach()
+    zolt_fuzzers()
+  else()
+    file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/suites.cmake @ONLY CONTENT
+      "set(PROGRAMS \"${programs}\")\nset(REPORTS ${PROJECT_BINARY_DIR}/reports)\nset(SANITIZED \"${ZOLT_SANITIZE}\")\ninclude(${PROJECT_SOURCE_DIR}/cmake/list_suites.cmake)\n")
+    set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${PROJECT_BINARY_DIR}/suites.cmake)
+    add_test(NAME Folders.IncludeNoneBelowThem WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
+      COMMAND ${CMAKE_COMMAND} "-DFOLDERS=modules;${ZOLT_FOLDERS}" -P cmake/check_layers.cmake)
   endif()
 
   find_package(benchmark QUIET)

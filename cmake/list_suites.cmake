@@ -1,7 +1,27 @@
 # ctest includes this to know the tests of PROGRAMS: one for each suite, whose cases then share what is dear to
-# begin, such as a server. Each leaves a report in REPORTS that counts cases. Until a suite has ended, its report
-# says that all have failed, so that a crash counts, too.
+# begin, such as a server. With TOGETHER, the cases of suites that are named Processes/... share even more: about
+# so many of all these suites run in one process. Each test leaves a report in REPORTS that counts cases. Until it
+# has ended, its report says that all have failed, so that a crash counts, too.
 file(MAKE_DIRECTORY ${REPORTS})
+
+function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
+  cmake_path(GET program FILENAME report)
+  string(MAKE_C_IDENTIFIER "${report} ${name}" report)
+  set(report ${REPORTS}/${report}.xml)
+  add_test("${name}." sh -c "echo '<testsuites tests=\"${count}\" failures=\"${count}\">' >\"$0\" && exec \"$@\""
+    ${report} env ${ARGN} ${program} "--gtest_filter=${filter}" "--gtest_output=xml:${report}")
+  set_tests_properties("${name}." PROPERTIES TIMEOUT 900)
+endfunction()
+
+# Under sanitizers beside another build, only every action runs with the largest grid: it takes more time than the
+# others together, and with one worker the General is a process without rows already.
+set(kind "")
+set(shared "Processes/*")
+if(TOGETHER AND SANITIZED)
+  set(kind "sanitized ")
+  set(shared "Processes/*/0:Processes/*/1:Processes/EveryActionTest.*")
+endif()
+
 foreach(program ${PROGRAMS})
   cmake_path(GET program FILENAME name)
   if(NOT EXISTS ${program})
@@ -11,13 +31,26 @@ foreach(program ${PROGRAMS})
   execute_process(COMMAND ${program} --gtest_list_tests OUTPUT_VARIABLE list COMMAND_ERROR_IS_FATAL ANY)
   string(REGEX REPLACE "#[^\n]*" "" list "${list}")  # values of parameters, which may hold anything
   string(REGEX MATCHALL "[^\n ]+\\. *\n(  [^\n]*\n)+" suites "${list}")
+  set(sharing ${suites})
+  list(FILTER sharing INCLUDE REGEX "^Processes/")
+  if(TOGETHER AND sharing)
+    list(FILTER suites EXCLUDE REGEX "^Processes/")
+    execute_process(COMMAND ${program} --gtest_list_tests "--gtest_filter=${shared}" OUTPUT_VARIABLE list)
+    string(REGEX MATCHALL "\n  [^ ]" cases "${list}")
+    list(LENGTH cases all)
+    # Most cases come two or three times, for each kind of server. With a multiple each share needs one kind only.
+    math(EXPR shares "(${all} / ${TOGETHER} / 6 + 1) * 6")
+    foreach(share RANGE 1 ${shares})
+      math(EXPR count "(${all} + ${shares} - ${share}) / ${shares}")
+      math(EXPR index "${share} - 1")
+      zolt_add_cases("${kind}${name} ${share}" ${program} ${count} "${shared}"
+        GTEST_TOTAL_SHARDS=${shares} GTEST_SHARD_INDEX=${index})
+    endforeach()
+  endif()
   foreach(suite ${suites})
     string(REGEX MATCHALL "\n  [^ ]" cases "${suite}")
     list(LENGTH cases count)
     string(REGEX REPLACE "\\..*" "" suite "${suite}")
-    string(REPLACE "/" "_" report "${name}_${suite}.xml")
-    add_test("${suite}." sh -c "echo '<testsuites tests=\"${count}\" failures=\"${count}\">' >\"$0\" && exec \"$@\""
-      ${REPORTS}/${report} ${program} "--gtest_filter=${suite}.*" "--gtest_output=xml:${REPORTS}/${report}")
-    set_tests_properties("${suite}." PROPERTIES TIMEOUT 900)
+    zolt_add_cases("${kind}${suite}" ${program} ${count} "${suite}.*")
   endforeach()
 endforeach()

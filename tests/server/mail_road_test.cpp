@@ -106,7 +106,8 @@ std::string Hear(const ServerAddress& address, std::int32_t action, const Smalle
 }
 
 class MailRoadTest : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(Processes, MailRoadTest, testing::Values(1, 3));
+// It looks at all that its process has started: no servers that others share may be among them.
+INSTANTIATE_TEST_SUITE_P(Own, MailRoadTest, testing::Values(1, 3));
 
 TEST_P(MailRoadTest, AnswersTheProgramThatHasStartedTheServer) {
   const Started server(GetParam());
