@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <bit>
 #include <chrono>
 #include <cstdlib>
 #include <functional>
@@ -17,8 +18,6 @@
 
 namespace zolt {
 namespace {
-
-constexpr std::uint64_t kItems = 20'000;
 
 void Check(Status status) {
   if (status.Failed()) std::abort();
@@ -54,21 +53,24 @@ SharedRatings Make(std::uint64_t users, std::uint64_t items, std::vector<std::ui
   return made;
 }
 
-// Of 100,000 users.
-const SharedRatings& Many() {
-  static const SharedRatings ratings = [] {
-    constexpr std::uint64_t kUsers = 100'000, kRatings = 20'000'000;
-    std::vector<std::uint64_t> cells;
-    for (std::uint64_t row = 0; row < kRatings; ++row) {
-      cells.push_back(Pick(row, 0, kUsers) * kItems + Skewed(row, 1, 6, 15) % kItems);
+constexpr std::uint64_t kUsers = 100'000;
+
+SharedRatings Rate(std::uint64_t items, std::uint64_t count) {
+  std::vector<std::uint64_t> cells;
+  for (std::uint64_t row = 0; row < count; ++row) {
+    const int high = static_cast<int>(std::bit_width(items));
+    cells.push_back(Pick(row, 0, kUsers) * items + Skewed(row, 1, 6, high) % items);
+  }
+  return Make(kUsers, items, std::move(cells), [&](std::uint64_t user, std::uint64_t item) {
+    double liking = 0;
+    for (std::uint64_t c = 0; c < 5; ++c) {
+      liking += (Fraction(user, 8 + c) - 0.5) * (Fraction(item, 16 + c) - 0.5);
     }
-    return Make(kUsers, kItems, std::move(cells), [](std::uint64_t user, std::uint64_t item) {
-      double liking = 0;
-      for (std::uint64_t c = 0; c < 5; ++c)
-        liking += (Fraction(user, 8 + c) - 0.5) * (Fraction(item, 16 + c) - 0.5);
-      return 3 + 4 * liking + Fraction(user * kItems + item, 2) - 0.5;
-    });
-  }();
+    return 3 + 4 * liking + Fraction(user * items + item, 2) - 0.5;
+  });
+}
+const SharedRatings& Many() {
+  static const SharedRatings ratings = Rate(20'000, 20'000'000);
   return ratings;
 }
 
@@ -116,7 +118,7 @@ BENCHMARK(similarities)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 void ListItems(benchmark::State& state, const RecommenderMethod& method) {
   std::vector<std::uint32_t> users(static_cast<std::size_t>(state.range(0)));
-  for (std::uint32_t i = 0; i < users.size(); ++i) users[i] = i * 7 % 100'000;
+  for (std::uint32_t i = 0; i < users.size(); ++i) users[i] = i * 7 % kUsers;
   std::vector<std::vector<BestItems::Entry>> found;
   for (auto _ : state) Check(Recommend(All().pool, method, users, 10, {}, found));
   state.SetItemsProcessed(state.iterations() * state.range(0));
@@ -138,18 +140,57 @@ void list_by_differences(benchmark::State& state) {
 }
 BENCHMARK(list_by_differences)->Apply(OneAndMany);
 
+// Of what most people never meet: pairs of items with something in common are few among all.
+template <Status (*Build)(const SharedRatings& ratings, SharedMethod& built)>
+void large_catalogue(benchmark::State& state) {
+  const SharedRatings ratings =
+      Rate(static_cast<std::uint64_t>(state.range(0)), static_cast<std::uint64_t>(state.range(1)));
+  const auto secondsOf = [](const auto& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  };
+  for (auto _ : state) {
+    const MemoryPeak peak;
+    SharedMethod method;
+    state.SetIterationTime(secondsOf([&] { Check(Build(ratings, method)); }));
+    state.counters["bytes"] = peak.Growth();
+    std::vector<std::vector<BestItems::Entry>> found;
+    const auto list = [&](std::size_t count) {
+      std::vector<std::uint32_t> users(count);
+      for (std::uint32_t i = 0; i < count; ++i) users[i] = i * 7 % kUsers;
+      return secondsOf([&] { Check(Recommend(All().pool, *method, users, 10, {}, found)); });
+    };
+    list(1);
+    state.counters["one"] = list(1);
+    state.counters["users/s"] = 1000 / list(1000);
+  }
+}
+Status BuildSimilarities(const SharedRatings& ratings, SharedMethod& built) {
+  return BuildNeighbours(All().pool, ratings, ratings->rows, {}, built);
+}
+Status BuildDifferences(const SharedRatings& ratings, SharedMethod& built) {
+  return BuildSlopeOne(All().pool, ratings, ratings->rows, built);
+}
+void Catalogues(benchmark::internal::Benchmark* catalogues) {
+  catalogues->ArgsProduct({{100'000, 300'000}, {5'000'000, 20'000'000}});
+  catalogues->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
+}
+BENCHMARK(large_catalogue<BuildSimilarities>)->Apply(Catalogues);
+BENCHMARK(large_catalogue<BuildDifferences>)->Apply(Catalogues);
+
 // A million stars from 1 to 5, of 6,000 people for 4,000 films: some are kinder than others, some films are
 // better, tastes differ, and so do moods.
 void held_out_errors(benchmark::State& state) {
-  constexpr std::uint64_t kUsers = 6'000, kFilms = 4'000, kRatings = 1'600'000;
+  constexpr std::uint64_t kPeople = 6'000, kFilms = 4'000, kRatings = 1'600'000;
   std::vector<std::uint64_t> cells;
   for (std::uint64_t row = 0; row < kRatings; ++row) {
-    cells.push_back(Skewed(row, 0, 8, 14) % kUsers * kFilms + Skewed(row, 1, 5, 13) % kFilms);
+    cells.push_back(Skewed(row, 0, 8, 14) % kPeople * kFilms + Skewed(row, 1, 5, 13) % kFilms);
   }
   const auto bell = [](std::uint64_t row, std::uint64_t column) {  // of deviation 1
     return 2 * (Fraction(row, column) + Fraction(row, column + 1) + Fraction(row, column + 2) - 1.5);
   };
-  const SharedRatings ratings = Make(kUsers, kFilms, cells, [&](std::uint64_t user, std::uint64_t film) {
+  const SharedRatings ratings = Make(kPeople, kFilms, cells, [&](std::uint64_t user, std::uint64_t film) {
     double stars = 3.6 + 0.4 * bell(user, 0) + 0.55 * bell(film, 3) + 0.8 * bell(user * kFilms + film, 6);
     for (std::uint64_t taste = 0; taste < 8; ++taste) {
       stars += 0.15 * bell(user, 9 + 3 * taste) * bell(film, 34 + 3 * taste);

@@ -2,41 +2,22 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <cstdint>
+#include <cstring>
 #include <limits>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "engines/recommender/method.h"
 #include "host/api/interruption.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
-
-// For each item: `add(sums[other], rating, otherRating)` for those who have rated it and others,
-// then `use(item, sums)`. Each item is one worker's, so nothing is merged.
-template <typename Sums, typename Add, typename Use>
-Status SumItemPairs(WorkerPool& pool, const RatingRows& known, Add add, Use use) {
-  const std::uint32_t items = known.byItem.Rows();
-  std::atomic<std::uint32_t> next = 0;
-  return pool.Run([&](Worker& worker) -> Status {
-    std::vector<Sums> sums(items);
-    for (std::uint32_t item; (item = next++) < items && !worker.MustStop();) {
-      std::ranges::fill(sums, Sums());
-      const auto [users, ratings] = known.byItem[item];
-      for (std::size_t i = 0; i < users.size(); ++i) {
-        if (std::isnan(ratings[i])) continue;
-        const auto [others, values] = known.byUser[users[i]];
-        for (std::size_t k = 0; k < others.size(); ++k) {
-          if (!std::isnan(values[k])) add(sums[others[k]], ratings[i], values[k]);
-        }
-      }
-      use(item, sums);
-    }
-    return {};
-  });
-}
 
 // Numbers for some items in a row, on which a processor works together. What has some must be aligned as they
 // are, which compilers forget where a processor may not know them.
@@ -44,60 +25,247 @@ constexpr std::size_t kLanes = 8, kLaneBytes = 4 * kLanes;
 using Lanes = float __attribute__((vector_size(kLaneBytes)));
 using LaneInts = std::int32_t __attribute__((vector_size(kLaneBytes)));
 
-// Something of each pair of items, kept once for both. What all later items have to do with kLanes in a row
-// lies together, so that it is read in one go for these.
+// Something of each pair of items for which there is any, kept once for both: memory follows the ratings, not
+// the square of the items. Value() stands for nothing.
+//
+// Each kLanes items in a row, a strip, have a list of the later items with which one of them has something in
+// common. So what they share with any kLanes items in a row lies together as well.
 template <typename Value>
 class ItemPairs {
  public:
-  void Resize(std::size_t items) {
-    count = items * (items + 1) / 2;
-    rows = (items + kLanes - 1) / kLanes * kLanes;
-    CheckInterruption(Begin(rows) * sizeof(Value));
-    values.resize(Begin(rows));
-  }
-  std::size_t Size() const { return count; }
-
-  Value& operator()(std::size_t a, std::size_t b) { return values[Place(std::max(a, b), std::min(a, b))]; }
-  const Value& operator()(std::size_t a, std::size_t b) const {
-    return values[Place(std::max(a, b), std::min(a, b))];
+  ItemPairs() = default;
+  ItemPairs(const ItemPairs&) = delete;
+  ItemPairs& operator=(const ItemPairs&) = delete;
+  ~ItemPairs() {
+    constexpr std::size_t kMany = 100;
+    const bool areMany = strips.size() >= kMany;
+    strips = {};
+    if (areMany) GiveBackMemory();
   }
 
-  // Calls use(i, lane, value, isEarlier) for each of kLanes items from `first` on with others[i]: whether it
-  // comes before that one.
+  // `add(sums, rating, otherRating)` for all who have rated an item and a later one, then the pair's value is
+  // `make(item, other, sums)`.
+  template <typename Sums, typename Add, typename Make>
+  Status Build(WorkerPool& pool, const RatingRows& known, Add add, Make make);
+
+  // As the first of them sees it.
+  Value operator()(std::size_t a, std::size_t b) const {
+    const std::size_t first = std::min(a, b), second = std::max(a, b);
+    Value value{};
+    Read(first / kLanes, second, second + 1,
+         [&](std::size_t, const Row& its) { value = its[first % kLanes]; });
+    return a < b ? value : value.Turned();
+  }
+
+  using Row = std::array<Value, kLanes>;
+  // Calls use(i, row) for each of `others` with which kLanes items from `first` on have something in common,
+  // as these see it. `first` grows from one call to the next with the same `ahead`: in the list of each strip
+  // nothing comes before that item any more.
   template <typename Use>
-  void Visit(std::size_t first, std::span<const std::uint32_t> others, Use use) const {
-    constexpr std::size_t kAhead = 16;
-    for (std::size_t i = 0; i < others.size(); ++i) {
-      if (i + kAhead < others.size() && others[i + kAhead] < first) {
-        const Value* const next = &values[Place(first, others[i + kAhead])];
-        for (std::size_t lane = 0; lane < kLanes; ++lane) __builtin_prefetch(next + lane * kLanes);
-      }
-      const std::size_t other = others[i], end = first + kLanes;
-      if (other >= end) {
-        const Value* const its = &values[Place(other, first)];
-        for (std::size_t lane = 0; lane < kLanes; ++lane) use(i, lane, its[lane], true);
-      } else if (other < first) {
-        const Value* const its = &values[Place(first, other)];
-        for (std::size_t lane = 0; lane < kLanes; ++lane) use(i, lane, its[lane * kLanes], false);
-      } else {
-        for (std::size_t item = first; item < end; ++item) {
-          use(i, item - first, (*this)(item, other), item < other);
-        }
-      }
-    }
-  }
+  void Visit(std::size_t first, std::span<const std::uint32_t> others, std::vector<std::size_t>& ahead,
+             Use use) const;
 
  private:
-  // Of what the items from `item` on have to do with later ones. It is one of kLanes in a row.
-  std::size_t Begin(std::size_t item) const { return item * rows - item * (item - kLanes) / 2; }
-  std::size_t Place(std::size_t later, std::size_t earlier) const {
-    const std::size_t lane = earlier % kLanes, first = earlier - lane;
-    return Begin(first) + (later - first) * kLanes + lane;
+  static constexpr std::size_t kWords = sizeof(Value) / sizeof(std::uint32_t);
+  static constexpr std::uint32_t kAll = (1u << kLanes) - 1;
+
+  // For each later item a word with its place in its piece and a bit for each lane, then the values of these
+  // as the lanes see them. Where many have one all stand there, which is much faster to read.
+  struct Strip {
+    int shift = 0;                      // a piece has 1 << shift items
+    std::vector<std::uint32_t> begins;  // of the pieces, then the end
+    std::vector<std::uint32_t> words;
+  };
+
+  // To be called some time before `Read`.
+  void Fetch(std::size_t strip, std::size_t item) const {
+    constexpr std::size_t kTogether = 16;
+    const Strip& its = strips[strip];
+    const std::size_t piece = (item - strip * kLanes) >> its.shift;
+    for (std::size_t i = its.begins[piece]; i < its.begins[piece + 1]; i += kTogether) {
+      __builtin_prefetch(&its.words[i]);
+    }
+  }
+  // Calls use(item, row) for the items from `begin` to below `end` in a strip's list. They are of one piece.
+  // Nothing else comes before the item that is returned.
+  template <typename Use>
+  std::size_t Read(std::size_t strip, std::size_t begin, std::size_t end, Use use) const {
+    const Strip& its = strips[strip];
+    const std::size_t piece = (begin - strip * kLanes) >> its.shift;
+    const std::size_t first = strip * kLanes + (piece << its.shift);
+    const std::uint32_t* word = its.words.data() + its.begins[piece];
+    const std::uint32_t* const last = its.words.data() + its.begins[piece + 1];
+    while (word != last) {
+      const std::size_t item = first + (*word >> kLanes);
+      const std::uint32_t lanes = *word++ & kAll;
+      if (item >= end) return item;
+      Row row{};
+      if (lanes == kAll) {
+        std::memcpy(static_cast<void*>(&row), word, sizeof row);
+        word += kLanes * kWords;
+      } else {
+        for (std::uint32_t left = lanes; left > 0; left &= left - 1, word += kWords) {
+          std::memcpy(static_cast<void*>(&row[std::countr_zero(left)]), word, sizeof(Value));
+        }
+      }
+      if (item >= begin) use(item, row);
+    }
+    return first + (std::size_t{1} << its.shift);
   }
 
-  std::size_t count = 0, rows = 0;
-  std::vector<Value> values;
+  // What a strip has in common with later items, as long as it is being found.
+  class Finding {
+   public:
+    explicit Finding(std::size_t items)
+        : lanes(items), values(items * kLanes), touched(items / kTogether + 1) {}
+
+    void Touch(std::size_t other) { touched[other / kTogether] = kNow; }
+    // Calls use(other) for items that were touched since the last time, and for some that were not.
+    template <typename Use>
+    void ForEachTouched(Use use) {
+      ForEach(kNow, kBefore, use);
+    }
+    void Put(std::size_t other, std::size_t lane, Value value) {
+      if (value == Value()) return;
+      lanes[other] |= static_cast<std::uint8_t>(1u << lane);
+      values[other * kLanes + lane] = value;
+    }
+    Strip Take(std::size_t first);
+
+   private:
+    enum State : std::uint8_t { kNever, kBefore, kNow };
+    static constexpr std::size_t kTogether = 32;
+
+    template <typename Use>
+    void ForEach(State least, State then, Use use) {
+      for (std::size_t i = 0; i < touched.size(); ++i) {
+        if (touched[i] < least) continue;
+        touched[i] = then;
+        const std::size_t end = std::min((i + 1) * kTogether, lanes.size());
+        for (std::size_t item = i * kTogether; item < end; ++item) use(item);
+      }
+    }
+
+    std::vector<std::uint8_t> lanes;
+    std::vector<Value> values;
+    std::vector<State> touched;
+  };
+
+  std::vector<Strip> strips;
 };
+
+template <typename Value>
+template <typename Use>
+void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> others,
+                             std::vector<std::size_t>& ahead, Use use) const {
+  constexpr std::size_t kAhead = 16;
+  const std::size_t own = first / kLanes, end = first + kLanes;
+  ahead.resize(strips.size());
+  std::size_t i = 0, next;
+  // In the lists of earlier strips and of this one.
+  for (; i < others.size() && others[i] < end; i = next) {
+    const std::size_t strip = others[i] / kLanes;
+    for (next = i + 1; next < others.size() && others[next] / kLanes == strip;) ++next;
+    if (ahead[strip] >= end) continue;
+    std::array<Row, kLanes> rows{};
+    bool hasAny = false;
+    ahead[strip] = Read(strip, first, end, [&](std::size_t item, const Row& row) {
+      rows[item - first] = row;
+      hasAny = true;
+    });
+    if (ahead[strip] < strips.size() * kLanes) Fetch(strip, ahead[strip]);
+    for (std::size_t k = i; hasAny && k < next; ++k) {
+      const std::size_t place = others[k] % kLanes;
+      Row row;
+      for (std::size_t lane = 0; lane < kLanes; ++lane) row[lane] = rows[lane][place].Turned();
+      if (strip == own) std::copy_n(rows[place].begin(), place, row.begin());
+      use(k, row);
+    }
+  }
+  // In its own list.
+  const int shift = strips[own].shift;
+  for (std::size_t k = i; k < std::min(i + kAhead, others.size()); ++k) Fetch(own, others[k]);
+  while (i < others.size()) {
+    if (i + kAhead < others.size()) Fetch(own, others[i + kAhead]);
+    const std::size_t endOfPiece = first + ((((others[i] - first) >> shift) + 1) << shift);
+    Read(own, others[i], endOfPiece, [&](std::size_t item, const Row& row) {
+      while (i < others.size() && others[i] < item) ++i;
+      if (i < others.size() && others[i] == item) use(i, row);
+    });
+    while (i < others.size() && others[i] < endOfPiece) ++i;
+  }
+}
+
+template <typename Value>
+typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t first) {
+  constexpr std::size_t kOfPiece = 16;  // words, more or less
+  constexpr int kMostBits = 32 - kLanes, kMany = 4;
+  std::size_t words = 0;
+  ForEach(kBefore, kBefore, [&](std::size_t item) {
+    if (lanes[item] == 0) return;
+    if (std::popcount(lanes[item]) >= kMany) lanes[item] = kAll;
+    words += 1 + static_cast<std::size_t>(std::popcount(lanes[item])) * kWords;
+  });
+  const std::size_t span = lanes.size() - first;
+  Strip its;
+  its.shift = std::clamp(static_cast<int>(std::bit_width(kOfPiece * span / (words + 1))), 3, kMostBits);
+  const std::size_t pieces = ((span - 1) >> its.shift) + 1;
+  CheckInterruption((words + pieces) * sizeof(std::uint32_t));
+  its.begins.resize(pieces + 1);
+  its.words.resize(words);
+  std::uint32_t* word = its.words.data();
+  std::size_t piece = 0;
+  const auto beginUntil = [&](std::size_t end) {
+    while (piece < end) its.begins[piece++] = static_cast<std::uint32_t>(word - its.words.data());
+  };
+  ForEach(kBefore, kNever, [&](std::size_t item) {
+    if (lanes[item] == 0) return;
+    const std::size_t offset = item - first;
+    beginUntil((offset >> its.shift) + 1);
+    const std::size_t ofPiece = offset % (std::size_t{1} << its.shift);
+    *word++ = static_cast<std::uint32_t>(ofPiece << kLanes | lanes[item]);
+    for (std::uint32_t left = std::exchange(lanes[item], 0); left > 0; left &= left - 1, word += kWords) {
+      Value& value = values[item * kLanes + static_cast<std::size_t>(std::countr_zero(left))];
+      std::memcpy(word, &value, sizeof value);
+      value = Value();
+    }
+  });
+  beginUntil(pieces + 1);
+  return its;
+}
+
+template <typename Value>
+template <typename Sums, typename Add, typename Make>
+Status ItemPairs<Value>::Build(WorkerPool& pool, const RatingRows& known, Add add, Make make) {
+  const std::size_t items = known.byItem.Rows();
+  strips.resize((items + kLanes - 1) / kLanes);
+  std::atomic<std::size_t> next = 0;
+  return pool.Run([&](Worker& worker) -> Status {
+    CheckInterruption(items * (sizeof(Sums) + kLanes * sizeof(Value)));
+    std::vector<Sums> sums(items);
+    Finding found(items);
+    for (std::size_t strip; (strip = next++) < strips.size() && !worker.MustStop();) {
+      const std::size_t first = strip * kLanes;
+      for (std::size_t item = first; item < std::min(first + kLanes, items); ++item) {
+        const auto [users, ratings] = known.byItem[static_cast<std::uint32_t>(item)];
+        for (std::size_t i = 0; i < users.size(); ++i) {
+          if (std::isnan(ratings[i])) continue;
+          const auto [others, values] = known.byUser[users[i]];
+          for (std::size_t k = others.size(); k-- > 0 && others[k] > item;) {
+            if (std::isnan(values[k])) continue;
+            add(sums[others[k]], ratings[i], values[k]);
+            found.Touch(others[k]);
+          }
+        }
+        found.ForEachTouched([&](std::size_t other) {
+          found.Put(other, item - first, make(item, other, std::exchange(sums[other], Sums())));
+        });
+      }
+      strips[strip] = found.Take(first);
+    }
+    return {};
+  });
+}
 
 // One of a user's ratings, with the place of what is known of its item.
 struct Voice {
@@ -138,10 +306,15 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
                             : std::numeric_limits<double>::infinity();
     return Status();
   }));
+  // Neighbouring ones lie together in the lists of others.
+  const std::size_t together =
+      std::clamp(items / kLanes / pool.Size() / 8, std::size_t{1}, std::size_t{16}) * kLanes;
   std::atomic<std::size_t> next = 0;
   return pool.Run([&](Worker& worker) -> Status {
     Listener listener = original;
-    for (std::size_t first; (first = next.fetch_add(kLanes)) < items && !worker.MustStop();) {
+    for (std::size_t first = 0, end = 0; !worker.MustStop(); first += kLanes) {
+      if (first == end) end = (first = next.fetch_add(together)) + together;
+      if (first >= items) break;
       listener.Turn(first, others);
       for (std::size_t i = 0; i < users.size(); ++i) {
         float* const its = &seen.ratings[i * items + first];

@@ -14,10 +14,14 @@ namespace {
 // be equally similar, and processors compare it faster.
 struct Similarity {
   static constexpr std::int32_t kNone = std::numeric_limits<std::int32_t>::min();
+  static constexpr std::int32_t kLeast = kNone + 1;
   static constexpr double kUnit = 0x1p-30;
 
   Similarity() = default;
   explicit Similarity(double its) : order(static_cast<std::int32_t>(std::lrint(its / kUnit))) {}
+
+  Similarity Turned() const { return *this; }
+  friend bool operator==(const Similarity&, const Similarity&) = default;
 
   std::int32_t order = kNone;
 };
@@ -34,9 +38,9 @@ struct alignas(kLaneBytes) Heard {
 };
 // `rest` has room for one more than them.
 ZOLT_CLONES void Hear(const Similarities* all, const Voice* voices, std::size_t count, std::size_t most,
-                      std::int32_t lowest, Similarities* rest, Heard& heard) {
+                      Similarities* rest, Heard& heard) {
   constexpr std::size_t kAtOnce = 10;  // of the best ones: these stay in registers
-  const LaneInts none = LaneInts{} + lowest;
+  const LaneInts none = LaneInts{} + Similarity::kLeast;
   LaneInts least = none;
   for (std::size_t done = 0; done < most && most < count; done += kAtOnce) {
     LaneInts best[kAtOnce];
@@ -87,20 +91,19 @@ class Neighbours final : public RecommenderMethod {
       sums.xx += x * x;
       sums.yy += y * y;
     };
-    const auto use = [&](std::uint32_t item, const std::vector<Products>& sums) {
-      for (std::uint32_t other = 0; other < sums.size(); ++other) {
-        const auto& [xy, xx, yy] = sums[other];
-        if (other == item || !(xx * yy > 0)) continue;
-        hasAny[item] = true;
-        const double similarity = xy / std::sqrt(xx * yy);
-        const bool counts = !rules.byThreshold || similarity > rules.threshold;
-        if (other < item && counts) similarities(item, other) = Similarity(similarity);
+    const auto make = [&](std::size_t item, std::size_t other, const Products& sums) {
+      if (!(sums.xx * sums.yy > 0)) return Similarity();
+      for (const std::size_t each : {item, other}) {
+        if (!hasAny[each]) hasAny[each] = true;
       }
+      const double similarity = sums.xy / std::sqrt(sums.xx * sums.yy);
+      const bool counts =
+          rules.byThreshold ? similarity > rules.threshold : !rules.withoutNegative || similarity >= 0;
+      return counts ? Similarity(similarity) : Similarity();
     };
     RatingRows centred;
     RETURN_IF_FAILED(Centre(pool, known, centred));
-    similarities.Resize(ratings->ItemCount());
-    return SumItemPairs<Products>(pool, rules.measure == rules.kCosine ? known : centred, add, use);
+    return similarities.Build<Products>(pool, rules.measure == rules.kCosine ? known : centred, add, make);
   }
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
@@ -110,7 +113,7 @@ class Neighbours final : public RecommenderMethod {
       rated.clear();
       for (std::size_t i = 0; i < user.items.size(); ++i) {
         const std::int32_t order = similarities(item, user.items[i]).order;
-        if (order >= Lowest() && user.items[i] != item && Counts(user, i)) {
+        if (order >= Similarity::kLeast && Counts(user, i)) {
           rated.push_back({order, ChangeOf(user, i)});
         }
       }
@@ -141,22 +144,22 @@ class Neighbours final : public RecommenderMethod {
     const Neighbours& method;
     std::size_t first = 0;
     std::vector<Similarities> rows{}, rest{};
+    std::vector<std::size_t> ahead{};
 
     double ValueOf(const Profile& user, std::size_t i) const {
       return method.Counts(user, i) ? method.ChangeOf(user, i) : kMissing;
     }
     void Turn(std::size_t itsFirst, std::span<const std::uint32_t> others) {
       first = itsFirst;
-      rows.resize(others.size());
-      method.similarities.Visit(first, others, [&](std::size_t i, std::size_t lane, Similarity its, bool) {
-        rows[i].orders[lane] = its.order;
+      rows.assign(others.size(), {LaneInts{} + Similarity::kNone});
+      method.similarities.Visit(first, others, ahead, [&](std::size_t i, const auto& row) {
+        for (std::size_t lane = 0; lane < kLanes; ++lane) rows[i].orders[lane] = row[lane].order;
       });
     }
     void Tell(const Profile& user, std::span<const Voice> voices, float* told) {
       rest.resize(std::max(rest.size(), voices.size() + 1));
       Heard heard;
-      Hear(rows.data(), voices.data(), voices.size(), method.Most(voices.size()), method.Lowest(),
-           rest.data(), heard);
+      Hear(rows.data(), voices.data(), voices.size(), method.Most(voices.size()), rest.data(), heard);
       for (std::size_t lane = 0; lane < std::min(kLanes, method.hasAny.size() - first); ++lane) {
         told[lane] = method.Glimpse(user, first + lane, heard.changes[lane], heard.weights[lane]);
       }
@@ -185,15 +188,11 @@ class Neighbours final : public RecommenderMethod {
   std::size_t Most(std::size_t count) const {
     return rules.byThreshold ? count : std::min(count, static_cast<std::size_t>(std::max(rules.most, 1)));
   }
-  // The order of the least similar ones that may have one.
-  std::int32_t Lowest() const {
-    return !rules.byThreshold && rules.withoutNegative ? 0 : Similarity::kNone + 1;
-  }
 
   double Join(const Profile& user, std::uint32_t item, std::vector<Neighbour>& rated) const {
     if (!hasAny[item]) return kMissing;
     const std::size_t most = Most(rated.size());
-    std::int32_t least = Lowest();
+    std::int32_t least = Similarity::kLeast;
     if (most < rated.size()) {
       std::vector<std::int32_t> orders(rated.size());
       std::ranges::transform(rated, orders.begin(), &Neighbour::order);
@@ -221,7 +220,7 @@ class Neighbours final : public RecommenderMethod {
   }
 
   const NeighbourRules rules;
-  std::vector<char> hasAny;  // whether an item has any similar ones
+  std::vector<std::atomic<bool>> hasAny;  // whether an item has any similar ones
   ItemPairs<Similarity> similarities;
 };
 

@@ -8,13 +8,16 @@ namespace zolt {
 namespace {
 
 struct Difference {
-  float sum = 0;  // of the ratings of the earlier item, less those of the later one
+  Difference Turned() const { return {-sum, count}; }
+  friend bool operator==(const Difference&, const Difference&) = default;
+
+  float sum = 0;  // of an item's ratings, less those of another one
   std::int32_t count = 0;
 };
 
 // What those say who have rated an item together with some others.
 struct alignas(kLaneBytes) Differences {
-  Lanes counts, sums;  // of the ratings of the others, less those of the item
+  Lanes counts, sums;
 };
 
 ZOLT_CLONES void AddUp(const Differences* all, const Voice* voices, std::size_t count, float* told) {
@@ -34,19 +37,16 @@ class SlopeOne final : public RecommenderMethod {
   explicit SlopeOne(SharedRatings all) : RecommenderMethod(std::move(all)) {}
 
   Status Build(WorkerPool& pool, const RatingRows& known) {
-    differences.Resize(ratings->ItemCount());
     struct Sums {
       double sum = 0;
       std::int32_t count = 0;
     };
-    const auto add = [](Sums& sums, double rating, double other) {
-      sums.sum += other - rating;
+    const auto add = [](Sums& sums, double rating, double later) {
+      sums.sum += rating - later;
       ++sums.count;
     };
-    return SumItemPairs<Sums>(pool, known, add, [&](std::uint32_t item, const std::vector<Sums>& sums) {
-      for (std::uint32_t other = 0; other < item; ++other) {
-        differences(item, other) = {static_cast<float>(sums[other].sum), sums[other].count};
-      }
+    return differences.Build<Sums>(pool, known, add, [](std::size_t, std::size_t, const Sums& sums) {
+      return Difference{static_cast<float>(sums.sum), sums.count};
     });
   }
 
@@ -61,22 +61,25 @@ class SlopeOne final : public RecommenderMethod {
   }
 
   void Describe(const Tell& tell) const override {
-    tell(ZOLT_T_RECOMINFO_941, FromAscii(NumberToText(static_cast<double>(differences.Size()) / 1024, 12)));
+    const double items = ratings->ItemCount();
+    tell(ZOLT_T_RECOMINFO_941, FromAscii(NumberToText(items * (items + 1) / 2 / 1024, 12)));
   }
 
  private:
   struct Listener {
     const ItemPairs<Difference>& differences;
     std::vector<Differences> rows{};
+    std::vector<std::size_t> ahead{};
 
     double ValueOf(const Profile& user, std::size_t i) const { return user.values[i]; }
     void Turn(std::size_t first, std::span<const std::uint32_t> others) {
-      rows.resize(others.size());
-      differences.Visit(first, others,
-                        [&](std::size_t i, std::size_t lane, const Difference& its, bool isEarlier) {
-                          rows[i].counts[lane] = static_cast<float>(its.count);
-                          rows[i].sums[lane] = isEarlier ? its.sum : -its.sum;
-                        });
+      rows.assign(others.size(), Differences());
+      differences.Visit(first, others, ahead, [&](std::size_t i, const auto& row) {
+        for (std::size_t lane = 0; lane < kLanes; ++lane) {
+          rows[i].counts[lane] = static_cast<float>(row[lane].count);
+          rows[i].sums[lane] = row[lane].sum;
+        }
+      });
     }
     void Tell(const Profile&, std::span<const Voice> voices, float* told) const {
       AddUp(rows.data(), voices.data(), voices.size(), told);
@@ -89,8 +92,8 @@ class SlopeOne final : public RecommenderMethod {
     for (std::size_t i = 0; i < user.items.size(); ++i) {
       const std::uint32_t rated = user.items[i];
       if (rated == item) continue;
-      const Difference& its = differences(item, rated);
-      sum += its.count * user.values[i] + (item < rated ? its.sum : -its.sum);
+      const Difference its = differences(item, rated);
+      sum += its.count * user.values[i] + its.sum;
       count += its.count;
     }
     return count > 0 ? sum / count : 0;
