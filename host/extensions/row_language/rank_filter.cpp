@@ -168,16 +168,18 @@ std::vector<Condition> FindConditions(const Code& code, std::span<const ValuePla
 RankFilter::Decision::Decision(const Condition& condition, const ValueRanks& ranks) : number(ranks.number) {
   const ValueRanks::Begins& begins = *ranks.begins;
   auto range = condition.ranges.begin();
-  const auto add = [this](RankRun& run, std::size_t rank) {
+  std::size_t before = 0;  // the last rank that values have
+  const auto add = [&](RankRun& run, std::size_t rank) {
     if (run.last < run.first)
       run.first = static_cast<std::uint8_t>(rank);
     else
-      areRuns &= run.last + 1u == rank;
+      areRuns &= run.last == before;
     run.last = static_cast<std::uint8_t>(rank);
   };
-  for (std::size_t rank = 0; rank < begins.size(); ++rank) {
+  for (std::size_t rank = 0, next = 0; rank < begins.size(); ++rank) {
     const bool isLast = rank + 1 == begins.size();
     if (!isLast && begins[rank] == begins[rank + 1]) continue;  // no value has it
+    before = std::exchange(next, rank);
     const std::uint64_t first = begins[rank], last = isLast ? kLastWord : begins[rank + 1] - 1;
     while (range != condition.ranges.end() && range->last < first) ++range;
     if (range == condition.ranges.end()) break;
