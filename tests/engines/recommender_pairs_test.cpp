@@ -2,8 +2,9 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
-#include <map>
+#include <limits>
 #include <numeric>
 #include <random>
 
@@ -200,6 +201,26 @@ TEST_F(RecommenderPairs, TellWhatSumsOfAllSay) {
     ASSERT_TRUE(BuildSlopeOne(pool, ratings, known, method).Ok());
     Compare(*method,
             [&](const Profile& user, std::uint32_t item) { return expected.ByDifferences(user, item); });
+  }
+}
+
+TEST_F(RecommenderPairs, AreNotKeptWithoutRoomForAll) {
+  const SharedRatings ratings = Learn(50, 600, 1500);
+  std::atomic<std::size_t> taken = 0, most = std::numeric_limits<std::size_t>::max();
+  WorkerPool limited(threads, 2, {}, [&](std::size_t bytes) {
+    return (taken += bytes) > most ? ZOLT_E_NO_MEMORY : Status();
+  });
+  const auto build = [&](bool bySimilarity) {
+    SharedMethod method;
+    taken = 0;
+    return bySimilarity ? BuildNeighbours(limited, ratings, ratings->rows, {}, method)
+                        : BuildSlopeOne(limited, ratings, ratings->rows, method);
+  };
+  for (const bool bySimilarity : {true, false}) {
+    most = std::numeric_limits<std::size_t>::max();
+    EXPECT_EQ(build(bySimilarity), Status());
+    most = taken - 1;
+    EXPECT_EQ(build(bySimilarity), ZOLT_E_NO_MEMORY);
   }
 }
 
