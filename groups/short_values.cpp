@@ -15,30 +15,22 @@ namespace {
 template <typename Key>
 class ValuePass {
  public:
-  // Only where nobody wants to see the values of all rows can numbers be marked instead.
-  ValuePass(WorkerPool& workers, const RowSource& rows, const ShortValues& itsWish, std::size_t itsPartitions,
-            bool onlyCounts)
+  ValuePass(WorkerPool& workers, const RowSource& rows, const ShortValues& itsWish, std::size_t itsPartitions)
       : pool(workers),
         source(rows),
         wanted(itsWish),
         partitions(itsPartitions),
-        setCount(wanted.columns.size() * partitions) {
-    shared.resize(wanted.columns.size());
-    const bool areFew = shared.size() <= ValueReader<Key>::kFewColumns;
-    if (!areFew || !source.file || !std::is_same_v<Key, MetKeys::Key>) return;
-    const bool canMark = onlyCounts && !wanted.see && wanted.groups.ColumnCount() == 0;
-    for (std::size_t i = 0; i < shared.size(); ++i) {
-      shared[i].met = &met.emplace_back(static_cast<std::size_t>(source.file->LocalRows()));
-      if (canMark && !wanted.columns[i].place.isText) shared[i].power = &powers.emplace_back(0);
-    }
-  }
+        setCount(wanted.columns.size() * partitions),
+        shared(wanted.columns.size()) {}
 
   // Of the rows of this process.
   Status Count() {
+    ShareKeys(!wanted.see && wanted.groups.ColumnCount() == 0);
     return FillSets([this](Worker& worker, std::size_t i, const Set& set) { Count(worker, i, set); });
   }
   // On a grid each process tells its own values apart, then those that count them get all.
   Status Send(Communicator& grid, PartitionMail& mail) {
+    ShareKeys(false);
     std::vector<std::vector<std::byte>> letters(setCount);
     const auto write = [&](Worker&, std::size_t i, const Set& set) {
       const std::vector<Key> keys = set.Keys();
@@ -85,6 +77,17 @@ class ValuePass {
 
  private:
   using Set = KeySet<Key>;
+
+  // Takes megabytes, so it belongs to a step that may fail. Only where nobody wants to see the values of all
+  // rows can numbers be marked instead.
+  void ShareKeys(bool canMark) {
+    const bool areFew = shared.size() <= ValueReader<Key>::kFewColumns;
+    if (!areFew || !source.file || !std::is_same_v<Key, MetKeys::Key>) return;
+    for (std::size_t i = 0; i < shared.size(); ++i) {
+      shared[i].met = &met.emplace_back(static_cast<std::size_t>(source.file->LocalRows()));
+      if (canMark && !wanted.columns[i].place.isText) shared[i].power = &powers.emplace_back(0);
+    }
+  }
 
   // Calls `use(worker, i, set)` for each set that has all its values.
   template <typename Use>
@@ -176,7 +179,7 @@ template <std::size_t kWords>
 Status CountColumns(Communicator& grid, WorkerPool& pool, const RowSource& rows, const ShortValues& wanted,
                     std::vector<ValueCounts>& counts) {
   const bool isAlone = grid.Size() == 1;
-  ValuePass<ShortKey<kWords>> pass(pool, rows, wanted, PartitionCount(grid), isAlone);
+  ValuePass<ShortKey<kWords>> pass(pool, rows, wanted, PartitionCount(grid));
   PartitionMail mail;
   if (!isAlone) {
     RETURN_IF_FAILED(Agreed(grid, [&] { return pass.Send(grid, mail); }));

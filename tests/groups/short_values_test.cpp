@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/resource.h>
 
 #include <cstring>
 #include <map>
@@ -188,6 +189,39 @@ TEST_F(ShortValuesTest, OfManyColumnsTakeTurns) {
   ASSERT_EQ(CountShortValues(alone, pool, {&file}, {all, columns, kMostWaiting}, counts), Status());
   for (const ValueCounts& each : counts) EXPECT_EQ(each.distinct, kFewRows);
   EXPECT_LT(most - before, 2 * kMostWaiting);
+}
+
+// What is thrown where processes can't agree on it ends their grid.
+TEST_F(ShortValuesTest, AreNotCountedWithoutMemory) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Sanitized programs end without memory.";
+#endif
+  constexpr std::size_t kManyRows = 1'000'000;
+  const MemoryLimit noLimit{0, 0};
+  const std::vector<double> values(kManyRows, 7);
+  TableFile file(sizeof(double), noLimit);
+  ASSERT_TRUE(file.AddBufToFile(std::as_bytes(std::span(values))).Ok());
+  ThreadCommunicator alone(std::make_shared<ThreadCommunicator::Shared>(1), 0);
+  ThreadCache cache(*host);
+  WorkerPool pool(cache, 1);
+  const GroupKeys all = OneGroup();
+  const KeyColumn column{.place = {}, .byValue = true};
+  ValueCounts counts;
+  const auto count = [&] {
+    return CountShortValues(alone, pool, {&file}, {all, std::span(&column, 1)}, std::span(&counts, 1));
+  };
+  ASSERT_EQ(count(), Status());  // the little that it takes besides is at hand from now on
+  rlimit usual;
+  getrlimit(RLIMIT_AS, &usual);
+  const rlimit none{0, usual.rlim_max};
+  setrlimit(RLIMIT_AS, &none);
+  Status status;
+  try {
+    status = count();
+  } catch (const std::bad_alloc&) {
+  }
+  setrlimit(RLIMIT_AS, &usual);
+  EXPECT_EQ(status, ZOLT_E_NO_MEMORY);
 }
 
 }  // namespace
