@@ -157,9 +157,7 @@ class ColumnsPerGroup {
         statistics[column].Add(std::span<const double>(values, rows.Size()));
         continue;
       }
-      for (std::size_t i = 0; i < rows.Size(); ++i) {
-        if (groups[i] != kNoGroup) statistics[groups[i] * columns.size() + column].Add(values[i]);
-      }
+      AddColumn({values, rows.Size()}, groups, statistics.data() + column, columns.size());
     }
   }
 
@@ -201,6 +199,14 @@ class ColumnsPerGroup {
   }
 
  private:
+  // Not part of a larger function, where registers are scarce: this loop takes most of the time.
+  __attribute__((noinline)) static void AddColumn(std::span<const double> values, const std::uint32_t* groups,
+                                                  Statistic* first, std::size_t stride) {
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (groups[i] != kNoGroup) first[groups[i] * stride].Add(values[i]);
+    }
+  }
+
   std::span<const ValuePlace> columns;
   std::vector<Statistic, AreaAllocator<Statistic>> statistics;
 };
