@@ -157,7 +157,7 @@ class ColumnsPerGroup {
         statistics[column].Add(std::span<const double>(values, rows.Size()));
         continue;
       }
-      AddColumn({values, rows.Size()}, groups, statistics.data() + column, columns.size());
+      AddColumn({values, rows.Size()}, groups, column);
     }
   }
 
@@ -200,10 +200,12 @@ class ColumnsPerGroup {
 
  private:
   // Not part of a larger function, where registers are scarce: this loop takes most of the time.
-  __attribute__((noinline)) static void AddColumn(std::span<const double> values, const std::uint32_t* groups,
-                                                  Statistic* first, std::size_t stride) {
+  __attribute__((noinline)) void AddColumn(std::span<const double> values, const std::uint32_t* groups,
+                                           std::size_t column) {
+    Statistic* const first = statistics.data();  // null while no row has a group
+    const std::size_t stride = columns.size();
     for (std::size_t i = 0; i < values.size(); ++i) {
-      if (groups[i] != kNoGroup) first[groups[i] * stride].Add(values[i]);
+      if (groups[i] != kNoGroup) first[groups[i] * stride + column].Add(values[i]);
     }
   }
 
