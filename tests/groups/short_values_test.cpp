@@ -193,7 +193,7 @@ TEST_F(ShortValuesTest, OfManyColumnsTakeTurns) {
 
 // What is thrown where processes can't agree on it ends their grid.
 TEST_F(ShortValuesTest, AreNotCountedWithoutMemory) {
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "Sanitized programs end without memory.";
 #endif
   constexpr std::size_t kManyRows = 1'000'000;
