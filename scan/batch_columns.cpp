@@ -53,8 +53,19 @@ ValueRanks BatchColumns::FindRanks(const ValuePlace& column) {
   if (!known) return {};
   const char* const first = known->first + batchBegin;
   FetchNext(first + kAhead, batchEnd - batchBegin);
-  return {reinterpret_cast<const std::uint8_t*>(first), &known->column->RankBegins(),
-          known->column->Number()};
+  return {reinterpret_cast<const std::uint8_t*>(first), &known->column->RankBegins(), known->column->Number(),
+          ValuesAtHand(column)};
+}
+
+// What somebody has read up to here comes from a near cache, and rows from the memory.
+const char* BatchColumns::ValuesAtHand(const ValuePlace& column) const {
+  constexpr auto kForm = static_cast<std::size_t>(BlockColumn::Form::Values);
+  const std::size_t place =
+      places[kForm].empty() ? 0 : places[kForm][static_cast<std::size_t>(column.offset)];
+  if (place == 0) return nullptr;
+  const Known& known = found[kForm][place - 1];
+  const bool isRead = known.opening == openings && known.fetched == batchBegin && batchEnd <= known.end;
+  return isRead && known.first ? known.first + batchBegin * static_cast<std::size_t>(column.length) : nullptr;
 }
 
 BatchColumns::Known* BatchColumns::Find(const ValuePlace& column, BlockColumn::Form form) {

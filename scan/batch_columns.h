@@ -52,6 +52,7 @@ class BatchColumns final : public ColumnsBeside {
   };
 
   Known* Find(const ValuePlace& column, BlockColumn::Form form);
+  const char* ValuesAtHand(const ValuePlace& column) const;
   void Look(const BlockColumn::Place& place, Known& known);
 
   const MemoryLimit limit;

@@ -38,7 +38,8 @@ struct ValueRanks {
 
   const std::uint8_t* first = nullptr;  // null: they aren't known
   const Begins* begins = nullptr;
-  std::uint64_t number = 0;  // of the order: no other one has it
+  std::uint64_t number = 0;      // of the order: no other one has it
+  const char* values = nullptr;  // of the same rows, one right behind the other; null: they aren't at hand
 };
 
 }  // namespace zolt

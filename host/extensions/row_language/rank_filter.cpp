@@ -204,6 +204,7 @@ std::uint16_t* RankFilter::Select(const RowBatch& batch, std::uint16_t* selected
     if (!areKnown) continue;
     Decision& decision = decisions[i];
     if (decision.number != ranks.number) decision = Decision(conditions[i], ranks);
+    decision.values = ranks.values;
     if (decision.areRuns) {
       JoinRuns(decision.selected, decision.possible, ranks.first, batch.count, marks.data());
     } else {
@@ -232,13 +233,15 @@ bool RankFilter::DecidePossible(const RowBatch& batch) {
     open[count++] = next++;
   }
   for (std::size_t i = 0; i < count; ++i) {
-    const char* const row =
-        batch.first + (open[i] - marks.data()) * static_cast<std::ptrdiff_t>(batch.rowLength);
+    const auto lane = static_cast<std::size_t>(open[i] - marks.data());
     bool isSelected = true;  // without branches, as the values come late
-    for (const Condition& condition : conditions) {
-      const ValuePlace& column = condition.column;
-      isSelected &= condition.HoldsFor(
-          OrderWordAt(row + column.offset, column.isText, static_cast<std::size_t>(column.length)));
+    for (std::size_t j = 0; j < conditions.size(); ++j) {
+      const ValuePlace& column = conditions[j].column;
+      const auto length = static_cast<std::size_t>(column.length);
+      const char* const near = decisions[j].values;
+      const char* const value =
+          near ? near + lane * length : batch.first + lane * batch.rowLength + column.offset;
+      isSelected &= conditions[j].HoldsFor(OrderWordAt(value, column.isText, length));
     }
     *open[i] = isSelected ? kSelected : 0;
   }

@@ -48,7 +48,8 @@ class RankFilter {
     Decision() = default;
     Decision(const Condition& condition, const ValueRanks& ranks);
 
-    std::uint64_t number = 0;  // of the ranks
+    std::uint64_t number = 0;      // of the ranks
+    const char* values = nullptr;  // see ValueRanks
     std::array<std::uint8_t, 256> marks{};
     // The same without a table, as most conditions hold for ranks that follow each other.
     RankRun selected, possible;
