@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "request/action_codes.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/log_items.h"
 #include "runtime/process/clock.h"

@@ -1,6 +1,7 @@
 #include "client/administration.h"
 
 #include "request/action_codes.h"
+#include "request/wire.h"
 
 namespace zolt {
 

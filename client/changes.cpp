@@ -4,6 +4,7 @@
 
 #include "request/action_codes.h"
 #include "request/table_info.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

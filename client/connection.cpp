@@ -12,6 +12,7 @@
 #include "host/api/language.h"
 #include "host/api/messages.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/process/keys.h"
 
 namespace zolt {

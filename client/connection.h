@@ -20,7 +20,7 @@
 #include "host/api/sockets.h"
 #include "host/api/status.h"
 #include "host/api/text.h"
-#include "request/wire.h"
+#include "request/records.h"
 
 namespace zolt {
 

@@ -8,6 +8,7 @@
 #include "request/action_codes.h"
 #include "request/columns.h"
 #include "request/flags.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

@@ -5,6 +5,7 @@
 #include "request/access.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 
 namespace zolt {
 

@@ -9,6 +9,7 @@
 #include "host/api/messages.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/process/portion.h"
 #include "tables/saved/names.h"
 #include "tables/saved/saved_file.h"

@@ -8,6 +8,7 @@
 #include "numeric/likelihood/family.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -2,6 +2,7 @@
 
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

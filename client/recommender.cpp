@@ -5,6 +5,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/process/keys.h"
 
 namespace zolt {

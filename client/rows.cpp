@@ -8,6 +8,7 @@
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

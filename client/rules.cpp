@@ -2,6 +2,7 @@
 
 #include "client/results.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 
 namespace zolt {
 

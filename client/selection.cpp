@@ -2,6 +2,7 @@
 
 #include "host/api/missing.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

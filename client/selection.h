@@ -12,6 +12,8 @@
 
 namespace zolt {
 
+struct QJPLIM_MULTITABLE;
+
 // By what rows are grouped, and in which order the groups are wanted.
 struct Grouping {
   struct Order {

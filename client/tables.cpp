@@ -5,6 +5,7 @@
 #include "host/api/files.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/process/keys.h"
 #include "runtime/varlist/blob.h"
 

@@ -11,6 +11,7 @@
 #include "host/api/folder.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

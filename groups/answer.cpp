@@ -4,6 +4,7 @@
 #include <atomic>
 #include <utility>
 
+#include "request/body.h"
 #include "request/flags.h"
 #include "runtime/text/strings.h"
 #include "workers/pool.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "request/body.h"
 #include "request/flags.h"
 #include "tables/partitions.h"
 

@@ -6,6 +6,7 @@
 
 #include "groups/scan_groups.h"
 #include "host/api/missing.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/reply.h"
 #include "scan/merge_objects.h"

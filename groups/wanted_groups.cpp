@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "request/body.h"
 #include "scan/merge_objects.h"
 #include "tables/table.h"
 

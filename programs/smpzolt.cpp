@@ -12,7 +12,7 @@
 #include <thread>
 
 #include "programs/hosting.h"
-#include "request/wire.h"
+#include "request/records.h"
 #include "server/children/set_up.h"
 #include "server/leftovers.h"
 

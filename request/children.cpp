@@ -5,6 +5,7 @@
 
 #include "request/request.h"
 #include "request/tables.h"
+#include "request/wire.h"
 
 namespace zolt {
 

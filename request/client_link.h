@@ -27,7 +27,7 @@
 #include "host/api/sockets.h"
 #include "host/api/text.h"
 #include "request/strangers.h"
-#include "request/wire.h"
+#include "request/records.h"
 #include "runtime/process/agree.h"
 #include "runtime/text/strings.h"
 #include "tables/memory.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "request/body.h"
 #include "request/flags.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/computed.h"

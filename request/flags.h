@@ -77,4 +77,7 @@ inline constexpr std::uint32_t plainTexts = 0x400;       // in flags of the head
 inline constexpr std::uint32_t acknowledge = 0x8000000;  // in flags2 of the header: answer every block
 }  // namespace upload
 
+// In subAction: an append of tables drops those that the rows have come from.
+inline constexpr std::int32_t kDropSources = 0x1;
+
 }  // namespace zolt

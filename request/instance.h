@@ -18,7 +18,7 @@
 #include "host/api/language.h"
 #include "host/api/server.h"
 #include "request/client_link.h"
-#include "request/wire.h"
+#include "request/records.h"
 #include "runtime/process/keys.h"
 #include "workers/thread_cache.h"
 

@@ -2,19 +2,16 @@
 #pragma once
 
 #include <chrono>
-#include <optional>
+#include <memory>
 
-#include "request/wire.h"
+#include "request/records.h"
 
 namespace zolt {
 
 struct ZoltLogRecord {
-  void Begin(const QJPLIM_ACTION& asReceived) {
-    header = asReceived;
-    start = std::chrono::steady_clock::now();
-  }
+  void Begin(const QJPLIM_ACTION& asReceived);
 
-  std::optional<QJPLIM_ACTION> header;  // as it came; a connection without one was no request
+  std::shared_ptr<const QJPLIM_ACTION> header;  // as it came; a connection without one was no request
   std::chrono::steady_clock::time_point start;
   Text varNames;     // of columns, as the client listed them; each ends with a NUL
   Text formatNames;  // the same for formats

@@ -1,6 +1,7 @@
 #include "request/protection.h"
 
 #include "request/flags.h"
+#include "request/wire.h"
 
 namespace zolt {
 

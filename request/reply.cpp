@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "request/flags.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

@@ -9,6 +9,7 @@
 #include "request/program_log.h"
 #include "request/questions.h"
 #include "request/tables.h"
+#include "request/terms.h"
 #include "tables/table.h"
 #include "workers/pool.h"
 
@@ -56,11 +57,20 @@ void PassOnMessage(RequestContext& ccx, Status mine, Status agreed) {
 
 }  // namespace
 
+void ZoltLogRecord::Begin(const QJPLIM_ACTION& asReceived) {
+  header = std::make_shared<const QJPLIM_ACTION>(asReceived);
+  start = std::chrono::steady_clock::now();
+}
+
 RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
-    : instance(process),
+    : terms(std::make_unique<RequestTerms>()),
+      instance(process),
       client(itsClient),
       id(++process.connections),
       journal(process.host.CreateJournal("plimJnl")),
+      header(terms->header),
+      body(terms->body),
+      work(terms->work),
       grid(process.alone->World().Duplicate()) {}
 
 // All processes let the table go together, so as long as they can tell each other.

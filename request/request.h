@@ -26,7 +26,6 @@
 #include "request/client_link.h"
 #include "request/instance.h"
 #include "request/log_record.h"
-#include "request/wire.h"
 #include "runtime/process/agree.h"
 #include "runtime/text/strings.h"
 
@@ -37,49 +36,9 @@ class TableFile;
 class WorkerPool;
 struct ComputedColumns;
 struct HeldTable;
+struct RequestBody;
+struct RequestTerms;
 struct ServerTable;
-
-struct OrderBy {
-  std::vector<Text> names;
-  std::vector<std::int8_t> directions;  // one a name, like the aggregators
-  std::vector<std::int32_t> aggregators;
-};
-
-// Columns that live as long as the request: one expression under a name, or a program and what it computes.
-struct TemporaryColumns {
-  Text name;
-  Text expression;
-  std::vector<Text> names;
-};
-
-struct FurtherTables {
-  QJPLIM_MULTITABLE parameters;
-  Text formatNames;
-  std::vector<std::string> names;  // in upper case, as tables are known
-};
-
-struct GroupSelection {
-  GroupBySpec specification;
-  std::string lowerKey;  // a value for each group-by variable, each ended by a NUL
-  std::string upperKey;
-  std::string tableName;
-};
-
-// What came with the header, as it came.
-struct RequestBody {
-  RepresentationDescriptor representation{};  // all zero when the client's is the server's
-  std::string comment;
-  std::string signature;
-  std::optional<Locale> locale;
-  Text groupNames;  // each ended by a NUL
-  Text secondList;
-  OrderBy orderBy;
-  Text formatCatalog;
-  std::string partitionKey;
-  std::optional<TemporaryColumns> columns;
-  std::optional<FurtherTables> tables;
-  std::optional<GroupSelection> groups;
-};
 
 // What a signed request may use of a table. Without names of columns all of them.
 struct Grant {
@@ -100,15 +59,8 @@ struct Work {
   std::shared_ptr<const ComputedColumns> computed;  // none: the request sees the columns of its table
 };
 
-// What a request has brought, and the table that it may work on.
-struct RequestTerms {
-  QJPLIM_ACTION header{};
-  RequestBody body;
-  Work work;
-};
-
 class RequestContext {
-  RequestTerms terms;  // before those who show them
+  const std::unique_ptr<RequestTerms> terms;  // before those who show them
 
  public:
   RequestContext(InstanceState& instance, ClientLink& client);
@@ -132,9 +84,9 @@ class RequestContext {
   bool hasServerRight = false;  // and that was a right to the server
 
   // They stay as they are from the moment when the action begins: see request/terms.h.
-  const QJPLIM_ACTION& header = terms.header;
-  const RequestBody& body = terms.body;
-  const Work& work = terms.work;
+  const QJPLIM_ACTION& header;  // of request/wire.h
+  const RequestBody& body;      // of request/body.h
+  const Work& work;
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts
   std::vector<Work> furtherTables;         // in the order in which the client names them
   std::unique_ptr<ProgramLog> programLog;  // when the client wants to read it

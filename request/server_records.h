@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "request/wire.h"
+#include "request/records.h"
 
 namespace zolt {
 

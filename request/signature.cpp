@@ -11,6 +11,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "request/client_link.h"
-#include "request/wire.h"
+#include "request/records.h"
 #include "tables/table.h"
 
 namespace zolt {

@@ -5,6 +5,7 @@
 #include "host/api/files.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/process/users.h"
 
 namespace zolt {

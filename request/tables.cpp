@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "request/action_codes.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "runtime/process/clock.h"
 

@@ -6,6 +6,7 @@
 #include "request/flags.h"
 #include "request/reply.h"
 #include "request/table_info.h"
+#include "request/wire.h"
 #include "runtime/process/clock.h"
 #include "runtime/text/format.h"
 

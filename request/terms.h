@@ -3,10 +3,18 @@
 // tells it by parameters.
 #pragma once
 
+#include "request/body.h"
 #include "request/request.h"
 
 namespace zolt {
 
-inline RequestTerms& TermsOf(RequestContext& ccx) { return ccx.terms; }
+// What a request has brought, and the table that it may work on.
+struct RequestTerms {
+  QJPLIM_ACTION header{};
+  RequestBody body;
+  Work work;
+};
+
+inline RequestTerms& TermsOf(RequestContext& ccx) { return *ccx.terms; }
 
 }  // namespace zolt

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "request/body.h"
 #include "runtime/process/clock.h"
 #include "runtime/text/literals.h"
 #include "tables/columns/computed.h"

@@ -13,6 +13,7 @@
 #include "request/reply.h"
 #include "request/server_records.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/process/named_values.h"
 #include "runtime/process/users.h"
 

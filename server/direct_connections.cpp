@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {

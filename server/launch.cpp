@@ -12,7 +12,7 @@
 #include "client/files.h"
 #include "host/api/descriptors.h"
 #include "request/tables.h"
-#include "request/wire.h"
+#include "request/records.h"
 #include "runtime/process/agree.h"
 #include "server/administration.h"
 #include "server/captain.h"

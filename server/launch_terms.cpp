@@ -7,7 +7,7 @@
 
 #include "client/launch.h"
 #include "request/flags.h"
-#include "request/wire.h"
+#include "request/records.h"
 
 namespace zolt {
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "request/instance.h"
+#include "request/records.h"
 #include "request/wire.h"
 
 namespace zolt {

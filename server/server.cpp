@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/process/clock.h"
 #include "runtime/process/heap.h"
 #include "server/actions.h"
@@ -33,11 +34,11 @@ constexpr Milliseconds kLastResort{10'000};
 constexpr Milliseconds kUrgentResort{2'000};
 
 // Counts a request when it has ended.
-struct Counted {
-  explicit Counted(StatusBlock& shown) : figures(shown) {}
-  ~Counted() { figures.Count(&RuntimeStatusBlock::completed); }
-  Counted(const Counted&) = delete;
-  Counted& operator=(const Counted&) = delete;
+struct CountedRequest {
+  explicit CountedRequest(StatusBlock& shown) : figures(shown) {}
+  ~CountedRequest() { figures.Count(&RuntimeStatusBlock::completed); }
+  CountedRequest(const CountedRequest&) = delete;
+  CountedRequest& operator=(const CountedRequest&) = delete;
 
   StatusBlock& figures;
 };
@@ -189,7 +190,7 @@ std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
 std::shared_ptr<QJSocket> Server::AcceptClient() { return listener->Accept(kLongWait); }
 
 void Server::ServeOne(std::shared_ptr<QJSocket> client, bool isGuest) {
-  const Counted counted(figures);
+  const CountedRequest counted(figures);
   Serve(instance, admission, std::move(client), isGuest);
 }
 
@@ -197,7 +198,7 @@ void Server::ServeOne(std::shared_ptr<QJSocket> client, bool isGuest) {
 void Server::ServeVisitors() {
   visitors = std::make_unique<VisitorsOfGrid>(instance);
   const auto serve = [this](std::vector<std::byte> said, const VisitorsOfGrid::Welcome& welcome) {
-    const Counted counted(figures);
+    const CountedRequest counted(figures);
     ServeVisitor(instance, admission, std::move(said), welcome);
   };
   if (!*visitors) return;  // they come through the port

@@ -9,6 +9,7 @@
 
 #include "client/selection.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 
 namespace zolt {
 

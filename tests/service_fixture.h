@@ -12,6 +12,7 @@
 
 #include "client/administration.h"
 #include "client/tables.h"
+#include "request/wire.h"
 #include "tables/columns/row_layout.h"
 #include "tests/failure.h"
 #include "tests/server_program.h"

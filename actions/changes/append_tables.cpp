@@ -13,6 +13,7 @@
 #include "request/reply.h"
 #include "request/table_info.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "tables/append.h"
 #include "tables/partitions.h"
 

@@ -1,8 +1,11 @@
 #include "actions/changes/client_rows.h"
 
+#include "request/wire.h"
 #include "tables/table.h"
 
 namespace zolt {
+
+ClientRows::ClientRows(const QJPLIM_ACTION& header) : saysHowItWrites(header.flags2 & 0x100) {}
 
 Status ClientRows::Map(RequestContext& ccx, std::vector<RowMap::Move>& moves) const {
   const bool isForeign = representation.byteOrder == RepresentationDescriptor::kBigEndian;

@@ -10,7 +10,7 @@
 namespace zolt {
 
 struct ClientRows : QJPLIM_APPEND_PARMS {
-  explicit ClientRows(const QJPLIM_ACTION& header) : saysHowItWrites(header.flags2 & 0x100) {}
+  explicit ClientRows(const QJPLIM_ACTION& header);
 
   bool saysHowItWrites;
   RepresentationDescriptor representation{};

@@ -7,6 +7,7 @@
 #include "actions/changes/wire.h"
 #include "engines/new_tables/change.h"
 #include "request/reply.h"
+#include "request/wire.h"
 #include "scan/computed.h"
 
 namespace zolt {

@@ -4,7 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "request/wire.h"
+#include "request/flags.h"
+#include "request/records.h"
 
 namespace zolt {
 

@@ -3,6 +3,7 @@
 
 #include "actions/clusters/actions.h"
 #include "engines/clusters/find_clusters.h"
+#include "request/wire.h"
 #include "results/answer.h"
 #include "results/cluster_program.h"
 #include "results/send.h"

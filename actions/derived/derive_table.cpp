@@ -5,6 +5,7 @@
 #include "engines/new_tables/derive.h"
 #include "engines/spread/spread.h"
 #include "request/access.h"
+#include "request/body.h"
 #include "request/parameters.h"
 #include "runtime/text/strings.h"
 #include "tables/partitions.h"

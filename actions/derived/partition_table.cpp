@@ -2,6 +2,7 @@
 #include "actions/derived/actions.h"
 #include "actions/derived/wire.h"
 #include "engines/spread/spread.h"
+#include "request/body.h"
 #include "request/parameters.h"
 
 namespace zolt {

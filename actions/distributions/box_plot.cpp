@@ -17,6 +17,7 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {

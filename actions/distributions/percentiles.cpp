@@ -10,6 +10,7 @@
 #include "groups/wanted_groups.h"
 #include "request/flags.h"
 #include "request/parameters.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

@@ -9,6 +9,7 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/varlist/blob.h"
 
 namespace zolt {

@@ -9,6 +9,7 @@
 #include "request/access.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/process/named_values.h"
 
 namespace zolt {

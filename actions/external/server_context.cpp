@@ -1,6 +1,7 @@
 #include "actions/external/server_context.h"
 
 #include "engines/external/columns.h"
+#include "request/body.h"
 #include "request/columns.h"
 #include "runtime/process/named_values.h"
 

@@ -11,7 +11,7 @@
 
 #include "host/api/folder.h"
 #include "request/client_link.h"
-#include "request/wire.h"
+#include "request/records.h"
 #include "runtime/varlist/varlist.h"
 
 namespace zolt {

@@ -7,6 +7,7 @@
 #include "actions/files/wire.h"
 #include "engines/new_tables/choose.h"
 #include "engines/values/class_levels.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/table_keys.h"

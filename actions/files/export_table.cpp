@@ -8,6 +8,7 @@
 #include "request/columns.h"
 #include "request/flags.h"
 #include "request/reply.h"
+#include "request/wire.h"
 #include "runtime/varlist/blob.h"
 #include "scan/computed.h"
 #include "scan/pass_rows.h"

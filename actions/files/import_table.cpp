@@ -9,6 +9,7 @@
 #include "request/formulas.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/varlist/blob.h"
 #include "scan/computed.h"
 #include "tables/columns/row_layout.h"

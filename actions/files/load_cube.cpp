@@ -8,6 +8,7 @@
 #include "actions/files/storage.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {

@@ -7,6 +7,7 @@
 #include "actions/files/save_rows.h"
 #include "actions/files/storage.h"
 #include "actions/files/wire.h"
+#include "request/body.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "runtime/process/users.h"

@@ -8,6 +8,7 @@
 
 #include "actions/files/wire.h"
 #include "host/api/files.h"
+#include "request/wire.h"
 #include "runtime/process/named_values.h"
 #include "tables/saved/passwords.h"
 #include "tables/table.h"

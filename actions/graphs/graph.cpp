@@ -5,6 +5,7 @@
 #include "actions/graphs/graph_tables.h"
 #include "actions/graphs/wishes.h"
 #include "request/parameters.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

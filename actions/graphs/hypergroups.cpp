@@ -9,6 +9,7 @@
 #include "groups/list_levels.h"
 #include "groups/wanted_groups.h"
 #include "request/parameters.h"
+#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

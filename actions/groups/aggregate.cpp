@@ -12,6 +12,7 @@
 #include "groups/distinct.h"
 #include "groups/result_table.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "results/send.h"

@@ -8,6 +8,7 @@
 #include "groups/wanted_groups.h"
 #include "host/api/messages.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/time/interval_types.h"
 #include "runtime/util/number_order.h"
 #include "tables/partition_keys.h"

@@ -6,6 +6,7 @@
 #include "actions/groups/wire.h"
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "results/layout.h"

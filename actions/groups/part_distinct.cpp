@@ -10,6 +10,7 @@
 #include "groups/result_table.h"
 #include "request/flags.h"
 #include "request/parameters.h"
+#include "request/wire.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "tables/partitions.h"

@@ -15,6 +15,7 @@
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "results/model_tables.h"

@@ -17,6 +17,7 @@
 #include "groups/wanted_groups.h"
 #include "request/columns.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "results/answer.h"
 #include "results/model_tables.h"
 #include "results/send.h"

@@ -8,6 +8,7 @@
 #include "actions/models/fit_question.h"
 #include "engines/search/objective.h"
 #include "engines/search/shared_search.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/reply.h"
 #include "request/tables.h"

@@ -11,6 +11,7 @@
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/wire.h"
 #include "scan/scan.h"
 
 namespace zolt {

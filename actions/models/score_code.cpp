@@ -7,6 +7,7 @@
 #include "host/api/formats.h"
 #include "numeric/likelihood/family.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "results/model_program.h"
 #include "results/program_parts.h"
 #include "tables/table.h"

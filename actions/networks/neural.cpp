@@ -8,6 +8,7 @@
 #include "engines/new_tables/model_rows.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "results/answer.h"
 #include "results/network_program.h"
 #include "scan/present_rows.h"

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "request/wire.h"
+#include "request/records.h"
 
 namespace zolt {
 

@@ -3,6 +3,7 @@
 
 #include "actions/recommender/learn.h"
 #include "request/access.h"
+#include "request/body.h"
 #include "request/protection.h"
 #include "request/table_keys.h"
 #include "request/tables.h"

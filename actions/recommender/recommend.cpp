@@ -7,6 +7,7 @@
 #include "engines/new_tables/group_table.h"
 #include "request/access.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -5,6 +5,7 @@
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
 #include "request/access.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

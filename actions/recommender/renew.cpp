@@ -3,6 +3,7 @@
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
 #include "request/action_codes.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/protection.h"
 #include "request/reply.h"

@@ -10,6 +10,7 @@
 #include "engines/sort/ordered_rows.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"

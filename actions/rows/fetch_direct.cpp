@@ -11,6 +11,7 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "tables/columns/computed.h"
 
 namespace zolt {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "request/access.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/formulas.h"
 #include "request/tables.h"

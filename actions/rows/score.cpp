@@ -7,6 +7,7 @@
 #include "request/parameters.h"
 #include "request/program_log.h"
 #include "request/reply.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

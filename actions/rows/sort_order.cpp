@@ -6,6 +6,7 @@
 #include "actions/rows/actions.h"
 #include "actions/rows/orders.h"
 #include "actions/rows/wire.h"
+#include "request/body.h"
 #include "request/parameters.h"
 #include "request/progress.h"
 #include "request/reply.h"

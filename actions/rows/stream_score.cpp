@@ -15,6 +15,7 @@
 #include "request/parameters.h"
 #include "request/program_log.h"
 #include "request/reply.h"
+#include "request/wire.h"
 #include "runtime/text/strings.h"
 #include "tables/table.h"
 

@@ -1,6 +1,7 @@
 // Finds what comes together in the baskets of a table: sets of items, rules and sequences.
 #include "actions/rules/actions.h"
 #include "actions/rules/lists.h"
+#include "request/wire.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "scan/computed.h"

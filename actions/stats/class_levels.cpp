@@ -2,6 +2,7 @@
 #include "actions/stats/client_stats.h"
 #include "request/flags.h"
 #include "request/reply.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

@@ -2,6 +2,7 @@
 #include "actions/stats/wire.h"
 #include "request/columns.h"
 #include "request/reply.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

@@ -1,5 +1,6 @@
 #include "actions/stats/actions.h"
 #include "request/reply.h"
+#include "request/wire.h"
 #include "tables/table.h"
 
 namespace zolt {

@@ -11,6 +11,7 @@
 #include "engines/timelines/timelines.h"
 #include "request/flags.h"
 #include "request/protection.h"
+#include "request/wire.h"
 #include "results/send.h"
 
 namespace zolt {

@@ -10,6 +10,7 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

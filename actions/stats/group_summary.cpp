@@ -4,6 +4,7 @@
 
 #include "actions/stats/client_stats.h"
 #include "groups/answer.h"
+#include "request/body.h"
 #include "request/flags.h"
 
 namespace zolt {

@@ -4,6 +4,7 @@
 #include "engines/new_tables/group_table.h"
 #include "groups/result_table.h"
 #include "request/flags.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

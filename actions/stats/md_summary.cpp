@@ -8,6 +8,7 @@
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/tables.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

@@ -11,6 +11,7 @@
 #include "groups/scan_groups.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

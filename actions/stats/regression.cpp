@@ -10,6 +10,7 @@
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

@@ -13,6 +13,7 @@
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/wire.h"
 #include "tables/table.h"
 
 namespace zolt {

@@ -4,6 +4,7 @@
 #include "actions/stats/actions.h"
 #include "actions/stats/wire.h"
 #include "engines/sort/ordered_rows.h"
+#include "request/body.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "runtime/text/strings.h"

@@ -9,6 +9,7 @@
 #include "actions/stats/group_summary.h"
 #include "groups/answer.h"
 #include "groups/wanted_groups.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "scan/column_wise.h"

@@ -4,6 +4,7 @@
 #include "request/flags.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

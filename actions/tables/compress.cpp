@@ -1,4 +1,5 @@
 // Copies of tables whose rows are compressed or plain, and how much that saves.
+#include "request/wire.h"
 #include "results/compress.h"
 #include "actions/tables/actions.h"
 #include "engines/new_tables/copy.h"

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "actions/tables/actions.h"
+#include "request/body.h"
 #include "request/columns.h"
 #include "request/formulas.h"
 #include "request/parameters.h"

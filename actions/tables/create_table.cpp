@@ -3,6 +3,7 @@
 
 #include "actions/tables/actions.h"
 #include "actions/tables/wire.h"
+#include "request/body.h"
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"

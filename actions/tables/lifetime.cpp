@@ -4,6 +4,7 @@
 #include "request/protection.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/process/clock.h"
 
 namespace zolt {

@@ -3,6 +3,7 @@
 #include "request/reply.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

@@ -6,6 +6,7 @@
 #include "request/statistics_tables.h"
 #include "request/table_info.h"
 #include "request/tables.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

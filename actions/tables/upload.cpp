@@ -8,6 +8,7 @@
 #include "actions/tables/wire.h"
 #include "engines/new_tables/choose.h"
 #include "engines/spread/receiver.h"
+#include "request/body.h"
 #include "request/columns.h"
 #include "request/flags.h"
 #include "request/tables.h"

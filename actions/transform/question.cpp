@@ -5,6 +5,7 @@
 
 #include "request/columns.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "request/wire.h"
+#include "request/records.h"
 
 namespace zolt {
 

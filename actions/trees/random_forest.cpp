@@ -5,6 +5,7 @@
 #include "actions/trees/model_table.h"
 #include "actions/trees/scored_rows.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "results/send.h"

@@ -8,6 +8,7 @@
 #include "bench/grid/server.h"
 #include "client/statistics.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "runtime/process/keys.h"
 
 namespace zolt {

@@ -7,6 +7,7 @@
 #include "bench/own_server.h"
 #include "client/connection.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {

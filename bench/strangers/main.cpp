@@ -25,6 +25,7 @@
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "tables/columns/row_layout.h"
 #include "tests/mpiexec.h"
 

@@ -11,7 +11,7 @@
 #include "engines/external/messages.h"
 #include "host/api/interruption.h"
 #include "host/api/sockets.h"
-#include "request/wire.h"
+#include "request/records.h"
 
 namespace zolt {
 

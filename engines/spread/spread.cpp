@@ -9,6 +9,7 @@
 #include "engines/spread/dealer.h"
 #include "engines/spread/exchange.h"
 #include "groups/group_by.h"
+#include "request/order_by.h"
 
 namespace zolt {
 namespace {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "groups/group_by.h"
+#include "request/order_by.h"
 #include "request/temporary.h"
 #include "tables/columns/row_map.h"
 

@@ -13,7 +13,7 @@
 #include "programs/commands/predictions.h"
 #include "programs/commands/text_table.h"
 #include "request/flags.h"
-#include "request/wire.h"
+#include "request/records.h"
 #include "results/model_tables.h"
 #include "runtime/text/strings.h"
 

@@ -4,6 +4,7 @@
 #include "request/flags.h"
 #include "request/protection.h"
 #include "request/temporary.h"
+#include "request/wire.h"
 #include "tables/partitions.h"
 
 namespace zolt {

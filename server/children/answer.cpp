@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "request/action_codes.h"
+#include "request/body.h"
 #include "request/children.h"
 #include "request/flags.h"
 #include "runtime/process/clock.h"

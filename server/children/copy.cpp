@@ -5,6 +5,7 @@
 #include "request/action_codes.h"
 #include "request/columns.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "tables/columns/computed.h"
 #include "tables/columns/row_layout.h"
 

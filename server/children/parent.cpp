@@ -3,6 +3,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 
 namespace zolt {
 

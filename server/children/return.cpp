@@ -10,6 +10,7 @@
 #include "request/children.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/varlist/blob.h"
 #include "server/children/table_size.h"
 #include "tables/columns/row_layout.h"

@@ -7,6 +7,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/process/clock.h"
 #include "scan/pass_rows.h"
 #include "server/children/copy.h"

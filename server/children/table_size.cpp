@@ -1,6 +1,7 @@
 #include "server/children/table_size.h"
 
 #include "request/action_codes.h"
+#include "request/wire.h"
 
 namespace zolt {
 

@@ -11,6 +11,7 @@
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "tests/await.h"
 #include "tests/service_fixture.h"
 

@@ -10,6 +10,7 @@
 #include "client/statistics.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

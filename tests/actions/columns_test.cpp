@@ -8,6 +8,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "tables/columns/computed.h"
 #include "tables/partitions.h"
 #include "tests/actions/actions_fixture.h"

@@ -7,6 +7,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "tests/actions/actions_fixture.h"
 
 namespace zolt {

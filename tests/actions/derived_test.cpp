@@ -19,6 +19,7 @@
 #include "client/tables.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 

@@ -16,6 +16,7 @@
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"

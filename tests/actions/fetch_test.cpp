@@ -16,6 +16,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "tests/fetched_records.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"

@@ -24,6 +24,7 @@
 #include "host/api/file_memory.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "tables/columns/row_layout.h"
 #include "tables/saved/names.h"
 #include "tests/actions/saved_table.h"

@@ -63,7 +63,7 @@ INSTANTIATE_TEST_SUITE_P(Processes, Graphs, kProcesses);
 
 const std::vector<Text> kPaths{U"_Reach_", U"_Stress_", U"_Closeness_", U"_Betweenness_"};
 
-void ExpectNear(const std::vector<double>& found, const std::vector<double>& expected) {
+void ExpectValues(const std::vector<double>& found, const std::vector<double>& expected) {
   ASSERT_EQ(found.size(), expected.size());
   for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], expected[i], 1e-6) << i;
 }
@@ -84,21 +84,21 @@ TEST_P(Graphs, TellHowCentralVerticesAre) {
   LinkQuestion question{.options = {.centrality = 1}};
   AddEdges("GRID", GridOf(3));
   const auto grid = Vertices(Links("GRID", question), kPaths);
-  ExpectNear(grid.at("0-0"), {8, 4, 0.444444, 1.333333});
-  ExpectNear(grid.at("1-0"), {8, 15, 0.533333, 5});
-  ExpectNear(grid.at("1-1"), {8, 30, 0.666667, 10.666667});
+  ExpectValues(grid.at("0-0"), {8, 4, 0.444444, 1.333333});
+  ExpectValues(grid.at("1-0"), {8, 15, 0.533333, 5});
+  ExpectValues(grid.at("1-1"), {8, 30, 0.666667, 10.666667});
 
   AddEdges("TAIL", {{"a", "b"}, {"b", "c"}, {"c", "a"}, {"a", "c"}, {"c", "d"}, {"d", "e"}, {"e", "e"}});
   const auto tail = Vertices(Links("TAIL", question), {U"_Closeness_", U"_Betweenness_"});
-  ExpectNear(tail.at("a"), {0.571429, 0});
-  ExpectNear(tail.at("c"), {0.8, 4});
-  ExpectNear(tail.at("d"), {0.666667, 3});
-  ExpectNear(tail.at("e"), {0.444444, 0});
+  ExpectValues(tail.at("a"), {0.571429, 0});
+  ExpectValues(tail.at("c"), {0.8, 4});
+  ExpectValues(tail.at("d"), {0.666667, 3});
+  ExpectValues(tail.at("e"), {0.444444, 0});
 
   AddEdges("TWO", {{"a", "1"}, {"a", "2"}, {"a", "3"}, {"b", "1"}, {"b", "2"}, {"b", "3"}});
   const auto two = Vertices(Links("TWO", question), {U"_Stress_", U"_Betweenness_"});
-  ExpectNear(two.at("b"), {3, 1.5});
-  ExpectNear(two.at("2"), {1, 1.0 / 3});
+  ExpectValues(two.at("b"), {3, 1.5});
+  ExpectValues(two.at("2"), {1, 1.0 / 3});
 }
 
 // Who met whom in a club, as W. Zachary has written it down.
@@ -249,7 +249,7 @@ TEST_P(Graphs, ShowWhatTheirGroupsOfVerticesAre) {
       Rows(reply[GraphTable::CommunityNodes], {U"_XCoord_", U"_YCoord_", U"_ZCoord_"}, U"_HypGrp_ = 1"),
       ElementsAre("50 50 50"));
   const auto vertices = Vertices(reply, {U"_ReachComm_", U"_ClosenessComm_", U"_BetweennessComm_"});
-  ExpectNear(vertices.at("10"), {5, 1, 0});
+  ExpectValues(vertices.at("10"), {5, 1, 0});
   question.numbers.commalg = 5;
   EXPECT_EQ(FailureOf([&] { Links("T", question); }), ZOLT_E_BAD_PARM_VALUE);
 }

@@ -15,6 +15,7 @@
 #include "host/api/descriptors.h"
 #include "request/action_codes.h"
 #include "request/server_records.h"
+#include "request/wire.h"
 #include "tables/columns/row_layout.h"
 #include "tests/actions/hadoop/install.h"
 #include "tests/failure.h"

@@ -2,7 +2,6 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/flags.h"
-#include "request/wire.h"
 #include "tests/actions/models_fixture.h"
 
 namespace zolt {

@@ -9,6 +9,7 @@
 #include "client/rows.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "tests/actions/recommender_fixture.h"
 
 namespace zolt {

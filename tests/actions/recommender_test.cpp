@@ -4,6 +4,7 @@
 #include "client/rows.h"
 #include "engines/recommender/method.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "tests/actions/recommender_fixture.h"
 
 namespace zolt {

@@ -9,6 +9,7 @@
 #include "client/models.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "client/rows.h"
+#include "request/wire.h"
 #include "tests/record_stream.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"

@@ -1,6 +1,7 @@
 // Whatever a client sends, the server answers and is there for the next one.
 #include <cstring>
 
+#include "request/wire.h"
 #include "tests/fuzz/served.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
 #include "tests/fuzz/served.h"

@@ -5,6 +5,7 @@
 #include "client/administration.h"
 #include "host/api/items.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "tests/server/server_fixture.h"
 
 namespace zolt {

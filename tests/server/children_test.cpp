@@ -14,6 +14,7 @@
 #include "host/api/descriptors.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "server/status_block.h"
 #include "tables/columns/row_layout.h"
 #include "tests/failure.h"

@@ -12,6 +12,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/signature.h"
+#include "request/wire.h"
 #include "tables/columns/block_columns.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/grid_fixture.h"

@@ -8,6 +8,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
 

@@ -19,6 +19,7 @@
 #include "request/flags.h"
 #include "request/signature.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "server/actions.h"
 #include "tables/columns/row_layout.h"
 #include "tests/marked_file.h"

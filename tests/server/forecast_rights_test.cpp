@@ -5,6 +5,7 @@
 #include "client/selection.h"
 #include "request/action_codes.h"
 #include "request/signature.h"
+#include "request/wire.h"
 #include "tests/failure.h"
 #include "tests/server/grid_fixture.h"
 

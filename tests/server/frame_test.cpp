@@ -6,6 +6,7 @@
 #include "host/api/messages.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {

@@ -17,6 +17,7 @@
 #include "request/flags.h"
 #include "request/signature.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"

@@ -11,6 +11,7 @@
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "tests/failure.h"
 #include "tests/server/grid_fixture.h"
 

@@ -17,6 +17,7 @@
 #include "client/tables.h"
 #include "host/api/messages.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "server/actions.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"

@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "tests/server/server_fixture.h"
 
 namespace zolt {

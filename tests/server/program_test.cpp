@@ -15,6 +15,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/signature.h"
+#include "request/wire.h"
 #include "tables/columns/row_layout.h"
 #include "tables/saved/names.h"
 #include "tests/await.h"

@@ -7,6 +7,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/signature.h"
+#include "request/wire.h"
 #include "tests/await.h"
 #include "tests/failure.h"
 #include "tests/server/grid_fixture.h"

@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "client/administration.h"
+#include "request/wire.h"
 #include "server/server.h"
 #include "tests/await.h"
 

@@ -14,6 +14,7 @@
 #include "request/flags.h"
 #include "request/signature.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/server_fixture.h"
 #include "tests/upload.h"

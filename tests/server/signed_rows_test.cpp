@@ -9,6 +9,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/signature.h"
+#include "request/wire.h"
 #include "tables/columns/row_layout.h"
 #include "tests/fetched_records.h"
 #include "tests/record_stream.h"

@@ -6,6 +6,7 @@
 #include "host/api/compression.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/varlist/blob.h"
 #include "tests/await.h"
 #include "tests/memory_peak.h"

@@ -4,6 +4,7 @@
 #include "actions/tables/wire.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/varlist/blob.h"
 #include "tests/await.h"
 #include "tests/server/crowd.h"

@@ -11,6 +11,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/process/clock.h"
 #include "runtime/varlist/blob.h"
 #include "tests/server/server_fixture.h"

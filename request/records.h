@@ -1,0 +1,68 @@
+// What all records on the wire are made of, and how both ends begin to speak. Numbers are in the byte order of
+// the machine, and text fields of fixed size may lack the final NUL.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <ranges>
+#include <string_view>
+#include <type_traits>
+
+#include "host/api/text.h"
+
+namespace zolt {
+
+struct QJPLIM_ACTION;  // the header of a request: see request/wire.h
+
+// What is sent as it lies in memory. A view would send the address of what it shows.
+template <typename Record>
+concept WireRecord = std::is_trivially_copyable_v<Record> && !std::ranges::view<Record>;
+
+// Where the writer of a record kept an address of its own. Nobody else has a use for it, so it can't be read.
+class Slot {
+  [[maybe_unused]] std::uint64_t address = 0;
+};
+
+// The text of a field up to its first NUL, if it has one.
+template <typename Character, std::size_t capacity>
+std::basic_string_view<Character> FieldText(const Character (&field)[capacity]) {
+  const Character* end = std::find(field, field + capacity, Character());
+  return {field, static_cast<std::size_t>(end - field)};
+}
+
+// Puts a text into a cleared field, as much as it takes, and returns that length.
+template <typename Character, std::size_t capacity>
+std::int32_t FillField(Character (&field)[capacity],
+                       std::type_identity_t<std::basic_string_view<Character>> text) {
+  const std::size_t length = std::min(text.size(), capacity);
+  std::copy_n(text.begin(), length, field);
+  return static_cast<std::int32_t>(length);
+}
+
+// How a machine writes numbers and texts. All zero: as the reader does.
+struct RepresentationDescriptor {
+  enum ByteOrder : std::uint8_t { kSame, kLittleEndian, kBigEndian };
+
+  std::uint8_t byteOrder;
+  std::uint8_t reserved1[16];
+  std::uint8_t encoding[2];  // high byte first
+  std::uint8_t reserved2[5];
+};
+static_assert(sizeof(RepresentationDescriptor) == 24);
+
+// First thing on every connection, server to client.
+struct ServerHello {
+  static constexpr std::uint32_t kLogs = 0x8000000;
+  static constexpr std::uint32_t kKeepsLog = 0x10000000;  // after its end
+  static constexpr std::uint32_t kPinsThreads = 0x40000000;
+  static constexpr std::uint32_t kServed = 0x80000000;  // a request thread serves the connection
+
+  std::int32_t version = 13;
+  RepresentationDescriptor representation{};
+  std::uint32_t serverFlags = 0;
+};
+static_assert(sizeof(ServerHello) == 32);
+static_assert(offsetof(ServerHello, serverFlags) == 28);
+
+}  // namespace zolt
