@@ -25,7 +25,7 @@ std::int32_t Count(const Container& part) {
 }
 
 template <typename Container>
-void Append(std::vector<std::byte>& message, const Container& part) {
+void AppendAll(std::vector<std::byte>& message, const Container& part) {
   const auto bytes = std::as_bytes(std::span(part));
   message.insert(message.end(), bytes.begin(), bytes.end());
 }
@@ -47,7 +47,7 @@ class ModuleInProcess final : public RemoteModule {
     if (!socket) return GiveUp(ZOLT_E_CLIENT_IO);
     line.emplace(std::move(socket));
     std::vector<std::byte> order;
-    Append(order, process.Secret());
+    AppendAll(order, process.Secret());
     Introduce(order);
     Message last;
     RETURN_IF_FAILED(Order(order, last));
@@ -121,13 +121,13 @@ class ModuleInProcess final : public RemoteModule {
     init.tableNameChars = Count(question.tableName);
     init.port = listener->Port();
     init.moduleChars = Count(module);
-    Append(order, std::span(&init, 1));
-    Append(order, module);
-    Append(order, question.tableName);
-    Append(order, catalog);
-    Append(order, question.argument);
-    Append(order, columns);
-    Append(order, columnTexts);
+    AppendAll(order, std::span(&init, 1));
+    AppendAll(order, module);
+    AppendAll(order, question.tableName);
+    AppendAll(order, catalog);
+    AppendAll(order, question.argument);
+    AppendAll(order, columns);
+    AppendAll(order, columnTexts);
   }
 
   // The new table, as the process declares it.
