@@ -29,7 +29,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kLargestLetter = 4096;          // bytes
+constexpr std::size_t kLargestLetter = 4000;          // bytes, which MPI sends in one step
 constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that travel together
 constexpr int kFew = 16;  // members: each tells all others, so that nothing travels further than once
 constexpr unsigned kLastSeconds = 30;
@@ -66,7 +66,8 @@ class Elements {
 
 class MpiCommunicator final : public Communicator {
  public:
-  explicit MpiCommunicator(MPI_Comm parent) : messages(Copy(parent)), exchanges(Copy(messages)) {
+  MpiCommunicator(MPI_Comm parent, Topic its)
+      : topic(its), messages(Copy(parent)), exchanges(Copy(messages)) {
     MPI_Comm_rank(messages, &rank);
     MPI_Comm_size(messages, &size);
   }
@@ -79,7 +80,7 @@ class MpiCommunicator final : public Communicator {
   int Rank() const override { return rank; }
   int Size() const override { return size; }
   std::unique_ptr<Communicator> Duplicate() noexcept override {
-    return std::make_unique<MpiCommunicator>(messages);
+    return std::make_unique<MpiCommunicator>(messages, kWork);
   }
   void Abort(std::string_view reason) override {
     std::fprintf(stderr, "Process %d: %.*s\n", rank, static_cast<int>(reason.size()), reason.data());
@@ -91,11 +92,11 @@ class MpiCommunicator final : public Communicator {
     (void)Finish(BeginSend(messages, data, to, tag));
   }
   Envelope Receive(Room data, int from, int tag) noexcept override {
-    return Read(Finish(PostReceive(messages, data, from, tag)));
+    return Read(Finish(PostReceive(messages, data, from, tag), ArrivalOf(data)));
   }
   Envelope Probe(int from, int tag) noexcept override {
     MPI_Status status;
-    Await(onLongWait, [&] {
+    Await(topic, Arrival::Rings, onLongWait, [&] {
       int found;
       MPI_Iprobe(Source(from), Tag(tag), messages, &found, &status);
       return found;
@@ -125,16 +126,21 @@ class MpiCommunicator final : public Communicator {
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) noexcept override {
     const auto own = static_cast<std::size_t>(rank);
     std::vector<MPI_Request> requests;
+    Arrival arrival = Arrival::Rings;
+    const auto add = [&](MPI_Request request, Bytes data) {
+      requests.push_back(request);
+      if (ArrivalOf(data) == Arrival::Silent) arrival = Arrival::Silent;
+    };
     for (std::size_t i = 1; i < in.size(); ++i) {
       const std::size_t from = (own + i) % in.size();
-      if (!in[from].empty()) requests.push_back(PostReceive(exchanges, in[from], static_cast<int>(from), 0));
+      if (!in[from].empty()) add(PostReceive(exchanges, in[from], static_cast<int>(from), 0), in[from]);
     }
     for (std::size_t i = 1; i < out.size(); ++i) {
       const std::size_t to = (own + out.size() - i) % out.size();
-      if (!out[to].empty()) requests.push_back(BeginSend(exchanges, out[to], static_cast<int>(to), 0));
+      if (!out[to].empty()) add(BeginSend(exchanges, out[to], static_cast<int>(to), 0), out[to]);
     }
     std::copy_n(out[own].data(), out[own].size(), in[own].data());
-    FinishAll(requests.data(), static_cast<int>(requests.size()));
+    FinishAll(requests.data(), static_cast<int>(requests.size()), arrival);
   }
 
   std::int64_t Sum(std::int64_t mine) noexcept override { return Combine(mine, MPI_SUM, std::plus()); }
@@ -154,9 +160,14 @@ class MpiCommunicator final : public Communicator {
   static int Source(int from) { return from == kAnySource ? MPI_ANY_SOURCE : from; }
   static int Tag(int tag) { return tag == kAnyTag ? MPI_ANY_TAG : tag; }
 
-  MPI_Status Finish(MPI_Request request) const {
+  // Of a message between two members.
+  static Arrival ArrivalOf(Bytes data) {
+    return data.size() > kLargestLetter ? Arrival::Silent : Arrival::Rings;
+  }
+
+  MPI_Status Finish(MPI_Request request, Arrival arrival = Arrival::Silent) const {
     MPI_Status status;
-    Await(onLongWait, [&] {
+    Await(topic, arrival, onLongWait, [&] {
       int done;
       MPI_Test(&request, &done, &status);
       return done;
@@ -164,8 +175,8 @@ class MpiCommunicator final : public Communicator {
     return status;
   }
 
-  void FinishAll(MPI_Request* requests, int count) const {
-    Await(onLongWait, [&] {
+  void FinishAll(MPI_Request* requests, int count, Arrival arrival) const {
+    Await(topic, arrival, onLongWait, [&] {
       int done;
       MPI_Testall(count, requests, &done, MPI_STATUSES_IGNORE);
       return done;
@@ -194,11 +205,11 @@ class MpiCommunicator final : public Communicator {
     return MPI_REQUEST_NULL;
   }
 
-  static MPI_Request PostSend(MPI_Comm group, Bytes data, int to, int tag) {
+  MPI_Request PostSend(MPI_Comm group, Bytes data, int to, int tag) const {
     const Elements elements(data.size());
     MPI_Request request;
     MPI_Isend(data.data(), elements.count, elements.type, to, tag, group, &request);
-    Bells::Ring(to);
+    Bells::Ring(to, topic);
     return request;
   }
   static MPI_Request PostReceive(MPI_Comm group, Room data, int from, int tag) {
@@ -216,7 +227,7 @@ class MpiCommunicator final : public Communicator {
 
   void TellFrom(int root, Room data) {
     if (data.empty()) return;
-    if (rank != root) return void(Finish(PostReceive(exchanges, data, root, 0)));
+    if (rank != root) return void(Finish(PostReceive(exchanges, data, root, 0), Arrival::Rings));
     for (int to = 0; to < size; ++to) {
       if (to != rank) (void)BeginSend(exchanges, data, to, 0);
     }
@@ -236,7 +247,7 @@ class MpiCommunicator final : public Communicator {
       (void)BeginSend(exchanges, std::as_bytes(std::span(&mine, 1)), (rank + step) % size, 0);
     }
     all[static_cast<std::size_t>(rank)] = mine;
-    FinishAll(requests.data(), size);
+    FinishAll(requests.data(), size, Arrival::Rings);
     return all;
   }
 
@@ -252,6 +263,7 @@ class MpiCommunicator final : public Communicator {
     return mine;
   }
 
+  const Topic topic;
   MPI_Comm messages;
   MPI_Comm exchanges;  // no caller's message gets between ours
   int rank, size;
@@ -312,7 +324,7 @@ class MpiGrid final : public QJGrid {
   const Session session;        // outlives the communicators
   const Order order;
   const Bells bells{order.members, signals};
-  MpiCommunicator world{order.members};
+  MpiCommunicator world{order.members, kRequests};
 };
 
 }  // namespace

@@ -7,37 +7,46 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
+#include <climits>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 namespace zolt {
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// Wakes a process that sleeps while it waits for messages.
+// Wakes the threads of a process that sleep while they wait for messages.
 class Bell {
  public:
   std::uint32_t Count() const { return state & ~kAsleep; }
   void Ring() {
-    if (state.fetch_add(2) & kAsleep) syscall(SYS_futex, &state, FUTEX_WAKE, 1, nullptr, nullptr, 0);
+    std::uint32_t before = state;
+    while (!state.compare_exchange_weak(before, (before | kAsleep) + 1)) {
+    }
+    if (before & kAsleep) syscall(SYS_futex, &state, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
   }
-  // Until it has been rung after it was counted, or for so long. By one thread.
+  // Until it has been rung after it was counted, or for so long.
   void Await(std::uint32_t counted, Clock::duration longest) {
     std::uint32_t expected = counted;
-    if (longest <= 0ns || !state.compare_exchange_strong(expected, counted | kAsleep)) return;
+    if (longest <= 0ns) return;
+    if (!state.compare_exchange_strong(expected, counted | kAsleep) && expected != (counted | kAsleep))
+      return;
     const timespec time{longest / 1s, longest % 1s / 1ns};
     syscall(SYS_futex, &state, FUTEX_WAIT, counted | kAsleep, &time, nullptr, 0);
-    state &= ~kAsleep;
   }
 
  private:
   static constexpr std::uint32_t kAsleep = 1;
   std::atomic<std::uint32_t> state = 0;
 };
+
+struct BellsOfOne : std::array<Bell, kTopics> {};
 
 namespace {
 
@@ -50,24 +59,30 @@ constexpr int kYields = 50;
 constexpr auto kLongYields = 1ms;  // others need the processor, and would have it for as long as they like
 constexpr auto kShortWait = 8ms;
 constexpr auto kLongWait = 100ms;  // after which, and again and again, onLongWait is called
+constexpr std::size_t kLooks = 9;  // MPI looks for some of what has come at each eighth test only
 
 // In proportion to the wait so far, so that it takes little longer than it must. An idle grid looks less and
-// less often: to wake up is what it pays for. Others on this machine ring, so that it needn't look at all,
-// but datagrams may get lost.
-Clock::duration NextSleep(Clock::duration waited) {
-  const Clock::duration ofOthers = std::min<Clock::duration>(1ms + waited / 500, 20ms);
-  return std::clamp<Clock::duration>(waited / 32, 10us, Bells::AreAllHere() ? 200ms : ofOthers);
+// less often: to wake up is what it pays for. Others on this machine ring when they have sent something, so
+// that few looks are enough, for what another thread was just taking from MPI at the ring. But datagrams may
+// get lost, and nobody rings for the later steps of a large message.
+Clock::duration NextSleep(Clock::duration waited, Arrival arrival) {
+  if (!Bells::AreAllHere()) {
+    return std::clamp<Clock::duration>(waited / 32, 10us,
+                                       std::min<Clock::duration>(1ms + waited / 500, 20ms));
+  }
+  return std::clamp<Clock::duration>(arrival == Arrival::Rings ? 2 * waited : waited / 32, 10us, 200ms);
 }
 
 // Threads that have waited for a while sleep here, and one of them, the poller, tests for all. So a process
 // with hundreds of requests whose clients are silent wakes up as often as with one.
 class SharedPoll {
  public:
-  void Await(const std::function<void()>& onLongWait, const Test& test, Clock::time_point start) {
-    Waiter self{test, start, onLongWait ? start + kLongWait : Clock::time_point::max()};
+  void Await(Bell& bell, const std::function<void()>& onLongWait, Arrival arrival, const Test& test,
+             Clock::time_point start) {
+    Waiter self{test, arrival, start, onLongWait ? start + kLongWait : Clock::time_point::max()};
     std::unique_lock guard(lock);
     waiters.push_back(&self);
-    if (const auto now = Clock::now(); now + NextSleep(now - start) < nextPoll) Bells::Own().Ring();
+    if (const auto now = Clock::now(); now + NextSleep(now - start, arrival) < nextPoll) bell.Ring();
     while (!self.isDone) {
       if (Clock::now() >= self.nextCall) {
         self.isCalling = true;
@@ -79,7 +94,7 @@ class SharedPoll {
         self.nextCall = Clock::now() + kLongWait;
       } else if (!hasPoller) {
         hasPoller = true;
-        PollForAll(guard, self);
+        PollForAll(bell, guard, self);
         hasPoller = false;
         WakeNextPoller(self);
       } else if (onLongWait) {
@@ -95,6 +110,7 @@ class SharedPoll {
  private:
   struct Waiter {
     const Test& test;
+    const Arrival arrival;
     const Clock::time_point start;
     Clock::time_point nextCall;  // of onLongWait
     bool isCalling = false;      // it, without the lock
@@ -103,25 +119,28 @@ class SharedPoll {
   };
 
   // Until the poller has what it waits for itself, or has to call its onLongWait.
-  void PollForAll(std::unique_lock<std::mutex>& guard, const Waiter& poller) {
-    Bell& bell = Bells::Own();
+  void PollForAll(Bell& bell, std::unique_lock<std::mutex>& guard, const Waiter& poller) {
     Clock::time_point lastRung = poller.start;
     for (std::uint32_t count = bell.Count();; count = bell.Count()) {
-      Clock::time_point latest = lastRung;
-      for (Waiter* const waiter : waiters) {
+      const auto begin = Clock::now();
+      Clock::duration sleep = Clock::duration::max();
+      for (std::size_t i = 0; i < std::max(waiters.size(), kLooks); ++i) {
+        Waiter* const waiter = waiters[i % waiters.size()];
         if (waiter->isDone) continue;
-        latest = std::max(latest, waiter->start);
-        if (!waiter->test()) continue;
-        waiter->isDone = true;
-        waiter->wake.notify_one();
+        if (waiter->test()) {
+          waiter->isDone = true;
+          waiter->wake.notify_one();
+        } else {
+          sleep = std::min(sleep, NextSleep(begin - std::max(lastRung, waiter->start), waiter->arrival));
+        }
       }
       const auto now = Clock::now();
       if (poller.isDone || now >= poller.nextCall) return;
-      nextPoll = std::min(now + NextSleep(now - latest), poller.nextCall);
+      nextPoll = std::min(now + sleep, poller.nextCall);
       guard.unlock();
       bell.Await(count, nextPoll - now);
       guard.lock();
-      if (bell.Count() != count) lastRung = Clock::now();  // MPI may need some tests to see what has come
+      if (bell.Count() != count) lastRung = Clock::now();
     }
   }
 
@@ -140,7 +159,7 @@ class SharedPoll {
   Clock::time_point nextPoll;
 };
 
-SharedPoll sharedPoll;  // of this process
+std::array<SharedPoll, kTopics> sharedPolls;  // of this process
 
 }  // namespace
 
@@ -149,8 +168,9 @@ Bells::Bells(MPI_Comm everybody, Signals& toOthers) {
   MPI_Comm_split_type(everybody, MPI_COMM_TYPE_SHARED, 0, MPI_INFO_NULL, &neighbours);
   void* place;
   constexpr MPI_Aint kCacheLine = 64;  // none waits for what another one does
+  static_assert(sizeof(BellsOfOne) <= kCacheLine);
   MPI_Win_allocate_shared(kCacheLine, 1, MPI_INFO_NULL, neighbours, &place, &window);
-  new (place) Bell;
+  new (place) BellsOfOne;
   int rank, all, count;
   MPI_Comm_rank(everybody, &rank);
   MPI_Comm_size(everybody, &all);
@@ -173,7 +193,9 @@ Bells::Bells(MPI_Comm everybody, Signals& toOthers) {
   std::vector<Signals::Member> members(static_cast<std::size_t>(all));
   constexpr int kBytes = sizeof mine;
   MPI_Allgather(&mine, kBytes, MPI_BYTE, members.data(), kBytes, MPI_BYTE, everybody);
-  signals->Begin(members, rank, [] { own->Ring(); });
+  signals->Begin(members, rank, [] {
+    for (Bell& bell : *own) bell.Ring();
+  });
 }
 
 Bells::~Bells() {
@@ -183,27 +205,36 @@ Bells::~Bells() {
   MPI_Win_free(&window);
 }
 
-void Bells::Ring(int rank) {
-  if (Bell* const bell = bells[static_cast<std::size_t>(rank)]) return bell->Ring();
+void Bells::Ring(int rank, Topic topic) {
+  if (BellsOfOne* const its = bells[static_cast<std::size_t>(rank)]) return (*its)[topic].Ring();
   signals->Ring(rank);
 }
 
-void Await(const std::function<void()>& onLongWait, const Test& test) {
+void Await(Topic topic, Arrival arrival, const std::function<void()>& onLongWait, const Test& test) {
+  thread_local bool hasWaitedLong = false;  // the last time: it is likely to be so again
+  const bool isPatient = !std::exchange(hasWaitedLong, false);
   const auto start = Clock::now();
   for (int yields = 1;; ++yields) {
     if (test()) return;
     sched_yield();
     const auto waited = Clock::now() - start;
-    if (waited > kLongYields || (waited > kAwake && yields >= kYields)) break;
+    if (!isPatient || waited > kLongYields || (waited > kAwake && yields >= kYields)) break;
   }
   // Threads sleep 50 us longer than they want to unless they say that it matters.
   thread_local const int punctual = prctl(PR_SET_TIMERSLACK, 1000);
   (void)punctual;
-  for (Clock::duration waited = Clock::now() - start; waited < kShortWait; waited = Clock::now() - start) {
-    if (test()) return;
-    std::this_thread::sleep_for(NextSleep(waited));
+  Bell& bell = Bells::Own()[topic];
+  Clock::time_point lastRung = start;
+  for (auto now = Clock::now(); now - start < kShortWait; now = Clock::now()) {
+    const std::uint32_t count = bell.Count();
+    for (std::size_t i = 0; i < kLooks; ++i) {
+      if (test()) return void(hasWaitedLong = now - start > kLongYields);
+    }
+    bell.Await(count, NextSleep(now - lastRung, arrival));
+    if (bell.Count() != count) lastRung = Clock::now();
   }
-  sharedPoll.Await(onLongWait, test, start);
+  hasWaitedLong = true;
+  sharedPolls[topic].Await(bell, onLongWait, arrival, test, start);
 }
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 
 #include <mpi.h>
 
+#include <cstddef>
 #include <functional>
 #include <vector>
 
@@ -11,9 +12,12 @@
 
 namespace zolt {
 
-class Bell;
+// What messages are about. Who waits for the next request needn't wake up for those of one that is under way.
+enum Topic : std::size_t { kRequests, kWork, kTopics };
 
-// One for each process. Those on this machine lie in memory that they share, the others are rung by
+struct BellsOfOne;  // a bell for each topic
+
+// Those of all processes. The ones on this machine lie in memory that they share, the others are rung by
 // datagrams.
 class Bells {
  public:
@@ -22,19 +26,24 @@ class Bells {
   Bells(const Bells&) = delete;
   Bells& operator=(const Bells&) = delete;
 
-  static void Ring(int rank);
-  static Bell& Own() { return *own; }
+  static void Ring(int rank, Topic topic);
+  static BellsOfOne& Own() { return *own; }
   static bool AreAllHere() { return areAllHere; }  // on this machine
 
  private:
   MPI_Win window;
-  static inline Bell* own = nullptr;
+  static inline BellsOfOne* own = nullptr;
   static inline bool areAllHere = false;
-  static inline std::vector<Bell*> bells;  // null for processes elsewhere
+  static inline std::vector<BellsOfOne*> bells;  // null for processes elsewhere
   static inline Signals* signals = nullptr;
 };
 
+// Whether a bell rings when all has come that is waited for. Those who take part in sending it must look for
+// themselves.
+enum class Arrival { Rings, Silent };
+
 // Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
-void Await(const std::function<void()>& onLongWait, const std::function<bool()>& test);
+void Await(Topic topic, Arrival arrival, const std::function<void()>& onLongWait,
+           const std::function<bool()>& test);
 
 }  // namespace zolt
