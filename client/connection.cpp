@@ -27,7 +27,7 @@ std::unique_ptr<QJSocket> Open(const ServerAddress& server) {
 }
 
 std::string Explain(const StatusReply& reply) {
-  const std::string text = CreateTranscoder(kUtf8)->Encode(reply.message);
+  const std::string text = ToUtf8(reply.message);
   return text.empty() ? std::string(GetMessageText(reply.status)) : text;
 }
 

@@ -21,7 +21,7 @@ void SendPassword(Connection& connection, const Secret& password) {
 
 SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request) {
   QJPLIM_SAVE_PARMS parameters{};
-  const Text path = CreateTranscoder(kUtf8)->Decode(request.path);
+  const Text path = FromUtf8(request.path);
   if (path.size() > kLongestSavePath) throw std::runtime_error("The path is too long.");
   parameters.pathLength = FillField(parameters.path, path);
   parameters.replace = request.replace;
@@ -36,7 +36,7 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
   connection.Expect();
   (void)connection.Read<std::int32_t>();  // the record follows
   const auto saved = connection.Read<QJPLIM_SAVE>();
-  return {CreateTranscoder(kUtf8)->Encode(FieldText(saved.path)), saved.rows};
+  return {ToUtf8(FieldText(saved.path)), saved.rows};
 }
 
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
@@ -46,7 +46,7 @@ std::string AskLoad(const ServerAddress& server, const std::string& path, const 
   if (options.compress) header.subAction = upload::compress;
   WriteLoad(connection, header, options);
   connection.ProveRight();
-  const std::string label = CreateTranscoder(kUtf8)->Encode(options.label);
+  const std::string label = ToUtf8(options.label);
   connection.Write(DirectZoltParameters{
       .labelEncoding = kUtf8, .labelLength = static_cast<std::int32_t>(label.size()), .label = {}});
   connection.Write(std::as_bytes(std::span(label)));

@@ -23,7 +23,7 @@ namespace {
 
 // A name that no earlier column has, not too long for any part of the system.
 Text UniqueName(const qjVarList& columns, const std::string& written) {
-  const Text wanted = CreateTranscoder(kUtf8)->Decode(written).substr(0, RowLayout::kLongestName);
+  const Text wanted = FromUtf8(written).substr(0, RowLayout::kLongestName);
   const Text stem = wanted.find_first_not_of(U' ') == wanted.npos ? U"column" : wanted;
   Text name = wanted == stem ? wanted : stem + FromAscii(std::to_string(columns.size() + 1));
   for (int copy = 2; columns.FindName(name); ++copy) {
@@ -201,7 +201,7 @@ LoadedFile Kept(const CsvReader& reader, const ServerAddress& server, std::strin
 }
 
 const qjVar& FindColumn(const qjVarList& columns, const std::string& name, const std::string& table) {
-  const qjVar* const column = columns.FindName(CreateTranscoder(kUtf8)->Decode(name));
+  const qjVar* const column = columns.FindName(FromUtf8(name));
   if (column) return *column;
   throw std::runtime_error("Table \"" + table + "\" has no column \"" + name + "\".");
 }

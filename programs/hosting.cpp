@@ -95,9 +95,8 @@ void PrepareProcess() {
 }
 
 void ShowMessages(QJHandle& host) {
-  host.Journal().Attach([](const JournalLine& line) {
-    std::fprintf(stderr, "%s\n", CreateTranscoder(kUtf8)->Encode(line.text).c_str());
-  });
+  host.Journal().Attach(
+      [](const JournalLine& line) { std::fprintf(stderr, "%s\n", ToUtf8(line.text).c_str()); });
 }
 
 HostedServer::HostedServer(QJHandle& host, QJGrid& grid, const ServerOptions& options,
@@ -105,7 +104,7 @@ HostedServer::HostedServer(QJHandle& host, QJGrid& grid, const ServerOptions& op
   setenv("OPENBLAS_NUM_THREADS", "1", 1);  // else the module's library starts threads that never get work
   module = host.LoadLibrary(ModulePath());
   if (!module) {
-    std::fprintf(stderr, "%s can't be loaded.\n", CreateTranscoder(kUtf8)->Encode(ModulePath()).c_str());
+    std::fprintf(stderr, "%s can't be loaded.\n", ToUtf8(ModulePath()).c_str());
     return;
   }
   Find<HostEntry>(*module, "qjextent")(&host);

@@ -83,7 +83,7 @@ bool ReadSetUp(const Grid& grid, ServerOptions& options) {
   options.encoding = setUp.sessionEncoding;
   std::memcpy(&options.signingKey, setUp.signingKey.data(), sizeof options.signingKey);
   options.parent.port = static_cast<std::uint16_t>(setUp.port);
-  options.parent.host = CreateTranscoder(kUtf8)->Encode(FieldText(setUp.host));
+  options.parent.host = ToUtf8(FieldText(setUp.host));
   const char* const rank = std::getenv("PMI_RANK");
   options.parent.rank = rank ? std::atoi(rank) : 0;
   return true;

@@ -396,7 +396,7 @@ int Serve(const char* folder) {
 
   const auto host = CreateHostHandle();
   Exported_QJHandle = host.get();
-  Home home{*host, CreateTranscoder(kUtf8)->Decode(folder)};
+  Home home{*host, FromUtf8(folder)};
   StartMessage start;
   std::unique_ptr<QJListener> listener;
   const bool isReady = server.ReadExactly(std::as_writable_bytes(std::span(&start, 1))).status.Ok() &&

@@ -19,8 +19,6 @@ namespace {
 
 using namespace zolt;
 
-Text ToText(const std::string& word) { return CreateTranscoder(kUtf8)->Decode(word); }
-
 // Somebody answers there already.
 bool IsTaken(std::uint16_t port) { return QJSocket::Connect("127.0.0.1", port) != nullptr; }
 
@@ -125,7 +123,9 @@ void AddRights(CLI::App& app, ServerOptions& options) {
   // On a grid the others don't need it.
   app.add_option_function<std::string>(
          "--keys",
-         [&options](const std::string& path) { options.directory = ToText(std::filesystem::absolute(path)); },
+         [&options](const std::string& path) {
+           options.directory = FromUtf8(std::filesystem::absolute(path).string());
+         },
          "Folder for the files of keys, by which others find their rights; /tmp by default")
       ->type_name("FOLDER");
 }
@@ -187,11 +187,11 @@ int main(int argc, char** argv) {
   AddLimits(app, options);
   AddRights(app, options);
   app.add_option_function<std::string>(
-         "--locale", [&options](const std::string& name) { options.locale = ToText(name); },
+         "--locale", [&options](const std::string& name) { options.locale = FromUtf8(name); },
          "Language whose order of texts requests get that name none")
       ->default_str("en_US")
       ->check([](const std::string& name) {
-        return CreateLocale(ToText(name)) ? "" : name + " is no locale such as en_US.";
+        return CreateLocale(FromUtf8(name)) ? "" : name + " is no locale such as en_US.";
       })
       ->type_name("NAME");
   AddFiles(app, start);

@@ -88,8 +88,7 @@ Status CheckName(RequestContext& ccx, std::string_view granted, std::string_view
   SettleTableName(known, ccx.instance.transcoder.Id());
   SharedTable table;
   if (TablesOf(ccx).list.Find(known, table) == ZOLT_E_TABLE_NOT_FOUND) return ZOLT_E_TABLE_NOT_FOUND;
-  if (table && table->encoding->Id() != kUtf8 &&
-      CreateTranscoder(kUtf8)->Encode(table->encoding->Decode(asked)) == granted) {
+  if (table && table->encoding->Id() != kUtf8 && ToUtf8(table->encoding->Decode(asked)) == granted) {
     return {};
   }
   if (!ccx.journal->HasMessages()) (void)ccx.journal->Report(ZOLT_E_TOKEN_OF_OTHER_TABLE, {asked, granted});

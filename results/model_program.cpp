@@ -304,7 +304,7 @@ void ModelProgram::EndGroup() {
 
 void ModelProgram::AddEffect(const Placed& placed) {
   const ModelEffect& effect = placed.effect;
-  text.AddComment("Effect: " + InProgram(effect.name));
+  text.AddComment("Effect: " + ToUtf8(effect.name));
   const bool isPlain = effect.classVars.empty();
   if (isPlain && effect.contVars.size() < 2 && !placed.isIndicator && !placed.means) {
     const std::string value = effect.contVars.empty() ? "1" : NameOf(*effect.contVars[0]);

@@ -8,7 +8,6 @@
 
 namespace zolt {
 
-std::string InProgram(TextView text);      // in UTF-8
 std::string NameInProgram(TextView name);  // quoted where it has to be
 std::string CommentName(TextView name);    // that can't end the comment
 std::string QuoteInProgram(TextView value);

@@ -19,7 +19,7 @@ void WriteTexts(const QJTabColumn& column, std::size_t firstRow, std::size_t cou
     if (format.encoding.Id() == kUtf8) {
       WriteText(text, format.encoding, target, width);
     } else {
-      const Text wide = CreateTranscoder(kUtf8)->Decode(text);
+      const Text wide = FromUtf8(text);
       WriteText(format.encoding.Encode(wide), format.encoding, target, width);
     }
   }

@@ -141,7 +141,7 @@ class Writer {
   }
 
   void Take(const Text& columnName) {
-    std::string name = InProgram(columnName);
+    std::string name = ToUtf8(columnName);
     for (char& each : name) each = static_cast<char>(each >= 'A' && each <= 'Z' ? each + 'a' - 'A' : each);
     if (name.starts_with('_') && name.ends_with('_')) taken.push_back(std::move(name));
   }

@@ -11,8 +11,8 @@
 
 #include "client/files.h"
 #include "host/api/descriptors.h"
-#include "request/tables.h"
 #include "request/records.h"
+#include "request/tables.h"
 #include "runtime/process/agree.h"
 #include "server/administration.h"
 #include "server/captain.h"
@@ -130,7 +130,7 @@ void Launch::Acknowledge(std::int32_t code) {
     status = ZOLT_E_ACTION_NOT_APPLICABLE;  // this server is the one that is meant
   } else if (code != launch::logFolder) {
     return;
-  } else if (const std::string folder = CreateTranscoder(kUtf8)->Encode(terms.options.log.directory);
+  } else if (const std::string folder = ToUtf8(terms.options.log.directory);
              access(folder.c_str(), W_OK | X_OK) != 0) {
     status = ZOLT_E_LOG_FOLDER;
   }

@@ -16,7 +16,7 @@ Status Assemble(InstanceState& instance, Status mine) {
   const std::string difference = FindDifference(machines);
   if (difference.empty()) return {};
   if (instance.TalksToClients()) {
-    instance.host.Journal().Message(StatusLevel::Error, CreateTranscoder(kUtf8)->Decode(difference));
+    instance.host.Journal().Message(StatusLevel::Error, FromUtf8(difference));
   }
   return QJ_E_OTHER_PROCESS_FAILED;
 }

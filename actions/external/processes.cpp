@@ -22,7 +22,7 @@ constexpr Milliseconds kLastWords{1'000};
 // Beside the program of the server, unless its owner has another one that starts it.
 std::string ProgramPath(const QJHandle& host) {
   const Text own = Option(host, U"OSENV.ZOLT_EXTERNAL");
-  if (!own.empty()) return CreateTranscoder(kUtf8)->Encode(own);
+  if (!own.empty()) return ToUtf8(own);
   return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "zoltexternal";
 }
 
@@ -34,7 +34,7 @@ std::span<const std::byte> BytesOf(const Record& record) {
 }  // namespace
 
 std::unique_ptr<ModuleProcess> ModuleProcess::Start(QJHandle& host, const Text& moduleFolder) {
-  auto program = QJProgram::Start({ProgramPath(host), CreateTranscoder(kUtf8)->Encode(moduleFolder)});
+  auto program = QJProgram::Start({ProgramPath(host), ToUtf8(moduleFolder)});
   if (!program) return nullptr;
   std::unique_ptr<ModuleProcess> made(new ModuleProcess(std::move(program), host.NewSalt()));
   QJSocket& stream = made->program->Stream();

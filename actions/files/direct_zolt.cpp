@@ -65,8 +65,7 @@ Status DirectZolt(RequestContext& ccx) {
   if (clientKeepsKeys) RETURN_IF_FAILED(Agreed(ccx, [&] { return SettleKeys(ccx, *table); }));
 
   StoredRows stored;
-  RETURN_IF_FAILED(
-      stored.Open(ccx, folder, CreateTranscoder(kUtf8)->Encode(ccx.instance.transcoder.Decode(path))));
+  RETURN_IF_FAILED(stored.Open(ccx, folder, ToUtf8(ccx.instance.transcoder.Decode(path))));
   Define(ccx, stored.Table(), question, *table);
   Work rows = WholeTable(table);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, rows, ccx.work.where); }));

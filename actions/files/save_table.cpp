@@ -75,7 +75,7 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckStoredColumns(ccx); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, isCsv, path); }));
 
-  SaveOptions options{.path = CreateTranscoder(kUtf8)->Encode(path),
+  SaveOptions options{.path = ToUtf8(path),
                       .blockSize = std::max(parameters.blockSize, std::int64_t{0}),
                       .copies = parameters.copies,
                       .compress = (asked & save::compress) != 0,

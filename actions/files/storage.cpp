@@ -152,7 +152,7 @@ Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
 Status TellOfOtherFolder(RequestContext& ccx, Status status) {
   const std::string machine = ccx.instance.grid.ProcessorName();
   const std::string text = machine + " doesn't see the same folder of saved tables as the other machines.";
-  ccx.journal->Message(StatusLevel::Error, CreateTranscoder(kUtf8)->Decode(text));
+  ccx.journal->Message(StatusLevel::Error, FromUtf8(text));
   return status;
 }
 

@@ -29,10 +29,10 @@ bool AreWords(TextView text, QJChar mark) {
   });
 }
 
-std::string TagInProgram(TextView tag) { return AreWords(tag, U'.') ? InProgram(tag) : QuoteInProgram(tag); }
+std::string TagInProgram(TextView tag) { return AreWords(tag, U'.') ? ToUtf8(tag) : QuoteInProgram(tag); }
 
 std::string EffectInProgram(const ModelEffect& effect) {
-  if (AreWords(effect.name, U'*')) return InProgram(effect.name);
+  if (AreWords(effect.name, U'*')) return ToUtf8(effect.name);
   std::string variables;
   for (const EffectVars* const vars : {&effect.contVars, &effect.classVars}) {
     for (const qjVar* const variable : *vars) {

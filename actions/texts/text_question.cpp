@@ -35,14 +35,13 @@ Status CheckGrant(RequestContext& ccx, const Work& work, std::span<const ListFie
 
 Status ReadList(RequestContext& ccx, const Work& work, std::span<const ListField> fields,
                 std::vector<ListedTerm>& rows) {
-  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
   return LoadModel(ccx, work, [&](ModelRow& row) {
     ListedTerm& listed = rows.emplace_back();
     for (const ListField& field : fields) {
       if (!HasTexts(work, field.name)) continue;
       Text text;
       row.Value(field.name, text);
-      listed.*field.value = utf8.Encode(TrimRight(TextView(text)));
+      listed.*field.value = ToUtf8(TrimRight(TextView(text)));
     }
   });
 }

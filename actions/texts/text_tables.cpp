@@ -48,7 +48,7 @@ class TermTexts {
 
   std::string Encode(std::string_view utf8) const {
     if (encoding.Id() == kUtf8 || IsAscii(utf8)) return std::string(utf8);
-    return encoding.Encode(CreateTranscoder(kUtf8)->Decode(utf8));
+    return encoding.Encode(FromUtf8(utf8));
   }
   std::string operator[](std::uint32_t term) const { return Encode(terms.TextOf(term)); }
 

@@ -11,12 +11,12 @@ namespace {
 
 std::vector<std::string> Names(std::string_view letters) {
   std::mt19937_64 bits(1);
-  const Text characters = CreateTranscoder(kUtf8)->Decode(letters);
+  const Text characters = FromUtf8(letters);
   std::vector<std::string> names;
   for (int i = 0; i < 1024; ++i) {
     Text name;
     for (int j = 0; j < 16; ++j) name.push_back(characters[bits() % characters.size()]);
-    names.push_back(CreateTranscoder(kUtf8)->Encode(name));
+    names.push_back(ToUtf8(name));
   }
   return names;
 }

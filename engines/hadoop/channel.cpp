@@ -84,7 +84,7 @@ std::int32_t HadoopChannel::ReadStatus(Words words) {
   const std::string message = ReadText(kLongestWords);
   if (isLost) return 1;
   if (words == Words::Journal && !message.empty()) {
-    ccx.journal->Message(StatusLevel::Error, CreateTranscoder(kUtf8)->Decode(message));
+    ccx.journal->Message(StatusLevel::Error, FromUtf8(message));
   }
   return status;
 }

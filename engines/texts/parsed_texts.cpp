@@ -32,9 +32,8 @@ class Lexicons final : public KeptState {
  private:
   // Clients can't name any: only the server's own settings do.
   DictionaryFolders Folders() const {
-    const Transcoder& utf8 = *CreateTranscoder(kUtf8);
     for (const TextView name : {U"OSENV.QJTXTANIO_BINDAT_DIR", U"OSENV.QJPARSE_BINDAT_DIR"}) {
-      const std::string folder = utf8.Encode(Option(server.host, name));
+      const std::string folder = ToUtf8(Option(server.host, name));
       if (!folder.empty()) return {folder, folder};
     }
     return {};
@@ -151,7 +150,7 @@ struct ParsedTexts::Pass {
       if (encoding->Id() == kUtf8 || IsAscii(text)) {
         finder->Parse(text, piece);
       } else {
-        finder->Parse(CreateTranscoder(kUtf8)->Encode(encoding->Decode(text)), piece);
+        finder->Parse(ToUtf8(encoding->Decode(text)), piece);
       }
     }
     finder->Finish(piece);

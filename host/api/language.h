@@ -59,6 +59,10 @@ class Transcoder {
 // Null for an unknown encoding. There is one transcoder an encoding, which lives as long as the process.
 const Transcoder* CreateTranscoder(EncodingId encoding);
 
+// UTF-8 is what people type and see, and what systems and programs know names and paths in.
+std::string ToUtf8(TextView text);
+Text FromUtf8(std::string_view text);
+
 // Change a text in place. It keeps its length in bytes: what would change that stays as it is. In encodings
 // other than UTF-8 only the letters of ASCII change.
 void UpperCaseText(std::span<char> text, EncodingId encoding);

@@ -45,12 +45,11 @@ class HostHandle final : public QJHandle {
   }
 
   std::unique_ptr<QJLibrary> LoadLibrary(TextView file, QJJournal* journal) override {
-    const Transcoder& utf8 = *CreateTranscoder(kUtf8);
-    if (void* const module = dlopen(utf8.Encode(file).c_str(), RTLD_NOW | RTLD_LOCAL)) {
+    if (void* const module = dlopen(ToUtf8(file).c_str(), RTLD_NOW | RTLD_LOCAL)) {
       return std::make_unique<Library>(module);
     }
     const char* const reason = dlerror();
-    if (journal != nullptr && reason != nullptr) journal->Message(StatusLevel::Note, utf8.Decode(reason));
+    if (journal != nullptr && reason != nullptr) journal->Message(StatusLevel::Note, FromUtf8(reason));
     return nullptr;
   }
 

@@ -37,7 +37,7 @@ constexpr TextView kCut = U"...";
 
 struct ToText {
   Text operator()(TextView text) const { return Text(text); }
-  Text operator()(std::string_view text) const { return CreateTranscoder(kUtf8)->Decode(text); }
+  Text operator()(std::string_view text) const { return FromUtf8(text); }
   Text operator()(std::int64_t value) const { return FromAscii(std::to_string(value)); }
   Text operator()(double value) const { return FromAscii(NumberToText(value, kExactWidth)); }
 

@@ -10,13 +10,12 @@
 namespace zolt {
 
 NamedValues::NamedValues() {
-  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
   for (char** entry = environ; entry != nullptr && *entry != nullptr; ++entry) {
     const std::string_view variable(*entry);
     const std::size_t equals = variable.find('=');
     if (equals == std::string_view::npos) continue;
-    values.insert_or_assign(U"OSENV." + utf8.Decode(variable.substr(0, equals)),
-                            utf8.Decode(variable.substr(equals + 1)));
+    values.insert_or_assign(U"OSENV." + FromUtf8(variable.substr(0, equals)),
+                            FromUtf8(variable.substr(equals + 1)));
   }
 }
 

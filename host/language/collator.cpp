@@ -24,7 +24,7 @@ class LocaleCollator : public Collator {
     a = TrimRight(a);
     b = TrimRight(b);
     const bool isUtf8 = encoding.Id() == kUtf8 || (IsAscii(a) && IsAscii(b));
-    const int order = isUtf8 ? CompareUtf8(a, b) : CompareUtf8(ToUtf8(a), ToUtf8(b));
+    const int order = isUtf8 ? CompareUtf8(a, b) : CompareUtf8(Utf8Of(a), Utf8Of(b));
     return order != 0 ? order : CompareBytes(a, b);
   }
 
@@ -52,9 +52,7 @@ class LocaleCollator : public Collator {
     return rules->compareUTF8(icu::StringPiece(a.data(), length(a)), icu::StringPiece(b.data(), length(b)),
                               error);
   }
-  std::string ToUtf8(std::string_view text) const {
-    return CreateTranscoder(kUtf8)->Encode(encoding.Decode(text));
-  }
+  std::string Utf8Of(std::string_view text) const { return ToUtf8(encoding.Decode(text)); }
 
   std::unique_ptr<const icu::Collator> rules;
   const Transcoder& encoding;

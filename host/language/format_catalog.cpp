@@ -150,14 +150,14 @@ class CatalogReader {
   };
 
   bool Feed(TextView part, bool last) {
-    const std::string bytes = utf8.Encode(part);
+    const std::string bytes = ToUtf8(part);
     return XML_Parse(parser.get(), bytes.data(), static_cast<int>(bytes.size()), last) == XML_STATUS_OK;
   }
 
   void Begin(std::string_view element, const XML_Char** attributes) {
     const auto value = [&](std::string_view name) -> std::optional<Text> {
       for (const XML_Char** next = attributes; *next; next += 2) {
-        if (next[0] == name) return utf8.Decode(next[1]);
+        if (next[0] == name) return FromUtf8(next[1]);
       }
       return {};
     };
@@ -210,7 +210,6 @@ class CatalogReader {
 
   FormatCatalog& catalog;
   std::unique_ptr<std::remove_pointer_t<XML_Parser>, ParserDeleter> parser;
-  const Transcoder& utf8 = *CreateTranscoder(kUtf8);
   Draft draft;
 };
 

@@ -113,6 +113,9 @@ const Transcoder* CreateTranscoder(EncodingId encoding) {
   return nullptr;
 }
 
+std::string ToUtf8(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
+Text FromUtf8(std::string_view text) { return CreateTranscoder(kUtf8)->Decode(text); }
+
 QJChar Transcoder::Next(std::string_view& bytes) const {
   if (!upper) return NextUtf8(bytes);
   const auto byte = static_cast<unsigned char>(bytes[0]);

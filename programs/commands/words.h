@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-inline Text Decode(std::string_view text) { return CreateTranscoder(kUtf8)->Decode(text); }
+inline Text Decode(std::string_view text) { return FromUtf8(text); }
 
 inline std::vector<Text> Decode(const std::vector<std::string>& texts) {
   std::vector<Text> decoded;
@@ -20,7 +20,7 @@ inline std::vector<Text> Decode(const std::vector<std::string>& texts) {
   return decoded;
 }
 
-inline std::string Encode(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
+inline std::string Encode(TextView text) { return ToUtf8(text); }
 
 inline std::string Trimmed(std::string_view text) { return std::string(TrimBlanks(text)); }
 

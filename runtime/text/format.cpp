@@ -82,7 +82,7 @@ struct ToText {
   Text operator()(TextView text) const {
     return Text(directive.precision ? text.substr(0, static_cast<std::size_t>(*directive.precision)) : text);
   }
-  Text operator()(std::string_view text) const { return (*this)(CreateTranscoder(kUtf8)->Decode(text)); }
+  Text operator()(std::string_view text) const { return (*this)(FromUtf8(text)); }
 
   Text operator()(std::int64_t value) const {
     const bool isUpper = directive.conversion == 'X';

@@ -26,7 +26,7 @@ struct Row {
 std::vector<Row> Rows(const TimingObject& timing) {
   ZoltLogRecord record;
   timing.TimingToLog(record);
-  const std::string text = CreateTranscoder(kUtf8)->Encode(record.event);
+  const std::string text = ToUtf8(record.event);
   const std::string heading = "Timing=Timing On Rank 3 Tag Percent TtlTime Freq AveTime MinTime MaxTime ";
   EXPECT_TRUE(text.starts_with(heading)) << text;
   std::istringstream words(text.substr(heading.size()));

@@ -48,7 +48,7 @@ class ClustersTest : public ServiceTest {
   static Text ProgramOf(const ClusterReply& reply) {
     Text program;
     for (std::size_t i = 0; i < reply.tables.at(0).Rows(); ++i) {
-      program += CreateTranscoder(kUtf8)->Decode(reply.tables[0].Columns()[0].TextAt(i)) + U'\n';
+      program += FromUtf8(reply.tables[0].Columns()[0].TextAt(i)) + U'\n';
     }
     return program;
   }

@@ -85,7 +85,7 @@ TEST_F(ColumnsTest, ClausesSelectTheRowsThatAnotherDatabaseSelects) {
     AddRatioAndLabel();
     for (const auto& [where, rows] : kCases) {
       const Selection selection{"T", Text(where), {U"twice", U"loud", U"some"}, Text(program)};
-      EXPECT_EQ(AskNumRows(address, selection), rows) << CreateTranscoder(kUtf8)->Encode(where);
+      EXPECT_EQ(AskNumRows(address, selection), rows) << ToUtf8(where);
     }
     const Text column[] = {U"ratio"};
     const QJPLIM_VARINFO ratio = AskSummary(address, {"T", U"label = 'high'"}, column).at(0);
@@ -145,7 +145,7 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
     const StatusReply reply =
         Failure([&, &column = name, &formula = program] { AskAddColumn(address, "T", column, formula); });
     EXPECT_EQ(reply.status, status);
-    EXPECT_NE(reply.message.find(message), Text::npos) << CreateTranscoder(kUtf8)->Encode(reply.message);
+    EXPECT_NE(reply.message.find(message), Text::npos) << ToUtf8(reply.message);
     EXPECT_EQ(AskColumnInfo(address, "T").size(), 6u);
     EXPECT_EQ(Count(U"ratio > 2"), Count(U"label = 'high'"));
   }

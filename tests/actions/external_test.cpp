@@ -72,7 +72,7 @@ class External : public ServiceTest {
     }
     return count;
   }
-  static std::string Said(const StatusReply& reply) { return CreateTranscoder(kUtf8)->Encode(reply.message); }
+  static std::string Said(const StatusReply& reply) { return ToUtf8(reply.message); }
 };
 INSTANTIATE_TEST_SUITE_P(Processes, External, kProcesses);
 
@@ -169,7 +169,7 @@ TEST_P(External, RefusesModulesThatAreNotInTheFolder) {
     for (const Text module : {U"none.so", U"../modules/tried.so", U"..", U"/bin/true"}) {
       const StatusReply reply = Fail(isBeside, U"", module);
       EXPECT_EQ(reply.status, ZOLT_E_MODULE_NOT_LOADED);
-      EXPECT_THAT(Said(reply), HasSubstr(CreateTranscoder(kUtf8)->Encode(module)));
+      EXPECT_THAT(Said(reply), HasSubstr(ToUtf8(module)));
     }
     EXPECT_EQ(Fail(isBeside, U"", U"").status, ZOLT_E_MODULE_NAME_MISSING);
     EXPECT_EQ(Fail(isBeside, U"", U"empty.so").status, ZOLT_E_MODULE_LACKS_ENTRY);

@@ -296,18 +296,16 @@ TEST_P(LikelihoodModelsTest, TellsNothingWithoutAModel) {
     for (const TextView table : {U"ParameterEstimates", U"Tests3"}) {
       for (const QJTabColumn& column : answer.Find(table)->Columns()) {
         if (!column.IsNumeric() || column.Name() == U"Estimate" || column.Name() == U"DenDF") continue;
-        EXPECT_TRUE(std::ranges::all_of(column.Numbers(), IsMissing))
-            << CreateTranscoder(kUtf8)->Encode(column.Name());
+        EXPECT_TRUE(std::ranges::all_of(column.Numbers(), IsMissing)) << ToUtf8(column.Name());
       }
     }
-    const auto code =
-        CreateTranscoder(kUtf8)->Decode(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
+    const auto code = FromUtf8(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
     const Text predicted = U"P_" + question.response;
     EXPECT_TRUE(std::ranges::all_of(Numbers(Collect(*OpenScores(address, {{"M"}, code, {U"x"}})), predicted),
                                     IsMissing));
     for (const auto& [name, values] : ReadNumbers(address, answer.kept.at(0))) {
       if (name.starts_with(U'_')) {
-        EXPECT_TRUE(std::ranges::all_of(values, IsMissing)) << CreateTranscoder(kUtf8)->Encode(name);
+        EXPECT_TRUE(std::ranges::all_of(values, IsMissing)) << ToUtf8(name);
       }
     }
   };
@@ -409,8 +407,7 @@ TEST_P(LikelihoodModelsTest, ScoresRows) {
       const auto row = static_cast<std::size_t>(std::ranges::find(amounts, amount) - amounts.begin());
       ASSERT_LT(row, amounts.size());
       for (const auto& [name, value] : values) {
-        EXPECT_NEAR(found[name].at(row), value, std::abs(value) * 1e-7)
-            << family << CreateTranscoder(kUtf8)->Encode(name);
+        EXPECT_NEAR(found[name].at(row), value, std::abs(value) * 1e-7) << family << ToUtf8(name);
       }
     }
   }

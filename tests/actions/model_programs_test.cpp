@@ -19,9 +19,8 @@ class ModelProgramsTest : public ModelsTest {
     std::string program;
     for (std::size_t i = 0; i < code->Rows(); ++i) (program += code->Columns()[0].TextAt(i)) += '\n';
     SCOPED_TRACE(program);
-    const QJTable both = Collect(*OpenScores(address, {{answer.kept.at(0)},
-                                                       CreateTranscoder(kUtf8)->Decode(program),
-                                                       {isLinear ? U"_PRED_" : U"_ILINK_"}}));
+    const QJTable both = Collect(
+        *OpenScores(address, {{answer.kept.at(0)}, FromUtf8(program), {isLinear ? U"_PRED_" : U"_ILINK_"}}));
     if (both.Columns().size() != 2) return ADD_FAILURE() << "no predictions", 0;
     int found = 0;
     for (std::size_t i = 0; i < both.Rows(); ++i) {
@@ -93,8 +92,7 @@ TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
   question.scoreCode.emplace();
   Selection rows{.table = "M"};
   rows.by.columns = {U"group"};
-  const Text program = CreateTranscoder(kUtf8)->Decode(
-      std::string(Fit(question, rows).Find(U"CodeGen")->Columns()[0].Texts()));
+  const Text program = FromUtf8(std::string(Fit(question, rows).Find(U"CodeGen")->Columns()[0].Texts()));
   const QJTable predicted = Collect(*OpenScores(address, {{"M"}, program, {U"group"}}));
   for (std::size_t i = 0; i < predicted.Rows(); ++i) {
     const bool isParted = Numbers(predicted, U"group")[i] == 1;
@@ -111,8 +109,8 @@ TEST_P(ModelProgramsTest, AskForOffsetAndResponse) {
   ModelQuestion question{.response = U"y", .effects = {{U"x"}}, .offset = U"away"};
   question.parameters.distribution = Family::kBinary;
   question.scoreCode.emplace();
-  const Text program = CreateTranscoder(kUtf8)->Decode(
-      std::string(Fit(question, {"M", U"y < 2"}).Find(U"CodeGen")->Columns()[0].Texts()));
+  const Text program =
+      FromUtf8(std::string(Fit(question, {"M", U"y < 2"}).Find(U"CodeGen")->Columns()[0].Texts()));
   const QJTable predicted = Collect(*OpenScores(address, {{"M"}, program, {U"x"}}));
   ASSERT_EQ(predicted.Rows(), 8u);
   for (std::size_t i = 0; i < predicted.Rows(); ++i) {

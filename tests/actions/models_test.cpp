@@ -243,7 +243,7 @@ TEST_P(ModelsTest, ScoresRows) {
     EXPECT_EQ(scores[U"w"][row], w);
     EXPECT_EQ(scores[U"f"][row], f);
     for (const auto& [name, value] : expected) {
-      EXPECT_NEAR(scores[name][row], value, 1e-11) << CreateTranscoder(kUtf8)->Encode(name);
+      EXPECT_NEAR(scores[name][row], value, 1e-11) << ToUtf8(name);
     }
   }
 }

@@ -193,8 +193,7 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
     scoring.parameters.listNode = wish.parameters.listNode;
     const NetworkReply score = AskNetwork(address, {"NEWS"}, scoring, true);
     const QJTable expected = AskRows(address, {{score.made}});
-    const QJTable predicted = Collect(
-        *OpenScores(address, {{"NEWS"}, CreateTranscoder(kUtf8)->Decode(code), {U"size", U"weight"}}));
+    const QJTable predicted = Collect(*OpenScores(address, {{"NEWS"}, FromUtf8(code), {U"size", U"weight"}}));
     ASSERT_EQ(predicted.Rows(), 400U);
     ASSERT_EQ(expected.Rows(), 400U);
     ASSERT_EQ(predicted.Columns().size(), expected.Columns().size());
@@ -203,7 +202,7 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
       const bool isNode = other.Name().starts_with(U"_Node_");
       const Text name = isNode ? U"_node_0_" + other.Name().substr(6) : other.Name();
       const auto named = std::ranges::find(predicted.Columns(), name, &QJTabColumn::Name);
-      ASSERT_NE(named, predicted.Columns().end()) << CreateTranscoder(kUtf8)->Encode(other.Name());
+      ASSERT_NE(named, predicted.Columns().end()) << ToUtf8(other.Name());
       const QJTabColumn& one = *named;
       for (std::size_t i = 0; i < 400; ++i) {
         if (!one.IsNumeric()) {
@@ -346,8 +345,7 @@ TEST_P(NetworksTest, DamagedOnesAreRefused) {
                                            {U"_Weight0_", 0, kMissing}}) {
     std::vector<TestColumn> damaged = KeptLine();
     damaged[place(column)].values[row] = value;
-    EXPECT_EQ(status(damaged), ZOLT_E_MODEL_TABLE_LAYOUT)
-        << CreateTranscoder(kUtf8)->Encode(column) << ' ' << value;
+    EXPECT_EQ(status(damaged), ZOLT_E_MODEL_TABLE_LAYOUT) << ToUtf8(column) << ' ' << value;
   }
   for (std::size_t i = 0; i < KeptLine().size(); ++i) {
     std::vector<TestColumn> damaged = KeptLine();

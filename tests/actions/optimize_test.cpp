@@ -194,8 +194,7 @@ TEST_P(OptimizeTest, SaysWhatIsWrong) {
       {U"do while (1 = 1); i = i + 1; end; _objfnc_ = -a*a;", ZOLT_E_NO_START_POINT},
   };
   for (const auto& [program, status] : wrong) {
-    EXPECT_EQ(FailureOf({.program = Text(program)}).status, status)
-        << CreateTranscoder(kUtf8)->Encode(program);
+    EXPECT_EQ(FailureOf({.program = Text(program)}).status, status) << ToUtf8(program);
   }
   EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"x", {}}}}).status,
             ZOLT_E_PARAMETER_IS_COLUMN);

@@ -41,7 +41,7 @@ class TransformTest : public ServiceTest {
   // What the program of a reply says of the same rows.
   std::vector<double> Scored(const std::string& table, const TransformReply& reply, const Text& name) const {
     const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
-    const Text program = CreateTranscoder(kUtf8)->Decode(text);
+    const Text program = FromUtf8(text);
     const std::string made = AskScoredTable(address, {{table}, program, {U"row"}, {name}});
     return Column(made, name);
   }
@@ -49,8 +49,7 @@ class TransformTest : public ServiceTest {
   // From the table and from the program. Each result has some values, and bins by class aren't all one.
   void ExpectSame(const TransformReply& reply, const std::vector<Text>& results) const {
     const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
-    const std::string scored =
-        AskScoredTable(address, {{"T"}, CreateTranscoder(kUtf8)->Decode(text), {U"row"}, results});
+    const std::string scored = AskScoredTable(address, {{"T"}, FromUtf8(text), {U"row"}, results});
     const QJTable table = AskRows(address, {.rows = {reply.made}, .columns = results, .order = {U"row"}});
     const QJTable program = AskRows(address, {.rows = {scored}, .columns = results, .order = {U"row"}});
     const auto isSame = [](const auto& pair) {
@@ -58,7 +57,7 @@ class TransformTest : public ServiceTest {
       return IsMissing(a) ? IsMissing(b) : std::abs(a - b) <= 1e-12 * std::abs(b);
     };
     for (std::size_t i = 0; i < results.size(); ++i) {
-      SCOPED_TRACE(CreateTranscoder(kUtf8)->Encode(results[i]));
+      SCOPED_TRACE(ToUtf8(results[i]));
       std::vector<double> numbers(table.Columns()[i].Numbers().begin(), table.Columns()[i].Numbers().end());
       EXPECT_THAT(program.Columns()[i].Numbers(), testing::Pointwise(testing::Truly(isSame), numbers));
       std::erase_if(numbers, IsMissing);
@@ -458,8 +457,7 @@ TEST_P(TransformTest, AnswersWithoutRows) {
       std::fill_n(wish.parameters.statistics, 5, 1);
       const TransformReply reply = AskTransform(address, {.table = "T", .where = clause}, wish);
       const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
-      const std::string made = AskScoredTable(
-          address, {{"T"}, CreateTranscoder(kUtf8)->Decode(text), {U"row"}, {U"b1_x", U"f2_x"}});
+      const std::string made = AskScoredTable(address, {{"T"}, FromUtf8(text), {U"row"}, {U"b1_x", U"f2_x"}});
       EXPECT_EQ(Column(made, U"b1_x").size(), 3);
     }
   }
@@ -536,7 +534,7 @@ TEST_P(TransformTest, KeepsValuesAtTheEndsInShortPrograms) {
           return missing;
         };
         EXPECT_EQ(areMissing(Scored("T", reply, result)), areMissing(Column(reply.made, result)))
-            << width << ' ' << CreateTranscoder(kUtf8)->Encode(result);
+            << width << ' ' << ToUtf8(result);
       }
     }
   }

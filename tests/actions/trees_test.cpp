@@ -28,7 +28,7 @@ class TreesTest : public ServiceTest {
   static Text ProgramOf(const QJTable& table) {
     Text program;
     for (std::size_t i = 0; i < table.Rows(); ++i) {
-      program += CreateTranscoder(kUtf8)->Decode(table.Columns()[0].TextAt(i)) + U'\n';
+      program += FromUtf8(table.Columns()[0].TextAt(i)) + U'\n';
     }
     return program;
   }

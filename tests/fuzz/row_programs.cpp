@@ -64,7 +64,7 @@ void Differentiate(TextView text) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  const Text text = CreateTranscoder(kUtf8)->Decode({reinterpret_cast<const char*>(data), size});
+  const Text text = FromUtf8({reinterpret_cast<const char*>(data), size});
   const auto compiler = Compile(text);
   if (compiler == nullptr) return 0;
   if (compiler->GenerateCode().Failed()) std::abort();

@@ -53,7 +53,7 @@ constexpr ArgumentCount kArguments[] = {
 };
 
 std::string Rendered(Status status, MessageArguments arguments) {
-  return CreateTranscoder(kUtf8)->Encode(RenderMessage(status, arguments));
+  return ToUtf8(RenderMessage(status, arguments));
 }
 
 TEST(Messages, KeepTheRulesOfTheCatalogue) {

@@ -23,7 +23,7 @@ constexpr double kLargest = std::numeric_limits<double>::max();
 
 std::string LinesOf(const QJJournal& journal) {
   std::string all;
-  for (const JournalLine& line : journal.Lines()) all += CreateTranscoder(kUtf8)->Encode(line.text) + "\n";
+  for (const JournalLine& line : journal.Lines()) all += ToUtf8(line.text) + "\n";
   return all;
 }
 

@@ -15,7 +15,7 @@ template <typename Value>
 std::string Show(const Value& value) {
   LogItems items(*CreateTranscoder(kUtf8));
   items.Add("k=", value);
-  return CreateTranscoder(kUtf8)->Encode(items.Take());
+  return ToUtf8(items.Take());
 }
 
 TEST(LogItemsTest, ShowsEachKindOfValueInItsWay) {

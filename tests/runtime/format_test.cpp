@@ -13,7 +13,7 @@ namespace zolt {
 namespace {
 
 std::string Formatted(std::string_view pattern, MessageArguments arguments) {
-  return CreateTranscoder(kUtf8)->Encode(qjzFormat(pattern, arguments));
+  return ToUtf8(qjzFormat(pattern, arguments));
 }
 
 TEST(Format, AgreesWithPrintf) {

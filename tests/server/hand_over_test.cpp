@@ -56,7 +56,7 @@ class HandOverTest : public GridTest, public testing::WithParamInterface<int> {
     std::ranges::sort(lines);
     const std::vector<std::byte> columns = zqjvCreateBlobFromVarList(*Find(0, table)->columns);
     lines.emplace_back(reinterpret_cast<const char*>(columns.data()), columns.size());
-    lines.push_back(CreateTranscoder(kUtf8)->Encode(Find(0, table)->label));
+    lines.push_back(ToUtf8(Find(0, table)->label));
     lines.push_back(Find(0, table)->file->IsCompressed() ? "compressed" : "plain");
     return lines;
   }

@@ -59,7 +59,7 @@ std::vector<std::string> RowTexts(const ServerTable& table) {
 
 std::vector<std::string> Names(const ServerTable& table) {
   std::vector<std::string> names;
-  for (const qjVar& column : *table.columns) names.push_back(CreateTranscoder(kUtf8)->Encode(column.name));
+  for (const qjVar& column : *table.columns) names.push_back(ToUtf8(column.name));
   return names;
 }
 

@@ -30,7 +30,7 @@ Status CheckedBy(int result, const std::string& path) {
 
 }  // namespace
 
-std::string ToSystemPath(TextView path) { return CreateTranscoder(kUtf8)->Encode(path); }
+std::string ToSystemPath(TextView path) { return ToUtf8(path); }
 
 Status CheckPath(TextView path) {
   std::int64_t ignored = 0;

@@ -17,8 +17,6 @@ using flatbuffers::FlatBufferBuilder;
 using flatbuffers::Offset;
 using Metadata = Offset<flatbuffers::Vector<Offset<arrow::KeyValue>>>;
 
-std::string Utf8(TextView text) { return CreateTranscoder(kUtf8)->Encode(text); }
-
 // Leaves out what is empty.
 Metadata Describe(FlatBufferBuilder& builder,
                   std::initializer_list<std::pair<const char*, std::string>> facts) {
@@ -30,9 +28,9 @@ Metadata Describe(FlatBufferBuilder& builder,
 }
 
 Offset<arrow::Field> DescribeColumn(FlatBufferBuilder& builder, const QJTabColumn& column) {
-  const auto name = builder.CreateString(Utf8(column.Name()));
+  const auto name = builder.CreateString(ToUtf8(column.Name()));
   const std::string width = column.IsNumeric() ? "" : std::to_string(column.Width());
-  const Metadata metadata = Describe(builder, {{"label", Utf8(column.Label())}, {"width", width}});
+  const Metadata metadata = Describe(builder, {{"label", ToUtf8(column.Label())}, {"width", width}});
   const auto children = builder.CreateVector(std::vector<Offset<arrow::Field>>());
   if (column.IsNumeric()) {
     const auto type = arrow::CreateFloatingPoint(builder, arrow::Precision::DOUBLE).Union();
@@ -60,8 +58,8 @@ std::string FrameSchema(const QJTable& table) {
   for (const QJTabColumn& column : table.Columns()) fields.push_back(DescribeColumn(builder, column));
   Text notes;
   for (const Text& note : table.notes) (notes += notes.empty() ? U"" : U"\n") += note;
-  const Metadata metadata =
-      Describe(builder, {{"name", Utf8(table.Name())}, {"label", Utf8(table.label)}, {"notes", Utf8(notes)}});
+  const Metadata metadata = Describe(
+      builder, {{"name", ToUtf8(table.Name())}, {"label", ToUtf8(table.label)}, {"notes", ToUtf8(notes)}});
   const auto schema = arrow::CreateSchema(builder, 0, builder.CreateVector(fields), metadata);
   return Frame(builder, arrow::Header::Schema, schema.Union(), 0);
 }

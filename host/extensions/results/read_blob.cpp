@@ -13,7 +13,7 @@ namespace {
 using Facts = flatbuffers::Vector<flatbuffers::Offset<arrow::KeyValue>>;
 
 Text Decode(const flatbuffers::String* text) {
-  return text ? CreateTranscoder(kUtf8)->Decode({text->c_str(), text->size()}) : Text();
+  return text ? FromUtf8({text->c_str(), text->size()}) : Text();
 }
 
 Text FindFact(const Facts* metadata, std::string_view key) {

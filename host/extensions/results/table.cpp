@@ -42,7 +42,7 @@ void QJTable::AddColumns(std::span<const cDesc> descriptions) {
 
 void QJTable::BeginRowsWith(const std::vector<Text>& cells) {
   firstCells.clear();
-  for (const Text& cell : cells) firstCells.push_back(CreateTranscoder(kUtf8)->Encode(cell));
+  for (const Text& cell : cells) firstCells.push_back(ToUtf8(cell));
   next = firstCells.size();
 }
 
@@ -56,7 +56,7 @@ void QJTable::Add(TextView text) {
   char ascii[64];  // most are short names
   const bool isPlain = text.size() <= std::size(ascii) &&
                        std::ranges::all_of(text, [](QJChar character) { return character < 0x80; });
-  if (!isPlain) return column->Set(rows, CreateTranscoder(kUtf8)->Encode(text));
+  if (!isPlain) return column->Set(rows, ToUtf8(text));
   std::ranges::copy(text, ascii);
   column->Set(rows, std::string_view(ascii, text.size()));
 }
@@ -75,7 +75,7 @@ void QJTable::Add(std::span<const std::string_view> texts) {
 // UTF-8 is read like any other encoding: it may come from outside and be none.
 void QJTable::Set(QJTabColumn& column, std::size_t row, std::string_view text) {
   if (IsAscii(text)) return column.Set(row, text);
-  column.Set(row, CreateTranscoder(kUtf8)->Encode(encoding->Decode(text)));
+  column.Set(row, ToUtf8(encoding->Decode(text)));
 }
 
 void QJTable::EndRows(std::size_t count) {
