@@ -2,15 +2,10 @@
 
 #include "client/results.h"
 #include "request/action_codes.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
-
-std::string JoinTexts(const std::vector<std::string>& texts) {
-  std::string all;
-  for (const std::string& text : texts) (all += text) += '\0';
-  return all;
-}
 
 Connection Send(const ServerAddress& server, const Selection& rows, const ClusterWish& wish) {
   Connection connection(server);

@@ -3,6 +3,7 @@
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -67,7 +68,7 @@ std::vector<Box> AskBoxPlot(const ServerAddress& server, const Selection& rows, 
     record = connection.Read<QJPLIM_BOXPLOT>();
     low = connection.Read<std::vector<double>>(record.lowCount);
     high = connection.Read<std::vector<double>>(record.highCount);
-    keys = SplitKeys(connection.Read<std::string>(record.keyLength));
+    keys = SplitTexts(connection.Read<std::string>(record.keyLength));
   }
   return boxes;
 }

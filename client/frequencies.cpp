@@ -5,6 +5,7 @@
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -49,7 +50,7 @@ CrossTabAnswer ReadTable(Connection& connection, std::int32_t margins) {
       ReadSide(connection, record.rowType, record.rowCount, record.rowRawWidth, record.rowLabelWidth);
   table.columns =
       ReadSide(connection, record.colType, record.colCount, record.colRawWidth, record.colLabelWidth);
-  table.key = SplitKeys(connection.Read<std::string>(record.groupKeyLength));
+  table.key = SplitTexts(connection.Read<std::string>(record.groupKeyLength));
   using Parameters = QJPLIM_CROSSTAB_PARMS;
   if (margins & Parameters::kOfRows) {
     table.rows.statistics = ReadStatistics(connection, codes, record.rowCount);

@@ -7,6 +7,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -21,15 +22,9 @@ std::vector<DistinctValues> ReadDistinct(Connection& connection, std::int32_t co
   return columns;
 }
 
-std::string JoinKeys(const std::vector<std::string>& key) {
-  std::string texts;
-  for (const std::string& text : key) (texts += text) += '\0';
-  return texts;
-}
-
 // Returns when the server has agreed.
 Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question) {
-  const std::string lowest = JoinKeys(question.lowestKey), highest = JoinKeys(question.highestKey);
+  const std::string lowest = JoinTexts(question.lowestKey), highest = JoinTexts(question.highestKey);
   const std::string keys = lowest + highest;
   const Text formats = JoinNames(rows.by.formats);
   const Ranking& ranking = question.ranking;
@@ -88,7 +83,7 @@ std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Sele
   const auto columnCount = connection.Read<std::int32_t>();
   for (std::int32_t i = 0; i < count; ++i) {
     const auto key = connection.Read<std::string>(connection.Read<std::int32_t>());
-    groups.push_back({SplitKeys(key), ReadDistinct(connection, columnCount)});
+    groups.push_back({SplitTexts(key), ReadDistinct(connection, columnCount)});
   }
   return groups;
 }

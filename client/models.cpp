@@ -63,8 +63,7 @@ void WriteQuestion(Connection& connection, const ModelQuestion& question,
 Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
                             const AssessmentQuestion& question) {
   const Text names = JoinNames(question.predictions);
-  std::string events;
-  for (const std::string& event : question.events) (events += event) += '\0';
+  const std::string events = JoinTexts(question.events);
   QJPLIM_ASSESS_PARMS parameters{};
   parameters.varNameCount = static_cast<std::int32_t>(question.predictions.size());
   parameters.varNameChars = static_cast<std::int32_t>(names.size());

@@ -3,6 +3,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -12,8 +13,8 @@ ScatterAnswer ReadPlot(Connection& connection) {
   answer.plot = connection.Read<QJPLIM_SCATTERPLOT>();
   answer.points = connection.Read<std::vector<QJPLIM_POINT>>(answer.plot.points);
   answer.line = connection.Read<std::vector<QJPLIM_REGRESSION>>(connection.Read<std::int32_t>());
-  answer.yLevels = SplitKeys(connection.Read<std::string>(answer.plot.yLevelBytes));
-  answer.xLevels = SplitKeys(connection.Read<std::string>(answer.plot.xLevelBytes));
+  answer.yLevels = SplitTexts(connection.Read<std::string>(answer.plot.yLevelBytes));
+  answer.xLevels = SplitTexts(connection.Read<std::string>(answer.plot.xLevelBytes));
   return answer;
 }
 

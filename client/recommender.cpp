@@ -7,6 +7,7 @@
 #include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/process/keys.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -26,12 +27,6 @@ Connection Open(const ServerAddress& server, std::string_view name, std::int32_t
 std::vector<QJTable> ReadAnswer(Connection& connection) {
   connection.Expect();
   return ReadTables(connection, connection.Read<std::int32_t>());
-}
-
-std::string JoinTexts(const std::vector<std::string>& texts) {
-  std::string joined;
-  for (const std::string& text : texts) joined.append(text) += '\0';
-  return joined;
 }
 
 RecommenderCreate Named(std::string_view name) {

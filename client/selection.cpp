@@ -45,8 +45,7 @@ void WriteOrder(Connection& connection, const std::vector<Grouping::Order>& orde
 
 void WriteTables(Connection& connection, const std::vector<std::string>& names, QJPLIM_MULTITABLE tables,
                  const Text& formats) {
-  std::string list;
-  for (const std::string& name : names) (list += name) += '\0';
+  const std::string list = JoinTexts(names);
   if (!names.empty()) tables.namesLength = static_cast<std::int32_t>(list.size());
   connection.Write(tables);
   connection.WriteText(formats);
@@ -125,16 +124,9 @@ void SplitKeys(std::string_view keys, std::vector<std::string>& texts) {
   std::size_t count = 0;
   for (; !keys.empty(); ++count) {
     if (count == texts.size()) texts.emplace_back();
-    texts[count] = keys.substr(0, keys.find('\0'));
-    keys.remove_prefix(std::min(texts[count].size() + 1, keys.size()));
+    texts[count] = TakeText(keys);
   }
   texts.resize(count);
-}
-
-std::vector<std::string> SplitKeys(std::string_view keys) {
-  std::vector<std::string> texts;
-  SplitKeys(keys, texts);
-  return texts;
 }
 
 }  // namespace zolt

@@ -85,9 +85,7 @@ void WriteWithNames(Connection& connection, Parameters parameters, std::span<con
   connection.Write(parameters);
   connection.WriteText(names);
 }
-// The texts of a group's key, each of which ends with a NUL.
-std::vector<std::string> SplitKeys(std::string_view keys);
-// The same into the strings of the last group, for those who read many.
+// As SplitTexts, but into the strings of the last group, for those who read many.
 void SplitKeys(std::string_view keys, std::vector<std::string>& texts);
 
 }  // namespace zolt

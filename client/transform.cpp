@@ -7,6 +7,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -39,15 +40,15 @@ TransformReply AskTransform(const ServerAddress& server, Selection rows, const T
   for (const ColumnPhases& phases : wish.phases) {
     TransSpecRequest& spec = specs.emplace_back(phases.options);
     const Text targets = JoinNames(phases.targets), columns = JoinNames(phases.columns);
-    const std::size_t before = bytes.size();
-    for (const std::string& event : phases.events) (bytes += event) += '\0';
+    const std::string events = JoinTexts(phases.events);
+    bytes += events;
     spec.nameLength = static_cast<std::int32_t>(phases.name.size());
     spec.nResponseVarNames = static_cast<std::int32_t>(phases.targets.size());
     spec.responseVarNamesLength = LengthOf(targets);
     spec.nTransVarNames = static_cast<std::int32_t>(phases.columns.size());
     spec.transVarNamesLength = LengthOf(columns);
     spec.nByteStrings = static_cast<std::int32_t>(phases.events.size());
-    spec.byteStringsLength = static_cast<std::int32_t>(bytes.size() - before);
+    spec.byteStringsLength = static_cast<std::int32_t>(events.size());
     if (!phases.name.empty()) (texts += phases.name) += U'\0';
     (texts += targets) += columns;
   }

@@ -19,6 +19,7 @@
 #include "results/answer.h"
 #include "results/layout.h"
 #include "results/model_tables.h"
+#include "runtime/text/strings.h"
 #include "scan/present_rows.h"
 #include "scan/scan.h"
 
@@ -227,10 +228,7 @@ Status SetDefaults(AssessQuestion& question) {
   if (question.maxIterations < 1) question.maxIterations = 5 * question.binCount;
   if (!(question.cutStep > 0 && question.cutStep < 1)) question.cutStep = kUsualStep;
   if (question.cutStep < kLeastStep) return ZOLT_E_NO_MEMORY;
-  for (std::string_view rest = question.eventText; !rest.empty();) {
-    question.events.emplace_back(rest.substr(0, rest.find('\0')));
-    rest.remove_prefix(std::min(question.events.back().size() + 1, rest.size()));
-  }
+  question.events = SplitTexts(question.eventText);
   return KeepNamed(question.events, question.eventCount);
 }
 

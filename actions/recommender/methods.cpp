@@ -4,6 +4,7 @@
 #include "actions/recommender/learn.h"
 #include "actions/recommender/tables.h"
 #include "host/api/messages.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {

@@ -75,14 +75,4 @@ void RecommendQuestion::Show(ParameterList& list) const {
   list.Item("clusterSide=", static_cast<std::int32_t>(clusterSide));
 }
 
-std::vector<std::string> SplitTexts(std::string_view texts) {
-  std::vector<std::string> split;
-  while (!texts.empty()) {
-    const std::size_t end = std::min(texts.find('\0'), texts.size());
-    split.emplace_back(texts.substr(0, end));
-    texts.remove_prefix(std::min(end + 1, texts.size()));
-  }
-  return split;
-}
-
 }  // namespace zolt

@@ -65,7 +65,4 @@ struct RecommendQuestion : RecommendParms {
   bool ClustersUsers() const { return clusterSide == kUsers || clusterSide == kRatingsOfUsers; }
 };
 
-// Without the last NUL, if it has one.
-std::vector<std::string> SplitTexts(std::string_view texts);
-
 }  // namespace zolt

@@ -6,6 +6,7 @@
 #include "actions/recommender/tables.h"
 #include "request/access.h"
 #include "request/wire.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {

@@ -6,6 +6,7 @@
 #include "request/tables.h"
 #include "request/wire.h"
 #include "runtime/process/clock.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 
@@ -52,9 +53,9 @@ Status DropExpiredTables(RequestContext& ccx) {
     if (table->life->IsOver(now)) (names += table->name) += '\0';
   }
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, names);
-  for (std::string_view rest = names; !rest.empty(); rest.remove_prefix(rest.find('\0') + 1)) {
+  for (std::string_view rest = names; !rest.empty();) {
     SharedTable table;
-    if (tables->Find(rest.substr(0, rest.find('\0')), table).Ok()) dropped.push_back(tables->Remove(*table));
+    if (tables->Find(TakeText(rest), table).Ok()) dropped.push_back(tables->Remove(*table));
   }
   if (!dropped.empty()) ccx.instance.lastTableChange = now;
   TablesOf(ccx).ForgetIdleOrders();

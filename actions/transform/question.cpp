@@ -142,11 +142,7 @@ Status TransformQuestion::FillIn(RequestContext& ccx, TransformPlan& plan) {
     RETURN_IF_FAILED(AddColumns(ccx, inputs, t.inputs));
     RETURN_IF_FAILED(KeepNamed(t.targets, spec.nResponseVarNames));
     RETURN_IF_FAILED(KeepNamed(t.inputs, spec.nTransVarNames));
-    while (!events.empty()) {
-      const std::string_view event = events.substr(0, events.find('\0'));
-      t.events.emplace_back(event);
-      events.remove_prefix(std::min(event.size() + 1, events.size()));
-    }
+    t.events = SplitTexts(events);
     RETURN_IF_FAILED(KeepNamed(t.events, spec.nByteStrings));
     if (!HasPercents(t.zScore) || !HasPercents(t.functionMeasures)) return ZOLT_E_INVALID_OPTION;
     t.firstBins = defaultBinningInit == 0 ? FirstBins::Bucket : static_cast<FirstBins>(defaultBinningInit);

@@ -107,9 +107,7 @@ ForestRules TreeQuestion::RulesOfForest(RequestContext& ccx, const TreeDesign& d
   ByLevel places;
   std::string_view rest = events;
   for (std::size_t i = 0; i < eventWeights.size(); ++i) {
-    const std::string_view event = rest.substr(0, rest.find('\0'));
-    places.Add(event, static_cast<std::int32_t>(i));
-    rest.remove_prefix(std::min(event.size() + 1, rest.size()));
+    places.Add(TakeText(rest), static_cast<std::int32_t>(i));
   }
   for (const std::string& text : design.Target().texts) {
     const std::int32_t place = places.Find(text, {}, -1);

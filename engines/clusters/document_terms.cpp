@@ -5,6 +5,7 @@
 
 #include "host/api/language.h"
 #include "host/api/text.h"
+#include "runtime/text/strings.h"
 #include "scan/scan.h"
 
 namespace zolt {
@@ -49,8 +50,7 @@ void DocumentReader::Count(const SelectedRows& rows, std::size_t row) {
       }
     }
     for (std::string_view rest = text; !rest.empty();) {
-      const std::string_view word = TrimRight(rest.substr(0, rest.find('\0')));
-      rest.remove_prefix(std::min(rest.find('\0'), rest.size() - 1) + 1);
+      const std::string_view word = TrimRight(TakeText(rest));
       const std::uint32_t number = word.empty() ? TextKeys::kNone : terms->words.Find({word});
       if (number != TextKeys::kNone && counts[number]++ == 0) found.push_back(number);
     }

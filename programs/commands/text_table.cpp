@@ -16,6 +16,7 @@
 #include "host/api/missing.h"
 #include "programs/commands/arrow_output.h"
 #include "programs/commands/words.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -128,9 +129,8 @@ template <typename Visit>
 void TextTable::VisitCells(Visit visit) const {
   for (std::string_view left = cells; !left.empty();) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      const std::string_view cell = left.substr(0, left.find('\0'));
+      const std::string_view cell = TakeText(left);
       if (IsForPrograms(i)) visit(i, cell);
-      left.remove_prefix(cell.size() + 1);
     }
     visit(columns.size(), {});
   }
@@ -217,8 +217,7 @@ void TextTable::Print() {
     for (std::string_view left = cells; !left.empty();) {
       std::string drawn;
       for (std::size_t i = 0; i < columns.size(); ++i) {
-        texts[i] = left.substr(0, left.find('\0'));
-        left.remove_prefix(texts[i].size() + 1);
+        texts[i] = TakeText(left);
         if (columns[i].heading.drawnWidth == 0 || picture == pictures.end()) continue;
         texts[i] = drawn = (*picture++)(static_cast<int>(columns[i].width));
       }

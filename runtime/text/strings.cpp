@@ -5,6 +5,16 @@
 #include <random>
 
 namespace zolt {
+namespace {
+
+template <typename View>
+View TakeFirst(View& list) {
+  const View first = list.substr(0, list.find(typename View::value_type()));
+  list.remove_prefix(std::min(list.size(), first.size() + 1));
+  return first;
+}
+
+}  // namespace
 
 void ReplaceNonCharacters(std::span<QJChar> text) {
   constexpr QJChar kReplacement = 0xFFFD;
@@ -47,10 +57,19 @@ int qjzsncmp(TextView a, TextView b) {
   return a.size() < b.size() ? -2 : 2;
 }
 
-TextView TakeName(TextView& list) {
-  const TextView name = list.substr(0, list.find(U'\0'));
-  list.remove_prefix(std::min(list.size(), name.size() + 1));
-  return name;
+TextView TakeName(TextView& list) { return TakeFirst(list); }
+std::string_view TakeText(std::string_view& list) { return TakeFirst(list); }
+
+std::string JoinTexts(std::span<const std::string> texts) {
+  std::string list;
+  for (const std::string& text : texts) (list += text) += '\0';
+  return list;
+}
+
+std::vector<std::string> SplitTexts(std::string_view list) {
+  std::vector<std::string> texts;
+  while (!list.empty()) texts.emplace_back(TakeText(list));
+  return texts;
 }
 
 bool CheckNameInList(TextView name, TextView list) {

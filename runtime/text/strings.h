@@ -3,7 +3,10 @@
 
 #include <cstdlib>
 #include <span>
+#include <string>
+#include <string_view>
 #include <unordered_set>
+#include <vector>
 
 #include "host/api/language.h"
 #include "host/api/text.h"
@@ -18,8 +21,13 @@ void SettleTableName(std::span<char> name, EncodingId encoding);
 
 bool IsSpace(QJChar character);  // blanks of any width, tabs and ends of lines
 
-// Takes the first name off a list in which each ends with a NUL; the last one may lack it.
+// Names, and other texts, make lists in which each ends with a NUL; the last one may lack it. These take the
+// first one off.
 TextView TakeName(TextView& list);
+std::string_view TakeText(std::string_view& list);
+
+std::string JoinTexts(std::span<const std::string> texts);
+std::vector<std::string> SplitTexts(std::string_view list);
 
 // The order of names: 0 when they are the same, -1 or 1 when they differ in case only, -2 or 2 when they are
 // different names.
