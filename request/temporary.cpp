@@ -35,6 +35,8 @@ std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::stri
 
 }  // namespace
 
+bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::resultAsTable; }
+
 void TakeAfter(ServerTable& table, const ServerTable& source) {
   table.encoding = source.encoding;
   table.owner = source.owner;  // of the rows, which may be saved where his are

@@ -15,6 +15,9 @@
 
 namespace zolt {
 
+// Whether the client wants the result as such a table.
+bool WantsTable(const RequestContext& ccx);
+
 // Goes with this object unless its client gets it.
 struct TemporaryTable {
   TableList::Reservation name;  // while it is being built

@@ -60,7 +60,7 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   RETURN_IF_FAILED(
       FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, {question.percentages}, answer.found));
-  if (ccx.header.flags2 & flag2::resultAsTable) return Tabulate(ccx, question, answer);
+  if (WantsTable(ccx)) return Tabulate(ccx, question, answer);
   constexpr std::size_t kMostRecords = std::numeric_limits<std::int32_t>::max();
   return answer.found.values.size() > kMostRecords ? ZOLT_E_NO_MEMORY : Status();
 }

@@ -484,7 +484,7 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
   for (const auto& partition : answer.groups.partitions)
     rows += static_cast<std::int64_t>(partition.parts.Rows());
   if (groupBy.IsTooMany(static_cast<std::size_t>(ccx.Grid().Sum(rows)))) return ZOLT_W_GROUP_LIMIT;
-  const bool isKept = ccx.header.flags2 & flag2::resultAsTable && !groupBy.keys.empty();
+  const bool isKept = WantsTable(ccx) && !groupBy.keys.empty();
   return isKept ? Tabulate(ccx, answer) : MakeTables(ccx, question, answer);
 }
 

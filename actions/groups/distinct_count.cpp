@@ -120,7 +120,7 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question,
   if (answer.groupBy.limit < std::numeric_limits<std::int64_t>::max())
     ++answer.groupBy.limit;  // and may reach it
   RETURN_IF_FAILED(CheckOrderBySpec(ccx, answer.columns, answer.groupBy.columns));
-  const bool isTable = ccx.header.flags2 & flag2::resultAsTable;
+  const bool isTable = WantsTable(ccx);
   if (answer.groupBy.columns.empty() && !isTable) return CountOfAll(ccx, counted, answer);
   answer.places = counted.Places();
   RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, counted, answer.places, answer.groupBy, answer.groups,

@@ -48,8 +48,6 @@ struct GroupByAnswer {
   TemporaryTable table;       // instead
 };
 
-bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::resultAsTable; }
-
 // Those by which the table is partitioned come first when the request is about partitions. A column that is
 // named again makes no other groups.
 Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAnswer& answer) {

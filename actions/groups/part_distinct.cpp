@@ -8,7 +8,6 @@
 #include "actions/groups/wire.h"
 #include "groups/distinct.h"
 #include "groups/result_table.h"
-#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/wire.h"
 #include "results/answer.h"
@@ -122,7 +121,7 @@ Status ReadQuestion(RequestContext& ccx, Parameters<PartDistinctQuestion>& quest
 Status Compute(RequestContext& ccx, Parameters<PartDistinctQuestion>& question, PartDistinctAnswer& answer) {
   DistinctQuestion counted;
   RETURN_IF_FAILED(ReadQuestion(ccx, question, answer, counted));
-  const bool isTable = ccx.header.flags2 & flag2::resultAsTable;
+  const bool isTable = WantsTable(ccx);
   RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, counted, answer.places, answer.groupBy, answer.groups,
                                  isTable ? GroupsAt::TheirOwner : GroupsAt::General));
   const bool hasOnlyGroup = ccx.Grid().Rank() == (isTable ? 0 : ccx.Grid().Size() - 1);

@@ -12,10 +12,8 @@
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/assessment.h"
 #include "numeric/statistics/dividers.h"
-#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/tables.h"
-#include "request/wire.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "results/model_tables.h"
@@ -486,7 +484,7 @@ Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, TableA
 
   const AssessTables tables(question, assessment, counts, sums);
   const std::vector<TableKind>& kinds = hasEvents ? kOfEvents : kOfNumbers;
-  if (ccx.header.flags2 & flag2::resultAsTable) {
+  if (WantsTable(ccx)) {
     for (const TableKind& kind : kinds) {
       RETURN_IF_FAILED(KeepTable(ccx, question, assessment, tables, kind, answer.kept.emplace_back()));
     }

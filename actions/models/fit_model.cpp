@@ -100,7 +100,7 @@ ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question, con
   const LikelihoodOptions options = LikelihoodOf(question);
   report.limits = {options.limits, options.mostSeconds};
   report.isByPartition = IsByPartition(ccx, question, design);
-  report.hasCommonNames = ccx.header.flags2 & flag2::resultAsTable;
+  report.hasCommonNames = WantsTable(ccx);
   return report;
 }
 
@@ -124,7 +124,7 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   if (isScored || isValidated) RETURN_IF_FAILED(ShareModels(ccx, *fitted));
   if (isValidated) RETURN_IF_FAILED(ValidateModels(ccx, design, *fitted));
   if (isScored) RETURN_IF_FAILED(ScoreRows(ccx, question, design, *fitted, kept.emplace_back()));
-  if (ccx.header.flags2 & flag2::resultAsTable) {
+  if (WantsTable(ccx)) {
     const ModelReport report = ReportOf(ccx, question, design);
     RETURN_IF_FAILED(KeepResults(ccx, question, design, *fitted, report, kept.emplace_back()));
   }
@@ -184,7 +184,7 @@ Status FitModel(RequestContext& ccx) {
   std::vector<TemporaryTable> kept;
   const Status status = Compute(ccx, question, design, fitted, kept);
   return SendAnswer(ccx, status, kept, AfterFailure::Nothing, [&] {
-    if (ccx.header.flags2 & flag2::resultAsTable) {
+    if (WantsTable(ccx)) {
       SendTables(ccx, {});
     } else if (ccx.instance.TalksToClients()) {
       SendFit(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question, design)), question, design,

@@ -7,6 +7,7 @@
 #include "host/api/formats.h"
 #include "numeric/likelihood/family.h"
 #include "request/flags.h"
+#include "request/temporary.h"
 #include "request/wire.h"
 #include "results/model_program.h"
 #include "results/program_parts.h"
@@ -160,7 +161,7 @@ class StatementWriter {
     const auto addIf = [&](bool isWanted, std::string_view option) {
       if (isWanted) options.Add(option);
     };
-    addIf(ccx.header.flags2 & flag2::resultAsTable, "temptable ");
+    addIf(WantsTable(ccx), "temptable ");
     addIf(question.Has(question.kNoIntercept), "noint ");
     addIf(question.Has(question.kChiSquareTests), "chisq ");
     addIf(question.Has(question.kLimits), "ci alpha=" + Number(question.alpha) + ' ');

@@ -6,9 +6,7 @@
 #include "actions/networks/score_rows.h"
 #include "engines/networks/kept_networks.h"
 #include "engines/new_tables/model_rows.h"
-#include "request/flags.h"
 #include "request/tables.h"
-#include "request/wire.h"
 #include "results/answer.h"
 #include "results/network_program.h"
 #include "scan/present_rows.h"
@@ -16,8 +14,6 @@
 
 namespace zolt {
 namespace {
-
-bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::resultAsTable; }
 
 // Without a value in one of the columns a row doesn't count, unless something stands for it.
 Work TrainingRows(const RequestContext& ccx, const NetworkQuestion& question, const NetworkDesign& design) {

@@ -6,8 +6,6 @@
 #include "actions/recommender/tables.h"
 #include "engines/new_tables/group_table.h"
 #include "request/access.h"
-#include "request/flags.h"
-#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -231,7 +229,7 @@ Status RecommendItems(RequestContext& ccx) {
   std::vector<TemporaryTable> kept;
   std::vector<QJTable> tables;
   if (status.Ok()) status = FindRecommendations(ccx, question, recommender, found);
-  const bool isKept = ccx.header.flags2 & flag2::resultAsTable;
+  const bool isKept = WantsTable(ccx);
   if (status.Ok() && isKept) status = KeepRecommendations(ccx, recommender, found, kept.emplace_back());
   if (status.Ok()) {
     status = AtClient(ccx, [&] {

@@ -66,7 +66,7 @@ Status ScoreTable(RequestContext& ccx) {
   const Status status = DeriveRows(
       ccx, {question.program, question.variables, question.columns, isByPartition ? Kept : WhenRead}, made);
   if (ccx.programLog) ccx.programLog->isNamedTwice = ccx.header.Level() > 1;
-  if (ccx.header.flags2 & flag2::resultAsTable) return SendTempTableResult(ccx, status, made);
+  if (WantsTable(ccx)) return SendTempTableResult(ccx, status, made);
   RETURN_IF_FAILED(status);
   return SendTable(ccx, made.table);
 }

@@ -160,7 +160,7 @@ Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan
   RETURN_IF_FAILED(DivideSides(ccx, plan, hasValues));
   if (!hasValues) return {};
   RETURN_IF_FAILED(CountTables(ccx, plan, found));
-  if (!(ccx.header.flags2 & flag2::resultAsTable)) return {};
+  if (!WantsTable(ccx)) return {};
   return KeepCrossTables(ccx, plan.groupBy, LayoutOf(ccx, plan), plan.statistics, found.cells, found.tables,
                          found.kept);
 }
@@ -257,7 +257,7 @@ Status CrossTab(RequestContext& ccx) {
   Plan plan;
   CrossTables found;
   Status status = Compute(ccx, question, plan, found);
-  if (ccx.header.flags2 & flag2::resultAsTable) {
+  if (WantsTable(ccx)) {
     status = SendTempTableResult(ccx, status, found.kept);
     if (ccx.answered) return status;
   }

@@ -5,7 +5,6 @@
 #include "actions/stats/group_summary.h"
 #include "actions/stats/wire.h"
 #include "host/api/missing.h"
-#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -155,7 +154,7 @@ Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, M
 
 Status Compute(RequestContext& ccx, Parameters<MDSummaryQuestion>& question, MDSummaryAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
-  const bool isTable = ccx.header.flags2 & flag2::resultAsTable && ccx.header.Level() >= 2;
+  const bool isTable = WantsTable(ccx) && ccx.header.Level() >= 2;
   answer.places = PlacesOf(question.columns);
   const ColumnsPerGroup<SummaryStats> fresh(answer.places);
   std::vector<Work> works(question.sets.size());

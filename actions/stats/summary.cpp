@@ -40,8 +40,6 @@ struct Results {
   TemporaryTable table;                // the groups, when the client wants one
 };
 
-bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::resultAsTable; }
-
 // No group has bins.
 Status CheckGroups(const RequestContext& ccx, bool wantsBins) {
   if (!wantsBins) return {};

@@ -4,8 +4,6 @@
 #include "actions/trees/actions.h"
 #include "actions/trees/model_table.h"
 #include "actions/trees/scored_rows.h"
-#include "request/flags.h"
-#include "request/wire.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "results/send.h"
@@ -20,8 +18,7 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
   CodedRows rows;
   RETURN_IF_FAILED(FindLevels(ccx, design));
   RETURN_IF_FAILED(CodeRows(ccx, design, rows));
-  const bool isKept = ccx.header.flags2 & flag2::resultAsTable,
-             hasProgram = question.Has(question.forest.kScoreCode);
+  const bool isKept = WantsTable(ccx), hasProgram = question.Has(question.forest.kScoreCode);
   TreeRules rules = question.Rules();
   rules.keepsLastGains = isKept && !design.isRegression;
   const ForestRules forestRules = question.RulesOfForest(ccx, design);
@@ -74,7 +71,7 @@ Status AskForest(RequestContext& ccx, const TreeQuestion& question, const TreeDe
                  const Forest& forest, TableAnswer& answer) {
   Scoring scoring{question, forest};
   RETURN_IF_FAILED(scoring.Prepare(ccx, design));
-  if (ccx.header.flags2 & flag2::resultAsTable) return MakeForestTable(ccx, scoring, answer.kept.front());
+  if (WantsTable(ccx)) return MakeForestTable(ccx, scoring, answer.kept.front());
   ForestScore score;
   RETURN_IF_FAILED(ScoreWithForest(ccx, scoring, score));
   return Agreed(ccx, [&] {
