@@ -13,10 +13,10 @@
 #include <vector>
 
 #include "client/csv_values.h"
-#include "client/dates.h"
 #include "host/api/folder.h"
 #include "host/api/grid.h"
 #include "host/api/parallel.h"
+#include "runtime/time/date_formats.h"
 
 namespace zolt {
 

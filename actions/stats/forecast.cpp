@@ -19,16 +19,6 @@ namespace {
 
 using PeriodStats = ColumnsPerGroup<SummaryStats>;
 
-Calendar::Kind KindOf(const FormatRecord& format) {
-  constexpr TextView kDatetimes[] = {U"DATETIME", U"DT", U"DATEAMPM", U"E8601DT", U"B8601DT", U"NLDATM"};
-  constexpr TextView kDates[] = {U"DATE",   U"DAY",    U"DDMM",    U"MMDD",    U"YYMM", U"MMYY",
-                                 U"MON",    U"YY",     U"YEAR",    U"QTR",     U"WEEK", U"WORDDAT",
-                                 U"JULIAN", U"JULDAY", U"E8601DA", U"B8601DA", U"NLDAT"};
-  const auto begins = [&](TextView start) { return format.name.starts_with(start); };
-  if (std::ranges::any_of(kDatetimes, begins)) return Calendar::Kind::Datetimes;
-  return std::ranges::any_of(kDates, begins) ? Calendar::Kind::Dates : Calendar::Kind::Numbers;
-}
-
 // Rows of a period in which a column has no value make none, but their number is known.
 double ValueOf(const SummaryStats& stats, std::int32_t aggregator) {
   if (stats.n == 0 && aggregator != statistic::n) return kMissing;
@@ -195,7 +185,7 @@ Status ForecastOwnSeries(RequestContext& ccx, const ForecastQuestion& question,
   }
   std::vector<std::uint32_t> periods(times.size());
   std::iota(periods.begin(), periods.end(), 0);
-  const Calendar calendar(std::move(times), KindOf(question.timeShown));
+  const Calendar calendar(std::move(times), DatesOfFormat(question.timeShown.name));
   GroupFuture future;
   const Line line{nullptr, periods, &future, &series};
   RETURN_IF_FAILED(ForecastLines(ccx, question, calendar, {&line, 1}));
@@ -224,7 +214,7 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuestion>& question, Fore
   RETURN_IF_FAILED(FindPeriods(ccx, ccx.work, stamps, periods));
   GroupBy groupBy;
   if (isByPartition) RETURN_IF_FAILED(GroupByPartition(ccx, ccx.work, groupBy));
-  const Calendar calendar(periods.times, KindOf(stamps.format));
+  const Calendar calendar(periods.times, DatesOfFormat(stamps.format.name));
   Groups<PeriodStats> found;
   const std::vector<ValuePlace> places = PlacesOf(question.columns);
   if (periods.axis) {

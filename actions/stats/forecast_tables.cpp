@@ -18,9 +18,9 @@ struct Information {
 Information Describe(const ForecastQuestion& question, const Calendar& calendar, const SeriesFuture& series) {
   const std::size_t ahead = static_cast<std::size_t>(question.lead);
   const std::size_t periods = series.actual.size() - ahead;
-  const char32_t* const unit = calendar.KindOfTimes() == Calendar::Kind::Dates       ? U"D"
-                               : calendar.KindOfTimes() == Calendar::Kind::Datetimes ? U"T"
-                                                                                     : U"O";
+  const char32_t* const unit = calendar.KindOfTimes() == DateKind::Dates       ? U"D"
+                               : calendar.KindOfTimes() == DateKind::DateTimes ? U"T"
+                                                                               : U"O";
   Information told{unit, FromAscii(calendar.Interval()), FromAscii(series.forecast.model), {}};
   for (const std::size_t number :
        {series.forecast.season, series.stamps, periods - series.known, periods, series.known, ahead}) {

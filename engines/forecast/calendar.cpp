@@ -30,17 +30,18 @@ std::vector<double> Distances(const std::vector<double>& times) {
 
 }  // namespace
 
-Calendar::Calendar(std::vector<double> itsTimes, Kind itsKind) : times(std::move(itsTimes)), kind(itsKind) {
+Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind)
+    : times(std::move(itsTimes)), kind(itsKind) {
   if (times.size() < 2) {
     places.assign(times.size(), 0);
-    step = kind == Kind::Datetimes ? kDayLength : 1;
+    step = kind == DateKind::DateTimes ? kDayLength : 1;
     return;
   }
   if (!FindMonths() && !FindSteps()) TakeInOrder();
 }
 
 bool Calendar::FindMonths() {
-  const double length = kind == Kind::Datetimes ? kDayLength : 1;
+  const double length = kind == DateKind::DateTimes ? kDayLength : 1;
   if (!(times.front() / length >= kFirstDay && times.back() / length < kLastDay)) return false;
   std::vector<CalendarDate> dates;
   for (const double time : times) {
@@ -52,7 +53,7 @@ bool Calendar::FindMonths() {
     distances.push_back(monthOf(dates[i]) - monthOf(dates[i - 1]));
   // Plain numbers in equal steps, perhaps with gaps, are no dates, unless all are first days of months.
   const bool areFirsts = std::ranges::all_of(dates, [](const CalendarDate& date) { return date.day == 1; });
-  if (kind == Kind::Numbers && !areFirsts && FindSteps()) return true;
+  if (kind == DateKind::None && !areFirsts && FindSteps()) return true;
 
   struct Unit {
     std::int32_t months;
@@ -97,9 +98,9 @@ bool Calendar::FindSteps() {
   }
   places.push_back(0);
   for (const double distance : distances) places.push_back(places.back() + std::llround(distance / step));
-  const double days = kind == Kind::Datetimes ? step / kDayLength : step;
-  if (kind != Kind::Numbers && days == 1) interval = "DAY", season = 7;
-  if (kind != Kind::Numbers && days == 7) interval = "WEEK";
+  const double days = kind == DateKind::DateTimes ? step / kDayLength : step;
+  if (kind != DateKind::None && days == 1) interval = "DAY", season = 7;
+  if (kind != DateKind::None && days == 7) interval = "WEEK";
   return true;
 }
 
@@ -120,7 +121,7 @@ double Calendar::TimeAt(std::int64_t place) const {
   const auto inYear = static_cast<std::int32_t>(itsMonth % 12 + 1);
   const auto itsYear = static_cast<std::int32_t>(year);
   const std::int32_t date = DayOf({itsYear, inYear, std::min(day, DaysInMonth(itsYear, inYear))});
-  return kind == Kind::Datetimes ? date * kDayLength : date;
+  return kind == DateKind::DateTimes ? date * kDayLength : date;
 }
 
 }  // namespace zolt

@@ -1,7 +1,7 @@
 // How far the periods of series are apart, found from their times: days, months, quarters, or steps of any
 // length. Periods have whole numbers as places, so that gaps show.
 //
-//   const Calendar months({0, 31, 91}, Calendar::Kind::Dates);  // January, February and April 1960
+//   const Calendar months({0, 31, 91}, DateKind::Dates);  // January, February and April 1960
 //   months.PlaceOf(2);  // 3: March is missing
 //   months.TimeAt(4);   // 121, the first of May
 #pragma once
@@ -11,20 +11,20 @@
 #include <string_view>
 #include <vector>
 
+#include "runtime/time/date_formats.h"
+
 namespace zolt {
 
 class Calendar {
  public:
-  enum class Kind : char { Numbers = 'o', Dates = 'd', Datetimes = 's' };
-
   // Times in ascending order, each of a period of its own. It needn't be where the period begins.
-  Calendar(std::vector<double> itsTimes, Kind itsKind);
+  Calendar(std::vector<double> itsTimes, DateKind itsKind);
 
   std::int64_t PlaceOf(std::size_t period) const { return places[period]; }
   // Missing where dates end.
   double TimeAt(std::int64_t place) const;
 
-  Kind KindOfTimes() const { return kind; }
+  DateKind KindOfTimes() const { return kind; }
   std::string_view Interval() const { return interval; }
   std::size_t Season() const { return season; }  // periods that it may have; 1: none
 
@@ -34,7 +34,7 @@ class Calendar {
   void TakeInOrder();
 
   const std::vector<double> times;
-  Kind kind;
+  DateKind kind;
   std::vector<std::int64_t> places;
   std::string_view interval = "OBS";
   std::size_t season = 1;

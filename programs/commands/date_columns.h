@@ -7,10 +7,10 @@
 #include <string>
 #include <unordered_map>
 
-#include "client/dates.h"
 #include "client/rows.h"
 #include "host/api/formats.h"
 #include "runtime/text/strings.h"
+#include "runtime/time/date_formats.h"
 
 namespace zolt {
 

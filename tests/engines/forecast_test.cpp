@@ -156,7 +156,7 @@ TEST(ForecastTest, FewValuesAreNotExplainedByManySeries) {
 }
 
 TEST(CalendarTest, PlainNumbersWithGapsAreNoDates) {
-  const Calendar numbers({100, 200, 300, 500}, Calendar::Kind::Numbers);
+  const Calendar numbers({100, 200, 300, 500}, DateKind::None);
   EXPECT_EQ(numbers.Interval(), "OBS");
   EXPECT_EQ(numbers.PlaceOf(3), 4);
   EXPECT_EQ(numbers.TimeAt(3), 400);
@@ -164,24 +164,23 @@ TEST(CalendarTest, PlainNumbersWithGapsAreNoDates) {
 }
 
 TEST(CalendarTest, SeesPeriodsOfTime) {
-  using Kind = Calendar::Kind;
   const struct {
     std::vector<double> times;
-    Kind kind;
+    DateKind kind;
     std::string_view interval;
     std::int64_t last;  // place
     double next;
   } kCases[] = {
-      {{14, 31, 60, 121}, Kind::Dates, "MONTH", 4, 152},  // rows begin in the middle of January
-      {{0, 91, 182, 366}, Kind::Dates, "QTR", 4, 456},
-      {{0, 366, 731}, Kind::Numbers, "YEAR", 2, 1096},
-      {{30, 59, 90, 120}, Kind::Dates, "MONTH", 3, 151},  // last days
-      {{3, 4, 5, 8}, Kind::Dates, "DAY", 5, 9},
-      {{0, 31 * 86400.0, 60 * 86400.0}, Kind::Datetimes, "MONTH", 2, 91 * 86400.0},
-      {{1871, 1872, 1874}, Kind::Numbers, "OBS", 3, 1875},
-      {{0.1, 0.2, 0.3}, Kind::Numbers, "OBS", 2, 0.4},
-      {{1, 2, 1e9}, Kind::Numbers, "OBS", 2, 2e9 - 2},
-      {{5}, Kind::Numbers, "OBS", 0, 6},
+      {{14, 31, 60, 121}, DateKind::Dates, "MONTH", 4, 152},  // rows begin in the middle of January
+      {{0, 91, 182, 366}, DateKind::Dates, "QTR", 4, 456},
+      {{0, 366, 731}, DateKind::None, "YEAR", 2, 1096},
+      {{30, 59, 90, 120}, DateKind::Dates, "MONTH", 3, 151},  // last days
+      {{3, 4, 5, 8}, DateKind::Dates, "DAY", 5, 9},
+      {{0, 31 * 86400.0, 60 * 86400.0}, DateKind::DateTimes, "MONTH", 2, 91 * 86400.0},
+      {{1871, 1872, 1874}, DateKind::None, "OBS", 3, 1875},
+      {{0.1, 0.2, 0.3}, DateKind::None, "OBS", 2, 0.4},
+      {{1, 2, 1e9}, DateKind::None, "OBS", 2, 2e9 - 2},
+      {{5}, DateKind::None, "OBS", 0, 6},
   };
   for (const auto& [times, kind, interval, last, next] : kCases) {
     const Calendar calendar(times, kind);
@@ -190,7 +189,7 @@ TEST(CalendarTest, SeesPeriodsOfTime) {
     EXPECT_EQ(calendar.TimeAt(last), times.back());
     EXPECT_NEAR(calendar.TimeAt(last + 1), next, 1e-9) << interval;
   }
-  EXPECT_TRUE(IsMissing(Calendar({0, 31, 60}, Kind::Dates).TimeAt(1'000'000)));
+  EXPECT_TRUE(IsMissing(Calendar({0, 31, 60}, DateKind::Dates).TimeAt(1'000'000)));
 }
 
 }  // namespace

@@ -1,0 +1,13 @@
+// Dates in tables are numbers with a format that says so.
+#pragma once
+
+#include "host/api/text.h"
+
+namespace zolt {
+
+enum class DateKind { None, Dates, DateTimes };  // days or seconds since 1960
+
+// What numbers are that have this format. Files of others may have formats that nothing here can write.
+DateKind DatesOfFormat(TextView name);
+
+}  // namespace zolt
