@@ -98,17 +98,21 @@ bool MoveCentres(const PairSums& sums, std::vector<double>& centres) {
 
 // Of a column that is constant but for its roundings there is no correlation.
 double Correlate(const PairSums::Pair& pair, double meanX, double meanY) {
-  constexpr double kRounding = 1e-14;  // of a value, and of a correlation
+  constexpr double kRounding = 1e-14;      // of a value, and of a correlation
+  constexpr double kDifference = 1.1e-12;  // of what is left of squares whose digits cancel out
   const double n = pair.n;
   if (n < 2) return kMissing;
   const auto deviation = [n](double squares, double sum, double mean) {
-    const double rootOfSquares = std::sqrt(std::max(squares - sum * sum / n, 0.0));
+    // The rows of a pair may have their means far from the centre, when others miss the second column.
+    const double ofMean = sum * sum / n, left = squares - ofMean;
+    if (left <= ofMean * kDifference) return 0.0;
+    const double rootOfSquares = std::sqrt(left);
     return rootOfSquares > std::sqrt(n) * std::abs(mean + sum / n) * kRounding ? rootOfSquares : 0;
   };
   const double x = deviation(pair.xx, pair.x, meanX), y = deviation(pair.yy, pair.y, meanY);
   if (x == 0 || y == 0) return kMissing;
   const double correlation = (pair.xy - pair.x * pair.y / n) / x / y;
-  return std::abs(correlation) < kRounding ? 0 : correlation;
+  return std::abs(correlation) < kRounding ? 0 : std::clamp(correlation, -1.0, 1.0);
 }
 
 Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,

@@ -98,6 +98,25 @@ TEST_P(PairsTest, CorrelateOverTheRowsThatHaveBoth) {
   }
 }
 
+TEST_P(PairsTest, DontCorrelateWhatIsConstantWhereBothAreKnown) {
+  constexpr std::size_t kConstants = 20;
+  std::vector<std::vector<double>> columns(1 + kConstants);
+  for (int row = 0; row < 300; ++row) {
+    const bool isKnown = row % 3 == 0;
+    columns[0].push_back(isKnown ? row % 7 + 0.1 : kMissing);
+    for (std::size_t i = 1; i <= kConstants; ++i) {
+      columns[i].push_back(isKnown ? static_cast<double>(i) / 7 : 100.25 * (row % 4));
+    }
+  }
+  std::vector<Text> names;
+  for (std::size_t i = 0; i < columns.size(); ++i) names.push_back(FromAscii("c" + std::to_string(i)));
+  std::vector<Column> made;
+  for (std::size_t i = 0; i < columns.size(); ++i) made.push_back({names[i], columns[i]});
+  AddTable("T", made);
+  const std::vector<double> found = AskCorrelations(address, {"T"});
+  for (std::size_t i = 1; i <= kConstants; ++i) EXPECT_TRUE(IsMissing(found.at(i * (i + 1) / 2))) << i;
+}
+
 TEST_P(PairsTest, ComeByHowWellTheyFit) {
   const std::vector<double> a{1, 2, 3, 4, 5}, near{1, 2, 3, 4, 6}, far{3, 1, 4, 1, 5};
   AddTable("T", {{U"a", a}, {U"far", far}, {U"near", near}});
