@@ -67,6 +67,10 @@ AggregateWanted ReadStatistic(const std::string& text) {
   return wanted;
 }
 
+bool NeedsOrder(const AggregateWanted& wanted) {
+  return wanted.aggregator == aggregator::firstNotEmpty || wanted.aggregator == aggregator::lastNotEmpty;
+}
+
 // An interval that holds all dates which the given one divides, so that totals run on without end.
 Text WholeTime(const QJIntervalDesc& interval) {
   constexpr double kFirstDate = -137'000, kFirstDatetime = kFirstDate * 86'400;  // in 1584
@@ -112,6 +116,14 @@ void AddBins(const ServerAddress& server, const AggregateArguments& asked, doubl
   }
 }
 
+// Programs get the first day or second of a step.
+Text FormatOfSteps(const QJIntervalDesc& interval) {
+  if (!TextTable::IsForPeople() && interval.kind == 'd') return U"E8601DA10.";
+  if (!TextTable::IsForPeople() && interval.kind == 's') return U"E8601DT19.";
+  const IntervalFormat format = FormatOf(&interval);
+  return Text(format.name) + FromAscii(std::to_string(format.width) + ".");
+}
+
 void AddSteps(const ServerAddress& server, const AggregateArguments& asked, AggregationQuestion& question) {
   if (asked.time.empty()) return;
   question.Every(Decode(asked.time), {});
@@ -119,15 +131,24 @@ void AddSteps(const ServerAddress& server, const AggregateArguments& asked, Aggr
   if (asked.isRunning) question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
   double width = 0;
   if (IsWidth(asked.every, width)) return AddBins(server, asked, width, question.steps);
-  QJIntervalDesc interval{};
-  if (ParseInterval(Decode(asked.every), {}, interval) != kIntervalParsed) {
-    throw CLI::ValidationError("--every", "\"" + asked.every + "\" is no interval.");
-  }
-  const bool isEndless = asked.isRunning && asked.window.empty();
-  question.Every(Decode(asked.time), Decode(asked.every),
-                 isEndless ? WholeTime(interval) : Decode(asked.window));
-  const IntervalFormat format = FormatOf(&interval);
-  FillField(question.steps.idFormatName, Text(format.name) + FromAscii(std::to_string(format.width) + "."));
+  // Months of dates with times are called DTMONTH.
+  const bool withTimes = DateColumns(server, asked.table).KindOf(Decode(asked.time)) == DateKind::DateTimes;
+  const auto read = [withTimes](const char* option, const std::string& name, QJIntervalDesc& interval) {
+    if (ParseInterval(Decode(name), {}, interval) != kIntervalParsed) {
+      throw CLI::ValidationError(option, "\"" + name + "\" is no interval.");
+    }
+    if (!withTimes || interval.kind != 'd') return Decode(name);
+    const Text ofTimes = U"DT" + Decode(name);
+    ParseInterval(ofTimes, {}, interval);
+    return ofTimes;
+  };
+  QJIntervalDesc interval{}, longer{};
+  const Text every = read("--every", asked.every, interval);
+  const Text window = !asked.window.empty() ? read("--window", asked.window, longer)
+                      : asked.isRunning     ? WholeTime(interval)
+                                            : Text();
+  question.Every(Decode(asked.time), every, window);
+  FillField(question.steps.idFormatName, FormatOfSteps(interval));
 }
 
 // One result beside the others, with a line that runs down from value to value.
@@ -269,6 +290,9 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     AggregationQuestion question{.edge = Decode(asked->order)};
     for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each));
     AddSteps(server, *asked, question);
+    if (question.edge.empty() && std::ranges::any_of(question.items, NeedsOrder)) {
+      throw std::runtime_error("What is first and last needs --order COLUMN or --time COLUMN.");
+    }
     const Selection rows = asked->Selected(asked->by);
     if (!asked->made.empty()) {
       const std::string made = AskAggregateTable(server, rows, question);

@@ -96,7 +96,10 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
                 "Write a program for 'zolt score' that finds the cluster of a row")
       ->excludes(density)
       ->excludes(members);
-  command.add_option("--seed", options->seed, "The same one gives the same clusters")->capture_default_str();
+  command
+      .add_option("--seed", options->seed,
+                  "The same one gives the same clusters; another may find better ones")
+      ->capture_default_str();
   command.callback([&server, options] {
     CheckAreNumbers(server, options->table, Decode(options->columns));
     const ClusterReply reply = AskClusters(server, options->Selected(), options->Wish());

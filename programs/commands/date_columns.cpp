@@ -137,6 +137,11 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
   }
 }
 
+DateKind DateColumns::KindOf(TextView column) const {
+  const auto form = forms.find(Text(column));
+  return form == forms.end() ? DateKind::None : form->second.kind;
+}
+
 std::string DateColumns::Show(TextView column, double value) const {
   const auto form = forms.find(Text(column));
   if (form == forms.end() || IsMissing(value)) return NumberText(value);

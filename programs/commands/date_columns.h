@@ -22,6 +22,7 @@ class DateColumns {
   DateColumns(const ServerAddress& server, const std::string& table);  // none of a table that isn't there
 
   bool Has(TextView column) const { return forms.contains(Text(column)); }
+  DateKind KindOf(TextView column) const;
   // A date, or the number as NumberText writes it.
   std::string Show(TextView column, double value) const;
 

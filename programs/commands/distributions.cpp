@@ -79,8 +79,9 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
       }
       const TextView name = FieldText(box.record.name);
       std::vector<std::string> cells = KeyCells(box.keys);
-      cells.insert(cells.end(), {Encode(name), dates.Show(name, low), "", dates.Show(name, high),
-                                 dates.Show(name, box.record.quartiles[1])});
+      cells.insert(cells.end(),
+                   {Encode(name), dates.Show(name, box.record.min), "", dates.Show(name, box.record.max),
+                    dates.Show(name, box.record.quartiles[1])});
       table.AddRow(cells,
                    [record = box.record, low, high](int width) { return DrawBox(record, low, high, width); });
     }
@@ -141,9 +142,11 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
     parameters.points = 64;
     const Density density = AskDensity(server, question->Selected(), parameters);
     const double most = density.y.empty() ? 1 : *std::ranges::max_element(density.y);
+    const DateColumns dates(server, question->table);
     TextTable table({{"Value", kNumbers}, {"Density", kNumbers}, kOverBars});
     for (std::size_t i = 0; i < density.x.size(); ++i) {
-      table.AddRow({NumberText(density.x[i]), NumberText(density.y[i]), ""}, BarOf(density.y[i] / most));
+      table.AddRow({dates.Show(FieldText(parameters.var), density.x[i]), NumberText(density.y[i]), ""},
+                   BarOf(density.y[i] / most));
     }
     table.Print();
   });

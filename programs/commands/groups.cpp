@@ -66,20 +66,20 @@ void AddDistinct(CLI::App& command, const ServerAddress& server) {
 }
 const Command kDistinct("distinct", "Count the different values of columns", AddDistinct, Topic::Columns);
 
-// The server lists the smallest ones last.
-void PrintSmallest(const QJTable& list, const DateColumns& dates) {
+// The first ones first: the server lists the smallest ones last.
+void PrintRanked(const QJTable& list, const DateColumns& dates, bool areSmallest) {
   constexpr std::size_t kValue = 2, kScore = 3;
   const auto columns = list.Columns();
-  TextTable table({{"Rank", kNumbers},
-                   {Encode(columns[kValue].Name()), columns[kValue].IsNumeric()},
-                   {"Score", kNumbers}});
-  for (std::size_t row = list.Rows(); row-- > 0;) {
-    const QJTabColumn& value = columns[kValue];
+  const QJTabColumn& value = columns[kValue];
+  TextTable table({{"Rank", kNumbers}, {Encode(value.Name()), value.IsNumeric()}, {"Score", kNumbers}});
+  for (std::size_t i = 0; i < list.Rows(); ++i) {
+    const std::size_t row = areSmallest ? list.Rows() - 1 - i : i;
     table.AddRow(
-        {std::to_string(list.Rows() - row),
+        {std::to_string(i + 1),
          value.IsNumeric() ? dates.Show(value.Name(), value.Numbers()[row]) : Trimmed(value.TextAt(row)),
          NumberText(columns[kScore].Numbers()[row])});
   }
+  if (TextTable::IsForPeople()) std::printf("%s\n\n", Encode(list.label).c_str());
   table.Print();
 }
 
@@ -99,7 +99,11 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
       const std::vector<TopValues> found = AskTop(server, rows, wanted);
       if (column != Decode(question->columns.front())) PrintGap();
       const QJTable& list = found.at(0).tables.front();
-      question->areSmallest&& list.Name() == U"BTMK" ? PrintSmallest(list, dates) : Print(list, 1);
+      if (list.Name() == U"MISC") {  // alone when there is nothing to rank
+        TextTable({{"Rank", kNumbers}, {Encode(column)}, {"Score", kNumbers}}).Print();
+      } else {
+        PrintRanked(list, dates, question->areSmallest);
+      }
     }
   });
 }

@@ -24,6 +24,7 @@ ModelWords ReadModel(const std::vector<std::string>& given) {
   const auto fail = [] {
     throw std::runtime_error("A model looks like this: price = size region size*region");
   };
+  constexpr std::string_view kEnds = " =~*+";  // of names without quotes
   std::vector<std::string> words;
   for (std::size_t i = 0; i < model.size();) {
     const char first = model[i];
@@ -36,9 +37,11 @@ ModelWords ReadModel(const std::vector<std::string>& given) {
       const bool isQuoted = first == '\'' || first == '"';
       const std::size_t begin = i + (isQuoted ? 1 : 0);
       const std::size_t end =
-          std::min(isQuoted ? model.find(first, begin) : model.find_first_of(" =~*+", begin), model.size());
+          std::min(isQuoted ? model.find(first, begin) : model.find_first_of(kEnds, begin), model.size());
       words.push_back('\'' + model.substr(begin, end - begin));
       i = end + (isQuoted ? 1 : 0);
+      const bool isLiteral = isQuoted && i < model.size() && (model[i] == 'n' || model[i] == 'N');
+      if (isLiteral && (i + 1 == model.size() || kEnds.find(model[i + 1]) != kEnds.npos)) ++i;
     }
   }
   const auto isName = [&](std::size_t i) { return i < words.size() && words[i][0] == '\''; };

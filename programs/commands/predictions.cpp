@@ -256,7 +256,8 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const Ke
                     std::vector<Text> columns) {
   if (columns.empty()) columns = NamesOf(server, rows.table);
   columns.insert(columns.end(), program.results.begin(), program.results.end());
-  WarnOfProgram(server, rows.table, program.program);
+  const std::vector<std::string> mistakes = AskMistakes(server, rows.table, program.program);
+  if (!mistakes.empty()) throw std::runtime_error(mistakes.front());
   return AskScoredTable(server, {.rows = rows, .program = program.program, .variables = std::move(columns)});
 }
 

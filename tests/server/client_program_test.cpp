@@ -61,6 +61,39 @@ TEST_F(ClientProgram, ShowsGroups) {
             "   1  Oslo      4\n");
 }
 
+// Each group has its own ends, though all boxes have one scale, and dates are no numbers.
+TEST_F(ClientProgram, ShowsTheEndsOfEachGroup) {
+  Run("printf 'shop,price,day\\nRome,3,2020-01-31\\nOslo,4,\\nRome,5,2020-02-01\\nOslo,9,2020-02-01\\n' > " +
+      file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt boxplot t price --by shop --csv").text,
+            "shop,Column,Minimum,Maximum,Median\nOslo,price,4,9,6.5\nRome,price,3,5,4\n");
+  EXPECT_EQ(Run("zolt top t day --csv").text, "Rank,day,Score\n1,2020-02-01,2\n2,2020-01-31,1\n");
+  EXPECT_EQ(Run("zolt top t day --csv --where 'missing(day)'").text, "Rank,day,Score\n");
+  EXPECT_THAT(Run("zolt aggregate t price:first --by shop").text, testing::HasSubstr("--order"));
+}
+
+// Whether a column has times needn't be known to ask for its months, and programs can read what they get.
+TEST_F(ClientProgram, KnowsMonthsOfDatesWithTimes) {
+  Run("printf 'at,n\\n2020-01-31 23:59:59,1\\n2020-02-01 00:00:00,2\\n2020-02-29 11:30:00,4\\n' > " + file +
+      "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt aggregate t n --time at --every month --csv").text,
+            "at,n\n2020-01-01T00:00:00,1\n2020-02-01T00:00:00,6\n");
+  EXPECT_EQ(Run("zolt aggregate t n --time at --every month --window year --running").text,
+            "at       n\nJAN2020  1  │\nFEB2020  7  ╰──────────────╮\n");
+}
+
+// A model says nothing about rows that miss one of its columns.
+TEST_F(ClientProgram, ScoresOnlyTablesWithTheColumnsOfTheModel) {
+  Run("printf 'unit price,n,y\\n1,1,1\\n2,3,2\\n3,2,4\\n4,5,5\\n' > " + file + "; zolt load " + file + " t");
+  Run("printf 'n,unit price\\n1,2\\n' > " + file + "; zolt load " + file + " turned");
+  Run("printf 'n\\n1\\n' > " + file + "; zolt load " + file + " less");
+  EXPECT_EQ(Run("zolt fit t \"y = 'unit price'n n\" --model m").exitCode, 0);
+  EXPECT_EQ(Run("zolt score turned --model m --csv").exitCode, 0);
+  const auto failed = Run("zolt score less --model m");
+  EXPECT_NE(failed.exitCode, 0);
+  EXPECT_THAT(failed.text, testing::HasSubstr("unit price"));
+}
+
 // What is kept can be chosen from.
 TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
   Run("printf 'a,b,c\\nx,y,m\\np,q,m\\nu,v,w\\n' > " + file + "; zolt load " + file + " t");
