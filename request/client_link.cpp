@@ -121,9 +121,13 @@ Status ClientLink::ReadHere(std::span<std::byte> target) {
   if (repeated < heard.size() && !isRecording) return RepeatHere(target);
   if (!socket) return {};
   RETURN_IF_FAILED(readFailure);
-  RETURN_IF_FAILED(Flush());
-  RETURN_IF_FAILED(
-      Exchange(target, [this](auto rest, auto limit) { return socket->ReadExactly(rest, limit); }));
+  // Who has spoken before he was asked hears the answers together: each message wakes him.
+  const std::size_t there = stage.empty() ? 0 : socket->ReadAtOnce(target);
+  if (there < target.size()) {
+    RETURN_IF_FAILED(Flush());
+    RETURN_IF_FAILED(Exchange(target.subspan(there),
+                              [this](auto rest, auto limit) { return socket->ReadExactly(rest, limit); }));
+  }
   if (isRecording) heard.insert(heard.end(), target.begin(), target.end());
   return {};
 }
@@ -165,6 +169,16 @@ Status ClientLink::Flush() {
   return writeFailure;
 }
 
+// The port of whoever closes first stays taken for a while: busy clients would run out of theirs.
+Status ClientLink::Conclude() {
+  if (!socket || isKeptOpen || isConcluded || writeFailure.Failed()) return Flush();
+  isConcluded = true;
+  writeFailure = Exchange(std::span<const std::byte>(stage),
+                          [this](auto rest, auto limit) { return socket->WriteLast(rest, limit); });
+  stage.clear();
+  return writeFailure;
+}
+
 void ClientLink::Send(std::span<const std::byte> data) {
   if (data.empty() || writeFailure.Failed()) return;
   writeFailure = Exchange(data, [this](auto rest, auto limit) { return socket->WriteAll(rest, limit); });
@@ -197,7 +211,8 @@ std::size_t ClientLink::Relay(QJSocket& other) {
 
 void ClientLink::Finish(Milliseconds limit) {
   onSilence = nullptr;  // nobody else waits
-  if (!socket || Flush().Failed() || socket->ShutdownWrite().Failed()) return;
+  isKeptOpen = false;
+  if (!socket || Conclude().Failed()) return;
   const auto end = std::chrono::steady_clock::now() + limit;
   std::array<std::byte, kStage> ignored;
   for (;;) {

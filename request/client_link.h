@@ -154,6 +154,9 @@ class ClientLink {
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
   void WriteBytes(std::string_view bytes) { Write(std::as_bytes(std::span(bytes))); }
   Status Flush();
+  // The same at the end of the answer. The client hears with it that nothing follows, unless something does.
+  Status Conclude();
+  void KeepOpen() { isKeptOpen = true; }
   // Whether nothing reaches the client any more.
   bool IsBroken() const { return writeFailure.Failed(); }
 
@@ -221,6 +224,8 @@ class ClientLink {
   std::mutex connecting;     // of a socket that another thread may end
   bool isReadByAll = false;  // each from its own connection
   bool isSilent = false;
+  bool isKeptOpen = false;   // beyond the answer
+  bool isConcluded = false;  // the client has heard the end
   bool awaitsAnswer = false;
   bool isConversation = false;
   std::int64_t largest = kLargestOfStranger;

@@ -17,10 +17,9 @@ struct ColumnWise {
   std::vector<Statistic> results;       // a fresh one for each column, at first
 
   void Add(const SelectedRows& rows) {
-    double values[SelectedRows::kMost];
+    double room[SelectedRows::kMost];
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      rows.Gather(columns[i], values);
-      results[i].Add({values, rows.Size()});
+      results[i].Add(rows.Numbers(columns[i], room));
     }
   }
   void Merge(const ColumnWise& other) {

@@ -70,6 +70,16 @@ void SelectedRows::Gather(const ValuePlace& column, std::size_t begin, std::size
   }
 }
 
+std::span<const double> SelectedRows::Numbers(const ValuePlace& column, double* room) const {
+  if (!selected) {
+    const ColumnValues from = Values(column);
+    const bool isAligned = reinterpret_cast<std::uintptr_t>(from.first) % alignof(double) == 0;
+    if (from.step == sizeof(double) && isAligned) return {reinterpret_cast<const double*>(from.first), size};
+  }
+  Gather(column, room);
+  return {room, size};
+}
+
 SelectedRows SelectedRows::Choose(std::span<const std::uint16_t> rows, std::uint16_t* room) const {
   SelectedRows chosen = *this;
   std::ranges::transform(rows, room,

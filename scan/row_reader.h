@@ -69,6 +69,8 @@ class SelectedRows : public RowBatch {
   void Gather(const ValuePlace& column, double* values) const { Gather(column, 0, size, values); }
   // The same for so many rows from one of them on.
   void Gather(const ValuePlace& column, std::size_t begin, std::size_t many, double* values) const;
+  // The same numbers for readers only: where they lie, if one lies right behind the other.
+  std::span<const double> Numbers(const ValuePlace& column, double* room) const;
   // Copies whole rows, one behind the other; returns the end of the last one.
   std::byte* Copy(std::byte* target) const;
 

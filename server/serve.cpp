@@ -161,11 +161,11 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
     status = CaughtStatus();
   }
   served = nullptr;
-  if (ccx.answered) KeepFirst(status, ccx.client.Flush());
+  if (ccx.answered) KeepFirst(status, ccx.programLog ? ccx.client.Flush() : ccx.client.Conclude());
   ccx.Grid().Barrier();  // what the others held is free as well when the client hears of a failure
   if (!ccx.answered) status = Attempt([&] { return Answer(ccx, status); });
   KeepFirst(status, Attempt([&] { return FinishDebugTempTable(ccx); }));
-  KeepFirst(status, ccx.client.Flush());
+  KeepFirst(status, ccx.client.Conclude());
   return status;
 }
 
@@ -174,6 +174,7 @@ std::uint32_t checkSocketCallback() { return served && !served->answered ? Check
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest) {
   ClientLink client(socket, instance.end);
   client.JoinStrangers(instance.strangers);
+  if (isGuest) client.KeepOpen();
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);

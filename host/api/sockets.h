@@ -30,7 +30,8 @@ class QJSocket {
   static std::unique_ptr<QJSocket> Connect(std::string_view host, std::uint16_t port,
                                            Milliseconds limit = kNoLimit);
 
-  // Takes over a connected stream socket.
+  // Takes over a connected stream socket. One that carries short messages must not hold them back: those that
+  // come from Connect or a listener don't.
   explicit QJSocket(int connected);
   ~QJSocket();
   QJSocket(const QJSocket&) = delete;
@@ -38,11 +39,15 @@ class QJSocket {
 
   // What has come, at least a byte: 0 bytes with status 0 mean that the peer has closed its side.
   Transfer Read(std::span<std::byte> target, Milliseconds limit = kNoLimit);
+  // What lies there, perhaps nothing. Never waits.
+  std::size_t ReadAtOnce(std::span<std::byte> target);
   // What the system takes now, at least a byte.
   Transfer Write(std::span<const std::byte> data, Milliseconds limit = kNoLimit);
   // All of it, else the status isn't 0; the peer's end in between is a lost connection.
   Transfer ReadExactly(std::span<std::byte> target, Milliseconds limit = kNoLimit);
   Transfer WriteAll(std::span<const std::byte> data, Milliseconds limit = kNoLimit);
+  // The same before the end of what is written: the peer hears of both at once.
+  Transfer WriteLast(std::span<const std::byte> data, Milliseconds limit = kNoLimit);
 
   // Whether a read would return at once, be it with bytes or because the peer is gone.
   bool WaitReadable(Milliseconds limit = kNoLimit) const;

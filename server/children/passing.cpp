@@ -36,7 +36,7 @@ std::optional<Words> WordsOver(const QJSocket& connection) {
   tcp_info info{};
   socklen_t length = sizeof info;
   if (getsockopt(connection.Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &length) != 0) return {};
-  return Words{info.tcpi_bytes_sent, info.tcpi_bytes_received - unheard};
+  return Words{info.tcpi_bytes_sent + info.tcpi_notsent_bytes, info.tcpi_bytes_received - unheard};
 }
 
 }  // namespace
@@ -114,8 +114,6 @@ void VisitorsOfGrid::ServeAll(QJSocket& way, const Serve& serve) const {
       client.Connect(visitor);
       outcome = Word::Answered;
     });
-    // At once: the port of whoever closes first stays taken for a while, and busy clients run out of theirs.
-    if (outcome == Word::Answered) (void)visitor->ShutdownWrite();
     tell(outcome);
   }
 }

@@ -1,6 +1,9 @@
 #include "host/api/sockets.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <cstring>
 #include <numeric>
@@ -105,6 +108,28 @@ TEST_F(Sockets, ListenersReachThisHostOrEverywhere) {
   ASSERT_NE(v4, nullptr);
   ASSERT_NE(other->Accept(), nullptr);
   EXPECT_EQ(other->Accept()->PeerAddress(), "127.0.0.1");
+}
+
+TEST_F(Sockets, HoldNoShortMessageBack) {
+  for (const QJSocket* end : {client.get(), server.get()}) {
+    int isSentAtOnce = 0;
+    socklen_t length = sizeof isSentAtOnce;
+    ASSERT_EQ(getsockopt(end->Descriptor(), IPPROTO_TCP, TCP_NODELAY, &isSentAtOnce, &length), 0);
+    EXPECT_NE(isSentAtOnce, 0);
+  }
+}
+
+TEST_F(Sockets, TellTheEndWithTheLastBytes) {
+  std::array<std::byte, 8> target;
+  EXPECT_EQ(client->ReadAtOnce(target), 0u);
+  ASSERT_EQ(server->WriteLast(Bytes("abc")).status, ZOLT_OK);
+  EXPECT_EQ(client->ReadExactly(std::span(target).first(3)).status, ZOLT_OK);
+  const Transfer end = client->Read(target);
+  EXPECT_EQ(end.moved, 0u);
+  EXPECT_EQ(end.status, ZOLT_OK);
+  ASSERT_EQ(client->WriteAll(Bytes("de")).status, ZOLT_OK);  // the other way stays open
+  ASSERT_TRUE(server->WaitReadable());
+  EXPECT_EQ(server->ReadAtOnce(target), 2u);
 }
 
 TEST_F(Sockets, SelectorsTellWhoIsReady) {

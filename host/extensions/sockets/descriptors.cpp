@@ -131,10 +131,10 @@ bool SendBeside(const QJSocket& receiver, const QJSocket& connection, std::span<
 }
 
 std::unique_ptr<QJSocket> ReceiveBeside(const QJSocket& sender, std::vector<std::byte>& words) {
-  words.resize(kMostBeside);
+  std::byte room[kMostBeside];
   int number;
-  const ssize_t count = DescriptorMessage(words).Receive(sender.Descriptor(), number);
-  words.resize(static_cast<std::size_t>(std::max(count, ssize_t{0})));
+  const ssize_t count = DescriptorMessage(room).Receive(sender.Descriptor(), number);
+  words.assign(room, room + std::max(count, ssize_t{0}));
   return number < 0 ? nullptr : std::make_unique<QJSocket>(number);
 }
 

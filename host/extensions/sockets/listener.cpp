@@ -6,6 +6,7 @@
 
 #include "host/api/sockets.h"
 #include "host/extensions/sockets/deadline.h"
+#include "host/extensions/sockets/options.h"
 
 namespace zolt {
 namespace {
@@ -21,10 +22,9 @@ union Address {
 
 int OpenSocket(int family) {
   const int descriptor = socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-  const int on = 1;
-  const int off = 0;
-  setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  if (family == AF_INET6) setsockopt(descriptor, IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
+  SetOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
+  if (family == AF_INET6) SetOption(descriptor, IPPROTO_IPV6, IPV6_V6ONLY, 0);
+  SendAtOnce(descriptor);
   return descriptor;
 }
 

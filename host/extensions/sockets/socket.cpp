@@ -6,18 +6,15 @@
 #include <unistd.h>
 
 #include <array>
+#include <cstring>
 #include <string>
 
 #include "host/api/sockets.h"
 #include "host/extensions/sockets/deadline.h"
+#include "host/extensions/sockets/options.h"
 
 namespace zolt {
 namespace {
-
-void SetOption(int descriptor, int level, int option, int value) {
-  // An option that this kind of socket lacks is none that it needs.
-  (void)setsockopt(descriptor, level, option, &value, sizeof value);
-}
 
 // Repeats `step`, a recv or a send, until it has moved something. It gets the flags to call it with. What can
 // be moved at once is moved, however late it is: a busy machine isn't a silent peer.
@@ -37,9 +34,10 @@ Transfer Receive(int descriptor, std::span<std::byte> target, const Deadline& de
                   [&](int flags) { return recv(descriptor, target.data(), target.size(), flags); });
 }
 
+template <int kFlags>
 Transfer Send(int descriptor, std::span<const std::byte> data, const Deadline& deadline) {
   return MoveSome(descriptor, POLLOUT, deadline,
-                  [&](int flags) { return send(descriptor, data.data(), data.size(), flags); });
+                  [&](int flags) { return send(descriptor, data.data(), data.size(), flags | kFlags); });
 }
 
 // Repeats `step`, one of the above, until the whole span has been moved.
@@ -57,15 +55,19 @@ Transfer MoveAll(int descriptor, Bytes bytes, Milliseconds limit, Step step) {
 }
 
 int ConnectTo(const addrinfo& address, const Deadline& deadline) {
-  const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  const int mode = SOCK_CLOEXEC | (deadline.IsLimited() ? SOCK_NONBLOCK : 0);
+  const int descriptor = socket(address.ai_family, address.ai_socktype | mode, 0);
   if (descriptor < 0) return -1;
+  SendAtOnce(descriptor);
   int failure = connect(descriptor, address.ai_addr, address.ai_addrlen) == 0 ? 0 : errno;
-  if (failure == EINPROGRESS && WaitFor(descriptor, POLLOUT, deadline)) {
+  const bool goesOn = failure == EINPROGRESS || failure == EINTR;
+  if (goesOn && WaitFor(descriptor, POLLOUT, deadline)) {
     socklen_t length = sizeof failure;
     getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &failure, &length);
   }
   int isNonBlocking = 0;
-  if (failure == 0 && ioctl(descriptor, FIONBIO, &isNonBlocking) == 0) return descriptor;
+  const bool waits = !deadline.IsLimited() || ioctl(descriptor, FIONBIO, &isNonBlocking) == 0;
+  if (failure == 0 && waits) return descriptor;
   close(descriptor);
   return -1;
 }
@@ -86,6 +88,24 @@ std::string AddressOf(Find find) {
   return std::string(found.starts_with(kMapped) ? found.substr(kMapped.size()) : found);
 }
 
+// As IPv6 knows them, those of IPv4, too. Zeros for a local socket.
+using RawAddress = std::array<std::uint8_t, 16>;
+
+template <typename Find>
+RawAddress RawAddressOf(Find find, int descriptor) {
+  RawAddress address{};
+  sockaddr_storage end{};
+  socklen_t length = sizeof end;
+  if (find(descriptor, reinterpret_cast<sockaddr*>(&end), &length) != 0) return address;
+  if (end.ss_family == AF_INET6) {
+    std::memcpy(&address, &reinterpret_cast<const sockaddr_in6&>(end).sin6_addr, sizeof address);
+  } else if (end.ss_family == AF_INET) {
+    address[10] = address[11] = 0xFF;
+    std::memcpy(&address[12], &reinterpret_cast<const sockaddr_in&>(end).sin_addr, sizeof(in_addr));
+  }
+  return address;
+}
+
 }  // namespace
 
 std::unique_ptr<QJSocket> QJSocket::Connect(std::string_view host, std::uint16_t port, Milliseconds limit) {
@@ -104,10 +124,7 @@ std::unique_ptr<QJSocket> QJSocket::Connect(std::string_view host, std::uint16_t
   return nullptr;
 }
 
-QJSocket::QJSocket(int connected) : descriptor(connected) {
-  // Requests and replies are written in whole messages: holding back a short one only delays it.
-  SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
-}
+QJSocket::QJSocket(int connected) : descriptor(connected) {}
 
 QJSocket::~QJSocket() { close(descriptor); }
 
@@ -115,8 +132,13 @@ Transfer QJSocket::Read(std::span<std::byte> target, Milliseconds limit) {
   return Receive(descriptor, target, Deadline(limit));
 }
 
+std::size_t QJSocket::ReadAtOnce(std::span<std::byte> target) {
+  const ssize_t moved = recv(descriptor, target.data(), target.size(), MSG_DONTWAIT);
+  return static_cast<std::size_t>(std::max(moved, ssize_t{0}));
+}
+
 Transfer QJSocket::Write(std::span<const std::byte> data, Milliseconds limit) {
-  return Send(descriptor, data, Deadline(limit));
+  return Send<0>(descriptor, data, Deadline(limit));
 }
 
 Transfer QJSocket::ReadExactly(std::span<std::byte> target, Milliseconds limit) {
@@ -124,7 +146,13 @@ Transfer QJSocket::ReadExactly(std::span<std::byte> target, Milliseconds limit) 
 }
 
 Transfer QJSocket::WriteAll(std::span<const std::byte> data, Milliseconds limit) {
-  return MoveAll(descriptor, data, limit, Send);
+  return MoveAll(descriptor, data, limit, Send<0>);
+}
+
+Transfer QJSocket::WriteLast(std::span<const std::byte> data, Milliseconds limit) {
+  const Transfer transfer = MoveAll(descriptor, data, limit, Send<MSG_MORE>);
+  if (transfer.status.Ok()) (void)ShutdownWrite();  // fails when the peer has gone, who may have heard all
+  return transfer;
 }
 
 bool QJSocket::WaitReadable(Milliseconds limit) const { return WaitFor(descriptor, POLLIN, Deadline(limit)); }
@@ -158,11 +186,10 @@ std::string QJSocket::PeerAddress() const {
 }
 
 bool QJSocket::IsOfThisMachine() const {
-  const std::string peer = PeerAddress();
-  if (peer == "127.0.0.1") return true;  // most who come from here
-  return peer == AddressOf([this](sockaddr* address, socklen_t* length) {
-           return getsockname(descriptor, address, length) == 0;
-         });
+  constexpr std::array<std::uint8_t, 13> kLoopback = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 127};
+  const RawAddress peer = RawAddressOf(getpeername, descriptor);
+  const bool isLoopback = std::equal(kLoopback.begin(), kLoopback.end(), peer.begin());
+  return isLoopback || peer == RawAddressOf(getsockname, descriptor);
 }
 
 }  // namespace zolt
