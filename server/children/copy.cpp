@@ -57,12 +57,24 @@ Copy::Copy(const ServerAddress& child, const ProtectionEntry& right, const Serve
 }
 
 void Copy::Write(std::span<const std::byte> rows) {
+  constexpr std::size_t kBlock = std::size_t{1} << 20;
+  if (waiting.size() + rows.size() >= kBlock) {
+    Send(waiting);
+    waiting.clear();
+  }
+  if (rows.size() >= kBlock) return Send(rows);
+  waiting.insert(waiting.end(), rows.begin(), rows.end());
+}
+
+void Copy::Send(std::span<const std::byte> rows) {
+  if (rows.empty()) return;                         // which would end the table
   if (connection.HasAnswer()) connection.Expect();  // the child wants no more of it
   connection.Write(static_cast<std::int64_t>(rows.size()));
   connection.Write(rows);
 }
 
 Children::Keys Copy::Finish() {
+  Send(waiting);
   connection.Write(std::int64_t{0});
   connection.Write(std::int32_t{0});  // all is well here too
   connection.Expect();
