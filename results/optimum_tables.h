@@ -6,27 +6,11 @@
 #include <string_view>
 #include <vector>
 
-#include "numeric/optimize/newton.h"
+#include "engines/search/optimization.h"
 #include "results/convergence.h"
 #include "results/layout.h"
 
 namespace zolt {
-
-struct Optimum {
-  struct Start {
-    std::vector<double> x;
-    double value;
-  };
-
-  std::vector<Start> starts;
-  std::vector<double> estimates;
-  std::vector<double> covariance;  // packed; empty when nobody knows it
-  std::vector<NewtonSearch::Step> steps;
-  NewtonSearch::End end = NewtonSearch::kRunning;
-  double value = 0;  // the negative sum over all rows
-  std::int64_t rows = 0;
-  std::vector<bool> isActive;  // by constraint
-};
 
 // What all of them have in common.
 struct OptimumReport {

@@ -1,0 +1,36 @@
+// What a client wants to have optimised.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "actions/models/wire.h"
+#include "engines/search/optimization.h"
+#include "request/parameters.h"
+
+namespace zolt {
+
+struct OptimizeQuestion : QJPLIM_OPTIMIZE_PARMS {
+  struct Constraint : LinearConstraint {
+    std::vector<double> factors;
+    std::vector<std::string> parameters;
+
+    std::string Text() const;  // as clients know it
+  };
+
+  std::int32_t constraintCount = 0;
+  Text programText;
+  std::vector<Text> names;
+  std::vector<double> values;  // to start from, with a missing one behind those of each name
+  std::vector<BoundSpec> boundList;
+  std::vector<Constraint> constraints;
+
+  bool Has(std::uint32_t flag) const { return optimizeFlags & flag; }
+  std::int32_t TableCount() const { return 4 + Has(kHistory) + !constraints.empty(); }
+
+  void Describe(ParameterList& list);
+  // Fails for programs that can't be used, and for what no program has.
+  Status MakePlan(RequestContext& ccx, OptimizationPlan& plan) const;
+};
+
+}  // namespace zolt
