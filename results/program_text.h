@@ -31,6 +31,8 @@ class ProgramText {
  public:
   explicit ProgramText(const ProgramLayout& itsLayout) : layout(itsLayout) {}
 
+  const ProgramLayout& Layout() const { return layout; }
+
   void Indent(int levels) { level += levels; }
   // A line, or several: where it's too long it is broken at blanks outside of quotes, comments and brackets.
   void Add(std::string_view line = {});

@@ -45,11 +45,11 @@ struct Phases {
         someAreOut = true;
         continue;
       }
-      imputes |= t.imputation != Imputation::None;
-      hasOutliers |= t.bounds != OutlierBounds::None;
+      imputes |= t.Imputes();
+      hasOutliers |= t.HasOutliers();
       hasIqr |= t.bounds == OutlierBounds::Iqr;
-      hasOtherBounds |= t.bounds != OutlierBounds::None && t.bounds != OutlierBounds::Iqr;
-      hasFunctions |= t.function != FunctionType::None;
+      hasOtherBounds |= t.HasOutliers() && t.bounds != OutlierBounds::Iqr;
+      hasFunctions |= t.HasFunction();
       hasLocations |= t.function <= FunctionType::Standardize;
       hasScales |= t.function == FunctionType::Standardize;
       hasBins |= t.HasBins();

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <vector>
 
 #include "engines/transform/transformation.h"
@@ -75,8 +76,8 @@ struct TransformPlan {
 
   template <typename Condition>
   bool Any(Condition condition) const {
-    return std::ranges::any_of(transformations,
-                               [&](const Transformation& t) { return t.IsActive() && condition(t); });
+    return std::ranges::any_of(
+        transformations, [&](const Transformation& t) { return t.IsActive() && std::invoke(condition, t); });
   }
   const TransformVariable& VariableOf(const TransformedColumn& column) const {
     return variables[column.variable];

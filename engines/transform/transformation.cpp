@@ -96,8 +96,7 @@ void Transformation::Complete() {
   if (imputation == Imputation::Open) imputation = Imputation::None;
   CompleteBounds(*this);
   CompleteFunction(*this);
-  const bool hasPhase =
-      imputation != Imputation::None || bounds != OutlierBounds::None || function != FunctionType::None;
+  const bool hasPhase = Imputes() || HasOutliers() || HasFunction();
   if (binning == Binning::Open) binning = hasPhase ? Binning::None : Binning::Bucket;
   if ((binning == Binning::Bucket || binning == Binning::Quantile) && bins <= 0) bins = 5;
   treeBins = std::max(treeBins, 0);
@@ -112,8 +111,7 @@ Status Transformation::Check(bool hasWeight) const {
   const bool isKnown = binning != Binning::Groups && (binning < Binning::EChi2 || !HasBins());
   if (!isKnown) return ZOLT_E_BINNING_GROUPS;
   if (NeedsQuantiles() && hasWeight) return ZOLT_E_QUANTILES_WITH_WEIGHT;
-  const bool hasOthers =
-      imputation != Imputation::None || bounds != OutlierBounds::None || function != FunctionType::None;
+  const bool hasOthers = Imputes() || HasOutliers() || HasFunction();
   if (NeedsLevels() && hasOthers) return ZOLT_E_TRANSFORM_LEVELS;
   if (HasBins() && statistics & Association::kF && std::ranges::any_of(targets, isText)) {
     return ZOLT_E_BINNING_F_RESPONSE;

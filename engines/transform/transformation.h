@@ -114,6 +114,11 @@ struct Transformation {
   Status reason;  // why it is left out
 
   bool IsActive() const { return reason.Ok(); }
+  bool Imputes() const { return imputation != Imputation::None; }
+  bool ImputesValue() const { return imputation == Imputation::Value; }
+  bool ImputesOther() const { return Imputes() && !ImputesValue(); }
+  bool HasOutliers() const { return bounds != OutlierBounds::None; }
+  bool HasFunction() const { return function != FunctionType::None; }
   bool HasBins() const { return binning != Binning::None; }
   bool BinsByClass() const { return HasBins() && binning >= Binning::Groups; }
   bool NeedsTarget() const { return BinsByClass() || (HasBins() && statistics != 0); }

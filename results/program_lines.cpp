@@ -1,0 +1,74 @@
+#include "results/program_lines.h"
+
+#include <algorithm>
+#include <cctype>
+
+namespace zolt {
+
+void ProgramLines::KeepName(const Text& columnName) {
+  std::string name = ToUtf8(columnName);
+  for (char& each : name) each = static_cast<char>(each >= 'A' && each <= 'Z' ? each + 'a' - 'A' : each);
+  if (name.starts_with('_') && name.ends_with('_')) taken.push_back(std::move(name));
+}
+
+void ProgramLines::AddLines(std::string_view lines) {
+  if (lines.starts_with('\n')) lines.remove_prefix(1);
+  std::size_t levels = 0;
+  while (!lines.empty()) {
+    const std::string_view line = lines.substr(0, lines.find('\n'));
+    lines.remove_prefix(std::min(line.size() + 1, lines.size()));
+    const std::size_t blanks = std::min(line.find_first_not_of(' '), line.size());
+    const bool goesOn = line.substr(blanks).starts_with('(');  // with the one above, at its level
+    if (!goesOn) levels = blanks / Layout().indentation;
+    const std::string own = WithOwnNames(line.substr(levels * Layout().indentation));
+    AddDeeper(static_cast<int>(levels), own);
+
+    std::string_view rest = std::string_view(own).substr(own.starts_with("do _") ? 3 : 0);
+    const std::string_view name = rest.substr(0, rest.find(' '));
+    rest.remove_prefix(name.size());
+    const bool isAssigned = name.starts_with('_') && name.ends_with('_') && TrimBlanks(rest).starts_with('=');
+    if (isAssigned && !std::ranges::count(dropped, name)) dropped.emplace_back(name);
+  }
+}
+
+void ProgramLines::AddList(std::string_view head, const std::vector<std::string>& items,
+                           std::string_view end) {
+  std::string line = WithOwnNames(head);
+  int depth = 0;
+  const auto append = [&](std::string_view item) {
+    const std::size_t room =
+        Layout().lineLength - static_cast<std::size_t>(1 + depth) * Layout().indentation - 1;
+    if (line.size() + item.size() >= room) {
+      AddDeeper(depth, line);
+      line.clear();
+      depth = 1;
+    }
+    (line += item) += ' ';
+  };
+  for (const std::string& item : items) append(item);
+  append(end);
+  AddDeeper(depth, line);
+}
+
+void ProgramLines::AddDrop() { AddList("drop ", dropped, ";"); }
+
+std::string ProgramLines::WithOwnNames(std::string_view line) const {
+  std::string own(line);
+  const auto isPart = [&](std::size_t i) {
+    return i < own.size() && (std::isalnum(static_cast<unsigned char>(own[i])) || own[i] == '_');
+  };
+  for (const std::string& name : taken) {
+    for (std::size_t i = 0; (i = own.find(name, i)) != own.npos; i += name.size()) {
+      if (!isPart(i - 1) && !isPart(i + name.size())) own.insert(i + name.size(), "own_");
+    }
+  }
+  return own;
+}
+
+void ProgramLines::AddDeeper(int levels, std::string_view line) {
+  Indent(levels);
+  Add(line);
+  Indent(-levels);
+}
+
+}  // namespace zolt
