@@ -3,34 +3,17 @@
 #include <optional>
 
 #include "actions/groups/actions.h"
-#include "actions/groups/aggregate_question.h"
+#include "actions/groups/aggregate_tables.h"
 #include "engines/aggregates/all_steps.h"
-#include "engines/aggregates/cells.h"
 #include "engines/aggregates/most_frequent.h"
 #include "engines/aggregates/row_aggregates.h"
 #include "engines/values/percentiles.h"
 #include "groups/distinct.h"
-#include "groups/result_table.h"
 #include "request/flags.h"
 #include "request/wire.h"
-#include "results/answer.h"
-#include "results/layout.h"
-#include "results/send.h"
 
 namespace zolt {
 namespace {
-
-struct AggregateAnswer {
-  GroupBy groupBy;
-  AggregatePlan plan;
-  Groups<Cells> groups;
-  TableAnswer results;
-};
-
-// Bytes of the texts that a column of the result may have.
-std::size_t WidthOf(const AggregatePlan& plan, const AggregateColumn& result) {
-  return plan.wanted[result.place].column->column.width;
-}
 
 // Works out what the client wants of the groups of a partition: a row for each, or for each of their rows.
 class Finisher {
@@ -201,176 +184,6 @@ Status FinishCutLine(RequestContext& ccx, AggregateAnswer& answer, Groups<Aggreg
   });
 }
 
-Text NumberOfUse(const char* before, int use, const char* behind = "") {
-  return use == 0 ? Text() : FromAscii(before + std::to_string(use) + behind);
-}
-
-// `_sales_Mean_`, which has room for 32 characters.
-Text NameInTable(const AggregatePlan& plan, const AggregateColumn& result) {
-  constexpr std::size_t kRoom = RowLayout::kLongestName - 1;
-  if (!result.aggregator) return plan.smallest[result.item]->name;
-  Text ending(result.aggregator->ending);
-  if (result.inList >= 0) {
-    ending = FromAscii("_P_" + std::to_string(result.use) + "_" + std::to_string(result.inList) + "_");
-  } else {
-    ending += NumberOfUse("", result.use, "_");
-  }
-  const TextView name = plan.columns[result.item].column->name;
-  return U"_" + Text(name.substr(0, kRoom - std::min(ending.size(), kRoom))) + ending;
-}
-
-Status Tabulate(RequestContext& ccx, AggregateAnswer& answer) {
-  const AggregatePlan& plan = answer.plan;
-  RowLayout layout;
-  AddKeyColumns(answer.groupBy, layout);
-  for (const AggregateColumn& result : plan.results) {
-    const Text name = NameInTable(plan, result);
-    if (!result.aggregator) {
-      layout.AddRawVar(*plan.smallest[result.item]);
-    } else if (result.isText) {
-      layout.AddChrVar(name, static_cast<std::int64_t>(WidthOf(plan, result)));
-    } else {
-      layout.AddNumVar(name);
-    }
-  }
-  const auto write = [&](GroupPlace group, GroupRows& rows) {
-    Cells& cells = answer.groups[group];
-    cells.ForRows(group.number, [&](std::uint32_t i) {
-      const double* number = cells.Numbers(i).data();
-      const std::string* text = cells.Texts(i).data();
-      RowWriter& row = rows.Add(*number++);
-      for (const AggregateColumn& result : plan.results) {
-        result.isText ? row.Add(std::string_view(*text++)) : row.Add(*number++);
-      }
-    });
-  };
-  return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write,
-                        answer.results.kept.emplace_back());
-}
-
-Text LabelOf(const AggregateQuestion& question, const AggregatePlan& plan, const AggregateColumn& result) {
-  const AggregateItem& item = question.statistics[result.item];
-  const auto shown = [](double number) { return FromAscii(NumberToText(number, 12)); };
-  Text label(result.aggregator->label);
-  if (result.inList >= 0) {
-    label += U"_" + FromAscii(std::to_string(result.use)) + U" " + shown(result.percentage);
-  }
-  if (item.aggregator == aggregator::above || item.aggregator == aggregator::below) {
-    label += plan.wanted[result.place].column->isText ? item.texts[2] : shown(item.threshold);
-  }
-  if (!IsMissing(item.rangeLow) || !IsMissing(item.rangeHigh)) {
-    label += U" in [" + shown(item.rangeLow) + U" " + shown(item.rangeHigh) + U"]";
-  } else if (!item.texts[0].empty() || !item.texts[1].empty()) {
-    label += U" in [" + item.texts[0] + U" " + item.texts[1] + U"]";
-  }
-  return result.inList >= 0 ? label : label + NumberOfUse("_", result.use);
-}
-
-// The texts of steps, which most lines have in common.
-class StepTexts {
- public:
-  StepTexts(const KeyColumn& itsKey, std::size_t rows) : key(itsKey), known(std::min(rows, kMost)) {}
-
-  std::string_view Of(double step) {
-    auto& [its, text] = known[static_cast<std::size_t>(step) % known.size()];
-    if (its != step) {
-      text = key.TextOf(key.Label(step));
-      its = step;
-    }
-    return text;
-  }
-
- private:
-  static constexpr std::size_t kMost = 4096;
-  struct Known {
-    double step = -1;
-    std::string text{};
-  };
-
-  const KeyColumn& key;
-  std::vector<Known> known;
-};
-
-// What the client wants of one column, with a row for each group.
-QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer,
-                TextView name, std::span<const GroupPlace> order) {
-  const GroupBy& groupBy = answer.groupBy;
-  const AggregatePlan& plan = answer.plan;
-  const Groups<Cells>& groups = answer.groups;
-  QJTable table = MakeQJTab(ccx, U"AggStatistics");
-  std::vector<cDesc> columns{{U"Table", CellType::Character}};
-  for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
-    columns.push_back({groupBy.columns[i].column->name, CellType::Character, {}, groupBy.keys[i].width});
-  }
-  columns.push_back({U"Column", CellType::Character});
-  std::vector<Text> texts;  // names and labels
-  texts.reserve(2 * plan.results.size());
-  for (const AggregateColumn& result : plan.results) {
-    const CellType type = result.isText ? CellType::Character : CellType::Numeric;
-    const std::size_t width = result.isText ? WidthOf(plan, result) : 0;
-    if (!result.aggregator) {
-      columns.push_back({plan.smallest[result.item]->name, type, {}, width});
-      continue;
-    }
-    Text heading(result.aggregator->heading);
-    if (result.inList >= 0) {
-      heading = FromAscii("P_" + std::to_string(result.use) + "_" + std::to_string(result.inList));
-    } else {
-      heading += NumberOfUse("_", result.use);
-    }
-    const bool isWanted = plan.columns[result.item].column->name == name;
-    const Text& itsName = texts.emplace_back(std::move(heading));
-    const Text& label = texts.emplace_back(LabelOf(question, plan, result));
-    columns.push_back({itsName, type, label, width, isWanted});
-  }
-  table.AddColumns(columns);
-  table.BeginRowsWith({Text(ccx.work.table->wideName)});
-  std::optional<StepTexts> steps;
-  if (plan.time) steps.emplace(groupBy.keys.back(), order.size());
-  for (const GroupPlace group : order) {
-    Cells& cells = answer.groups[group];
-    cells.ForRows(group.number, [&](std::uint32_t row) {
-      const double* number = cells.Numbers(row).data();
-      const std::string* text = cells.Texts(row).data();
-      const double place = *number++;
-      for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
-        const KeyColumn& key = groupBy.keys[i];
-        if (!key.axis) {
-          table.Add(groups.Text(group, i));
-          continue;
-        }
-        IsMissing(place) ? table.Add(steps->Of(groups.Keys(group).StepOf(group.number)))
-                         : table.Add(std::string_view(key.TextOf(place)));
-      }
-      table.Add(name);
-      for (const AggregateColumn& result : plan.results) {
-        result.isText ? table.Add(std::string_view(*text++)) : table.Add(*number++);
-      }
-      table.EndRow();
-    });
-  }
-  return table;
-}
-
-// One table for each name of a column.
-Status MakeTables(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer) {
-  RETURN_IF_FAILED(MergeOverGrid(ccx, answer.groups, GroupsAt::General));
-  return Agreed(ccx, [&] {
-    if (!ccx.instance.TalksToClients()) return Status();
-    const std::vector<GroupPlace> order =
-        OrderGroups(answer.groups.AllKeys(), answer.groupBy.orders, &ccx.Workers());
-    std::vector<TextView> names;
-    for (const AggregateColumn& result : answer.plan.results) {
-      if (!result.aggregator) continue;
-      const TextView name = answer.plan.columns[result.item].column->name;
-      if (std::ranges::count(names, name) > 0) continue;
-      names.push_back(name);
-      answer.results.tables.push_back(TableOf(ccx, question, answer, name, order));
-    }
-    return Status();
-  });
-}
-
 template <typename Item>
 std::size_t PlaceIn(std::vector<Item>& items, const Item& item) {
   const auto found = std::ranges::find(items, item);
@@ -447,45 +260,57 @@ void AddOnlyGroup(RequestContext& ccx, Groups<Aggregates>& found) {
   found.partitions.front().parts.Grow(1);
 }
 
+// A row of the answer for each row of the table.
+Status AggregateEachRow(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& answer) {
+  constexpr int kRowsOfProcess = 40;  // bits
+  const std::int64_t firstNumber = std::int64_t{ccx.Grid().Rank()} << kRowsOfProcess;
+  const RowAggregates ofRows(fresh.Fresh(), answer.groupBy.keys.back(), firstNumber);
+  Groups<RowAggregates> found;
+  RETURN_IF_FAILED(ScanGroups(ccx, ccx.work, answer.groupBy, ofRows, found, GroupsAt::TheirOwner));
+  return Finish(ccx, answer, found);
+}
+
+Status FindParts(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& answer,
+                 Groups<Aggregates>& found) {
+  const AggregatePlan& plan = answer.plan;
+  const auto isKnown = [](const AggregateColumn& result) { return result.known.has_value(); };
+  if (std::ranges::all_of(plan.results, isKnown)) {
+    found = Groups<Aggregates>({}, fresh, 1);
+    return {};
+  }
+  return plan.time && plan.gaps == Gaps::Fill
+             ? ScanAllSteps(ccx, answer.groupBy, fresh, GroupsAt::TheirOwner, found)
+             : ScanGroups(ccx, ccx.work, answer.groupBy, fresh, found, GroupsAt::TheirOwner);
+}
+
+// A row for each group and each of its steps.
+Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& answer) {
+  const GroupBy& groupBy = answer.groupBy;
+  const AggregatePlan& plan = answer.plan;
+  Groups<Aggregates> found;
+  RETURN_IF_FAILED(FindParts(ccx, fresh, answer, found));
+  if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
+  if (!plan.time || plan.window.kind == WindowRule::None) return Finish(ccx, answer, found);
+  if (plan.gaps == Gaps::Leave && !plan.window.beginsWithLine) {
+    RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, found));
+  }
+  return groupBy.keys.back().isCut ? FinishCutLine(ccx, answer, found) : Finish(ccx, answer, found);
+}
+
 Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, AggregateAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
   GroupBy& groupBy = answer.groupBy;
-  AggregatePlan& plan = answer.plan;
-  RETURN_IF_FAILED(PlanAggregation(ccx, question, groupBy, plan));
-  if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, plan));
-  const Aggregates fresh(plan.wanted);
+  RETURN_IF_FAILED(PlanAggregation(ccx, question, groupBy, answer.plan));
+  if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, answer.plan));
+  const Aggregates fresh(answer.plan.wanted);
   if (MayCutLine(ccx, question, answer, fresh.KeepsValues())) groupBy.keys.back().isCut = true;
-  const GroupsAt place = GroupsAt::TheirOwner;
-  if (question.aggregateFlags & question.kEachRow) {
-    constexpr int kRowsOfProcess = 40;  // bits
-    const std::int64_t firstNumber = std::int64_t{ccx.Grid().Rank()} << kRowsOfProcess;
-    const RowAggregates ofRows(fresh.Fresh(), groupBy.keys.back(), firstNumber);
-    Groups<RowAggregates> found;
-    RETURN_IF_FAILED(ScanGroups(ccx, ccx.work, groupBy, ofRows, found, place));
-    RETURN_IF_FAILED(Finish(ccx, answer, found));
-  } else {
-    Groups<Aggregates> found;
-    if (std::ranges::all_of(plan.results, [](const auto& result) { return result.known.has_value(); })) {
-      found = Groups<Aggregates>({}, fresh, 1);
-    } else {
-      RETURN_IF_FAILED(plan.time && plan.gaps == Gaps::Fill
-                           ? ScanAllSteps(ccx, groupBy, fresh, place, found)
-                           : ScanGroups(ccx, ccx.work, groupBy, fresh, found, place));
-    }
-    if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
-    const bool isSparse = plan.time && plan.gaps == Gaps::Leave && !plan.window.beginsWithLine;
-    if (isSparse && plan.window.kind != WindowRule::None) {
-      RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, found));
-    }
-    const bool isCut = plan.time && groupBy.keys.back().isCut && plan.window.kind != WindowRule::None;
-    RETURN_IF_FAILED(isCut ? FinishCutLine(ccx, answer, found) : Finish(ccx, answer, found));
-  }
+  const bool isEachRow = question.aggregateFlags & question.kEachRow;
+  RETURN_IF_FAILED(isEachRow ? AggregateEachRow(ccx, fresh, answer) : AggregateGroups(ccx, fresh, answer));
   std::int64_t rows = 0;
-  for (const auto& partition : answer.groups.partitions)
-    rows += static_cast<std::int64_t>(partition.parts.Rows());
+  for (const auto& [keys, cells] : answer.groups.partitions) rows += static_cast<std::int64_t>(cells.Rows());
   if (groupBy.IsTooMany(static_cast<std::size_t>(ccx.Grid().Sum(rows)))) return ZOLT_W_GROUP_LIMIT;
   const bool isKept = WantsTable(ccx) && !groupBy.keys.empty();
-  return isKept ? Tabulate(ccx, answer) : MakeTables(ccx, question, answer);
+  return isKept ? KeepAggregates(ccx, answer) : MakeAggregateTables(ccx, question, answer);
 }
 
 }  // namespace

@@ -1,0 +1,190 @@
+#include "actions/groups/aggregate_tables.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "groups/result_table.h"
+#include "results/layout.h"
+#include "results/send.h"
+
+namespace zolt {
+namespace {
+
+// Bytes of the texts that a column of the result may have.
+std::size_t WidthOf(const AggregatePlan& plan, const AggregateColumn& result) {
+  return plan.wanted[result.place].column->column.width;
+}
+
+// Nothing for the first one.
+Text NumberOfUse(const char* before, int use, const char* behind = "") {
+  return use == 0 ? Text() : FromAscii(before + std::to_string(use) + behind);
+}
+
+Text HeadingOf(const AggregateColumn& result) {
+  if (result.inList < 0) return Text(result.aggregator->heading) + NumberOfUse("_", result.use);
+  return FromAscii("P_" + std::to_string(result.use) + "_" + std::to_string(result.inList));
+}
+
+// `_sales_Mean_`, which has room for 32 characters.
+Text NameInTable(const AggregatePlan& plan, const AggregateColumn& result) {
+  constexpr std::size_t kRoom = RowLayout::kLongestName - 1;
+  if (!result.aggregator) return plan.smallest[result.item]->name;
+  const Text ending = result.inList < 0 ? Text(result.aggregator->ending) + NumberOfUse("", result.use, "_")
+                                        : U"_" + HeadingOf(result) + U"_";
+  const TextView name = plan.columns[result.item].column->name;
+  return U"_" + Text(name.substr(0, kRoom - std::min(ending.size(), kRoom))) + ending;
+}
+
+Text LabelOf(const AggregateQuestion& question, const AggregatePlan& plan, const AggregateColumn& result) {
+  const AggregateItem& item = question.statistics[result.item];
+  const auto shown = [](double number) { return FromAscii(NumberToText(number, 12)); };
+  Text label(result.aggregator->label);
+  if (result.inList >= 0) {
+    label += U"_" + FromAscii(std::to_string(result.use)) + U" " + shown(result.percentage);
+  }
+  if (item.aggregator == aggregator::above || item.aggregator == aggregator::below) {
+    label += plan.wanted[result.place].column->isText ? item.texts[2] : shown(item.threshold);
+  }
+  if (!IsMissing(item.rangeLow) || !IsMissing(item.rangeHigh)) {
+    label += U" in [" + shown(item.rangeLow) + U" " + shown(item.rangeHigh) + U"]";
+  } else if (!item.texts[0].empty() || !item.texts[1].empty()) {
+    label += U" in [" + item.texts[0] + U" " + item.texts[1] + U"]";
+  }
+  return result.inList >= 0 ? label : label + NumberOfUse("_", result.use);
+}
+
+// The texts of steps, which most lines have in common.
+class StepTexts {
+ public:
+  StepTexts(const KeyColumn& itsKey, std::size_t rows) : key(itsKey), known(std::min(rows, kMost)) {}
+
+  std::string_view Of(double step) {
+    auto& [its, text] = known[static_cast<std::size_t>(step) % known.size()];
+    if (its != step) {
+      text = key.TextOf(key.Label(step));
+      its = step;
+    }
+    return text;
+  }
+
+ private:
+  static constexpr std::size_t kMost = 4096;
+  struct Known {
+    double step = -1;
+    std::string text{};
+  };
+
+  const KeyColumn& key;
+  std::vector<Known> known;
+};
+
+void AddColumns(const AggregateQuestion& question, const AggregateAnswer& answer, TextView name,
+                QJTable& table) {
+  const AggregatePlan& plan = answer.plan;
+  std::vector<cDesc> columns{{U"Table", CellType::Character}};
+  for (std::size_t i = 0; i < answer.groupBy.keys.size(); ++i) {
+    columns.push_back(
+        {answer.groupBy.columns[i].column->name, CellType::Character, {}, answer.groupBy.keys[i].width});
+  }
+  columns.push_back({U"Column", CellType::Character});
+  std::vector<Text> texts;  // headings and labels
+  texts.reserve(2 * plan.results.size());
+  for (const AggregateColumn& result : plan.results) {
+    const CellType type = result.isText ? CellType::Character : CellType::Numeric;
+    const std::size_t width = result.isText ? WidthOf(plan, result) : 0;
+    if (!result.aggregator) {
+      columns.push_back({plan.smallest[result.item]->name, type, {}, width});
+      continue;
+    }
+    const bool isWanted = plan.columns[result.item].column->name == name;
+    const Text& heading = texts.emplace_back(HeadingOf(result));
+    const Text& label = texts.emplace_back(LabelOf(question, plan, result));
+    columns.push_back({heading, type, label, width, isWanted});
+  }
+  table.AddColumns(columns);
+}
+
+// What the client wants of one column, with a row for each group.
+QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer,
+                TextView name, std::span<const GroupPlace> order) {
+  const std::vector<KeyColumn>& keys = answer.groupBy.keys;
+  QJTable table = MakeQJTab(ccx, U"AggStatistics");
+  AddColumns(question, answer, name, table);
+  table.BeginRowsWith({Text(ccx.work.table->wideName)});
+  std::optional<StepTexts> steps;
+  if (answer.plan.time) steps.emplace(keys.back(), order.size());
+  for (const GroupPlace group : order) {
+    Cells& cells = answer.groups[group];
+    cells.ForRows(group.number, [&](std::uint32_t row) {
+      const double* number = cells.Numbers(row).data();
+      const std::string* text = cells.Texts(row).data();
+      const double place = *number++;
+      for (std::size_t i = 0; i < keys.size(); ++i) {
+        if (!keys[i].axis) {
+          table.Add(answer.groups.Text(group, i));
+        } else if (IsMissing(place)) {
+          table.Add(steps->Of(answer.groups.Keys(group).StepOf(group.number)));
+        } else {
+          table.Add(std::string_view(keys[i].TextOf(place)));
+        }
+      }
+      table.Add(name);
+      for (const AggregateColumn& result : answer.plan.results) {
+        result.isText ? table.Add(std::string_view(*text++)) : table.Add(*number++);
+      }
+      table.EndRow();
+    });
+  }
+  return table;
+}
+
+}  // namespace
+
+Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
+  const AggregatePlan& plan = answer.plan;
+  RowLayout layout;
+  AddKeyColumns(answer.groupBy, layout);
+  for (const AggregateColumn& result : plan.results) {
+    const Text name = NameInTable(plan, result);
+    if (!result.aggregator) {
+      layout.AddRawVar(*plan.smallest[result.item]);
+    } else if (result.isText) {
+      layout.AddChrVar(name, static_cast<std::int64_t>(WidthOf(plan, result)));
+    } else {
+      layout.AddNumVar(name);
+    }
+  }
+  const auto write = [&](GroupPlace group, GroupRows& rows) {
+    Cells& cells = answer.groups[group];
+    cells.ForRows(group.number, [&](std::uint32_t i) {
+      const double* number = cells.Numbers(i).data();
+      const std::string* text = cells.Texts(i).data();
+      RowWriter& row = rows.Add(*number++);
+      for (const AggregateColumn& result : plan.results) {
+        result.isText ? row.Add(std::string_view(*text++)) : row.Add(*number++);
+      }
+    });
+  };
+  return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write,
+                        answer.results.kept.emplace_back());
+}
+
+Status MakeAggregateTables(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer) {
+  RETURN_IF_FAILED(MergeOverGrid(ccx, answer.groups, GroupsAt::General));
+  return Agreed(ccx, [&] {
+    if (!ccx.instance.TalksToClients()) return Status();
+    const std::vector<GroupPlace> order =
+        OrderGroups(answer.groups.AllKeys(), answer.groupBy.orders, &ccx.Workers());
+    std::vector<TextView> names;
+    for (const AggregateColumn& result : answer.plan.results) {
+      if (!result.aggregator) continue;
+      const TextView name = answer.plan.columns[result.item].column->name;
+      if (std::ranges::count(names, name) > 0) continue;
+      names.push_back(name);
+      answer.results.tables.push_back(TableOf(ccx, question, answer, name, order));
+    }
+    return Status();
+  });
+}
+
+}  // namespace zolt
