@@ -125,7 +125,8 @@ class TreeProgram {
   }
 
   void AddTree(std::size_t number) {
-    const std::vector<TreeNode>& nodes = forest.trees[number].nodes;
+    const TreeModel& tree = forest.trees[number];
+    const std::vector<TreeNode>& nodes = tree.nodes;
     const std::string label =
         (isForest ? "nextnode_tree_" : "nextnode_") + id + (isForest ? '_' + std::to_string(number) : "");
     if (isForest) {
@@ -143,7 +144,7 @@ class TreeProgram {
       if (nodes[i].IsLeaf()) {
         AddLeaf(number, i);
       } else {
-        nodes[i].isNominal ? AddTextSplit(nodes, nodes[i]) : AddNumberSplit(nodes, nodes[i]);
+        nodes[i].isNominal ? AddTextSplit(tree, nodes[i]) : AddNumberSplit(tree, nodes[i]);
       }
       text.Indent(-1);
       text.Add("end;");
@@ -184,9 +185,9 @@ class TreeProgram {
     }
   }
 
-  static std::int32_t Largest(const std::vector<TreeNode>& nodes, const TreeNode& node) {
-    return *std::ranges::max_element(
-        node.children, {}, [&](std::int32_t child) { return nodes[static_cast<std::size_t>(child)].rows; });
+  static std::int32_t Largest(const TreeModel& tree, const TreeNode& node) {
+    return *std::ranges::max_element(node.children, {},
+                                     [&](std::int32_t child) { return tree.At(child).rows; });
   }
   void GoTo(const std::string& condition, std::int32_t child) {
     if (!condition.empty()) text.Add(condition);
@@ -194,13 +195,13 @@ class TreeProgram {
     text.Add("end;");
   }
 
-  void AddTextSplit(const std::vector<TreeNode>& nodes, const TreeNode& node) {
+  void AddTextSplit(const TreeModel& tree, const TreeNode& node) {
     const FormattedColumn& column = design.columns[static_cast<std::size_t>(node.column)].source;
     const std::string value = "put(" + NameInProgram(node.name) + ',' + FormatInProgram(column) + ')';
     text.Add("_strfmt_ = " + (options.keepsBlanks ? value : "left(trim(" + value + "))") + ';');
     std::string line = "if _strfmt_ in (";
     for (const std::int32_t child : node.children) {
-      const std::vector<std::string>& texts = nodes[static_cast<std::size_t>(child)].texts;
+      const std::vector<std::string>& texts = tree.At(child).texts;
       for (std::size_t i = 0; i < texts.size(); ++i) {
         const std::string_view level =
             options.keepsBlanks ? std::string_view(texts[i]) : TrimBlanks(texts[i]);
@@ -211,10 +212,10 @@ class TreeProgram {
       GoTo("", child);
       line = "else if _strfmt_ in (";
     }
-    GoTo("else do;", Largest(nodes, node));
+    GoTo("else do;", Largest(tree, node));
   }
 
-  void AddNumberSplit(const std::vector<TreeNode>& nodes, const TreeNode& node) {
+  void AddNumberSplit(const TreeModel& tree, const TreeNode& node) {
     hasNumbers = true;
     text.Add("_numval_ = " + NameInProgram(node.name) + ';');
     text.Add("if missing(_numval_) then _numval_ = " + Number(-kLargest) + ';');
@@ -222,7 +223,7 @@ class TreeProgram {
     std::int32_t first = node.children.front(), last = first;
     std::string line = "if (_numval_ ge ";
     for (const std::int32_t child : node.children) {
-      const BinEdges ranges = JoinedRanges(nodes[static_cast<std::size_t>(child)]);
+      const BinEdges ranges = JoinedRanges(tree.At(child));
       for (std::size_t i = 0; i < ranges.lower.size(); ++i) {
         if (ranges.lower[i] < lowest) lowest = ranges.lower[i], first = child;
         if (ranges.upper[i] > highest) highest = ranges.upper[i], last = child;
@@ -235,7 +236,7 @@ class TreeProgram {
     }
     GoTo("else if (_numval_ lt " + Number(lowest) + ") then do;", first);
     GoTo("else if (_numval_ ge " + Number(highest) + ") then do;", last);
-    GoTo("else do;", Largest(nodes, node));
+    GoTo("else do;", Largest(tree, node));
   }
 
   void AddResult() {

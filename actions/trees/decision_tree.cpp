@@ -108,9 +108,7 @@ Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, TreeAnsw
 void SendRows(RequestContext& ccx, const TreeAnswer& answer) {
   const TreeModel& tree = answer.forest.First();
   const std::vector<ScoredRow>& rows = answer.score.rows;
-  const auto nodeOf = [&](const ScoredRow& row) -> const TreeNode& {
-    return tree.nodes[static_cast<std::size_t>(row.node)];
-  };
+  const auto nodeOf = [&](const ScoredRow& row) -> const TreeNode& { return tree.At(row.node); };
   const auto count = static_cast<std::int32_t>(rows.size());
   const auto send = [&](bool isWanted, std::int32_t width, const auto& write) {
     ccx.client.Write(isWanted ? count * width : 0);

@@ -105,9 +105,9 @@ class NodeRows {
     const TreeModel& tree = TreeAt(row.tree);
     row.target = tree.target;
     row.textWidth = static_cast<std::int32_t>(tree.textWidth);
-    row.node = tree.nodes[static_cast<std::size_t>(row.number)];
+    row.node = tree.At(row.number);
     TreeNode& node = row.node;
-    row.parent = node.parent < 0 ? Text() : tree.nodes[static_cast<std::size_t>(node.parent)].name;
+    row.parent = node.parent < 0 ? Text() : tree.At(node.parent).name;
     if (levels != node.target) row.levels = *(levels = node.target);
     // Branches of texts and of numbers have the same columns.
     if (node.texts.empty()) {
@@ -144,7 +144,7 @@ bool Assemble(std::vector<NodeRow>& nodes, Forest& forest) {
   for (TreeModel& tree : forest.trees) {
     for (TreeNode& node : tree.nodes) {
       if (node.parent < 0 || std::cmp_greater_equal(node.parent, tree.nodes.size())) continue;
-      if (tree.nodes[static_cast<std::size_t>(node.parent)].isNominal) {
+      if (tree.At(node.parent).isNominal) {
         node.lower = node.upper = {};
       } else {
         node.texts = {};

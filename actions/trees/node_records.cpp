@@ -115,7 +115,7 @@ Status ReadNode(RequestContext& ccx, std::int32_t number, std::int32_t count, Tr
   node.low = record.predictedLow;
   node.high = record.predictedHigh;
   const bool isBranch = node.parent >= 0 && node.parent < number;
-  const bool hasTexts = isBranch && tree.nodes[static_cast<std::size_t>(node.parent)].isNominal;
+  const bool hasTexts = isBranch && tree.At(node.parent).isNominal;
   RETURN_IF_FAILED(TakeBranch(record, hasTexts, lists, node));
   TargetLevels target = TakeTarget(record, lists);
   const bool isSame = number > 0 && *tree.nodes.front().target == target;
@@ -161,7 +161,7 @@ void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree) {
     record.predictedTextLength = Length(node.text);
     record.parentID = node.parent;
     if (node.parent >= 0) {
-      const TreeNode& parent = tree.nodes[static_cast<std::size_t>(node.parent)];
+      const TreeNode& parent = tree.At(node.parent);
       record.parentNameLength = FillField(record.parentName, parent.name);
     }
     record.branchValues = Length(node.levels);

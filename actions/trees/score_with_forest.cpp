@@ -42,9 +42,7 @@ class ForestVotes {
 
   bool HasAnswer(std::size_t tree) const { return ends[tree].node >= 0; }
   std::int32_t LeafOf(std::size_t tree) const { return ends[tree].node; }
-  const TreeNode& Leaf(std::size_t tree) const {
-    return forest.trees[tree].nodes[static_cast<std::size_t>(ends[tree].node)];
-  }
+  const TreeNode& Leaf(std::size_t tree) const { return forest.trees[tree].At(ends[tree].node); }
   double Answer(std::size_t tree) const {
     if (!HasAnswer(tree)) return kMissing;
     return forest.HasMeans() ? Leaf(tree).low : Leaf(tree).predicted;

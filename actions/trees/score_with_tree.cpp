@@ -9,7 +9,7 @@ namespace {
 // Of a row and the node where it ends. The sum gets what counts for the error.
 std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeWalker::End& end,
                    std::size_t row, TreeScore& score) {
-  const TreeNode& node = scoring.forest.First().nodes[static_cast<std::size_t>(end.node)];
+  const TreeNode& node = scoring.forest.First().At(end.node);
   const bool isKnown = walker.HasTarget(row);
   if (scoring.forest.HasMeans()) {
     if (!end.isLeaf || !isKnown || IsMissing(node.low)) return ScoredRow::kMean;
@@ -120,7 +120,7 @@ class TreeRowWriter {
     } else if (!forest.HasClasses()) {
       leaf = LeafOf(walker.Target(row));
     }
-    if (leaf >= 0) node = &tree.nodes[static_cast<std::size_t>(leaf)];
+    if (leaf >= 0) node = &tree.At(leaf);
     const std::size_t count = hasShares ? tree.nodes.front().target->Size() : 1;
     for (std::size_t level = 0; level < count; ++level) {
       ScoredRows& target = to.Begin(row);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "numeric/random/hash.h"
 #include "numeric/random/stream.h"
@@ -153,6 +154,7 @@ class TreeGrower {
   bool IsDivisible(const GrownNode& node) const;
   bool MaySplit(const GrownNode& node) const;
   bool IsWorthIt(const GrownNode& parent) const;
+  void AddChildren(const OpenNode& place, std::vector<OpenNode>& next);
 
   const TreeDesign& design;
   const TreeRules& rules;
@@ -186,16 +188,14 @@ void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, 
 }
 
 void TreeGrower::ChooseColumns(OpenNode& place) {
+  const auto isUsedAbove = [&](std::uint32_t column) {
+    std::int32_t above = tree.At(place.node).parent;
+    while (above >= 0 && std::cmp_not_equal(tree.At(above).column, column)) above = tree.At(above).parent;
+    return above >= 0;
+  };
   std::vector<std::uint32_t> columns;
   for (std::uint32_t i = 0; i < design.columns.size(); ++i) {
-    bool isFree = i != design.target;
-    for (std::int32_t above = tree.nodes[static_cast<std::size_t>(place.node)].parent;
-         isFree && !rules.reusesColumns && above >= 0;) {
-      const GrownNode& node = tree.nodes[static_cast<std::size_t>(above)];
-      isFree = node.column != static_cast<std::int32_t>(i);
-      above = node.parent;
-    }
-    if (isFree) columns.push_back(i);
+    if (i != design.target && (rules.reusesColumns || !isUsedAbove(i))) columns.push_back(i);
   }
   if (forest) {
     const auto wanted = std::min(static_cast<std::size_t>(forest->columnsPerNode), columns.size());
@@ -267,7 +267,7 @@ void TreeGrower::CountRows(const Code* codes, std::size_t piece, std::span<doubl
 }
 
 void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts) {
-  GrownNode& node = tree.nodes[static_cast<std::size_t>(place.node)];
+  GrownNode& node = tree.At(place.node);
   const TreeColumn& target = design.Target();
   const std::span<const double> classes = counts.subspan(place.counts + 1, design.TargetLevels());
   node.distinctRows = counts[place.counts];
@@ -339,7 +339,7 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
 void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
   OpenNode& place = open[at];
   Describe(place, counts);
-  GrownNode& node = tree.nodes[static_cast<std::size_t>(place.node)];
+  GrownNode& node = tree.At(place.node);
   if (rules.keepsStatistics) {
     node.statistics.assign(design.columns.size(), SplitStats());
   }
@@ -397,9 +397,25 @@ bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
   const double mine = PredictedErrors(parent, rules.confidence);
   double ofChildren = 0;
   for (const std::int32_t child : parent.children) {
-    ofChildren += PredictedErrors(tree.nodes[static_cast<std::size_t>(child)], rules.confidence);
+    ofChildren += PredictedErrors(tree.At(child), rules.confidence);
   }
   return !(ofChildren - mine > rules.confidence * ofChildren);
+}
+
+void TreeGrower::AddChildren(const OpenNode& place, std::vector<OpenNode>& next) {
+  const std::int32_t count = *std::ranges::max_element(place.branchOf) + 1;
+  for (std::int32_t branch = 0; branch < count; ++branch) {
+    const auto number = static_cast<std::int32_t>(tree.nodes.size());
+    next.push_back({.node = number});
+    GrownNode& child = tree.nodes.emplace_back();
+    GrownNode& node = tree.At(place.node);
+    node.children.push_back(number);
+    child.parent = place.node;
+    child.depth = node.depth + 1;
+    for (std::size_t i = 0; i < place.branchOf.size(); ++i) {
+      if (place.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
+    }
+  }
 }
 
 void TreeGrower::Split() {
@@ -408,43 +424,25 @@ void TreeGrower::Split() {
   const std::size_t before = tree.nodes.size();
   std::vector<OpenNode> next;
   ways.clear();
-  const auto openNode = [&next](std::size_t node) {
-    next.push_back({.node = static_cast<std::int32_t>(node)});
-    return static_cast<std::int32_t>(next.size() - 1);
-  };
   for (const OpenNode& place : open) {
-    const auto at = static_cast<std::size_t>(place.node);
     Way& way = ways.emplace_back();
-    const bool isStopped =
-        checksParents && !IsWorthIt(tree.nodes[static_cast<std::size_t>(tree.nodes[at].parent)]);
-    if (isStopped || !MaySplit(tree.nodes[at])) {
+    const auto first = static_cast<std::int32_t>(next.size());
+    const GrownNode& node = tree.At(place.node);
+    if ((checksParents && !IsWorthIt(tree.At(node.parent))) || !MaySplit(node)) {
       // Other columns may be drawn for it the next time.
-      const GrownNode& node = tree.nodes[at];
       const bool goesOn = forest && design.isRegression && node.column < 0 && IsDivisible(node);
-      way.places = {goesOn ? openNode(at) : -1};
+      way.places = {goesOn ? first : -1};
+      if (goesOn) next.push_back({.node = place.node});
       continue;
     }
-    const auto first = static_cast<std::int32_t>(tree.nodes.size()),
-               firstPlace = static_cast<std::int32_t>(next.size());
-    const std::int32_t count = *std::ranges::max_element(place.branchOf) + 1;
-    for (std::int32_t branch = 0; branch < count; ++branch) {
-      openNode(tree.nodes.size());
-      GrownNode& child = tree.nodes.emplace_back();
-      GrownNode& node = tree.nodes[at];
-      node.children.push_back(first + branch);
-      child.parent = place.node;
-      child.depth = node.depth + 1;
-      for (std::size_t i = 0; i < place.branchOf.size(); ++i) {
-        if (place.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
-      }
-    }
-    way.column = tree.nodes[at].column;
+    way.column = node.column;
     way.places = place.branchOf;
     if (!place.binOf.empty()) {  // rows only know their fine bins
       way.places = place.binOf;
       for (std::int32_t& bin : way.places) bin = place.branchOf[static_cast<std::size_t>(bin)];
     }
-    for (std::int32_t& branch : way.places) branch = branch < 0 ? -1 : firstPlace + branch;
+    for (std::int32_t& branch : way.places) branch = branch < 0 ? -1 : first + branch;
+    AddChildren(place, next);
   }
   open = tree.nodes.size() > before ? std::move(next) : std::vector<OpenNode>();
   ++level;

@@ -56,8 +56,10 @@ struct GrownNode {
 };
 
 struct GrownTree {
-  std::vector<GrownNode> nodes;
+  std::vector<GrownNode> nodes;  // that know each other by their places
 
+  GrownNode& At(std::int32_t node) { return nodes[static_cast<std::size_t>(node)]; }
+  const GrownNode& At(std::int32_t node) const { return nodes[static_cast<std::size_t>(node)]; }
   std::int32_t Levels() const;
 };
 

@@ -24,8 +24,8 @@ class CodedTree {
       next.resize(first + design.columns[static_cast<std::size_t>(node.column)].Levels(), -1);
       std::int32_t largest = node.children.front();
       for (const std::int32_t child : node.children) {
-        const GrownNode& there = tree.nodes[static_cast<std::size_t>(child)];
-        if (there.rows > tree.nodes[static_cast<std::size_t>(largest)].rows) largest = child;
+        const GrownNode& there = tree.At(child);
+        if (there.rows > tree.At(largest).rows) largest = child;
         for (const std::int32_t level : there.levels) next[first + static_cast<std::size_t>(level)] = child;
       }
       const std::span<std::int32_t> ways = std::span(next).subspan(first);

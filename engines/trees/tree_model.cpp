@@ -115,7 +115,7 @@ std::int32_t TreeModel::Levels() const {
 
 std::vector<std::int32_t> TreeModel::PathTo(std::int32_t node) const {
   std::vector<std::int32_t> path;
-  for (; node >= 0; node = nodes[static_cast<std::size_t>(node)].parent) path.push_back(node);
+  for (; node >= 0; node = At(node).parent) path.push_back(node);
   std::ranges::reverse(path);
   return path;
 }
@@ -184,7 +184,7 @@ TreeModel FinishTree(const TreeDesign& design, const GrownTree& grown,
     }
     if (!shared) PutLargestFirst(node);
     node.levels = from.levels;
-    if (from.parent >= 0) DescribeBranch(design, grown.nodes[static_cast<std::size_t>(from.parent)], node);
+    if (from.parent >= 0) DescribeBranch(design, grown.At(from.parent), node);
   }
   return tree;
 }
@@ -208,7 +208,7 @@ Importance ComputeVarImp(const TreeDesign& design, std::span<const GrownTree> tr
       if (node.children.empty()) continue;
       double taken = Impurity(design, node);
       for (const std::int32_t child : node.children) {
-        taken -= Impurity(design, tree.nodes[static_cast<std::size_t>(child)]);
+        taken -= Impurity(design, tree.At(child));
       }
       const auto column = static_cast<std::size_t>(node.column);
       found.means[column] += taken;

@@ -59,11 +59,12 @@ struct TreeNode {
 BinEdges JoinedRanges(const TreeNode& node);
 
 struct TreeModel {
-  std::vector<TreeNode> nodes{};
+  std::vector<TreeNode> nodes{};  // that know each other by their places
   Text target{};
   std::size_t textWidth = 1;    // of any column
   std::int32_t targetBins = 0;  // 0: it predicts texts, 1: means, more: intervals
 
+  const TreeNode& At(std::int32_t node) const { return nodes[static_cast<std::size_t>(node)]; }
   std::int32_t Levels() const;
   // The nodes from the root to this one; none to -1.
   std::vector<std::int32_t> PathTo(std::int32_t node) const;

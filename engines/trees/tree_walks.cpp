@@ -55,7 +55,7 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
       step.byLevel = ByLevel(columns[column].place.isText);
       double most = 0;
       for (const std::int32_t child : node.children) {
-        const TreeNode& there = tree.nodes[static_cast<std::size_t>(child)];
+        const TreeNode& there = tree.At(child);
         if (there.rows > most) most = there.rows, step.largest = child;
         for (const std::string& text : there.texts) step.byLevel.Add(text, child);
         const BinEdges ranges = JoinedRanges(there);
