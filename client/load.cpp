@@ -106,10 +106,10 @@ class CsvReader {
   CsvFile& File() { return file; }
   LoadedFile Size() const {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
-    for (std::size_t i = 0; i < loaded.columns; ++i) {
-      if (file.HasUnclearDates(i)) loaded.unclearDates.push_back(file.Columns()[i].name);
+    for (const CsvColumn& column : file.Columns()) {
+      if (column.HasUnclearDates()) loaded.unclearDates.push_back(column.name);
     }
-    loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvFile::Column& column) {
+    loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvColumn& column) {
       return TextToNumber(std::string_view(column.name)).has_value();
     });
     return loaded;
@@ -151,7 +151,7 @@ class CsvReader {
 // How the rows of a file lie in a table of their own.
 struct CsvLayout {
   explicit CsvLayout(const CsvFile& file) {
-    for (const CsvFile::Column& column : file.Columns()) {
+    for (const CsvColumn& column : file.Columns()) {
       const Text name = UniqueName(*table.Columns(), column.name);
       offsets.push_back(table.RowLength());
       if (column.dates != DateKind::None) {
@@ -172,23 +172,23 @@ struct CsvLayout {
   std::vector<std::size_t> offsets;
 };
 
-std::size_t FindColumn(const CsvFile& file, const std::string& name) {
-  const auto column = std::ranges::find(file.Columns(), name, &CsvFile::Column::name);
+CsvColumn& FindColumn(CsvFile& file, const std::string& name) {
+  const auto column = std::ranges::find(file.Columns(), name, &CsvColumn::name);
   if (column == file.Columns().end()) throw std::runtime_error("The file has no column \"" + name + "\".");
-  return static_cast<std::size_t>(column - file.Columns().begin());
+  return *column;
 }
 
 void SetTypes(CsvFile& file, const LoadOptions& options) {
   constexpr std::pair<std::string_view, DateOrder> kOrders[] = {
       {":ymd", kYearFirst}, {":dmy", kDayFirst}, {":mdy", kMonthFirst}};
-  for (const std::string& name : options.texts) file.ReadAsWritten(FindColumn(file, name));
+  for (const std::string& name : options.texts) FindColumn(file, name).ReadAsWritten();
   for (const std::string& name : options.dates) {
     const auto ends = [&](const auto& order) { return name.ends_with(order.first); };
     const auto order = std::ranges::find_if(kOrders, ends);
     if (order == std::end(kOrders)) {
-      file.ReadAsDate(FindColumn(file, name));
+      FindColumn(file, name).ReadAsDate();
     } else {
-      file.ReadAsDate(FindColumn(file, name.substr(0, name.size() - order->first.size())), order->second);
+      FindColumn(file, name.substr(0, name.size() - order->first.size())).ReadAsDate(order->second);
     }
   }
 }
@@ -255,11 +255,11 @@ LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const
   RowFormat format{0};
   std::vector<std::size_t> offsets;
   std::size_t rowLength = 0;
-  for (std::size_t i = 0; i < reader.File().Columns().size(); ++i) {
-    const qjVar& column = FindColumn(columns, reader.File().Columns()[i].name, table);
+  for (CsvColumn& fields : reader.File().Columns()) {
+    const qjVar& column = FindColumn(columns, fields.name, table);
     const auto width = static_cast<std::size_t>(column.length);
     const bool isNumeric = column.type == qjVar::kNumeric;
-    reader.File().ReadAs(i, isNumeric, width, isNumeric ? DatesOfFormat(column.format) : DateKind::None);
+    fields.ReadAs(isNumeric, width, isNumeric ? DatesOfFormat(column.format) : DateKind::None);
     format.columns.push_back(column.name);
     format.offsets.push_back(static_cast<std::int32_t>(rowLength));
     offsets.push_back(std::exchange(rowLength, rowLength + width));

@@ -15,7 +15,7 @@ namespace zolt {
 struct LoadedFile {
   std::int64_t rows;  // that the table has taken
   std::size_t columns;
-  std::vector<std::string> unclearDates{};  // columns that stay texts, see CsvFile::HasUnclearDates
+  std::vector<std::string> unclearDates{};  // columns that stay texts, see CsvColumn::HasUnclearDates
   bool hasNumbersAsNames = false;           // the first line may have been a row
 };
 

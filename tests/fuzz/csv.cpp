@@ -18,7 +18,7 @@ using namespace zolt;
 void FillAll(const CsvFile& file) {
   std::vector<std::size_t> offsets;
   std::size_t rowLength = 0;
-  for (const CsvFile::Column& column : file.Columns()) {
+  for (const CsvColumn& column : file.Columns()) {
     offsets.push_back(rowLength);
     rowLength += column.isNumeric ? sizeof(double) : column.width;
   }

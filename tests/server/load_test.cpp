@@ -309,7 +309,7 @@ std::string ReadAll(const std::string& path, Communicator& readers) {
   const CsvFile file(path, *CreatePuddle(1), readers);
   std::vector<std::size_t> offsets;
   std::size_t rowLength = 0;
-  for (const CsvFile::Column& column : file.Columns()) {
+  for (const CsvColumn& column : file.Columns()) {
     offsets.push_back(rowLength);
     rowLength += column.isNumeric ? sizeof(double) : column.width;
   }

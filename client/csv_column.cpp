@@ -1,0 +1,117 @@
+#include "client/csv_column.h"
+
+#include <bit>
+#include <stdexcept>
+
+#include "host/api/missing.h"
+
+namespace zolt {
+
+void CsvFinding::AddUnusual(const CsvField& field) {
+  if ((!hasDates && AddNumber(field.text)) || AddDate(field.text)) return;
+  if (IsMissingNumber(field.text)) {
+    hasMissingWord |= field.text == CsvColumn::kMissingWord && !field.isQuoted;
+  } else {
+    hasTexts = true;
+  }
+}
+
+bool CsvFinding::AddNumber(std::string_view text) {
+  const bool isPlain = ReadNumber(text).has_value();
+  if (isPlain && (needsPoint || text.find('.') == text.npos)) {
+    hasCodes |= IsCode(text);
+    return hasNumbers = true;
+  }
+  const bool withPoint = isPlain || ReadMarkedNumber(text, '.'),
+             withComma = ReadMarkedNumber(text, ',').has_value();
+  if (!withPoint && !withComma) return false;
+  needsPoint |= !withComma;
+  needsComma |= !withPoint;
+  hasComma |= text.find(',') != text.npos;
+  return hasNumbers = true;
+}
+
+bool CsvFinding::AddDate(std::string_view text) {
+  const DateOrders orders = OrdersOfDate(text);
+  if (orders.possible == 0) return false;
+  dateOrders &= orders.possible;
+  hasTimes |= orders.hasTime;
+  return hasDates = true;
+}
+
+char FindDecimalMark(std::span<const CsvFinding> columns, char separator) {
+  bool gains = false;
+  for (const CsvFinding& column : columns) {
+    if (!column.AreNumbers() || (column.needsPoint && column.needsComma)) continue;
+    if (column.needsPoint) return '.';
+    gains |= column.needsComma || (column.hasComma && separator == ';');
+  }
+  return gains && separator != ',' ? ',' : '.';
+}
+
+void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
+  const bool hasOthers = decimalMark == ',' ? found.needsPoint : found.needsComma;
+  hasTexts = found.hasTexts || found.hasDates || hasOthers;
+  isNumeric = found.hasNumbers && !hasTexts && !found.hasCodes;
+  width = found.width;
+  hasDates = found.AreDates();
+  dateOrders = found.dateOrders;
+  dates = DateKind::None;
+  if (hasDates && std::has_single_bit(found.dateOrders)) {
+    isNumeric = true;
+    dates = found.hasTimes ? DateKind::DateTimes : DateKind::Dates;
+  }
+}
+
+void CsvColumn::ReadAs(bool asNumbers, std::size_t itsWidth, DateKind itsDates) {
+  const bool areDates = dates != DateKind::None;
+  if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) {
+    throw std::runtime_error("Column \"" + name + "\" of the file has times, that of the table dates.");
+  }
+  if (itsDates != DateKind::None && (areDates || !hasTexts)) {
+    if (!areDates && isNumeric) itsDates = DateKind::None;  // days as numbers
+  } else if (asNumbers && hasTexts) {
+    throw std::runtime_error("Column \"" + name + "\" of the file has " + (areDates ? "dates" : "texts") +
+                             ", that of the table " + (itsDates != DateKind::None ? "dates." : "numbers."));
+  }
+  if (!asNumbers && width > itsWidth) {
+    throw std::runtime_error("Column \"" + name + "\" of the file has texts of " + std::to_string(width) +
+                             " bytes, that of the table takes " + std::to_string(itsWidth) + ".");
+  }
+  isNumeric = asNumbers;
+  dates = itsDates;
+  if (!isNumeric) width = itsWidth;
+}
+
+void CsvColumn::ReadAsWritten() {
+  ReadAs(false, width);
+  isVerbatim = true;
+}
+
+void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
+  if (dates != DateKind::None && !order) return;
+  if (order) dateOrders = *order;
+  if (HasUnclearDates() && !order) {
+    throw std::runtime_error("Whether days or months come first in column \"" + name +
+                             "\" can't be seen from its dates. Say " + name + ":dmy or " + name + ":mdy.");
+  }
+  isNumeric = true;
+  if (dates == DateKind::None) dates = DateKind::Dates;
+}
+
+std::optional<double> CsvColumn::ReadValue(std::string_view text, char decimalMark) const {
+  std::optional<double> value;
+  if (text.empty()) return kMissing;
+  if (dates != DateKind::None) {
+    const auto order = static_cast<DateOrder>(dateOrders & -dateOrders);
+    value = ReadDate(text, order, dates == DateKind::DateTimes);
+  } else {
+    if (decimalMark == ',') value = ReadMarkedNumber(text, decimalMark);
+    if (!value) value = ReadNumber(text);
+    if (!value) value = ReadMarkedNumber(text, decimalMark);
+  }
+  if (!value && IsMissingNumber(text)) value = kMissing;
+  return value;
+}
+
+}  // namespace zolt

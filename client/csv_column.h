@@ -1,0 +1,88 @@
+// What the fields of a column of a CSV file are, and how they are read.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "client/csv_fields.h"
+#include "runtime/time/date_formats.h"
+
+namespace zolt {
+
+// What is true of the fields of a column.
+struct CsvFinding {
+  bool hasTexts = false;
+  bool hasNumbers = false;
+  bool hasCodes = false;  // numbers that are names for something
+  // Numbers that only one of the two marks before decimals makes, and any that a comma may make.
+  bool needsPoint = false, needsComma = false, hasComma = false;
+  bool hasDates = false, hasTimes = false;
+  std::uint8_t dateOrders = kAnyOrder;
+  bool hasMissingWord = false;
+  std::size_t width = 1;
+
+  void Add(const CsvField& field) {
+    width = std::max(width, field.Length());
+    if (hasTexts || field.text.empty()) return;
+    const auto number = ReadShortNumber(field.text.substr(field.text.starts_with('-')));
+    if (!number) return AddUnusual(field);
+    hasNumbers = true;
+    hasCodes |= IsCode(field.text);
+    if (number->decimals > 0 && !needsPoint) needsPoint = !ReadMarkedNumber(field.text, ',');
+  }
+  void Merge(const CsvFinding& other) {
+    hasTexts |= other.hasTexts;
+    hasNumbers |= other.hasNumbers;
+    hasCodes |= other.hasCodes;
+    needsPoint |= other.needsPoint;
+    needsComma |= other.needsComma;
+    hasComma |= other.hasComma;
+    hasDates |= other.hasDates;
+    hasTimes |= other.hasTimes;
+    dateOrders &= other.dateOrders;
+    hasMissingWord |= other.hasMissingWord;
+    width = std::max(width, other.width);
+  }
+
+  bool AreNumbers() const { return hasNumbers && !hasTexts && !hasDates; }
+  bool AreDates() const { return hasDates && !hasTexts && !hasNumbers && dateOrders != 0; }
+
+ private:
+  void AddUnusual(const CsvField& field);
+  bool AddNumber(std::string_view text);
+  bool AddDate(std::string_view text);
+};
+
+// Commas stand before decimals when that makes numbers of some column and takes them from none. Where they
+// divide the fields they don't.
+char FindDecimalMark(std::span<const CsvFinding> columns, char separator);
+
+struct CsvColumn {
+  static constexpr std::string_view kMissingWord = "NA";
+
+  std::string name;
+  bool isNumeric = false;           // every field is a number or a missing one, and none a code such as 01234
+  DateKind dates = DateKind::None;  // numbers, too
+  bool hasTexts = false;            // some field can't be read as a number
+  std::size_t width = 1;            // bytes of the longest text
+  bool hasDates = false;            // all fields are, in one of these orders
+  std::uint8_t dateOrders = 0;      // those in which all fields are dates
+  bool isVerbatim = false;          // NA is a text, too
+
+  void Learn(const CsvFinding& found, char decimalMark);
+
+  // For a table that says what its column is. Fails where the fields are nothing such, or longer texts.
+  void ReadAs(bool asNumbers, std::size_t itsWidth, DateKind itsDates = DateKind::None);
+  void ReadAsWritten();
+  // Whether all fields are dates that don't tell which of days and months come first.
+  bool HasUnclearDates() const { return hasDates && !isVerbatim && dates == DateKind::None; }
+  // Fields that are no dates can't be read then. The order is needed where the fields don't tell it.
+  void ReadAsDate(std::optional<DateOrder> order = {});
+
+  // Nothing where the field is no number, or no date if it should be one.
+  std::optional<double> ReadValue(std::string_view text, char decimalMark) const;
+};
+
+}  // namespace zolt

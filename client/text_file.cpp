@@ -1,0 +1,90 @@
+#include "client/text_file.h"
+
+#include <sys/stat.h>
+#include <unicode/utf8.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <stdexcept>
+#include <vector>
+
+#include "client/csv_values.h"
+
+namespace zolt {
+namespace {
+
+// The first byte that belongs to no character, or null.
+const char* FindForeignByte(std::string_view text) {
+  const char* at = text.data();
+  for (std::size_t left = text.size(); left > 0;) {
+    if (left >= sizeof(Word) && !(ReadWord(at) & Repeat('\x80'))) {
+      at += sizeof(Word);
+      left -= sizeof(Word);
+      continue;
+    }
+    int length = 0;
+    UChar32 character;
+    U8_NEXT(at, length, static_cast<int>(std::min<std::size_t>(left, U8_MAX_LENGTH)), character);
+    if (character < 0) return at;
+    at += length;
+    left -= static_cast<std::size_t>(length);
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void CheckIsTheSame(bool isTheSame) {
+  if (!isTheSame) throw std::runtime_error("The file was changed while it was read.");
+}
+
+void TextFile::Open(const std::string& path) {
+  file = OpenFile(path);
+  if (file) identity = file.Identity();
+  struct stat status;
+  if (!file || fstat(file.Number(), &status) != 0) {
+    throw std::runtime_error("Can't read " + path + ": " + std::strerror(errno) + ".");
+  }
+  if (!S_ISREG(status.st_mode)) {
+    throw std::runtime_error(path + " is no file but a folder, a pipe or a device.");
+  }
+  size = static_cast<std::size_t>(status.st_size);
+  if (size == 0) throw std::runtime_error(path + " is empty.");
+  CheckIsUnchanged();  // the size is that of the state that the processes agree on
+}
+
+void TextFile::CheckIsUnchanged() const { CheckIsTheSame(file.Identity() == identity); }
+
+void TextFile::ReadAt(std::size_t begin, std::span<char> target) const {
+  CheckIsTheSame(file.ReadAt(static_cast<std::int64_t>(begin), std::as_writable_bytes(target)).Ok());
+}
+
+TextFile::Part TextFile::Read(std::size_t begin, std::size_t length) const {
+  thread_local std::vector<char> memory;
+  length = std::min(length, size - begin);
+  memory.resize(length + 2 * sizeof(Word));
+  const std::span text = std::span(memory).subspan(sizeof(Word), length);
+  ReadAt(begin, text);
+  return {{text.data(), length}, begin};
+}
+
+std::string TextFile::LineOf(const Part& part, const char* place) const {
+  std::int64_t number = 1 + std::count(part.text.data(), place, '\n');
+  std::vector<char> before(std::size_t{1} << 19);
+  for (std::size_t at = 0; at < part.begin; at += before.size()) {
+    before.resize(std::min(before.size(), part.begin - at));
+    ReadAt(at, before);
+    number += std::ranges::count(before, '\n');
+  }
+  return "Line " + std::to_string(number);
+}
+
+void TextFile::CheckIsUtf8(const Part& part) const {
+  if (const char* foreign = FindForeignByte(part.text)) {
+    throw std::runtime_error(LineOf(part, foreign) +
+                             " is not in UTF-8. Convert the file first, for example with iconv.");
+  }
+}
+
+}  // namespace zolt
