@@ -9,6 +9,7 @@ namespace zolt {
 namespace {
 
 using Node = PointTree::Node;
+using Seeker = PointTree::Seeker;
 
 constexpr std::size_t kJobs = 256;
 
@@ -43,12 +44,6 @@ class JoinedPlaces {
   std::vector<std::atomic<std::uint32_t>> parents;
 };
 
-// A point of the tree that others are compared with.
-struct Seeker {
-  std::uint32_t place;
-  const double* point;
-};
-
 class DensitySearch {
  public:
   DensitySearch(WorkerPool& workers, const PointTree& ofPoints, std::span<const double> furtherRows,
@@ -74,13 +69,13 @@ class DensitySearch {
     }
     RETURN_IF_FAILED(ForEachBox([&](Node box) { JoinWithin(box); }));
     RETURN_IF_FAILED(ForEachBox([&](Node box) {
-      ForEachPoint(box, [&](const Seeker& seeker) {
+      tree.ForEachPoint(box, [&](const Seeker& seeker) {
         if (isDense[seeker.place]) JoinNeighbours(tree.Root(), seeker);
       });
     }));
     NumberClusters(found);
     return ForEachBox([&](Node box) {
-      ForEachPoint(box, [&](const Seeker& seeker) {
+      tree.ForEachPoint(box, [&](const Seeker& seeker) {
         std::int32_t cluster = isDense[seeker.place] ? ClusterOf(seeker.place) : kNone;
         if (!isDense[seeker.place]) FindFirstCluster(tree.Root(), seeker, cluster);
         found.clusters[tree.PointAt(seeker.place)] = cluster == kNone ? found.kNoise : cluster;
@@ -104,27 +99,6 @@ class DensitySearch {
       return Status();
     });
   }
-  template <typename Work>
-  void ForEachPoint(Node box, Work work) const {
-    std::vector<double> point(tree.Dimension());
-    for (std::size_t place = tree.Begin(box); place < tree.End(box); ++place) {
-      CheckInterruption();
-      tree.Copy(place, point.data());
-      work(Seeker{static_cast<std::uint32_t>(place), point.data()});
-    }
-  }
-  // Calls visit(place) for those of a leaf within the radius until it is true.
-  template <typename Visit>
-  bool VisitNear(Node leaf, const Seeker& seeker, Visit visit) const {
-    double distances[PointBlock::kPoints];
-    tree.FindDistances(leaf, seeker.point, distances);
-    const std::size_t begin = tree.Begin(leaf), size = tree.End(leaf) - begin;
-    for (std::size_t i = 0; i < size; ++i) {
-      if (distances[i] <= rules.radius && visit(static_cast<std::uint32_t>(begin + i))) return true;
-    }
-    return false;
-  }
-
   bool IsEnough(const Neighbourhood& found) const {
     return found.points > 1 && found.rows - 1 >= rules.leastRows;
   }
@@ -141,7 +115,7 @@ class DensitySearch {
       MarkDense(box.Left());
       MarkDense(box.Right());
     } else {
-      ForEachPoint(box, [&](const Seeker& seeker) {
+      tree.ForEachPoint(box, [&](const Seeker& seeker) {
         Neighbourhood found;
         isDense[seeker.place] = FindsEnough(tree.Root(), seeker, found);
       });
@@ -158,11 +132,12 @@ class DensitySearch {
     if (!node.IsLeaf()) {
       return FindsEnough(node.Left(), seeker, found) || FindsEnough(node.Right(), seeker, found);
     }
-    return VisitNear(node, seeker, [&](std::uint32_t place) {
+    tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
+      if (distance > rules.radius || IsEnough(found)) return;
       found.rows += rowsBefore[place + 1] - rowsBefore[place];
       ++found.points;
-      return IsEnough(found);
     });
+    return IsEnough(found);
   }
 
   // The dense places of a node.
@@ -199,9 +174,8 @@ class DensitySearch {
       return;
     }
     if (node.IsLeaf()) {
-      VisitNear(node, seeker, [&](std::uint32_t place) {
-        if (isDense[place]) joined.Join(place, seeker.place);
-        return false;
+      tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
+        if (distance <= rules.radius && isDense[place]) joined.Join(place, seeker.place);
       });
       if (!isOne && IsOneSet(places)) SetOne(node);
       return;
@@ -254,9 +228,8 @@ class DensitySearch {
       return;
     }
     if (node.IsLeaf()) {
-      VisitNear(node, seeker, [&](std::uint32_t place) {
-        if (isDense[place]) first = std::min(first, ClusterOf(place));
-        return false;
+      tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
+        if (distance <= rules.radius && isDense[place]) first = std::min(first, ClusterOf(place));
       });
       return;
     }

@@ -121,8 +121,7 @@ class Measuring {
   void MeasurePoint(std::size_t place, Found& found) const {
     if (clusterAt[place] == kNone) return;
     CheckInterruption();
-    std::vector<double> point(tree.Dimension());
-    tree.Copy(place, point.data());
+    const std::vector<double> point = tree.Copy(place);
     const Seeker seeker{place, clusterAt[place], point.data(), found[clusterAt[place]]};
     FindOther(tree.Root(), seeker);
     FindSmallest(tree.Root(), seeker);
@@ -144,17 +143,6 @@ class Measuring {
     if (nearest != known.toOther) return nearest < known.toOther;
     return clusterIn[node.number] == kSeveral ? known.other > 0 : clusterIn[node.number] < known.other;
   }
-  template <typename Work>
-  void ForEachPoint(Node leaf, Work work) const {
-    std::vector<double> point(tree.Dimension());
-    for (std::size_t place = tree.Begin(leaf); place < tree.End(leaf); ++place) {
-      if (clusterAt[place] == kNone) continue;
-      CheckInterruption();
-      tree.Copy(place, point.data());
-      work(place, point.data());
-    }
-  }
-
   // Whether a point of the box, which has one cluster alone, may be nearer to another cluster than any before
   // it, or farther from its own one.
   bool MayChange(Node box, Node node, const Extremes& known) const {
@@ -174,13 +162,13 @@ class Measuring {
     }
     const std::int32_t cluster = clusterIn[box.number];
     if (cluster == kNone) return;
-    ForEachPoint(box, [&](std::size_t place, const double* point) {
-      FindSmallest(box, {place, cluster, point, known});
-    });
-    if (!HasNearer(box, tree.Root(), known)) return;
-    ForEachPoint(box, [&](std::size_t place, const double* point) {
-      FindSmallest(tree.Root(), {place, cluster, point, known});
-    });
+    const auto findIn = [&](Node node) {
+      tree.ForEachPoint(box, [&](const PointTree::Seeker& its) {
+        if (clusterAt[its.place] != kNone) FindSmallest(node, {its.place, cluster, its.point, known});
+      });
+    };
+    findIn(box);
+    if (HasNearer(box, tree.Root(), known)) findIn(tree.Root());
   }
   // Whether other leaves may have points of its cluster that are nearer than any known ones.
   bool HasNearer(Node leaf, Node node, const Extremes& known) const {
@@ -189,36 +177,29 @@ class Measuring {
     return node.IsLeaf() || HasNearer(leaf, node.Left(), known) || HasNearer(leaf, node.Right(), known);
   }
 
-  // Calls visit(place, distance) for the points of a leaf.
   template <typename Visit>
-  void VisitLeaf(Node leaf, const Seeker& seeker, Visit visit) const {
-    double distances[PointBlock::kPoints];
-    tree.FindDistances(leaf, seeker.point, distances);
-    const std::size_t begin = tree.Begin(leaf), size = tree.End(leaf) - begin;
-    for (std::size_t i = 0; i < size; ++i) visit(begin + i, distances[i]);
+  static void VisitHalves(Node node, bool isLeftFirst, Visit visit) {
+    visit(isLeftFirst ? node.Left() : node.Right());
+    visit(isLeftFirst ? node.Right() : node.Left());
   }
-  // Both halves, the nearer one first.
   template <typename Visit>
-  void VisitNearer(Node node, const Seeker& seeker, Visit visit) const {
-    const Node left = node.Left(), right = node.Right();
-    const bool isLeftFirst = tree.Nearest(left, seeker.point) <= tree.Nearest(right, seeker.point);
-    visit(isLeftFirst ? left : right);
-    visit(isLeftFirst ? right : left);
+  void VisitNearerFirst(Node node, const Seeker& seeker, Visit visit) const {
+    VisitHalves(node, tree.Nearest(node.Left(), seeker.point) <= tree.Nearest(node.Right(), seeker.point),
+                visit);
   }
-
   void FindOther(Node node, const Seeker& seeker) const {
     if (!HasOther(node, seeker.cluster)) return;
     if (!MayBeOther(node, tree.Nearest(node, seeker.point), seeker.found)) return;
-    if (!node.IsLeaf()) return VisitNearer(node, seeker, [&](Node half) { FindOther(half, seeker); });
-    VisitLeaf(node, seeker, [&](std::size_t place, double distance) {
+    if (!node.IsLeaf()) return VisitNearerFirst(node, seeker, [&](Node half) { FindOther(half, seeker); });
+    tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
       const std::int32_t cluster = clusterAt[place];
       if (cluster != kNone && cluster != seeker.cluster) seeker.found.TakeOther(distance, cluster, place);
     });
   }
   void FindSmallest(Node node, const Seeker& seeker) const {
     if (!HasSame(node, seeker.cluster) || tree.Nearest(node, seeker.point) >= seeker.found.smallest) return;
-    if (!node.IsLeaf()) return VisitNearer(node, seeker, [&](Node half) { FindSmallest(half, seeker); });
-    VisitLeaf(node, seeker, [&](std::size_t place, double distance) {
+    if (!node.IsLeaf()) return VisitNearerFirst(node, seeker, [&](Node half) { FindSmallest(half, seeker); });
+    tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
       if (clusterAt[place] != seeker.cluster || place == seeker.place) return;
       seeker.found.smallest = std::min(seeker.found.smallest, distance);
     });
@@ -226,13 +207,11 @@ class Measuring {
   void FindLargest(Node node, const Seeker& seeker) const {
     if (!HasSame(node, seeker.cluster) || tree.Farthest(node, seeker.point) <= seeker.found.largest) return;
     if (!node.IsLeaf()) {
-      const Node left = node.Left(), right = node.Right();
-      const bool isLeftFirst = tree.Farthest(left, seeker.point) >= tree.Farthest(right, seeker.point);
-      FindLargest(isLeftFirst ? left : right, seeker);
-      FindLargest(isLeftFirst ? right : left, seeker);
-      return;
+      const bool isLeftFirst =
+          tree.Farthest(node.Left(), seeker.point) >= tree.Farthest(node.Right(), seeker.point);
+      return VisitHalves(node, isLeftFirst, [&](Node half) { FindLargest(half, seeker); });
     }
-    VisitLeaf(node, seeker, [&](std::size_t place, double distance) {
+    tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
       if (clusterAt[place] != seeker.cluster || place == seeker.place) return;
       seeker.found.TakeLargest(distance, place);
     });

@@ -10,9 +10,9 @@
 //     if (tree.Farthest(node, point) <= radius) return tree.End(node) - tree.Begin(node);
 //     if (!node.IsLeaf())
 //       return Count(tree, node.Left(), point, radius) + Count(tree, node.Right(), point, radius);
-//     double distances[PointBlock::kPoints];
-//     tree.FindDistances(node, point, distances);
-//     return std::ranges::count_if(...);
+//     std::size_t count = 0;
+//     tree.ForEachDistance(node, point, [&](std::uint32_t, double distance) { count += distance <= radius;
+//     }); return count;
 //   }
 #pragma once
 
@@ -23,6 +23,7 @@
 #include <span>
 #include <vector>
 
+#include "host/api/interruption.h"
 #include "numeric/statistics/distances.h"
 #include "workers/pool.h"
 
@@ -55,8 +56,25 @@ class PointTree {
   std::size_t Begin(Node node) const { return node.begin * PointBlock::kPoints; }
   std::size_t End(Node node) const { return std::min(node.end * PointBlock::kPoints, Size()); }
   std::uint32_t PointAt(std::size_t place) const { return order[place]; }  // its number among those given
-  void Copy(std::size_t place, double* point) const {
-    for (std::size_t i = 0; i < dimension; ++i) point[i] = Coordinate(place, i);
+  std::vector<double> Copy(std::size_t place) const {
+    std::vector<double> point(dimension);
+    Copy(place, point.data());
+    return point;
+  }
+  // A point that others are compared with.
+  struct Seeker {
+    std::uint32_t place;
+    const double* point;
+  };
+  // Calls visit(seeker) for the points of a node.
+  template <typename Visit>
+  void ForEachPoint(Node node, Visit visit) const {
+    std::vector<double> point(dimension);
+    for (std::size_t place = Begin(node); place < End(node); ++place) {
+      CheckInterruption();
+      Copy(place, point.data());
+      visit(Seeker{static_cast<std::uint32_t>(place), point.data()});
+    }
   }
   double Coordinate(std::size_t place, std::size_t i) const {
     return blocks[place / PointBlock::kPoints * BlockSize() + i * PointBlock::kPoints +
@@ -79,11 +97,19 @@ class PointTree {
   bool Touches(Node node, const double* low, const double* high) const;
   // No two of its points are farther from each other.
   double Width(Node node) const { return Farthest(node, node); }
-  void FindDistances(Node leaf, const double* point, double* distances) const {
+  // Calls visit(place, distance) for the points of a leaf.
+  template <typename Visit>
+  void ForEachDistance(Node leaf, const double* point, Visit visit) const {
+    double distances[PointBlock::kPoints];
     PointBlock::FindDistances(dimension, point, &blocks[leaf.begin * BlockSize()], kind, distances);
+    const auto begin = static_cast<std::uint32_t>(Begin(leaf)), end = static_cast<std::uint32_t>(End(leaf));
+    for (std::uint32_t place = begin; place < end; ++place) visit(place, distances[place - begin]);
   }
 
  private:
+  void Copy(std::size_t place, double* point) const {
+    for (std::size_t i = 0; i < dimension; ++i) point[i] = Coordinate(place, i);
+  }
   std::size_t BlockSize() const { return dimension * PointBlock::kPoints; }
   const double* Low(Node node) const { return &boxes[2 * dimension * node.number]; }
   const double* High(Node node) const { return Low(node) + dimension; }
