@@ -9,6 +9,7 @@
 
 #include "engines/clusters/extents.h"
 #include "engines/clusters/lots.h"
+#include "engines/clusters/starts.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
@@ -243,14 +244,17 @@ class KMeansSearch {
   Status FindStart() {
     const Lots lots(dimension, rules.seed);
     if (rules.start == rules.kRows) {
-      FirstLots first{lots, rules.clusters};
+      FirstLots first{lots, PointsToChooseFrom(rules.clusters, dimension)};
       RETURN_IF_FAILED(points.Run(first));
-      centres = Centres(first.points.size(), dimension);
-      std::size_t cluster = 0;
-      for (const FirstLots::Point& point : first.points) {
-        std::copy(point.begin() + 1, point.end(), centres[cluster++].begin());
-      }
-      return {};
+      return Agreed(ccx, [&] {
+        Centres drawn(first.points.size(), dimension);
+        std::size_t next = 0;
+        for (const FirstLots::Point& point : first.points) {
+          std::copy(point.begin() + 1, point.end(), drawn[next++].begin());
+        }
+        centres = ChooseApart(drawn, rules.clusters, rules.seed);
+        return Status();
+      });
     }
     centres = Centres(rules.clusters, dimension);
     if (rules.start == rules.kByChance) {

@@ -11,7 +11,8 @@
 namespace zolt {
 
 struct KMeansRules {
-  // Centres begin as rows, as the means of clusters by chance or of runs of rows, or at the origin.
+  // Centres begin as rows far from each other, as the means of clusters by chance or of runs of rows, or at
+  // the origin.
   enum Start : std::int32_t { kRows, kByChance, kRuns, kOrigin };
 
   std::size_t clusters = 2;  // at most: those without rows go

@@ -119,6 +119,23 @@ TEST_P(ClustersTest, FindsWhatLloydsWayFinds) {
   }
 }
 
+// Centres that begin in the same group would leave others without one.
+TEST_P(ClustersTest, FindsGroupsThatLieApartFromAnySeed) {
+  std::vector<double> values;
+  for (int group = 0; group < 8; ++group) {
+    for (int i = 0; i < 5; ++i) values.push_back(group * group * 100 + i);
+  }
+  AddTable("T", {{U"x", values}});
+  ClusterWish wish{.columns = {U"x"}};
+  wish.parameters.numClusters = 8;
+  for (int seed = 1; seed <= 10; ++seed) {
+    wish.parameters.seed = seed;
+    const ClusterReply reply = AskClusters(address, {"T"}, wish);
+    ASSERT_THAT(reply.clusters, SizeIs(8)) << seed;
+    for (const ReceivedCluster& cluster : reply.clusters) EXPECT_EQ(cluster.record.sumOfSquares, 10) << seed;
+  }
+}
+
 // Rows with missing values make the runs longer: here the first one has all points.
 TEST_P(ClustersTest, BeginsWithRunsOfAllRows) {
   if (GetParam() > 2) return;  // more workers have other runs
@@ -144,7 +161,7 @@ TEST_P(ClustersTest, FindsTheSameClustersOnAnyGrid) {
   wish.parameters.seed = 11;
   const ClusterReply reply = AskClusters(address, {"T"}, wish);
   ASSERT_THAT(reply.clusters, SizeIs(5));
-  EXPECT_NEAR(reply.clusters[0].centre[0], 241848.9971719457, 1e-6);
+  EXPECT_NEAR(reply.clusters[0].centre[0], 159559.2161426844, 1e-6);
 }
 
 TEST_P(ClustersTest, NumbersTheLevelsOfTexts) {
