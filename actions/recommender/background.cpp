@@ -4,7 +4,7 @@
 
 #include "actions/recommender/learn.h"
 #include "engines/clusters/find_clusters.h"
-#include "engines/new_tables/group_table.h"
+#include "engines/new_tables/dealt_table.h"
 #include "engines/rules/found.h"
 #include "runtime/text/strings.h"
 
@@ -61,18 +61,14 @@ Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Shared
     layout.AddChrVar(names.item, static_cast<std::int64_t>(all->itemWidth));
   }
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  const auto deal = [&](RowDealer& dealer) -> Status {
-    RowWriter writer(layout);
+  const auto write = [&](DealtRows& rows) {
     for (std::uint32_t user = 0; user < all->users.Size(); ++user) {
       for (const std::uint32_t item : all->rows.byUser[user].columns) {
-        writer.Add(all->users[user].text).Add(all->items[item].text);
+        rows.Next().Add(all->users[user].text).Add(all->items[item].text);
       }
-      const std::vector<std::byte> its = writer.Take();
-      if (!its.empty()) RETURN_IF_FAILED(dealer.Add(its));
     }
-    return {};
   };
-  return MakeDealtTable(ccx, layout, {}, deal, made);
+  return MakeWrittenTable(ccx, layout, {}, write, made);
 }
 
 // The usual values are those of the recommender, and some that would mean others are refused.

@@ -4,7 +4,7 @@
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
-#include "engines/new_tables/group_table.h"
+#include "engines/new_tables/dealt_table.h"
 #include "request/access.h"
 #include "runtime/text/strings.h"
 
@@ -195,23 +195,16 @@ Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommen
     if (found.described) AddDescribingColumns(found, layout);
   }
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  const auto deal = [&](RowDealer& dealer) {
-    constexpr std::size_t kAtOnce = 4096;  // rows
-    RowWriter writer(layout);
-    std::size_t count = 0;
-    Status status;
+  const auto write = [&](DealtRows& rows) {
     found.ForEach([&](std::string_view user, std::string_view item, double rank, double rating) {
-      writer.Add(recommender.recommender->identity.name).Add(user);
-      if (!found.described) writer.Add(item);
-      writer.Add(rank).Add(rating);
-      if (found.described) AddDescription(found, item, writer);
-      if (++count % kAtOnce == 0 && status.Ok()) status = dealer.Add(writer.Take());
+      RowWriter& row = rows.Next();
+      row.Add(recommender.recommender->identity.name).Add(user);
+      if (!found.described) row.Add(item);
+      row.Add(rank).Add(rating);
+      if (found.described) AddDescription(found, item, row);
     });
-    RETURN_IF_FAILED(status);
-    const std::vector<std::byte> rest = writer.Take();
-    return rest.empty() ? Status() : dealer.Add(rest);
   };
-  RETURN_IF_FAILED(MakeDealtTable(ccx, layout, Text(U"User") + U'\0', deal, made));
+  RETURN_IF_FAILED(MakeWrittenTable(ccx, layout, Text(U"User") + U'\0', write, made));
   const ServerTable& source = *recommender.known->Find(KeptTable::Ratings)->work.table;
   made.table->encoding = source.encoding;
   made.table->formatCatalogs = source.formatCatalogs;

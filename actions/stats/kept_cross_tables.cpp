@@ -1,7 +1,7 @@
 // Cross tables as a table of the server: a row for each of their cells.
 #include "actions/stats/client_stats.h"
 #include "actions/stats/cross_tables.h"
-#include "engines/new_tables/group_table.h"
+#include "engines/new_tables/dealt_table.h"
 #include "groups/result_table.h"
 #include "request/flags.h"
 #include "request/wire.h"

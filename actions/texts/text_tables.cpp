@@ -4,41 +4,12 @@
 #include <cmath>
 #include <cstring>
 
-#include "engines/new_tables/group_table.h"
+#include "engines/new_tables/dealt_table.h"
 #include "engines/new_tables/scored_table.h"
 #include "host/api/missing.h"
 
 namespace zolt {
 namespace {
-
-// Rows for the dealer, some at a time.
-class DealtRows {
- public:
-  DealtRows(const RowLayout& layout, RowDealer& itsDealer) : writer(layout), dealer(itsDealer) {}
-
-  RowWriter& Next() {
-    if (++count % kRowsOfABlock == 0) Deal();
-    return writer;
-  }
-  Status Finish() {
-    Deal();
-    return status;
-  }
-
- private:
-  static constexpr std::size_t kRowsOfABlock = 4096;
-
-  void Deal() {
-    if (const std::vector<std::byte> rows = writer.Take(); status.Ok() && !rows.empty()) {
-      status = dealer.Add(rows);
-    }
-  }
-
-  RowWriter writer;
-  RowDealer& dealer;
-  std::size_t count = 0;
-  Status status;
-};
 
 // Terms in the encoding of the texts that they come from.
 class TermTexts {
@@ -127,35 +98,31 @@ Status MakeTermsTable(RequestContext& ccx, const TextQuestion& question, const T
   for (const TextView name : {U"Key", U"Parent", U"Parent_id", U"Weight"}) layout.AddNumVar(name);
   layout.AddChrVar(U"_ispar", 1);
 
-  return MakeDealtTable(
-      ccx, layout, {},
-      [&](RowDealer& dealer) {
-        DealtRows rows(layout, dealer);
-        const auto write = [&](std::uint32_t term, const TermCounts& counts, double parent,
-                               std::string_view isParent) {
-          RowWriter& row = rows.Next();
-          row.Add(texts[term]);
-          if (roleWidth > 0) row.Add(texts.Encode(terms.RoleOf(term)));
-          row.Add(kAttributeNames[static_cast<std::size_t>(terms.AttributeOf(term))]);
-          row.Add(static_cast<double>(counts.occurrences)).Add(static_cast<double>(counts.texts)).Add("Y");
-          row.Add(terms.KeyOf(term)).Add(parent).Add(terms.KeyOf(terms.RootOf(term)));
-          row.Add(terms.weights[term]).Add(isParent);
-        };
-        for (const std::uint32_t term : terms.ByKey()) {
-          const TermCounts &own = terms.counts[term], &total = terms.totals[term];
-          const double root = terms.KeyOf(terms.RootOf(term));
-          if (!terms.IsRoot(term)) {
-            write(term, own, root, ".");
-          } else if (own.occurrences == total.occurrences) {
-            write(term, own, kMissing, " ");
-          } else {
-            write(term, total, root, "+");
-            if (own.occurrences > 0 && !question.Has(question.kOneRow)) write(term, own, kMissing, ".");
-          }
-        }
-        return rows.Finish();
-      },
-      made);
+  const auto writeRows = [&](DealtRows& rows) {
+    const auto write = [&](std::uint32_t term, const TermCounts& counts, double parent,
+                           std::string_view isParent) {
+      RowWriter& row = rows.Next();
+      row.Add(texts[term]);
+      if (roleWidth > 0) row.Add(texts.Encode(terms.RoleOf(term)));
+      row.Add(kAttributeNames[static_cast<std::size_t>(terms.AttributeOf(term))]);
+      row.Add(static_cast<double>(counts.occurrences)).Add(static_cast<double>(counts.texts)).Add("Y");
+      row.Add(terms.KeyOf(term)).Add(parent).Add(terms.KeyOf(terms.RootOf(term)));
+      row.Add(terms.weights[term]).Add(isParent);
+    };
+    for (const std::uint32_t term : terms.ByKey()) {
+      const TermCounts &own = terms.counts[term], &total = terms.totals[term];
+      const double root = terms.KeyOf(terms.RootOf(term));
+      if (!terms.IsRoot(term)) {
+        write(term, own, root, ".");
+      } else if (own.occurrences == total.occurrences) {
+        write(term, own, kMissing, " ");
+      } else {
+        write(term, total, root, "+");
+        if (own.occurrences > 0 && !question.Has(question.kOneRow)) write(term, own, kMissing, ".");
+      }
+    }
+  };
+  return MakeWrittenTable(ccx, layout, {}, writeRows, made);
 }
 
 Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
@@ -195,20 +162,16 @@ Status MakeTermsOfSvd(RequestContext& ccx, const TextSpace& space, TemporaryTabl
   RowLayout layout;
   layout.AddNumVar(U"_ID_");
   AddDimensions(space.dimensions, layout);
-  return MakeDealtTable(
-      ccx, layout, {},
-      [&](RowDealer& dealer) {
-        DealtRows rows(layout, dealer);
-        for (std::size_t at = 0, term = 1; at < space.loadings.size(); at += space.dimensions, ++term) {
-          const auto loadings = std::span(space.loadings).subspan(at, space.dimensions);
-          if (std::ranges::all_of(loadings, [](double each) { return std::abs(each) <= kNothing; })) continue;
-          RowWriter& row = rows.Next();
-          row.Add(static_cast<double>(term));
-          for (const double loading : loadings) row.Add(loading);
-        }
-        return rows.Finish();
-      },
-      made);
+  const auto writeRows = [&](DealtRows& rows) {
+    for (std::size_t at = 0, term = 1; at < space.loadings.size(); at += space.dimensions, ++term) {
+      const auto loadings = std::span(space.loadings).subspan(at, space.dimensions);
+      if (std::ranges::all_of(loadings, [](double each) { return std::abs(each) <= kNothing; })) continue;
+      RowWriter& row = rows.Next();
+      row.Add(static_cast<double>(term));
+      for (const double loading : loadings) row.Add(loading);
+    }
+  };
+  return MakeWrittenTable(ccx, layout, {}, writeRows, made);
 }
 
 Status MakeTextsOfSvd(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
@@ -247,35 +210,27 @@ Status MakeTopicTable(RequestContext& ccx, const Terms& terms, const Topics& top
   layout.AddNumVar(U"_topicid");
   layout.AddNumVar(U"_termCutoff");
   layout.AddChrVar(U"_name", static_cast<std::int64_t>(width));
-  return MakeDealtTable(
-      ccx, layout, {},
-      [&](RowDealer& dealer) {
-        DealtRows rows(layout, dealer);
-        for (std::size_t i = 0; i < topics.Size(); ++i) {
-          rows.Next().Add(i + 1.0).Add(topics[i].cutoff).Add(texts.Encode(topics[i].name));
-        }
-        return rows.Finish();
-      },
-      made);
+  const auto writeRows = [&](DealtRows& rows) {
+    for (std::size_t i = 0; i < topics.Size(); ++i) {
+      rows.Next().Add(i + 1.0).Add(topics[i].cutoff).Add(texts.Encode(topics[i].name));
+    }
+  };
+  return MakeWrittenTable(ccx, layout, {}, writeRows, made);
 }
 
 Status MakeTermTopics(RequestContext& ccx, const Terms& terms, const Topics& topics, TemporaryTable& made) {
   RowLayout layout;
   for (const TextView name : {U"_termid", U"_topicid", U"_weight"}) layout.AddNumVar(name);
-  return MakeDealtTable(
-      ccx, layout, {},
-      [&](RowDealer& dealer) {
-        DealtRows rows(layout, dealer);
-        for (std::uint32_t key = 1; key <= terms.RootCount(); ++key) {
-          if (terms.weights[terms.ByKey()[key - 1]] == 0) continue;
-          for (std::size_t i = 0; i < topics.Size(); ++i) {
-            if (!topics.Has(key, i)) continue;
-            rows.Next().Add(key).Add(i + 1.0).Add(topics.LoadingOf(key, i));
-          }
-        }
-        return rows.Finish();
-      },
-      made);
+  const auto writeRows = [&](DealtRows& rows) {
+    for (std::uint32_t key = 1; key <= terms.RootCount(); ++key) {
+      if (terms.weights[terms.ByKey()[key - 1]] == 0) continue;
+      for (std::size_t i = 0; i < topics.Size(); ++i) {
+        if (!topics.Has(key, i)) continue;
+        rows.Next().Add(key).Add(i + 1.0).Add(topics.LoadingOf(key, i));
+      }
+    }
+  };
+  return MakeWrittenTable(ccx, layout, {}, writeRows, made);
 }
 
 Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,

@@ -4,27 +4,11 @@
 #include <cstring>
 
 #include "host/api/missing.h"
-#include "runtime/varlist/blob.h"
-#include "scan/merge_objects.h"
 
 namespace zolt {
 namespace {
 
 constexpr std::size_t kMostRowBytes = std::size_t{1} << 20;  // bytes
-
-// The columns of a table on their way to other processes.
-struct SharedLayout {
-  RowLayout& layout;
-
-  void Save(std::vector<std::byte>& bytes) const { bytes = zqjvCreateBlobFromVarList(*layout.Columns()); }
-  Status Merge(std::span<const std::byte> bytes) {
-    const std::optional<qjVarList> columns = zqjvCreateVarListFromBlob(bytes);
-    if (!columns) return ZOLT_E_INVALID_OPTION;
-    layout = {};
-    for (const qjVar& column : *columns) layout.AddVar(column);
-    return {};
-  }
-};
 
 }  // namespace
 
@@ -85,27 +69,6 @@ Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGrou
     return rows.status;
   };
   return MakeDealtTable(ccx, layout, partitionBy, deal, made);
-}
-
-Status ShareLayout(RequestContext& ccx, RowLayout& layout) {
-  SharedLayout shared{layout};
-  return ShareObject(ccx.Grid(), shared);
-}
-
-Status MakeDealtTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
-                      const std::function<Status(RowDealer&)>& write, TemporaryTable& made) {
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
-  ServerTable& table = *made.table;
-  table.partitionBy = partitionBy;
-  if (!partitionBy.empty()) {
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionKey(table).Check(ccx.journal.get()); }));
-  }
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
-    RowDealer dealer(ccx.Grid(), table, {}, RowDealer::Order::Kept);
-    return Attempt([&] { return write(dealer); });
-  }));
-  return partitionBy.empty() ? Status() : Agreed(ccx, [&] { return PartitionTable(ccx, table, false); });
 }
 
 }  // namespace zolt

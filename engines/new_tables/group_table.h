@@ -15,19 +15,10 @@
 #include <functional>
 #include <vector>
 
-#include "engines/spread/dealer.h"
+#include "engines/new_tables/dealt_table.h"
 #include "groups/group_by.h"
-#include "request/temporary.h"
 
 namespace zolt {
-
-// Makes a table of rows that `write` deals out where the client is talked to. It is partitioned by the
-// columns that are named, if any. Collective.
-Status MakeDealtTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
-                      const std::function<Status(RowDealer&)>& write, TemporaryTable& made);
-
-// Gives all processes the columns that the one with the client has laid out. Collective.
-Status ShareLayout(RequestContext& ccx, RowLayout& layout);
 
 class GroupTable;
 
