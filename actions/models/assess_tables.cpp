@@ -1,0 +1,186 @@
+#include "actions/models/assess_tables.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "groups/result_table.h"
+#include "groups/wanted_groups.h"
+#include "results/layout.h"
+#include "results/model_tables.h"
+
+namespace zolt {
+namespace {
+
+// The rows of tables, group by group.
+class AssessTables {
+ public:
+  using Write = std::function<void(const qjVar& column, std::size_t event, std::span<const double> numbers)>;
+
+  explicit AssessTables(const Assessment& itsAssessment) : of(itsAssessment) {}
+
+  // Of the first events.
+  void ForEachLift(std::size_t group, std::size_t events, const Write& write) const {
+    ForEachEvent(group, events, [&](std::size_t series, std::size_t event, std::span<const double> rows) {
+      const std::size_t segments = of.Segments();
+      const auto bins =
+          ComputeAssessLift(rows.first(segments), of.RowsOf(series, event).first(segments), of.bins);
+      for (std::size_t i = 0; i < bins.size(); ++i) {
+        const LiftBin& b = bins[i];
+        write(ColumnOf(series), event,
+              std::array{b.depth, ValueOf(series, i, bins.size()), b.rows, b.events, b.eventsBest, b.resp,
+                         b.respBest, b.lift, b.liftBest, b.cumResp, b.cumRespBest, b.cumLift, b.cumLiftBest,
+                         b.pctResp, b.pctRespBest, b.cumPctResp, b.cumPctRespBest, b.gain, b.gainBest});
+      }
+    });
+  }
+  void ForEachRoc(std::size_t group, std::size_t events, const Write& write) const {
+    ForEachEvent(group, events, [&](std::size_t series, std::size_t event, std::span<const double> rows) {
+      const auto found = of.RowsOf(series, event).subspan(of.Segments());
+      std::vector<double> others(found.size());
+      std::ranges::transform(rows.subspan(of.Segments()), found, others.begin(), std::minus());
+      const Roc roc = ComputeAssessROC(found, others, of.cutOffs);
+      for (const RocPoint& p : roc.points) {
+        write(ColumnOf(series), event,
+              std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, p.ks, p.fpr, p.acc,
+                         p.fdr, p.f1, roc.c, roc.gini, roc.gamma, roc.tau});
+      }
+    });
+  }
+  void ForEachLiftReg(std::size_t group, std::size_t, const Write& write) const {
+    ForEachSeries(group, [&](std::size_t series) {
+      const auto bins = ComputeAssessLiftReg(of.SegmentsOf(series), of.bins);
+      for (std::size_t i = 0; i < bins.size(); ++i) {
+        const LiftRegBin& b = bins[i];
+        write(ColumnOf(series), std::size_t{0},
+              std::array{b.depth, ValueOf(series, i, bins.size()), b.rows, b.meanP, b.minP, b.maxP, b.meanT,
+                         b.minT, b.maxT});
+      }
+    });
+  }
+
+ private:
+  template <typename Visit>
+  void ForEachSeries(std::size_t group, Visit visit) const {
+    const std::size_t columns = of.predictions.size();
+    for (std::size_t i = 0; i < columns; ++i) visit(group * columns + i);
+  }
+  // Shows the rows of all events, too.
+  template <typename Visit>
+  void ForEachEvent(std::size_t group, std::size_t events, Visit visit) const {
+    ForEachSeries(group, [&](std::size_t series) {
+      const std::vector<double> rows = of.AllRowsOf(series);
+      for (std::size_t event = 0; event < events; ++event) visit(series, event, rows);
+    });
+  }
+  const qjVar& ColumnOf(std::size_t series) const { return *of.predictions[series % of.predictions.size()]; }
+  // Where a bin ends.
+  double ValueOf(std::size_t series, std::size_t bin, std::size_t bins) const {
+    return bin + 1 < bins ? of.BoundariesOf(series)[bin] : of.found.stats[series].min;
+  }
+
+  const Assessment& of;
+};
+
+struct TableKind {
+  TextView name;
+  void (AssessTables::*forEachRow)(std::size_t group, std::size_t events,
+                                   const AssessTables::Write& write) const;
+  std::vector<TextView> columns;
+};
+const std::vector<TableKind> kOfEvents{
+    {U"LIFTInfo",
+     &AssessTables::ForEachLift,
+     {U"Depth", U"Value", U"NObs", U"NEvents", U"NEventsBest", U"Resp", U"RespBest", U"Lift", U"LiftBest",
+      U"CumResp", U"CumRespBest", U"CumLift", U"CumLiftBest", U"PctResp", U"PctRespBest", U"CumPctResp",
+      U"CumPctRespBest", U"Gain", U"GainBest"}},
+    {U"ROCInfo",
+     &AssessTables::ForEachRoc,
+     {U"CutOff", U"TP", U"FP", U"FN", U"TN", U"Sensitivity", U"Specificity", U"KS", U"FPR", U"ACC", U"FDR",
+      U"F1", U"C", U"Gini", U"Gamma", U"Tau"}}};
+const std::vector<TableKind> kOfNumbers{
+    {U"LIFTRegInfo",
+     &AssessTables::ForEachLiftReg,
+     {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT"}}};
+
+// In temporary tables.
+Text ColumnName(TextView name) {
+  constexpr std::pair<TextView, TextView> kOthers[] = {
+      {U"CutOff", U"Cutoff"}, {U"Gini", U"GINI"}, {U"Gamma", U"GAMMA"}, {U"Tau", U"TAU"},
+      {U"meanP", U"MeanP"},   {U"minP", U"MinP"}, {U"maxP", U"MaxP"},   {U"meanT", U"MeanT"},
+      {U"minT", U"MinT"},     {U"maxT", U"MaxT"}};
+  for (const auto& [from, to] : kOthers) {
+    if (name == from) name = to;
+  }
+  return (Text(U"_") += name) += U'_';
+}
+
+QJTable MakeTable(const RequestContext& ccx, const Assessment& of, const TableKind& kind) {
+  const bool hasEvents = !of.events.empty();
+  const GroupKeys& groups = of.found.groups;
+  const auto originOf = [&](std::uint32_t group) {
+    RowOrigin origin;
+    for (std::size_t i = 0; i < of.groupBy.keys.size(); ++i) {
+      const bool isThere = group < groups.Size();
+      origin.groups.push_back({of.groupBy.columns[i].column->name, isThere ? groups.Text(group, i) : ""});
+    }
+    return origin;
+  };
+  QJTable table = MakeQJTab(ccx, kind.name, originOf(0));
+  std::vector<cDesc> columns{{U"Column", CellType::Character}};
+  if (hasEvents) columns.push_back({U"Event", CellType::Character});
+  for (const TextView name : kind.columns) columns.push_back({name});
+  table.AddColumns(columns);
+  for (std::uint32_t group = 0; group < groups.Size(); ++group) {
+    AddSourceAndKey(ccx, originOf(group), table);
+    const auto write = [&](const qjVar& column, std::size_t event, std::span<const double> numbers) {
+      table.Add(TextView(column.name));
+      if (hasEvents) table.Add(std::string_view(of.events[event]));
+      for (const double number : numbers) table.Add(number);
+      table.EndRow();
+    };
+    (AssessTables(of).*kind.forEachRow)(group, of.events.size(), write);
+  }
+  return table;
+}
+
+// Of the first event alone.
+Status KeepTable(RequestContext& ccx, const Assessment& of, const TableKind& kind, TemporaryTable& made) {
+  const bool hasEvents = !of.events.empty();
+  const OwnGroups mine(ccx, of.groupBy, of.found.groups);
+  RowLayout layout;
+  AddKeyColumns(of.groupBy, layout);
+  const std::vector<std::string> names = AddNameColumn(ccx, of.predictions, layout);
+  if (hasEvents) {
+    layout.AddChrVar(U"_Event_", static_cast<std::int64_t>(std::max<std::size_t>(of.events[0].size(), 1)));
+  }
+  for (const TextView name : kind.columns) layout.AddNumVar(ColumnName(name));
+  const auto write = [&](GroupPlace group, GroupRows& rows) {
+    const auto add = [&](const qjVar& column, std::size_t event, std::span<const double> numbers) {
+      const auto place = std::ranges::find(of.predictions, &column) - of.predictions.begin();
+      RowWriter& row = rows.Add().Add(names[static_cast<std::size_t>(place)]);
+      if (hasEvents) row.Add(of.events[event]);
+      for (const double number : numbers) row.Add(number);
+    };
+    (AssessTables(of).*kind.forEachRow)(mine.numbers[group.number], 1, add);
+  };
+  return MakeGroupTable(ccx, of.groupBy, {&mine.keys}, layout, write, made);
+}
+
+}  // namespace
+
+Status MakeAssessTables(RequestContext& ccx, const Assessment& of, TableAnswer& answer) {
+  const std::vector<TableKind>& kinds = of.events.empty() ? kOfNumbers : kOfEvents;
+  if (WantsTable(ccx)) {
+    for (const TableKind& kind : kinds) {
+      RETURN_IF_FAILED(KeepTable(ccx, of, kind, answer.kept.emplace_back()));
+    }
+    return {};
+  }
+  return Agreed(ccx, [&] {
+    if (!ccx.instance.TalksToClients()) return Status();
+    for (const TableKind& kind : kinds) answer.tables.push_back(MakeTable(ccx, of, kind));
+    return Status();
+  });
+}
+
+}  // namespace zolt

@@ -1,0 +1,226 @@
+#include "engines/models/assessment.h"
+
+#include <algorithm>
+#include <functional>
+#include <unordered_map>
+
+#include "engines/values/value_counts.h"
+#include "numeric/statistics/dividers.h"
+#include "request/tables.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+// Of a prediction among the boundaries, which descend.
+std::size_t SegmentOf(const Assessment& of, std::size_t series, double prediction) {
+  const std::span<const double> boundaries = of.BoundariesOf(series);
+  const auto next = std::ranges::lower_bound(boundaries, prediction, std::greater());
+  const auto place = static_cast<std::size_t>(next - boundaries.begin());
+  return 2 * place + (next != boundaries.end() && *next == prediction);
+}
+
+// The numbers of events by their texts, in which blanks at both ends don't count.
+class Events {
+ public:
+  explicit Events(std::span<const std::string> texts) : count(texts.size()) {
+    for (std::uint32_t i = 0; i < count; ++i) numbers.try_emplace(TrimBlanks(texts[i]), i);
+  }
+  std::size_t Count() const { return count; }
+  // Of the first one with this text; their count stands for none.
+  std::uint32_t Find(std::string_view text) const {
+    const auto found = numbers.find(TrimBlanks(text));
+    return found == numbers.end() ? static_cast<std::uint32_t>(count) : found->second;
+  }
+
+ private:
+  const std::size_t count;
+  std::unordered_map<std::string_view, std::uint32_t> numbers;
+};
+
+// Finds which event the rows are, for one worker.
+class EventFinder {
+ public:
+  EventFinder(const KeyColumn& target, const Events& itsEvents) : levels(target), events(&itsEvents) {}
+
+  void Find(const SelectedRows& rows, std::uint32_t* found) {
+    levels.Find(rows, found);
+    while (eventOf.size() < levels.Size()) {
+      eventOf.push_back(events->Find(levels.Text(static_cast<std::uint32_t>(eventOf.size()))));
+    }
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      found[i] = found[i] < eventOf.size() ? eventOf[found[i]] : static_cast<std::uint32_t>(events->Count());
+    }
+  }
+
+ private:
+  Levels levels;
+  const Events* events;
+  std::vector<std::uint32_t> eventOf;
+};
+
+// The rows of each series by event, see Assessment::RowsOf.
+struct EventCounts {
+  struct Finder {
+    GroupKeys groups;
+    EventFinder events;
+  };
+
+  const Assessment& of;
+  const Events& events;
+  const Dividers& intervals;  // between the cut-offs
+  PerWorker<Finder>& finders;
+  std::vector<double> counts{};
+  Finder* finder = nullptr;
+
+  void Begin(Worker& worker) {
+    finder = &finders.Of(worker, Finder{of.found.groups, EventFinder(of.target.keys.front(), events)});
+  }
+  void Add(const SelectedRows& rows) {
+    std::uint32_t groups[SelectedRows::kMost], eventOf[SelectedRows::kMost], between[SelectedRows::kMost];
+    double values[SelectedRows::kMost];
+    finder->groups.Find(rows, groups);
+    finder->events.Find(rows, eventOf);
+    for (std::size_t column = 0; column < of.predictions.size(); ++column) {
+      rows.Gather(PlaceOf(*of.predictions[column]), values);
+      intervals.Find({values, rows.Size()}, between);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (groups[i] >= of.found.groups.Size()) continue;
+        Count(groups[i] * of.predictions.size() + column, eventOf[i], values[i], between[i], 1);
+      }
+    }
+  }
+  void Count(std::size_t series, std::size_t event, double value, std::size_t interval, double rows) {
+    double* const target = &counts[series * of.PerSeries() + event * of.PerEvent()];
+    target[SegmentOf(of, series, value)] += rows;
+    target[of.Segments() + interval] += rows;
+  }
+  void Merge(const EventCounts& other) {
+    std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
+  }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, counts); }
+};
+
+// The rows of each series by segment.
+struct ValueSums {
+  const Assessment& of;
+  PerWorker<GroupKeys>& keys;
+  std::vector<PredictedRows> segments{};
+  GroupKeys* finder = nullptr;
+
+  void Begin(Worker& worker) { finder = &keys.Of(worker, of.found.groups); }
+  void Add(const SelectedRows& rows) {
+    std::uint32_t groups[SelectedRows::kMost];
+    double values[SelectedRows::kMost], targets[SelectedRows::kMost];
+    finder->Find(rows, groups);
+    rows.Gather(PlaceOf(*of.y), targets);
+    for (std::size_t column = 0; column < of.predictions.size(); ++column) {
+      rows.Gather(PlaceOf(*of.predictions[column]), values);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (groups[i] >= of.found.groups.Size()) continue;
+        const std::size_t series = groups[i] * of.predictions.size() + column;
+        PredictedRows& segment = segments[series * of.Segments() + SegmentOf(of, series, values[i])];
+        ++segment.rows;
+        segment.prediction.Add(values[i]);
+        segment.target.Add(targets[i]);
+      }
+    }
+  }
+  void Merge(const ValueSums& other) {
+    for (std::size_t i = 0; i < segments.size(); ++i) segments[i].Merge(other.segments[i]);
+  }
+  Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(segments)); }
+};
+
+// Fewer copies of many counts.
+Cut CutFor(std::size_t count) {
+  constexpr std::size_t kMany = 1 << 20;
+  return count > kMany ? Cut{.mostPieces = 8} : Cut{};
+}
+
+template <typename Element>
+Status MakeRoom(RequestContext& ccx, std::size_t count, std::vector<Element>& elements) {
+  return Agreed(ccx, [&] {
+    const double bytes = static_cast<double>(count) * sizeof(Element);
+    const Status status =
+        TablesOf(ccx).Limit().CheckForWork(bytes * static_cast<double>(ccx.Workers().Size() + 2));
+    if (status.Ok()) elements.resize(count);
+    return status;
+  });
+}
+
+// The boundaries of a single group, and what is to be counted of its events, where one pass can find both.
+Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& counts) {
+  RowKinds kinds{1,
+                 [](const SelectedRows& rows, std::uint32_t* found) { std::fill_n(found, rows.Size(), 0); }};
+  const bool hasEvents = counts.events.Count() > 0;
+  if (hasEvents) {
+    kinds.count = counts.events.Count() + 1;
+    kinds.find = [finder = EventFinder(assessment.target.keys.front(), counts.events)](
+                     const SelectedRows& rows, std::uint32_t* found) mutable { finder.Find(rows, found); };
+  }
+  std::vector<ColumnCounts> columns;
+  RETURN_IF_FAILED(CountValues(ccx, assessment.work, PlacesOf(assessment.predictions),
+                               {.parts = assessment.bins}, assessment.cutOffs, kinds, columns));
+  if (columns.empty()) return {};
+  Percentiles& found = assessment.found;
+  std::span<const std::byte> noKeys;
+  (void)found.groups.Load(noKeys);
+  for (const ColumnCounts& column : columns) {
+    found.stats.emplace_back().min = column.min;
+    found.values.insert(found.values.end(), column.percentiles.begin(), column.percentiles.end());
+  }
+  if (!hasEvents) return {};
+  RETURN_IF_FAILED(MakeRoom(ccx, columns.size() * assessment.PerSeries(), counts.counts));
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const double* rows = columns[i].rows.data();
+    for (std::size_t range = 0; range < columns[i].ranges.Ranges(); ++range) {
+      const double first = columns[i].ranges.First(range);  // stands for all of them
+      const std::size_t interval = counts.intervals.Find(first);
+      for (std::size_t event = 0; event < kinds.count; ++event) {
+        counts.Count(i, event, first, interval, *rows++);
+      }
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+std::vector<double> Assessment::AllRowsOf(std::size_t series) const {
+  std::vector<double> rows(PerEvent());
+  for (std::size_t event = 0; event <= events.size(); ++event) {
+    std::ranges::transform(rows, RowsOf(series, event), rows.begin(), std::plus());
+  }
+  return rows;
+}
+
+Status CountAssessedRows(RequestContext& ccx, Assessment& assessment) {
+  PerWorker<EventCounts::Finder> finders(ccx.Workers());
+  const Events events(assessment.events);
+  const Dividers intervals(assessment.cutOffs);
+  EventCounts counts{assessment, events, intervals, finders};
+  if (assessment.groupBy.keys.empty()) RETURN_IF_FAILED(FindAtOnce(ccx, assessment, counts));
+  if (assessment.found.stats.empty()) {
+    const Cuts cuts{.parts = assessment.bins};
+    RETURN_IF_FAILED(FindPercentiles(ccx, assessment.work, assessment.groupBy, assessment.predictions, cuts,
+                                     assessment.found));
+  }
+  const std::size_t series = assessment.found.stats.size();
+  if (assessment.events.empty()) {
+    PerWorker<GroupKeys> keys(ccx.Workers());
+    ValueSums sums{assessment, keys};
+    RETURN_IF_FAILED(MakeRoom(ccx, series * assessment.Segments(), sums.segments));
+    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(14 * sums.segments.size())).Run(sums));
+    assessment.segments = std::move(sums.segments);
+    return {};
+  }
+  if (counts.counts.empty()) {
+    RETURN_IF_FAILED(MakeRoom(ccx, series * assessment.PerSeries(), counts.counts));
+    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(counts.counts.size())).Run(counts));
+  }
+  assessment.counts = std::move(counts.counts);
+  return {};
+}
+
+}  // namespace zolt
