@@ -3,6 +3,7 @@
 
 #include "client/rows.h"
 #include "tests/actions/recommender_fixture.h"
+#include "tests/await.h"
 
 namespace zolt {
 namespace {
@@ -113,7 +114,9 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarUsers) {
   BuildMethod(address, "R", parameters, {}, TwoClusters());
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.75"));
   DropRecommender(address, "R");
-  EXPECT_NE(FailureOf([&] { AskRows(address, {.rows = {members}, .columns = {U"x"}}); }), Status());
+  // Requests hold them until they have ended, which may be after their clients have heard.
+  Await(
+      [&] { return FailureOf([&] { AskRows(address, {.rows = {members}, .columns = {U"x"}}); }).Failed(); });
 }
 
 TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
