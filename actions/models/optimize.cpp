@@ -51,7 +51,7 @@ Status CheckGroups(RequestContext& ccx) {
   return CheckPartitionColumns(ccx);
 }
 
-OptimumReport ReportOf(const OptimizeQuestion& question, const OptimizationPlan& plan) {
+OptimumReport ReportOf(const OptimizationQuestion& question, const OptimizationPlan& plan) {
   OptimumReport report;
   for (const ProgramSymbol* const symbol : plan.objective.parameters)
     report.parameters.push_back(symbol->name);
@@ -63,14 +63,14 @@ OptimumReport ReportOf(const OptimizeQuestion& question, const OptimizationPlan&
   return report;
 }
 
-void BeginReply(RequestContext& ccx, const OptimizeQuestion& question, std::size_t results,
+void BeginReply(RequestContext& ccx, const OptimizationQuestion& question, std::size_t results,
                 std::size_t keyLength) {
   SendRCAndMessages(ccx, {});
   ccx.client.Write(std::array<std::int32_t, 4>{1, static_cast<std::int32_t>(results), question.TableCount(),
                                                static_cast<std::int32_t>(keyLength)});
 }
 
-void SendResult(RequestContext& ccx, const OptimizeQuestion& question, const std::string& key,
+void SendResult(RequestContext& ccx, const OptimizationQuestion& question, const std::string& key,
                 std::span<const QJTable> tables) {
   ccx.client.WriteBytes(key);
   for (std::size_t i = 0; i < static_cast<std::size_t>(question.TableCount()); ++i) {
@@ -79,7 +79,7 @@ void SendResult(RequestContext& ccx, const OptimizeQuestion& question, const std
   (void)ccx.client.Flush();  // a client that has gone is for the next search to see
 }
 
-Status RunAndReply(RequestContext& ccx, const OptimizeQuestion& question, const OptimizationPlan& plan) {
+Status RunAndReply(RequestContext& ccx, const OptimizationQuestion& question, const OptimizationPlan& plan) {
   const OptimumReport report = ReportOf(question, plan);
   ObjectiveRows rows(ccx, plan.objective);
   const auto run = [&](const Work& work, const std::string& key, std::vector<QJTable>& tables) -> Status {
@@ -128,9 +128,9 @@ Status RunAndReply(RequestContext& ccx, const OptimizeQuestion& question, const 
 
 // The results of each partition reach the client before the next one is looked at.
 Status Optimize(RequestContext& ccx) {
-  OptimizeQuestion known;
+  OptimizationQuestion known;
   known.constraintCount = ccx.header.subAction;
-  Parameters<OptimizeQuestion> question(ccx, std::move(known));
+  Parameters<OptimizationQuestion> question(ccx, std::move(known));
   RETURN_IF_FAILED(question.Read());
   if (!IsMissing(question.alpha) && !(question.alpha > 0 && question.alpha < 1)) question.alpha = 0.05;
   OptimizationPlan plan;

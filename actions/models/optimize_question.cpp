@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-using Constraint = OptimizeQuestion::Constraint;
+using Constraint = OptimizationQuestion::Constraint;
 
 constexpr double kNoBound = std::numeric_limits<double>::max();
 
@@ -39,7 +39,7 @@ std::size_t FindParameter(TextView name, const OptimizationPlan& plan) {
   return static_cast<std::size_t>(std::ranges::find_if(parameters, isMeant) - parameters.begin());
 }
 
-Status SetStarts(const OptimizeQuestion& question, OptimizationPlan& plan) {
+Status SetStarts(const OptimizationQuestion& question, OptimizationPlan& plan) {
   const double usual = IsMissing(question.defaultStart) ? 1 : question.defaultStart;
   plan.starts.assign(plan.objective.parameters.size(), {usual});
   auto next = question.values.begin();
@@ -114,7 +114,7 @@ Status SetConstraints(RequestContext& ccx, std::span<const Constraint> constrain
 
 }  // namespace
 
-std::string OptimizeQuestion::Constraint::Text() const {
+std::string OptimizationQuestion::Constraint::Text() const {
   constexpr std::size_t kLongest = 128, kLongestNumber = 28;
   std::string text;
   for (std::size_t i = 0; i < factors.size(); ++i) {
@@ -130,7 +130,7 @@ std::string OptimizeQuestion::Constraint::Text() const {
   return text += NumberToText(value, 12);
 }
 
-void OptimizeQuestion::Describe(ParameterList& list) {
+void OptimizationQuestion::Describe(ParameterList& list) {
   constexpr std::int32_t kMostBounds = 100'000, kMostConstraints = 10'000;
   list.Record<QJPLIM_OPTIMIZE_PARMS>(*this);
   if (!Has(kConstraints)) constraintCount = 0;
@@ -161,7 +161,7 @@ void OptimizeQuestion::Describe(ParameterList& list) {
   }
 }
 
-Status OptimizeQuestion::MakePlan(RequestContext& ccx, OptimizationPlan& plan) const {
+Status OptimizationQuestion::MakePlan(RequestContext& ccx, OptimizationPlan& plan) const {
   RETURN_IF_FAILED(CompileObjective(ccx, {programText, names, !Has(kNoDerivatives)}, plan.objective));
   RETURN_IF_FAILED(SetStarts(*this, plan));
   SetBounds(boundList, *ccx.work.table->encoding, plan);

@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-struct OptimizeQuestion : QJPLIM_OPTIMIZE_PARMS {
+struct OptimizationQuestion : QJPLIM_OPTIMIZE_PARMS {
   struct Constraint : LinearConstraint {
     std::vector<double> factors;
     std::vector<std::string> parameters;

@@ -61,7 +61,7 @@ Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Shared
     layout.AddChrVar(names.item, static_cast<std::int64_t>(all->itemWidth));
   }
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  const auto write = [&](DealtRows& rows) {
+  const auto write = [&](WrittenRows& rows) {
     for (std::uint32_t user = 0; user < all->users.Size(); ++user) {
       for (const std::uint32_t item : all->rows.byUser[user].columns) {
         rows.Next().Add(all->users[user].text).Add(all->items[item].text);

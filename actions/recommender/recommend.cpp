@@ -195,7 +195,7 @@ Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommen
     if (found.described) AddDescribingColumns(found, layout);
   }
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  const auto write = [&](DealtRows& rows) {
+  const auto write = [&](WrittenRows& rows) {
     found.ForEach([&](std::string_view user, std::string_view item, double rank, double rating) {
       RowWriter& row = rows.Next();
       row.Add(recommender.recommender->identity.name).Add(user);

@@ -98,7 +98,7 @@ Status MakeTermsTable(RequestContext& ccx, const TextQuestion& question, const T
   for (const TextView name : {U"Key", U"Parent", U"Parent_id", U"Weight"}) layout.AddNumVar(name);
   layout.AddChrVar(U"_ispar", 1);
 
-  const auto writeRows = [&](DealtRows& rows) {
+  const auto writeRows = [&](WrittenRows& rows) {
     const auto write = [&](std::uint32_t term, const TermCounts& counts, double parent,
                            std::string_view isParent) {
       RowWriter& row = rows.Next();
@@ -162,7 +162,7 @@ Status MakeTermsOfSvd(RequestContext& ccx, const TextSpace& space, TemporaryTabl
   RowLayout layout;
   layout.AddNumVar(U"_ID_");
   AddDimensions(space.dimensions, layout);
-  const auto writeRows = [&](DealtRows& rows) {
+  const auto writeRows = [&](WrittenRows& rows) {
     for (std::size_t at = 0, term = 1; at < space.loadings.size(); at += space.dimensions, ++term) {
       const auto loadings = std::span(space.loadings).subspan(at, space.dimensions);
       if (std::ranges::all_of(loadings, [](double each) { return std::abs(each) <= kNothing; })) continue;
@@ -210,7 +210,7 @@ Status MakeTopicTable(RequestContext& ccx, const Terms& terms, const Topics& top
   layout.AddNumVar(U"_topicid");
   layout.AddNumVar(U"_termCutoff");
   layout.AddChrVar(U"_name", static_cast<std::int64_t>(width));
-  const auto writeRows = [&](DealtRows& rows) {
+  const auto writeRows = [&](WrittenRows& rows) {
     for (std::size_t i = 0; i < topics.Size(); ++i) {
       rows.Next().Add(i + 1.0).Add(topics[i].cutoff).Add(texts.Encode(topics[i].name));
     }
@@ -221,7 +221,7 @@ Status MakeTopicTable(RequestContext& ccx, const Terms& terms, const Topics& top
 Status MakeTermTopics(RequestContext& ccx, const Terms& terms, const Topics& topics, TemporaryTable& made) {
   RowLayout layout;
   for (const TextView name : {U"_termid", U"_topicid", U"_weight"}) layout.AddNumVar(name);
-  const auto writeRows = [&](DealtRows& rows) {
+  const auto writeRows = [&](WrittenRows& rows) {
     for (std::uint32_t key = 1; key <= terms.RootCount(); ++key) {
       if (terms.weights[terms.ByKey()[key - 1]] == 0) continue;
       for (std::size_t i = 0; i < topics.Size(); ++i) {

@@ -28,9 +28,9 @@ Status ShareLayout(RequestContext& ccx, RowLayout& layout) {
 }
 
 Status MakeWrittenTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
-                        const std::function<void(DealtRows&)>& write, TemporaryTable& made) {
+                        const std::function<void(WrittenRows&)>& write, TemporaryTable& made) {
   const auto deal = [&](RowDealer& dealer) {
-    DealtRows rows(layout, dealer);
+    WrittenRows rows(layout, dealer);
     write(rows);
     return rows.Finish();
   };

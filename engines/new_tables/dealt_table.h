@@ -3,7 +3,7 @@
 //   RowLayout layout;
 //   layout.AddChrVar(U"Term", width);
 //   layout.AddNumVar(U"Freq");
-//   return MakeWrittenTable(ccx, layout, {}, [&](DealtRows& rows) {
+//   return MakeWrittenTable(ccx, layout, {}, [&](WrittenRows& rows) {
 //     for (const Term& term : terms) rows.Next().Add(term.text).Add(term.count);
 //   }, made);
 #pragma once
@@ -17,9 +17,9 @@
 namespace zolt {
 
 // Rows for the dealer, some at a time.
-class DealtRows {
+class WrittenRows {
  public:
-  DealtRows(const RowLayout& layout, RowDealer& itsDealer) : writer(layout), dealer(itsDealer) {}
+  WrittenRows(const RowLayout& layout, RowDealer& itsDealer) : writer(layout), dealer(itsDealer) {}
 
   // Takes the values of the next row.
   RowWriter& Next() {
@@ -49,7 +49,7 @@ class DealtRows {
 // `write` is called where the client is talked to. The table is partitioned by the columns that are named, if
 // any. Collective.
 Status MakeWrittenTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
-                        const std::function<void(DealtRows&)>& write, TemporaryTable& made);
+                        const std::function<void(WrittenRows&)>& write, TemporaryTable& made);
 // For those who make rows in a way of their own.
 Status MakeDealtTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
                       const std::function<Status(RowDealer&)>& write, TemporaryTable& made);
