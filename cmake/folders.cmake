@@ -244,6 +244,8 @@ function(zolt_tests)
     set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${PROJECT_BINARY_DIR}/suites.cmake)
     add_test(NAME Folders.IncludeNoneBelowThem WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
       COMMAND ${CMAKE_COMMAND} "-DFOLDERS=modules;${ZOLT_FOLDERS}" -P cmake/check_layers.cmake)
+    add_test(NAME Folders.NameEachTypeOnce WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
+      COMMAND ${CMAKE_COMMAND} "-DFOLDERS=${ZOLT_FOLDERS};programs" -P cmake/check_names.cmake)
   endif()
 
   find_package(benchmark QUIET)

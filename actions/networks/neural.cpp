@@ -39,7 +39,7 @@ Status Layout(RequestContext& ccx, const Work& rows, const NetworkDesign& design
     for (const NetworkPlan::Layer& layer : plan.hidden) hidden += layer.nodes;
     const double outputs =
         model.kind == NetworkTarget::Inputs ? inputs : static_cast<double>(model.target.Nodes());
-    const double bytes = sizeof(Connection) * plan.CountConnections(inputs, outputs) +
+    const double bytes = sizeof(NodeConnection) * plan.CountConnections(inputs, outputs) +
                          sizeof(NetworkNode) * (inputs + hidden + outputs);
     RETURN_IF_FAILED(CheckForResults(ccx, bytes));
     BuildNetwork(plan, model);

@@ -7,8 +7,8 @@
 #include "actions/rows/orders.h"
 #include "actions/rows/wire.h"
 #include "request/body.h"
+#include "request/heartbeat.h"
 #include "request/parameters.h"
-#include "request/progress.h"
 #include "request/reply.h"
 #include "request/tables.h"
 #include "runtime/text/strings.h"
@@ -70,9 +70,9 @@ Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& numbe
   number = FindSame(ccx, order);
   if (number != 0) return {};
 
-  std::optional<Progress> progress;  // while this process waits for the others, too
+  std::optional<Heartbeat> heartbeat;  // while this process waits for the others, too
   const Status status = Agreed(ccx, [&] {
-    if (ccx.instance.TalksToClients()) progress.emplace(ccx.client, kSorted, kPatience);
+    if (ccx.instance.TalksToClients()) heartbeat.emplace(ccx.client, kSorted, kPatience);
     RETURN_IF_FAILED(MakeSortKey(ccx, question.order, order.key));
     RowSource source;
     RowNumbers rows;
@@ -80,7 +80,7 @@ Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& numbe
     order.rows = std::make_shared<const RowNumbers>(std::move(rows));
     return Status();
   });
-  progress.reset();
+  heartbeat.reset();
   RETURN_IF_FAILED(status);
   ccx.client.Write(kSorted);
   number = Keep(ccx, std::move(order));

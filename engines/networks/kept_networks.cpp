@@ -115,7 +115,7 @@ class NetworkAssembly {
       const bool isPossible =
           row.to >= static_cast<double>(network.inputs) && row.to < static_cast<double>(network.nodes.size());
       if (!isPossible) return false;
-      const Connection connection{row.node, static_cast<std::int32_t>(row.to)};
+      const NodeConnection connection{row.node, static_cast<std::int32_t>(row.to)};
       if (!network.connections.empty() && network.connections.back() == connection) return false;
       network.connections.push_back(connection);
       for (std::size_t i = 0; i < model.members.size(); ++i) {
@@ -183,7 +183,7 @@ class NetworkAssembly {
 std::vector<NetworkRow> RowsOf(const NetworkModel& model) {
   std::vector<NetworkRow> rows;
   const std::vector<NetworkModel::Meaning> meanings = model.Meanings();
-  const std::vector<Connection>& connections = model.network.connections;
+  const std::vector<NodeConnection>& connections = model.network.connections;
   std::size_t next = 0;
   for (std::size_t node = 0; node < meanings.size(); ++node) {
     const bool isScaled = node < model.network.inputs && !meanings[node].variable->isClass;

@@ -46,7 +46,7 @@ bool NetworkModel::HasReference() const {
   const auto first = static_cast<std::int32_t>(network.FirstOutput());
   return kind == NetworkTarget::Class && network.outputs > 1 &&
          network.nodes[network.FirstOutput()].activation == Activation::Softmax &&
-         std::ranges::find(network.connections, first, &Connection::to) == network.connections.end();
+         std::ranges::find(network.connections, first, &NodeConnection::to) == network.connections.end();
 }
 
 // Names have 32 characters at most.
@@ -84,7 +84,7 @@ struct NodeRange {
   std::int32_t begin, end;
 };
 
-void Connect(const NodeRange& from, const NodeRange& to, std::vector<Connection>& connections) {
+void Connect(const NodeRange& from, const NodeRange& to, std::vector<NodeConnection>& connections) {
   for (std::int32_t i = from.begin; i < from.end; ++i) {
     for (std::int32_t k = to.begin; k < to.end; ++k) connections.push_back({i, k});
   }
@@ -113,7 +113,7 @@ void BuildNetwork(const NetworkPlan& plan, NetworkModel& model) {
   const auto last = static_cast<std::int32_t>(isCustom ? 2 : layers.size());
   add(network.outputs, {NodeKind::Output, last, plan.output.activation, plan.output.combination});
 
-  std::vector<Connection>& connections = network.connections;
+  std::vector<NodeConnection>& connections = network.connections;
   if (isCustom) {
     const auto hidden = static_cast<std::int32_t>(plan.hidden.size());
     const auto find = [&](std::int32_t number) {
@@ -135,7 +135,8 @@ void BuildNetwork(const NetworkPlan& plan, NetworkModel& model) {
   const bool hasReference = model.kind == NetworkTarget::Class && network.outputs > 1 &&
                             plan.output.activation == Activation::Softmax;
   const auto reference = static_cast<std::int32_t>(network.FirstOutput());
-  if (hasReference) std::erase_if(connections, [&](const Connection& each) { return each.to == reference; });
+  if (hasReference)
+    std::erase_if(connections, [&](const NodeConnection& each) { return each.to == reference; });
 }
 
 }  // namespace zolt

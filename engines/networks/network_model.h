@@ -78,7 +78,7 @@ struct NetworkPlan {
   Layer output{1, Activation::Identity, Combination::Linear};  // the number of nodes follows from the target
   // Own connections lead from and to hidden nodes, which count from 1; 0 stands for all inputs, anything else
   // for all outputs.
-  std::vector<Connection> own{};
+  std::vector<NodeConnection> own{};
 
   // Without `own` connections; an upper limit for them.
   double CountConnections(double inputs, double outputs) const;

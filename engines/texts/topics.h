@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-struct Topic {
+struct TextTopic {
   double cutoff;  // terms that lie as far from 0 belong to it; missing without terms
   std::string name;
 };
@@ -24,7 +24,7 @@ class Topics {
   Topics(const Terms& terms, TextSpace space, bool isExact, std::size_t labels);
 
   std::size_t Size() const { return topics.size(); }
-  const Topic& operator[](std::size_t topic) const { return topics[topic]; }
+  const TextTopic& operator[](std::size_t topic) const { return topics[topic]; }
   // Of the term with a key.
   double LoadingOf(std::uint32_t key, std::size_t topic) const {
     return loadings[(key - 1) * topics.size() + topic];
@@ -37,7 +37,7 @@ class Topics {
 
  private:
   std::vector<double> loadings, cutoffs;
-  std::vector<Topic> topics;
+  std::vector<TextTopic> topics;
 };
 
 }  // namespace zolt

@@ -76,18 +76,20 @@ struct Matrices {
       ++counts.back();
       layerOf.push_back(counts.size() - 1);
     }
-    for (const Connection& connection : network.connections) begins.try_emplace(LinkOf(connection));
+    for (const NodeConnection& connection : network.connections) begins.try_emplace(LinkOf(connection));
     for (auto& [link, begin] : begins) {
       begin = static_cast<std::size_t>(size);
       size += static_cast<double>(counts[link.first]) * static_cast<double>(counts[link.second]);
     }
   }
 
-  Link LinkOf(const Connection& connection) const {
+  Link LinkOf(const NodeConnection& connection) const {
     return {layerOf[static_cast<std::size_t>(connection.to)],
             layerOf[static_cast<std::size_t>(connection.from)]};
   }
-  std::size_t Begin(const Connection& connection) const { return begins.find(LinkOf(connection))->second; }
+  std::size_t Begin(const NodeConnection& connection) const {
+    return begins.find(LinkOf(connection))->second;
+  }
 
   std::vector<std::size_t> layerOf;  // by node
   std::map<Link, std::size_t> begins;
@@ -104,7 +106,7 @@ bool LayeredNetwork::IsLayered(const Network& network) {
                         a.combination == b.combination;
     if (!isSame && b.layer <= a.layer) return false;
   }
-  const auto leadsOn = [&](const Connection& each) {
+  const auto leadsOn = [&](const NodeConnection& each) {
     return nodes[static_cast<std::size_t>(each.from)].layer < nodes[static_cast<std::size_t>(each.to)].layer;
   };
   return !network.hasLoops && std::ranges::all_of(network.connections, leadsOn);
@@ -130,7 +132,7 @@ LayeredNetwork::LayeredNetwork(const Network& network)
   for (auto link = links.rbegin(); link != links.rend(); ++link) {
     link->addsBack = std::exchange(hasDeltas[link->from], true);
   }
-  for (const Connection& connection : network.connections) {
+  for (const NodeConnection& connection : network.connections) {
     const auto from = static_cast<std::size_t>(connection.from), to = static_cast<std::size_t>(connection.to);
     const Layer &source = layers[matrices.layerOf[from]], &target = layers[matrices.layerOf[to]];
     const std::size_t place =

@@ -14,7 +14,7 @@ LoopRoom::LoopRoom(const Network& network)
       settled((network.nodes.size() - inputs) * NetworkRows::kMost),
       now(settled),
       before(settled) {
-  for (const Connection& connection : network.connections) {
+  for (const NodeConnection& connection : network.connections) {
     hasSources[static_cast<std::size_t>(connection.to)] = true;
   }
 }

@@ -19,17 +19,17 @@ struct NetworkNode {
   Combination combination = Combination::Add;
 };
 
-struct Connection {
+struct NodeConnection {
   std::int32_t from, to;
 
-  bool operator==(const Connection&) const = default;
-  auto operator<=>(const Connection&) const = default;
+  bool operator==(const NodeConnection&) const = default;
+  auto operator<=>(const NodeConnection&) const = default;
 };
 
 struct Network {
   std::vector<NetworkNode> nodes;  // inputs, then hidden ones, then outputs
   std::size_t inputs = 0, outputs = 0;
-  std::vector<Connection> connections;  // in ascending order
+  std::vector<NodeConnection> connections;  // in ascending order
 
   // Nodes may feed themselves or those before them. All work out their values again and again, until those of
   // the outputs settle.

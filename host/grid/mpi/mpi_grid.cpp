@@ -66,7 +66,7 @@ class Elements {
 
 class MpiCommunicator final : public Communicator {
  public:
-  MpiCommunicator(MPI_Comm parent, Topic its)
+  MpiCommunicator(MPI_Comm parent, WaitTopic its)
       : topic(its), messages(Copy(parent)), exchanges(Copy(messages)) {
     MPI_Comm_rank(messages, &rank);
     MPI_Comm_size(messages, &size);
@@ -263,7 +263,7 @@ class MpiCommunicator final : public Communicator {
     return mine;
   }
 
-  const Topic topic;
+  const WaitTopic topic;
   MPI_Comm messages;
   MPI_Comm exchanges;  // no caller's message gets between ours
   int rank, size;

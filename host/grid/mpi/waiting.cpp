@@ -205,12 +205,12 @@ Bells::~Bells() {
   MPI_Win_free(&window);
 }
 
-void Bells::Ring(int rank, Topic topic) {
+void Bells::Ring(int rank, WaitTopic topic) {
   if (BellsOfOne* const its = bells[static_cast<std::size_t>(rank)]) return (*its)[topic].Ring();
   signals->Ring(rank);
 }
 
-void Await(Topic topic, Arrival arrival, const std::function<void()>& onLongWait, const Test& test) {
+void Await(WaitTopic topic, Arrival arrival, const std::function<void()>& onLongWait, const Test& test) {
   thread_local bool hasWaitedLong = false;  // the last time: it is likely to be so again
   const bool isPatient = !std::exchange(hasWaitedLong, false);
   const auto start = Clock::now();

@@ -13,7 +13,7 @@
 namespace zolt {
 
 // What messages are about. Who waits for the next request needn't wake up for those of one that is under way.
-enum Topic : std::size_t { kRequests, kWork, kTopics };
+enum WaitTopic : std::size_t { kRequests, kWork, kTopics };
 
 struct BellsOfOne;  // a bell for each topic
 
@@ -26,7 +26,7 @@ class Bells {
   Bells(const Bells&) = delete;
   Bells& operator=(const Bells&) = delete;
 
-  static void Ring(int rank, Topic topic);
+  static void Ring(int rank, WaitTopic topic);
   static BellsOfOne& Own() { return *own; }
   static bool AreAllHere() { return areAllHere; }  // on this machine
 
@@ -43,7 +43,7 @@ class Bells {
 enum class Arrival { Rings, Silent };
 
 // Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
-void Await(Topic topic, Arrival arrival, const std::function<void()>& onLongWait,
+void Await(WaitTopic topic, Arrival arrival, const std::function<void()>& onLongWait,
            const std::function<bool()>& test);
 
 }  // namespace zolt

@@ -12,10 +12,10 @@
 namespace zolt {
 
 // As long as this lives nobody else may write to the client.
-class Progress {
+class Heartbeat {
  public:
   // Says the word as often as that.
-  Progress(ClientLink& client, std::int32_t word, std::chrono::milliseconds every)
+  Heartbeat(ClientLink& client, std::int32_t word, std::chrono::milliseconds every)
       : teller([&client, word, every](const std::stop_token& end) {
           std::mutex lock;
           std::condition_variable_any ending;

@@ -1,4 +1,4 @@
-#include "request/progress.h"
+#include "request/heartbeat.h"
 
 #include <gtest/gtest.h>
 #include <sys/socket.h>
@@ -17,13 +17,13 @@ TEST(ProgressTest, IsToldUntilTheStepEnds) {
     EXPECT_TRUE(client.ReadExactly(std::as_writable_bytes(std::span(&word, 1))).status.Ok());
   };
   {
-    const Progress progress(link, 1, std::chrono::milliseconds(1));
+    const Heartbeat heartbeat(link, 1, std::chrono::milliseconds(1));
     for (int i = 0; i < 3; ++i) {
       read();
       EXPECT_EQ(word, 1);
     }
   }
-  { const Progress progress(link, 2, std::chrono::hours(1)); }  // too short to be told
+  { const Heartbeat heartbeat(link, 2, std::chrono::hours(1)); }  // too short to be told
   link.Write(std::int32_t{100});
   EXPECT_TRUE(link.Flush().Ok());
   while (word == 1) read();
