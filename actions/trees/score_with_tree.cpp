@@ -143,7 +143,7 @@ class TreeRowWriter {
   std::int32_t LeafOf(double value) const {
     if (scoring.forest.HasMeans()) return -1;
     const auto holds = [&](const TreeNode& node) {
-      return node.IsLeaf() && IsWithin(value, node.low, node.high);
+      return node.IsLeaf() && IsInInterval(value, node.low, node.high);
     };
     const auto found = std::ranges::find_if(tree.nodes, holds);
     return found == tree.nodes.end() ? -1 : static_cast<std::int32_t>(found - tree.nodes.begin());

@@ -69,8 +69,8 @@ std::size_t BinEdges::Find(double value) const {
   const double guess = std::floor((value - lower[0]) / width);
   const auto last = static_cast<double>(lower.size() - 1);
   auto bin = static_cast<std::size_t>(guess < last ? std::max(guess, 0.0) : last);  // edges may be a client's
-  while (bin + 1 < lower.size() && !IsBelow(value, lower[bin + 1])) ++bin;
-  while (bin > 0 && IsBelow(value, lower[bin])) --bin;
+  while (bin + 1 < lower.size() && !IsBelowEdge(value, lower[bin + 1])) ++bin;
+  while (bin > 0 && IsBelowEdge(value, lower[bin])) --bin;
   return bin;
 }
 

@@ -22,9 +22,9 @@ struct BinEdges {
 BinEdges EvenBins(double minimum, double maximum, std::size_t count);
 
 // By more than a few roundings.
-inline bool IsBelow(double value, double edge) { return CompareDoubleFuzzy(value, edge) < 0; }
-inline bool IsWithin(double value, double lower, double upper) {
-  return !IsBelow(value, lower) && IsBelow(value, upper);
+inline bool IsBelowEdge(double value, double edge) { return CompareDoubleFuzzy(value, edge) < 0; }
+inline bool IsInInterval(double value, double lower, double upper) {
+  return !IsBelowEdge(value, lower) && IsBelowEdge(value, upper);
 }
 
 struct TreeColumn {

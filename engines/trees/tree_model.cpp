@@ -95,8 +95,8 @@ double Impurity(const TreeDesign& design, const GrownNode& node) {
 BinEdges JoinedRanges(const TreeNode& node) {
   BinEdges ranges;
   for (std::size_t i = 0; i < node.lower.size(); ++i) {
-    const bool isNext =
-        i > 0 && !IsBelow(node.upper[i - 1], node.lower[i]) && !IsBelow(node.lower[i], node.upper[i - 1]);
+    const bool isNext = i > 0 && !IsBelowEdge(node.upper[i - 1], node.lower[i]) &&
+                        !IsBelowEdge(node.lower[i], node.upper[i - 1]);
     if (isNext) {
       ranges.upper.back() = node.upper[i];
     } else {

@@ -81,10 +81,10 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
 std::int32_t TreeWalks::ByNumber(const Step& step, double value) const {
   const BinEdges& intervals = step.intervals;
   for (std::size_t i = 0; i < intervals.lower.size(); ++i) {
-    if (IsWithin(value, intervals.lower[i], intervals.upper[i])) return step.children[i];
+    if (IsInInterval(value, intervals.lower[i], intervals.upper[i])) return step.children[i];
   }
-  if (!IsBelow(step.low, value)) return step.lowest;
-  return IsBelow(value, step.high) ? step.largest : step.highest;
+  if (!IsBelowEdge(step.low, value)) return step.lowest;
+  return IsBelowEdge(value, step.high) ? step.largest : step.highest;
 }
 
 TreeWalker::TreeWalker(const TreeWalks& shared)
