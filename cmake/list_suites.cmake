@@ -1,7 +1,8 @@
 # ctest includes this to know the tests of PROGRAMS: one for each suite, whose cases then share what is dear to
 # begin, such as a server. With TOGETHER, the cases of suites that are named Processes/... share even more: about
 # so many of all these suites run in one process. Each test leaves a report in REPORTS that counts cases. Until it
-# has ended, its report says that all have failed, so that a crash counts, too.
+# has ended, its report says that all have failed, so that a crash counts, too. The matrix library would start
+# threads in each program, of tests and of clients, that never get work.
 file(MAKE_DIRECTORY ${REPORTS})
 
 function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
@@ -9,7 +10,7 @@ function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
   string(MAKE_C_IDENTIFIER "${report} ${name}" report)
   set(report ${REPORTS}/${report}.xml)
   add_test("${name}." sh -c "echo '<testsuites tests=\"${count}\" failures=\"${count}\">' >\"$0\" && exec \"$@\""
-    ${report} env ${ARGN} ${program} "--gtest_filter=${filter}" "--gtest_output=xml:${report}")
+    ${report} env OPENBLAS_NUM_THREADS=1 ${ARGN} ${program} "--gtest_filter=${filter}" "--gtest_output=xml:${report}")
   set_tests_properties("${name}." PROPERTIES TIMEOUT 900)
 endfunction()
 

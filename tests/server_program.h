@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -28,6 +29,9 @@ class ServerProgram {
     std::vector<std::string> words = CommandLine(processes, "zoltserver");
     // Whatever else runs on this machine.
     words.insert(words.end(), {"--memory", "100", "--port", "0"});
+    // Enough to meet each other. More would only take the processors from other tests.
+    const bool saysHowMany = std::ranges::find(options, "--threads") != options.end();
+    if (!saysHowMany) words.insert(words.end(), {"--threads", "3"});
     words.insert(words.end(), options.begin(), options.end());
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());

@@ -23,11 +23,18 @@ class ThreadCommunicator final : public Communicator {
   // What the members of a communicator share.
   struct Shared {
     struct Message {
-      int from, to, tag;
+      int from, tag;
       std::vector<std::byte> data;
     };
+    // Each has one, so that a message wakes nobody whom it isn't for.
+    struct Inbox {
+      std::mutex lock;
+      std::condition_variable arrived;
+      std::deque<Message> messages;
+    };
 
-    explicit Shared(int members, bool child = false) : size(members), isChild(child) {}
+    explicit Shared(int members, bool child = false)
+        : size(members), isChild(child), inboxes(static_cast<std::size_t>(members)) {}
     std::shared_ptr<Shared> Child(std::size_t number) {
       const std::lock_guard guard(lock);
       while (children.size() <= number) children.push_back(std::make_shared<Shared>(size, true));
@@ -36,13 +43,13 @@ class ThreadCommunicator final : public Communicator {
 
     const int size;
     const bool isChild;
+    std::vector<Inbox> inboxes;
     std::mutex lock;
-    std::condition_variable arrived;
-    std::deque<Message> messages;
     std::vector<std::shared_ptr<Shared>> children;
   };
 
-  ThreadCommunicator(std::shared_ptr<Shared> group, int ownRank) : shared(std::move(group)), rank(ownRank) {}
+  ThreadCommunicator(std::shared_ptr<Shared> group, int ownRank)
+      : shared(std::move(group)), rank(ownRank), own(shared->inboxes[static_cast<std::size_t>(ownRank)]) {}
 
   int Rank() const override { return rank; }
   int Size() const override { return shared->size; }
@@ -55,20 +62,23 @@ class ThreadCommunicator final : public Communicator {
   }
 
   void Send(Bytes data, int to, int tag) override {
-    const std::lock_guard guard(shared->lock);
-    shared->messages.push_back({rank, to, tag, {data.begin(), data.end()}});
-    shared->arrived.notify_all();
+    Shared::Inbox& inbox = shared->inboxes[static_cast<std::size_t>(to)];
+    {
+      const std::lock_guard guard(inbox.lock);
+      inbox.messages.push_back({rank, tag, {data.begin(), data.end()}});
+    }
+    inbox.arrived.notify_all();
   }
   Envelope Receive(Room data, int from, int tag) override {
-    std::unique_lock guard(shared->lock);
+    std::unique_lock guard(own.lock);
     const auto message = Find(guard, from, tag);
     std::copy(message->data.begin(), message->data.end(), data.begin());
     const Envelope envelope = Describe(*message);
-    shared->messages.erase(message);
+    own.messages.erase(message);
     return envelope;
   }
   Envelope Probe(int from, int tag) override {
-    std::unique_lock guard(shared->lock);
+    std::unique_lock guard(own.lock);
     return Describe(*Find(guard, from, tag));
   }
 
@@ -102,16 +112,16 @@ class ThreadCommunicator final : public Communicator {
 
   std::deque<Shared::Message>::iterator Find(std::unique_lock<std::mutex>& guard, int from, int tag) {
     const auto isIt = [&](const Shared::Message& message) {
-      return message.to == rank && (message.from == from || from == kAnySource) &&
+      return (message.from == from || from == kAnySource) &&
              (message.tag == tag || (tag == kAnyTag && message.tag != kCollective));
     };
-    auto& messages = shared->messages;
+    auto& messages = own.messages;
     auto found = messages.end();
     const auto hasCome = [&] {
       found = std::find_if(messages.begin(), messages.end(), isIt);
       return found != messages.end();
     };
-    while (!shared->arrived.wait_for(guard, std::chrono::milliseconds(100), hasCome)) {
+    while (!own.arrived.wait_for(guard, std::chrono::milliseconds(100), hasCome)) {
       if (!onLongWait) continue;
       guard.unlock();
       onLongWait();
@@ -135,6 +145,7 @@ class ThreadCommunicator final : public Communicator {
 
   const std::shared_ptr<Shared> shared;
   const int rank;
+  Shared::Inbox& own;
   std::size_t duplicates = 0;
 };
 

@@ -20,7 +20,8 @@ class GridTest : public testing::Test {
  protected:
   static constexpr int kWorkers = 3;
 
-  void Start(const ServerOptions& options = {.memoryPercent = 100}, int workers = kWorkers) {
+  void Start(ServerOptions options = {.memoryPercent = 100}, int workers = kWorkers) {
+    if (options.threads == 0) options.threads = 3;  // all of these processes run on one machine
     const auto group = std::make_shared<ThreadCommunicator::Shared>(workers + 1);
     for (int rank = 0; rank <= workers; ++rank) grids.push_back(std::make_unique<ThreadGrid>(group, rank));
     for (int rank = 0; rank < workers; ++rank) {
