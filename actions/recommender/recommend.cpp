@@ -84,8 +84,8 @@ Status FindItems(RequestContext& ccx, const RecommendQuestion& question, const s
   const std::size_t most = question.nRecommend == 0 ? 10 : static_cast<std::size_t>(question.nRecommend);
   std::vector<std::uint32_t> numbers;
   for (std::string& user : found.users) {
-    user.resize(std::min(user.size(), found.Of().userWidth));
     numbers.push_back(found.Of().FindUser(user));
+    user.resize(std::min(user.size(), found.Of().userWidth));
   }
   SharedMethod method = found.method->method;
   if (found.method->kind == MethodKind::Arm && question.Has(question.kBasketsByName)) {

@@ -187,7 +187,8 @@ Status Ratings::Describe(WorkerPool& pool) {
 }
 
 std::uint32_t Ratings::FindUser(std::string_view name) const {
-  std::string key(TrimRight(name.substr(0, userWidth)));
+  std::string key(TrimRight(name));
+  if (key.size() > userWidth) return TextKeys::kNone;  // and not the one whose name is its beginning
   if (usersAreNumbers && key.size() < userWidth) key.insert(0, userWidth - key.size(), ' ');
   return users.Find({key});
 }

@@ -193,6 +193,13 @@ TEST_P(RecommenderTablesTest, AnswersUsersWhoComeOneByOne) {
             ZOLT_E_CLIENT_IO);
 }
 
+TEST_P(RecommenderTablesTest, TakesNobodyForAnotherWhoseNameIsShorter) {
+  Learn(kKnown);
+  const std::vector<std::string> ofNewUsers = Best(means, "x");
+  EXPECT_NE(Best(means, "a"), ofNewUsers);
+  EXPECT_EQ(Best(means, "anna"), ofNewUsers);
+}
+
 TEST_P(RecommenderTablesTest, IsMadeAnewFromTablesThatHaveChanged) {
   Learn("a:i5j3k4 b:i3j1k2l3");
   RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
