@@ -43,8 +43,8 @@ Connection Ask(const ServerAddress& server, std::string_view name, const UploadO
   const std::size_t mine = ports.size();
   ports = feed.ReadPorts();
   if (ports.size() == mine) return feed;
-  throw std::runtime_error("The server has " + std::to_string(ports.size() - 1) + " workers, this grid " +
-                           std::to_string(mine - 1) + ".");
+  throw std::runtime_error("The server has " + std::to_string(ports.size()) + " processes, here are " +
+                           std::to_string(mine) + ". Start as many with mpiexec -n.");
 }
 
 void Share(Communicator& grid, Meeting& meeting) {

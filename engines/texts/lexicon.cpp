@@ -78,6 +78,12 @@ Language FindLanguage(std::string_view name) {
   return found == kLanguages.end() ? Language::English : static_cast<Language>(found - kLanguages.begin());
 }
 
+std::vector<std::string> LanguageNames() {
+  std::vector<std::string> names;
+  for (const KnownLanguage& language : kLanguages) names.emplace_back(language.name);
+  return names;
+}
+
 const char* CodeOf(Language language) { return Known(language).code; }
 
 std::shared_ptr<const Lexicon> LoadLexicon(Language language, const DictionaryFolders& folders) {

@@ -66,6 +66,7 @@ enum class Language : std::uint8_t {
 };
 // English for any other name; case doesn't matter.
 Language FindLanguage(std::string_view name);
+std::vector<std::string> LanguageNames();
 const char* CodeOf(Language language);  // such as "en"
 
 struct DictionaryFolders {

@@ -1,12 +1,18 @@
 // Changes to the rows of a table.
+#include <algorithm>
 #include <cstdio>
 #include <stdexcept>
 
 #include "client/changes.h"
 #include "client/load.h"
+#include "client/rows.h"
+#include "client/statistics.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/mistakes.h"
+#include "programs/commands/text_table.h"
+#include "runtime/text/literals.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -40,8 +46,34 @@ const Command kRestoreRows("restore-rows", "Bring deleted rows back",
 const Command kPurgeRows("purge-rows", "Remove rows for good: without a clause those that are deleted",
                          Marking(DeleteMode::Purge, "purged"), Topic::Rows);
 
+// The server cuts texts that are too long for the table.
+void CheckTextsFit(const ServerAddress& server, const std::string& table, const std::string& source) {
+  constexpr int kLongest = 4;  // bytes of a character
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  for (const auto& [its, label] : AskColumnInfo(server, source)) {
+    const TextView name = FieldText(its.name);
+    const auto column = std::ranges::find_if(columns, [&](const ColumnInfo& each) {
+      return IsSameName(FieldText(each.record.name), name) && each.record.type != QJPLIM_COLINFO::kNumeric;
+    });
+    if (its.type == QJPLIM_COLINFO::kNumeric || column == columns.end()) continue;
+    const auto room = static_cast<std::size_t>(column->record.length);
+    if (static_cast<std::size_t>(its.length) <= room) continue;
+    const Text mayBeLonger =
+        U"length(" + GenerateNLiteral(Text(name)) + U") > " + FromAscii(std::to_string(room / kLongest));
+    const auto rows = OpenRows(server, {.rows = {source, mayBeLonger}, .columns = {Text(name)}});
+    while (const char* const row = rows->Next()) {
+      const std::string text(RowStream::TextOf(row, rows->Columns()[0]));
+      if (text.size() <= room) continue;
+      throw std::runtime_error("\"" + WithoutControls(text) + "\" of " + source + " doesn't fit into \"" +
+                               Encode(name) + "\", which has room for " +
+                               CountText(column->record.length, "byte") + ". Nothing was changed.");
+    }
+  }
+}
+
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
                 std::int32_t options) {
+  for (const std::string& source : sources) CheckTextsFit(server, rows.table, source);
   const std::int64_t count = AskAppendTables(server, rows.Selected(), sources, options);
   std::printf("%s has %s now.\n", rows.table.c_str(), CountText(count, "row").c_str());
 }

@@ -1,4 +1,5 @@
 #include <cstdio>
+#include <stdexcept>
 
 #include "client/results.h"
 #include "client/tables.h"
@@ -14,13 +15,13 @@ struct Tables {
 
 void Run(const ServerAddress& server, const Tables& names, Packing packing) {
   const PackedTable packed = AskPacking(server, {names.table}, packing);
-  const bool isKept = !packed.copy.empty() && !names.copy.empty();
-  if (isKept) KeepTable(server, packed.copy, names.copy);
+  if (packed.copy.empty()) {
+    const char* const form = packing == Packing::Compress ? "compressed" : "uncompressed";
+    throw std::runtime_error(names.table + " is " + form + " already. There is no copy.");
+  }
+  KeepTable(server, packed.copy, names.copy);
   Print(packed.report);
-  if (isKept) std::printf("\nThe copy is now %s.\n", names.copy.c_str());
-  if (!packed.copy.empty()) return;
-  std::printf("\nNothing to do: %s is %s already.\n", names.table.c_str(),
-              packing == Packing::Compress ? "compressed" : "uncompressed");
+  std::printf("\nThe copy is now %s.\n", names.copy.c_str());
 }
 
 Command::Add To(Packing packing) {

@@ -23,6 +23,7 @@ struct LevelsQuestion : TableRows {
 };
 
 std::string Percent(double share) {
+  if (!TextTable::IsForPeople()) return NumberText(share * 100);
   char text[16];
   std::snprintf(text, sizeof text, "%.1f", share * 100);
   return text;
@@ -88,10 +89,7 @@ void PrintMeasures(const std::vector<AssociationRecord>& measures) {
   for (const AssociationRecord& measure : measures) {
     const double p = measure.probability;
     table.AddRow({Encode(FieldText(measure.name)), NumberText(measure.value),
-                  NumberText(measure.errorOrFreedom),
-                  p < 0.0001     ? "<0.0001"
-                  : IsMissing(p) ? ""
-                                 : NumberText(p)});
+                  NumberText(measure.errorOrFreedom), IsMissing(p) ? "" : ProbabilityText(p)});
   }
   table.Print();
 }

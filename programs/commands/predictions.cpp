@@ -196,6 +196,22 @@ Text WithoutResponse(const Text& program) {
   return rest;
 }
 
+// Programs cut texts to the width that they had where the model was fitted, and "north-east" is no "north".
+Text WithWholeTexts(const Text& program) {
+  const std::string put = " = put(", format = ",$", end = ".);";
+  Text whole;
+  for (const std::string& line : SplitLines(Encode(program))) {
+    whole += Decode(line) + U'\n';
+    const std::size_t from = line.find(put), to = line.rfind(format);
+    if (from == line.npos || to == line.npos || !line.ends_with(end)) continue;
+    const std::string width = line.substr(to + format.size(), line.size() - end.size() - to - format.size());
+    if (width.empty() || width.find_first_not_of("0123456789") != width.npos) continue;
+    const std::string column = line.substr(from + put.size(), to - from - put.size());
+    whole += Decode("if " + Trimmed(line.substr(0, from)) + " ne " + column + " then _badval_ = 1;\n");
+  }
+  return whole;
+}
+
 }  // namespace
 
 void KeptModel::AddTo(CLI::App& command) {
@@ -217,7 +233,7 @@ KeptProgram MakeKeptProgram(const Text& program, const Text& response,
   const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
   const Text fitted = GenerateNLiteral(U"P_" + response.substr(0, length)),
              predicted = NameOfPrediction(response);
-  KeptProgram kept{WithoutResponse(program), {predicted}};
+  KeptProgram kept{WithWholeTexts(WithoutResponse(program)), {predicted}};
   if (levels.size() != 2) {
     kept.program += Assign(predicted, fitted);
     return kept;

@@ -169,8 +169,8 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
   for (const auto& [name, value] : kLines) {
     std::vector<std::string> cells{name};
     for (const QJPLIM_VARINFO& record : records) {
-      const bool isTiny = value == &QJPLIM_VARINFO::prT && record.*value < 0.0001;
-      cells.push_back(isTiny ? "<0.0001" : NumberText(record.*value));
+      cells.push_back(value == &QJPLIM_VARINFO::prT ? ProbabilityText(record.prT)
+                                                    : NumberText(record.*value));
     }
     table.AddRow(cells);
   }

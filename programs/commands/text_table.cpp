@@ -288,6 +288,10 @@ std::string NumberText(double value) {
   return IsMissing(value) ? "" : NumberToText(value, kExact);
 }
 
+std::string ProbabilityText(double value) {
+  return TextTable::IsForPeople() && value < 0.0001 ? "<0.0001" : NumberText(value);
+}
+
 std::string ReadableNumber(double value) {
   if (IsMissing(value)) return NumberToText(value, 2);
   constexpr double kAllExact = 0x1p53;  // so far every whole number is a double

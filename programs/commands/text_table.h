@@ -90,5 +90,7 @@ std::string WithoutControls(const std::string& text);
 std::string ReadableNumber(double value);
 // The same for people; for programs all digits, and nothing for a missing value.
 std::string NumberText(double value);
+// The same of a probability, but people only need to know that it is tiny.
+std::string ProbabilityText(double value);
 
 }  // namespace zolt

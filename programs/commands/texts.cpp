@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdio>
 #include <map>
+#include <stdexcept>
 
 #include "client/frequencies.h"
 #include "client/rows.h"
@@ -16,6 +17,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/passing_table.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -100,6 +102,15 @@ void PrintTopics(const ServerAddress& server, const TextsReply& reply) {
               CountText(AskNumRows(server, {texts, U"SentimentProb < 0.5"}), "text").c_str());
 }
 
+void CheckHasTexts(const ServerAddress& server, const std::string& table, const std::string& name) {
+  for (const ColumnInfo& column : AskColumnInfo(server, table)) {
+    const bool isIt = IsSameName(FieldText(column.record.name), Decode(name));
+    if (isIt && column.record.type == QJPLIM_COLINFO::kNumeric) {
+      throw std::runtime_error("Column \"" + name + "\" has numbers, no texts.");
+    }
+  }
+}
+
 void AddText(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TextOptions>();
   const auto number = [&](const char* name, int& value, int least, int most, const char* text) {
@@ -112,7 +123,11 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   number("--topics", options->topics, 0, 1000, "Find so many");
   number("--terms", options->terms, 0, 1'000'000, "How many to show of those that most texts have");
   number("--least", options->least, 1, 1'000'000'000, "Texts that a term needs to count");
-  command.add_option("--language", options->language)->capture_default_str();
+  std::string languages;
+  for (const std::string& name : LanguageNames()) languages += (languages.empty() ? "" : ", ") + name;
+  command.add_option("--language", options->language, "Of the texts: " + languages)
+      ->check(CLI::IsMember(LanguageNames(), CLI::ignore_case).description(""))
+      ->capture_default_str();
   command.add_option("--id", options->id, "Column that names the texts in kept tables");
   command.add_option("--stop", options->stop, "Table whose column Term lists base forms to leave out");
   command.add_option("--start", options->start, "The same for those that count alone")->excludes("--stop");
@@ -122,6 +137,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   AddInto(command, options->keep,
           "Make tables, too: TABLE_TERMS and, with topics, TABLE_TOPICS, TABLE_WEIGHTS and TABLE_TEXTS");
   command.callback([&server, options] {
+    CheckHasTexts(server, options->table, options->column);
     TextsQuestion question = MakeQuestion(*options);
     const bool needsList = !options->hasAllWords && options->stop.empty() && options->start.empty() &&
                            FindLanguage(options->language) == Language::English;

@@ -162,6 +162,8 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   command
       .add_option("--percent", options->percents, "Outliers are below and above these percentiles instead")
       ->expected(2)
+      ->delimiter(',')
+      ->type_name("5,95")
       ->check(CLI::Range(0.0, 100.0).description(""));
   word("--function", options->function, kFunctions, "What is done with each value then");
   command.add_option("--bins", options->bins, "Put the values into so many bins, or fewer by class")

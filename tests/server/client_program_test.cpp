@@ -94,6 +94,41 @@ TEST_F(ClientProgram, ScoresOnlyTablesWithTheColumnsOfTheModel) {
   EXPECT_THAT(failed.text, testing::HasSubstr("unit price"));
 }
 
+TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
+  Run("(echo n; seq 1 20) > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt transform t n --outliers winsor --percent 10,90 --name w --into u > /dev/null; "
+                "zolt aggregate u w_n:min w_n:max --csv")
+                .text,
+            "w_n:min,w_n:max\n2.5,18.5\n");
+}
+
+TEST_F(ClientProgram, SaysWhichTextsItCanRead) {
+  Run("printf 'n,body\\n1,good\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt text t body --language German").exitCode, 0);
+  EXPECT_THAT(Run("zolt text t body --language latin").text, testing::HasSubstr("latin"));
+  EXPECT_THAT(Run("zolt text t n").text, testing::StartsWith("Column \"n\" has numbers"));
+}
+
+// Who asks for a copy goes on with it.
+TEST_F(ClientProgram, FailsWhenThereIsNoCopy) {
+  Run("zolt load --compress " + file + " t");
+  EXPECT_EQ(Run("zolt compress t --into packed").exitCode, 1);
+  EXPECT_EQ(Run("zolt uncompress t --into plain > /dev/null; zolt count plain").text, "2\n");
+}
+
+// Other tables have longer texts, which aren't those that they begin with.
+TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
+  Run("printf 'side,y\\nnorth,1\\nsouth,5\\nnorth,2\\n' > " + file + "; zolt load " + file + " t");
+  Run("printf 'side,y\\nnorth-east,8\\nsouth,7\\n' > " + file + "; zolt load " + file + " more");
+  Run("zolt fit t 'y = side' --model m");
+  EXPECT_EQ(Run("zolt score more --model m --keep side --csv").text,
+            "side,y_predicted\nnorth-east,\nsouth,5\n");
+  EXPECT_THAT(Run("zolt append t --from more").text,
+              testing::HasSubstr("\"north-east\" of more doesn't fit"));
+  EXPECT_EQ(Run("zolt count t").text, "3\n");
+  EXPECT_EQ(Run("zolt crosstab more side y --tests --csv | grep '<'").text, "");
+}
+
 // What is kept can be chosen from.
 TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
   Run("printf 'a,b,c\\nx,y,m\\np,q,m\\nu,v,w\\n' > " + file + "; zolt load " + file + " t");
