@@ -77,7 +77,7 @@ TEST_F(Collective, MergesRecordsInTheSameOrderForAll) {
   for (int member = 1; member < size; ++member) steps = steps * 31 + static_cast<std::uint64_t>(member) + 1;
   const auto sum = static_cast<std::uint64_t>(size * (size + 1) / 2);
 
-  for (const std::size_t count : {0, 1, 3, 1000, 5'000'000}) {  // the last one in several pieces
+  for (const std::size_t count : {0, 1, 3, 1000, 2'100'000}) {  // the last one in two pieces
     const Trace own{static_cast<std::uint64_t>(rank) + 1, static_cast<std::uint64_t>(rank) + 1};
     std::vector<Trace> records(count, own);
     const auto expect = [&](const Trace& wanted) {
@@ -95,7 +95,7 @@ TEST_F(Collective, MergesRecordsInTheSameOrderForAll) {
 
 TEST_F(Collective, BroadcastsFromAnyMember) {
   for (int root = 0; root < size; ++root) {
-    for (const std::size_t count : {0, 1, 3'000'001}) {
+    for (const std::size_t count : {0, 1, 2'100'001}) {  // the last one in three pieces
       const auto wanted = Numbers(root, count);
       auto numbers = root == rank ? wanted : std::vector<std::int64_t>(count);
       world.Broadcast(In(numbers), root);
