@@ -218,8 +218,12 @@ function(zolt_fuzzers)
     add_dependencies(fuzzers fuzz_${name})
     file(GLOB words CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/${name}.dict)  # which it would hardly find
     list(TRANSFORM words PREPEND "-dict=")
-    add_test(NAME fuzz_${name} COMMAND fuzz_${name} -seed=1 -max_total_time=30 -rss_limit_mb=4096 -timeout=20
-      -verbosity=0 ${words})
+    set(seconds 30)
+    if(name MATCHES "^(csv|formats|intervals|results|upload)$")  # soon these hardly come to new code
+      set(seconds 15)
+    endif()
+    add_test(NAME fuzz_${name} COMMAND fuzz_${name} -seed=1 -max_total_time=${seconds} -rss_limit_mb=4096
+      -timeout=20 -verbosity=0 ${words})
   endforeach()
 endfunction()
 
