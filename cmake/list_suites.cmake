@@ -14,6 +14,16 @@ function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
   set_tests_properties("${name}." PROPERTIES TIMEOUT 900)
 endfunction()
 
+# The cases as tests that may run at the same time.
+function(zolt_add_shares name program all filter shares)
+  foreach(share RANGE 1 ${shares})
+    math(EXPR count "(${all} + ${shares} - ${share}) / ${shares}")
+    math(EXPR index "${share} - 1")
+    zolt_add_cases("${name} ${share}" ${program} ${count} "${filter}"
+      GTEST_TOTAL_SHARDS=${shares} GTEST_SHARD_INDEX=${index})
+  endforeach()
+endfunction()
+
 # Under sanitizers beside another build, only every action runs with the largest grid: it takes more time than the
 # others together, and with one worker the General is a process without rows already.
 set(kind "")
@@ -41,17 +51,17 @@ foreach(program ${PROGRAMS})
     list(LENGTH cases all)
     # Most cases come two or three times, for each kind of server. With a multiple each share needs one kind only.
     math(EXPR shares "(${all} / ${TOGETHER} / 6 + 1) * 6")
-    foreach(share RANGE 1 ${shares})
-      math(EXPR count "(${all} + ${shares} - ${share}) / ${shares}")
-      math(EXPR index "${share} - 1")
-      zolt_add_cases("${kind}${name} ${share}" ${program} ${count} "${shared}"
-        GTEST_TOTAL_SHARDS=${shares} GTEST_SHARD_INDEX=${index})
-    endforeach()
+    zolt_add_shares("${kind}${name}" ${program} ${all} "${shared}" ${shares})
   endif()
   foreach(suite ${suites})
     string(REGEX MATCHALL "\n  [^ ]" cases "${suite}")
     list(LENGTH cases count)
     string(REGEX REPLACE "\\..*" "" suite "${suite}")
-    zolt_add_cases("${kind}${suite}" ${program} ${count} "${suite}.*")
+    if(TOGETHER AND count GREATER 8 AND name MATCHES "_(actions|server)$")  # these start programs, which takes long
+      math(EXPR shares "(${count} + 7) / 8")
+      zolt_add_shares("${kind}${suite}" ${program} ${count} "${suite}.*" ${shares})
+    else()
+      zolt_add_cases("${kind}${suite}" ${program} ${count} "${suite}.*")
+    endif()
   endforeach()
 endforeach()

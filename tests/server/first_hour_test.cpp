@@ -51,58 +51,75 @@ std::string LongestLine(const std::string& text) {
   return longest;
 }
 
-// Whatever answers with tables or pictures: in a terminal, to other programs, and where nothing can be
-// written.
-TEST_F(PublicFiles, AreShownEverywhere) {
-  constexpr const char* kCommands[] = {"version",
-                                       "info",
-                                       "info penguins",
-                                       "tables",
-                                       "columns penguins",
-                                       "count penguins",
-                                       "head penguins",
-                                       "fetch penguins species --order -year",
-                                       "score penguins \"x = year + 1\" --keep species",
-                                       "summary penguins",
-                                       "summary penguins --by species",
-                                       "summary penguins --all",
-                                       "percentiles penguins",
-                                       "boxplot penguins --by species",
-                                       "histogram penguins body_mass_g",
-                                       "density penguins body_mass_g",
-                                       "frequency penguins species,sex",
-                                       "distinct penguins",
-                                       "top penguins species",
-                                       "groups penguins species --rank body_mass_g",
-                                       "crosstab penguins species island --tests",
-                                       "aggregate penguins body_mass_g:mean --by species",
-                                       "scatter penguins body_mass_g bill_length_mm",
-                                       "correlation penguins",
-                                       "regression penguins body_mass_g bill_length_mm",
-                                       "fit penguins \"body_mass_g = species\"",
-                                       "tree penguins species",
-                                       "forest penguins species --trees 5",
-                                       "network penguins \"species = body_mass_g\" --hidden 2 --iterations 9",
-                                       "cluster penguins body_mass_g bill_length_mm",
-                                       "smooth penguins body_mass_g bill_length_mm",
-                                       "forecast economics unemploy --time date",
-                                       "optimize air \"_objfnc_ = -(Ozone - m)**2;\"",
-                                       "transform penguins",
-                                       "rules penguins --basket year --item species",
-                                       "assess air Ozone Temp",
-                                       "text penguins species",
-                                       "graph penguins species island"};
-  RunThere("zolt load penguins.csv; zolt load economics.csv; zolt load airquality.csv air");
+// Whatever answers with tables or pictures.
+constexpr const char* kCommands[] = {"version",
+                                     "info",
+                                     "info penguins",
+                                     "tables",
+                                     "columns penguins",
+                                     "count penguins",
+                                     "head penguins",
+                                     "fetch penguins species --order -year",
+                                     "score penguins \"x = year + 1\" --keep species",
+                                     "summary penguins",
+                                     "summary penguins --by species",
+                                     "summary penguins --all",
+                                     "percentiles penguins",
+                                     "boxplot penguins --by species",
+                                     "histogram penguins body_mass_g",
+                                     "density penguins body_mass_g",
+                                     "frequency penguins species,sex",
+                                     "distinct penguins",
+                                     "top penguins species",
+                                     "groups penguins species --rank body_mass_g",
+                                     "crosstab penguins species island --tests",
+                                     "aggregate penguins body_mass_g:mean --by species",
+                                     "scatter penguins body_mass_g bill_length_mm",
+                                     "correlation penguins",
+                                     "regression penguins body_mass_g bill_length_mm",
+                                     "fit penguins \"body_mass_g = species\"",
+                                     "tree penguins species",
+                                     "forest penguins species --trees 5",
+                                     "network penguins \"species = body_mass_g\" --hidden 2 --iterations 9",
+                                     "cluster penguins body_mass_g bill_length_mm",
+                                     "smooth penguins body_mass_g bill_length_mm",
+                                     "forecast economics unemploy --time date",
+                                     "optimize air \"_objfnc_ = -(Ozone - m)**2;\"",
+                                     "transform penguins",
+                                     "rules penguins --basket year --item species",
+                                     "assess air Ozone Temp",
+                                     "text penguins species",
+                                     "graph penguins species island"};
+
+class ShownAnswers : public PublicFiles {
+ protected:
+  ShownAnswers() {
+    RunThere("zolt load penguins.csv; zolt load economics.csv; zolt load airquality.csv air");
+  }
+
+  void ExpectLoss(const std::string& command, const std::string& form) const {
+    const Answer lost = RunThere("zolt " + command + form + " 2>&1 > /dev/full");
+    EXPECT_EQ(lost.exitCode, 1) << command << form;
+    EXPECT_THAT(lost.text, testing::HasSubstr("can't be written")) << command << form;
+  }
+};
+
+// Those for programs take other ways than the ones for people, in each command.
+TEST_F(ShownAnswers, FitIntoTerminalsAndAreNeverLostInSilence) {
   for (const std::string command : kCommands) {
     const Answer shown = RunThere("script -qec 'stty cols 80; zolt " + command + "' /dev/null");
     EXPECT_EQ(shown.exitCode, 0) << command << '\n' << shown.text;
     const std::string longest = LongestLine(shown.text);
     EXPECT_LE(icu::UnicodeString::fromUTF8(longest).countChar32(), 80) << command << '\n' << longest;
-    for (const char* const form : {"", " --csv", " --arrow"}) {
-      const Answer lost = RunThere("zolt " + command + form + " 2>&1 > /dev/full");
-      EXPECT_EQ(lost.exitCode, 1) << command << form;
-      EXPECT_THAT(lost.text, testing::HasSubstr("can't be written")) << command << form;
-    }
+    ExpectLoss(command, " --arrow");
+  }
+}
+
+using ShownAnswersSlow = ShownAnswers;
+
+TEST_F(ShownAnswersSlow, AreNeverLostInSilenceAsTextsEither) {
+  for (const std::string command : kCommands) {
+    for (const char* const form : {"", " --csv"}) ExpectLoss(command, form);
   }
 }
 
