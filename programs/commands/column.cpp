@@ -15,6 +15,9 @@ namespace {
 Text NameIn(TextView formula) {
   formula.remove_prefix(std::min(formula.find_first_not_of(U" \t\n"), formula.size()));
   const TextView name = TrimRight(formula.substr(0, formula.find(U'=')));
+  const bool isQuoted = name.size() > 3 && (name.ends_with(U"'n") || name.ends_with(U"\"n")) &&
+                        name.find(name.front(), 1) == name.size() - 2;
+  if (isQuoted) return Text(name.substr(1, name.size() - 3));
   const auto isPart = [](QJChar each) { return each == U'_' || IsInClass(each, character::alnum); };
   if (name.empty() || !std::ranges::all_of(name, isPart)) {
     throw std::runtime_error("Which variable of the formula is the column? Tell it with --name.");

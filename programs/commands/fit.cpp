@@ -57,10 +57,11 @@ void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& gr
   for (const std::string& name : by) {
     std::string value;
     std::getline(key, value, '\0');
-    if (TextTable::IsForPeople()) std::printf("%s = %s\n\n", name.c_str(), Trimmed(value).c_str());
+    if (TextTable::IsForPeople())
+      std::printf("%s = %s\n\n", GroupWord(name).name.c_str(), Trimmed(value).c_str());
   }
   for (const QJTable& table : group.tables) {
-    Print(table, 1 + by.size());
+    Print(table, TextTable::IsForPeople() ? 1 + by.size() : 1);  // programs read there of which group it is
     PrintGap();
   }
 }
@@ -87,6 +88,9 @@ ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& argum
   const bool isText = response && response->record.type != QJPLIM_COLINFO::kNumeric;
   record.distribution =
       isText && arguments.distribution == Family::kNone ? Family::kBinary : arguments.distribution;
+  // Counts out of trials are binary, which the server takes for responses with two values.
+  if (!arguments.trials.empty() && record.distribution == Family::kBinary)
+    record.distribution = Family::kNone;
   record.linkFunction = arguments.link;
   const bool isShare = !arguments.trials.empty() && arguments.link == Link::kDefault;
   if (isShare) record.linkFunction = Link::kLogit;  // any line would leave the shares that there can be

@@ -62,9 +62,18 @@ void PrintClassColumns(std::vector<ColumnLevels> columns) {
   table.Print();
 }
 
-void PrintCells(const CrossTabAnswer& answer, const std::string& heading, bool asShares) {
+// People read above a table of which group it is, programs in its first columns.
+std::vector<Heading> GroupHeadings(const LevelsQuestion& question) {
+  return TextTable::IsForPeople() ? std::vector<Heading>() : KeyHeadings(question.by);
+}
+std::vector<std::string> GroupCells(const CrossTabAnswer& answer) {
+  return TextTable::IsForPeople() ? std::vector<std::string>() : KeyCells(answer.key);
+}
+
+void PrintCells(const CrossTabAnswer& answer, const LevelsQuestion& question) {
   const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
-  std::vector<Heading> headings{{heading}};
+  std::vector<Heading> headings = GroupHeadings(question);
+  headings.push_back({question.columns[0]});
   for (const std::string& label : answer.columns.labels) headings.push_back({Trimmed(label), kNumbers});
   if (answer.columns.labels.empty()) headings.push_back({"Rows", kNumbers});
   TextTable table(headings);
@@ -72,24 +81,29 @@ void PrintCells(const CrossTabAnswer& answer, const std::string& heading, bool a
   for (std::size_t row = 0; row < answer.rows.labels.size(); ++row) {
     const auto begin = cells.begin() + static_cast<std::ptrdiff_t>(row * columns);
     const double sum = std::accumulate(begin, begin + static_cast<std::ptrdiff_t>(columns), 0.0);
-    std::vector<std::string> line{Trimmed(answer.rows.labels[row])};
+    std::vector<std::string> line = GroupCells(answer);
+    line.push_back(Trimmed(answer.rows.labels[row]));
     for (std::size_t i = 0; i < columns; ++i) {
-      line.push_back(asShares ? Percent(begin[static_cast<std::ptrdiff_t>(i)] / sum)
-                              : NumberText(begin[static_cast<std::ptrdiff_t>(i)]));
+      line.push_back(question.asShares ? Percent(begin[static_cast<std::ptrdiff_t>(i)] / sum)
+                                       : NumberText(begin[static_cast<std::ptrdiff_t>(i)]));
     }
     table.AddRow(line);
   }
   table.Print();
 }
 
-void PrintMeasures(const std::vector<AssociationRecord>& measures) {
-  if (measures.empty()) return;
+void PrintMeasures(const CrossTabAnswer& answer, const LevelsQuestion& question) {
+  if (answer.measures.empty()) return;
   PrintGap();
-  TextTable table({{""}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
-  for (const AssociationRecord& measure : measures) {
+  std::vector<Heading> headings = GroupHeadings(question);
+  headings.insert(headings.end(), {{""}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
+  TextTable table(headings);
+  for (const AssociationRecord& measure : answer.measures) {
     const double p = measure.probability;
-    table.AddRow({Encode(FieldText(measure.name)), NumberText(measure.value),
-                  NumberText(measure.errorOrFreedom), IsMissing(p) ? "" : ProbabilityText(p)});
+    std::vector<std::string> cells = GroupCells(answer);
+    cells.insert(cells.end(), {Encode(FieldText(measure.name)), NumberText(measure.value),
+                               NumberText(measure.errorOrFreedom), IsMissing(p) ? "" : ProbabilityText(p)});
+    table.AddRow(cells);
   }
   table.Print();
 }
@@ -156,8 +170,8 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       std::string group;
       for (const std::string& text : answer.key) group += (group.empty() ? "" : ", ") + Trimmed(text);
       if (!group.empty() && TextTable::IsForPeople()) std::printf("%s\n\n", WithoutControls(group).c_str());
-      PrintCells(answer, question->columns[0], question->asShares);
-      PrintMeasures(answer.measures);
+      PrintCells(answer, *question);
+      PrintMeasures(answer, *question);
     }
   });
 }

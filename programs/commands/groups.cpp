@@ -116,6 +116,8 @@ void AddGroups(CLI::App& command, const ServerAddress& server) {
   AddRanking(command, *question);
   AddInto(command, question->made, "Make a table of all groups with this name instead");
   command.callback([&server, question] {
+    const DateColumns dates(server, question->table);
+    for (std::string& column : question->by) column = dates.WithFormat(column);
     const Selection rows = question->Selected(question->by);
     if (!question->made.empty()) {
       return KeepTable(server, AskGroupTable(server, rows, question->Scores()), question->made);

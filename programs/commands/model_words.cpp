@@ -11,7 +11,8 @@ namespace {
 std::string Join(const std::vector<std::string>& words) {
   std::string model;
   for (const std::string& word : words) {
-    const bool isName = words.size() > 1 && word.find('=') == word.npos && word.find(' ') != word.npos;
+    const bool isName =
+        words.size() > 1 && word.find_first_of("='\"") == word.npos && word.find(' ') != word.npos;
     model += isName ? " '" + word + '\'' : ' ' + word;
   }
   return model;

@@ -69,6 +69,7 @@ TEST_F(ClientProgram, ShowsTheEndsOfEachGroup) {
             "shop,Column,Minimum,Maximum,Median\nOslo,price,4,9,6.5\nRome,price,3,5,4\n");
   EXPECT_EQ(Run("zolt top t day --csv").text, "Rank,day,Score\n1,2020-02-01,2\n2,2020-01-31,1\n");
   EXPECT_EQ(Run("zolt top t day --csv --where 'missing(day)'").text, "Rank,day,Score\n");
+  EXPECT_EQ(Run("zolt groups t day:month --csv").text, "Rank,day,Score\n1,2020-02,2\n2,2020-01,1\n");
   EXPECT_THAT(Run("zolt aggregate t price:first --by shop").text, testing::HasSubstr("--order"));
 }
 
@@ -87,11 +88,25 @@ TEST_F(ClientProgram, ScoresOnlyTablesWithTheColumnsOfTheModel) {
   Run("printf 'unit price,n,y\\n1,1,1\\n2,3,2\\n3,2,4\\n4,5,5\\n' > " + file + "; zolt load " + file + " t");
   Run("printf 'n,unit price\\n1,2\\n' > " + file + "; zolt load " + file + " turned");
   Run("printf 'n\\n1\\n' > " + file + "; zolt load " + file + " less");
+  for (const char* const model :
+       {"\"y = 'unit price'n n\"", "y = \"'unit price'n\" n", "y = 'unit price' n"}) {
+    EXPECT_EQ(Run(std::string("zolt fit t ") + model + " --model m; zolt drop m").exitCode, 0) << model;
+  }
+  EXPECT_EQ(
+      Run("zolt column t \"'in total'n = 'unit price'n * n\"; zolt fetch t 'in total' --rows 1 --csv").text,
+      "in total\n1\n");
   EXPECT_EQ(Run("zolt fit t \"y = 'unit price'n n\" --model m").exitCode, 0);
   EXPECT_EQ(Run("zolt score turned --model m --csv").exitCode, 0);
   const auto failed = Run("zolt score less --model m");
   EXPECT_NE(failed.exitCode, 0);
   EXPECT_THAT(failed.text, testing::HasSubstr("unit price"));
+}
+
+TEST_F(ClientProgram, KnowsThatCountsOutOfTrialsAreBinary) {
+  Run("printf 'x,n,of\\n1,2,10\\n2,4,9\\n3,7,10\\n4,7,8\\n' > " + file + "; zolt load " + file + " t");
+  const std::string model = "zolt fit t 'n = x' --trials of --csv";
+  EXPECT_THAT(Run(model).text, testing::HasSubstr("\nx,x,1.107"));
+  EXPECT_EQ(Run(model + " --distribution binary").text, Run(model).text);
 }
 
 TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
@@ -127,6 +142,16 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
               testing::HasSubstr("\"north-east\" of more doesn't fit"));
   EXPECT_EQ(Run("zolt count t").text, "3\n");
   EXPECT_EQ(Run("zolt crosstab more side y --tests --csv | grep '<'").text, "");
+}
+
+TEST_F(ClientProgram, TellsProgramsOfWhichGroupATableIs) {
+  Run("printf 'shop,size,n,m\\nRome,s,1,1\\nRome,l,2,3\\nOslo,s,3,4\\nOslo,l,5,6\\n' > " + file +
+      "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt crosstab t size n --by shop --csv").text,
+            "shop,size,3,5\nOslo,l,0,1\nOslo,s,1,0\n\nshop,size,1,2\nRome,l,0,1\nRome,s,1,0\n");
+  EXPECT_THAT(
+      Run("zolt fit t 'm = n' --by shop --csv").text,
+      testing::AllOf(testing::HasSubstr("\nshop,Effect,Parameter,"), testing::HasSubstr("\nRome,n,n,")));
 }
 
 // What is kept can be chosen from.
