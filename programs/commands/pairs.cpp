@@ -6,6 +6,7 @@
 
 #include "client/statistics.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -86,19 +87,18 @@ void PrintCurve(const QJPLIM_REG_CORR& curve) {
 constexpr int kWidth = 60, kHeight = 20;
 
 // Points with the rows that are near to them.
-void PrintPoints(const ScatterAnswer& answer) {
-  TextTable table({{Encode(FieldText(answer.plot.xName)), kNumbers},
-                   {Encode(FieldText(answer.plot.yName)), kNumbers},
-                   {"Rows", kNumbers}});
+void PrintPoints(const ScatterAnswer& answer, const DateColumns& dates) {
+  const TextView x = FieldText(answer.plot.xName), y = FieldText(answer.plot.yName);
+  TextTable table({{Encode(x), kNumbers}, {Encode(y), kNumbers}, {"Rows", kNumbers}});
   for (const QJPLIM_POINT& point : answer.points) {
-    table.AddRow({NumberText(point.x), NumberText(point.y), NumberText(point.value)});
+    table.AddRow({dates.Show(x, point.x), dates.Show(y, point.y), NumberText(point.value)});
   }
   table.Print();
 }
 
 // The more rows a cell has, the darker it is.
-void PrintPlot(const ScatterAnswer& answer) {
-  if (!TextTable::IsForPeople()) return PrintPoints(answer);
+void PrintPlot(const ScatterAnswer& answer, const DateColumns& dates) {
+  if (!TextTable::IsForPeople()) return PrintPoints(answer, dates);
   constexpr const char* kShades[] = {" ", "░", "▒", "▓", "█"};
   std::vector<double> cells(kWidth * kHeight);
   const QJPLIM_SCATTERPLOT& plot = answer.plot;
@@ -119,10 +119,13 @@ void PrintPlot(const ScatterAnswer& answer) {
     cell += point.value;
     most = std::max(most, cell);
   }
-  const auto end = [](double value) { return NumberText(static_cast<float>(value)); };
-  const std::string top = end(plot.yAnchor + (kHeight - 1) * yWidth), bottom = end(plot.yAnchor);
+  const auto end = [&](TextView column, double value) {
+    return dates.Has(column) ? dates.Show(column, value) : NumberText(static_cast<float>(value));
+  };
+  const TextView x = FieldText(plot.xName), y = FieldText(plot.yName);
+  const std::string top = end(y, plot.yAnchor + (kHeight - 1) * yWidth), bottom = end(y, plot.yAnchor);
   const auto margin = static_cast<int>(std::max(top.size(), bottom.size()));
-  std::printf("%s\n", WithoutControls(Encode(FieldText(plot.yName))).c_str());
+  std::printf("%s\n", WithoutControls(Encode(y)).c_str());
   for (int row = 0; row < kHeight; ++row) {
     std::string drawn;
     for (int column = 0; column < kWidth; ++column) {
@@ -135,10 +138,10 @@ void PrintPlot(const ScatterAnswer& answer) {
   std::string axis;
   for (int column = 0; column < kWidth; ++column) axis += "─";
   // The name stands between the ends of its axis.
-  const std::string left = end(plot.xAnchor), right = end(plot.xAnchor + (kWidth - 1) * xWidth);
+  const std::string left = end(x, plot.xAnchor), right = end(x, plot.xAnchor + (kWidth - 1) * xWidth);
   const auto room =
       static_cast<std::size_t>(kWidth) - std::min<std::size_t>(left.size() + right.size(), kWidth / 2);
-  const std::string name = Shorten(WithoutControls(Encode(FieldText(plot.xName))), room - 2);
+  const std::string name = Shorten(WithoutControls(Encode(x)), room - 2);
   const std::size_t before = (room - WidthOf(name)) / 2, behind = room - WidthOf(name) - before;
   std::printf("%*s └%s\n%*s  %s%s%s%s%s\n", margin, "", axis.c_str(), margin, "", left.c_str(),
               std::string(before, ' ').c_str(), name.c_str(), std::string(behind, ' ').c_str(),
@@ -157,7 +160,8 @@ void AddScatter(CLI::App& command, const ServerAddress& server) {
         server, question->Selected(),
         {.y = {.column = columns[0], .pixels = kHeight}, .x = {.column = columns[1], .pixels = kWidth}});
     if (plots.empty()) std::puts("There are no values to draw.");
-    for (const ScatterAnswer& plot : plots) PrintPlot(plot);
+    const DateColumns dates(server, question->table);
+    for (const ScatterAnswer& plot : plots) PrintPlot(plot, dates);
   });
 }
 const Command kScatter("scatter", "Draw the values of one column against another", AddScatter,

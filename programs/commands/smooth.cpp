@@ -1,7 +1,9 @@
 #include <cstdio>
+#include <utility>
 
 #include "client/models.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -25,19 +27,23 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     SmoothingQuestion question{.columns = Decode(options->x), .onlyFirst = true};
     question.columns.insert(question.columns.begin(), Decode(options->y));
     question.parameters.points = options->points;
+    const DateColumns dates(server, options->table);
+    bool isFirst = true;
     for (const SmoothedPair& pair : AskSmoothCurves(server, options->Selected(), question)) {
-      const std::string x = Encode(FieldText(pair.record.xName));
+      const TextView name = FieldText(pair.record.xName);
+      const std::string x = Encode(name);
       if (pair.record.isExcluded) {
-        std::printf("%s has no range\n\n", x.c_str());
+        std::fprintf(stderr, "%s has no range\n", x.c_str());
         continue;
       }
+      if (!std::exchange(isFirst, false)) PrintGap();
       TextTable table({{x, kNumbers}, {options->y, kNumbers}});
       for (std::size_t i = 0; i < pair.x.size(); ++i) {
-        table.AddRow({NumberText(pair.x[i]), NumberText(pair.y[i])});
+        table.AddRow({dates.Show(name, pair.x[i]), NumberText(pair.y[i])});
       }
       table.Print();
       if (TextTable::IsForPeople())
-        std::printf("\n%s rows, R-square %s\n\n", NumberText(pair.record.rows).c_str(),
+        std::printf("\n%s rows, R-square %s\n", NumberText(pair.record.rows).c_str(),
                     NumberText(pair.record.rSquare).c_str());
     }
   });

@@ -144,6 +144,16 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   EXPECT_EQ(Run("zolt crosstab more side y --tests --csv | grep '<'").text, "");
 }
 
+TEST_F(ClientProgram, DrawsAlongDates) {
+  Run("(echo day,n,m; for i in 1 2 3 4 5 6 7 8 9; do echo 2020-01-0$i,$i,$((i % 4)); done) > " + file +
+      "; zolt load " + file + " t");
+  EXPECT_THAT(Run("zolt scatter t n day --csv").text, testing::StartsWith("day,n,Rows\n2020-01-01,1,1\n"));
+  EXPECT_THAT(Run("zolt scatter t n day").text, testing::HasSubstr(" 2019-12-31 "));
+  EXPECT_THAT(
+      Run("zolt smooth t n day m --points 2 --csv").text,
+      testing::MatchesRegex("day,n\n2020-01-01,[^\n]*\n2020-01-09,[^\n]*\n\nm,n\n0,[^\n]*\n3,[^\n]*\n"));
+}
+
 TEST_F(ClientProgram, TellsProgramsOfWhichGroupATableIs) {
   Run("printf 'shop,size,n,m\\nRome,s,1,1\\nRome,l,2,3\\nOslo,s,3,4\\nOslo,l,5,6\\n' > " + file +
       "; zolt load " + file + " t");
