@@ -109,7 +109,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       return;
     }
     if (reply.clusters.empty()) {
-      std::puts("There are no clusters.");
+      PrintRemark("There are no clusters.");
       return;
     }
     const std::vector<Text> columns = Decode(options->columns);

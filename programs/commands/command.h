@@ -54,8 +54,9 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<Num
 }
 
 // Options that mean the same in all commands.
-CLI::Option* AddBy(CLI::App& command, std::vector<std::string>& by,
-                   const std::string& help = "For each value of these columns; rows that miss one are left out");
+CLI::Option* AddBy(
+    CLI::App& command, std::vector<std::string>& by,
+    const std::string& help = "For each value of these columns; rows that miss one are left out");
 CLI::Option* AddKeep(CLI::App& command, std::vector<std::string>& columns,
                      const std::string& help = "Columns of the table that come along");
 CLI::Option* AddInto(CLI::App& command, std::string& table,

@@ -21,7 +21,7 @@ void Run(const ServerAddress& server, const Tables& names, Packing packing) {
   }
   KeepTable(server, packed.copy, names.copy);
   Print(packed.report);
-  std::printf("\nThe copy is now %s.\n", names.copy.c_str());
+  PrintRemark("\nThe copy is now " + names.copy + ".");
 }
 
 Command::Add To(Packing packing) {

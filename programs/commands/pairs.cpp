@@ -159,7 +159,7 @@ void AddScatter(CLI::App& command, const ServerAddress& server) {
     const auto plots = AskScatter(
         server, question->Selected(),
         {.y = {.column = columns[0], .pixels = kHeight}, .x = {.column = columns[1], .pixels = kWidth}});
-    if (plots.empty()) std::puts("There are no values to draw.");
+    if (plots.empty()) PrintRemark("There are no values to draw.");
     const DateColumns dates(server, question->table);
     for (const ScatterAnswer& plot : plots) PrintPlot(plot, dates);
   });

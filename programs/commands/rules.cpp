@@ -123,7 +123,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       parameters.flags &= ~parameters.kShares;
     }
     const BasketAnswer answer = AskRules(server, options->Selected(), question);
-    if (answer.kept.empty()) return void(std::puts(areRules ? "No rules" : "No sequences"));
+    if (answer.kept.empty()) return PrintRemark(areRules ? "No rules" : "No sequences");
     const std::string& made = answer.kept.back();
     RowQuestion rows{.rows = {made}, .count = options->output.Most()};
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};

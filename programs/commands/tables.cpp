@@ -27,7 +27,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
 }
 
 void PrintTables(const std::vector<TableDescription>& tables, const std::map<std::string, int>& copies) {
-  if (tables.empty()) return static_cast<void>(std::puts("The server holds no tables."));
+  if (tables.empty() && TextTable::IsForPeople()) return PrintRemark("The server holds no tables.");
   std::vector<Heading> headings = {{"Table"}, {"Rows", kNumbers}, {"Columns", kNumbers}, {"Modified"}};
   if (!copies.empty()) headings.push_back({"Copies", kNumbers});
   TextTable lines(headings);

@@ -270,6 +270,10 @@ void Print(const QJTable& table, std::size_t firstColumn) {
   for (const Text& note : table.notes) std::printf("\n%s\n", Encode(note).c_str());
 }
 
+void PrintRemark(const std::string& text) {
+  std::fprintf(TextTable::IsForPeople() ? stdout : stderr, "%s\n", text.c_str());
+}
+
 void PrintGap() {
   if (TextTable::form != TextTable::Form::Arrow) std::puts("");
 }

@@ -80,6 +80,8 @@ std::vector<std::string> KeyCells(const std::vector<std::string>& keys);
 // A result table with its label and notes. Columns have their labels above them, or their names. The first
 // ones can be left out.
 void Print(const QJTable& table, std::size_t firstColumn = 0);
+// A line that stands where a table would, or behind one. Programs, which expect tables alone, get it apart.
+void PrintRemark(const std::string& text);
 // An empty line between tables, which those for programs don't need.
 void PrintGap();
 

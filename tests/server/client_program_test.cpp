@@ -144,6 +144,14 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   EXPECT_EQ(Run("zolt crosstab more side y --tests --csv | grep '<'").text, "");
 }
 
+TEST_F(ClientProgram, GivesProgramsNothingButTables) {
+  EXPECT_EQ(Run("zolt tables --csv").text, "Table,Rows,Columns,Modified\n");
+  Run("zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt rules t --basket n --item n --csv 2> /dev/null").text, "");
+  EXPECT_THAT(Run("zolt compress t --into u --csv 2> /dev/null | tail -1").text,
+              testing::StartsWith("Compression ratio,"));
+}
+
 TEST_F(ClientProgram, DrawsAlongDates) {
   Run("(echo day,n,m; for i in 1 2 3 4 5 6 7 8 9; do echo 2020-01-0$i,$i,$((i % 4)); done) > " + file +
       "; zolt load " + file + " t");
