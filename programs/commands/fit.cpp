@@ -126,6 +126,7 @@ std::vector<std::string> LevelsOf(const ModelAnswer& answer) {
 }
 
 void Run(const ServerAddress& server, const FitQuestion& arguments) {
+  arguments.kept.CheckNames(server);
   const ModelQuestion question = MakeQuestion(server, arguments);
   Selection rows = arguments.Selected(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 = flag2::resultAsTable;

@@ -6,6 +6,7 @@
 #include "client/networks.h"
 #include "client/rows.h"
 #include "client/statistics.h"
+#include "client/tables.h"
 #include "client/trees.h"
 #include "programs/commands/command.h"
 #include "programs/commands/mistakes.h"
@@ -219,6 +220,19 @@ void KeptModel::AddTo(CLI::App& command) {
       ->type_name("TABLE");
   CLI::Option* const table = AddInto(command, into, "Make a table of the rows with what the model predicts");
   AddKeep(command, columns, "Columns that come along there; all of them by default")->needs(table);
+}
+
+void KeptModel::CheckNames(const ServerAddress& server) const {
+  if (!IsWanted()) return;
+  std::vector<std::string> taken;
+  for (const TableDescription& table : AskTables(server)) taken.push_back(table.name);
+  for (const std::string& name : {model, into}) {
+    const auto isIt = [&](const std::string& each) { return IsSameName(Decode(each), Decode(name)); };
+    if (!name.empty() && std::ranges::any_of(taken, isIt)) {
+      throw std::runtime_error("The table name \"" + name + "\" is in use.");
+    }
+    taken.push_back(name);
+  }
 }
 
 void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {

@@ -144,6 +144,18 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   EXPECT_EQ(Run("zolt crosstab more side y --tests --csv | grep '<'").text, "");
 }
 
+TEST_F(ClientProgram, MakesNoModelForANameThatIsTaken) {
+  Run("zolt load " + file + " t");
+  for (const char* const names : {"--into new --model T", "--model new --into t", "--model new --into NEW"}) {
+    for (const char* const model : {"tree t n", "forest t n", "fit t 'n = größe'", "network t 'n = größe'"}) {
+      const auto failed = Run(std::string("zolt ") + model + ' ' + names);
+      EXPECT_EQ(failed.exitCode, 1) << model << ' ' << names;
+      EXPECT_THAT(failed.text, testing::HasSubstr("in use")) << model << ' ' << names;
+    }
+  }
+  EXPECT_EQ(Run("zolt tables --csv | wc -l").text, "2\n");
+}
+
 TEST_F(ClientProgram, GivesProgramsNothingButTables) {
   EXPECT_EQ(Run("zolt tables --csv").text, "Table,Rows,Columns,Modified\n");
   Run("zolt load " + file + " t");
