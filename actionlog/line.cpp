@@ -133,6 +133,7 @@ LineMaker::LineMaker(const InstanceState& server, TextView serverName, std::uint
       port(itsPort) {}
 
 std::string LineMaker::Make(const RequestContext& ccx, Status status, std::string_view actionName) const {
+  if (ccx.header.action == action::forecast && !ccx.work.table) actionName = "ForecastData";  // of the client
   const Text action = actionName.empty() ? qjzFormat("UNKNOWN(ID=%d)", {std::int64_t{ccx.header.action}})
                                          : FromAscii(actionName);
   const bool isCommon = form == ActionLogOptions::Form::Common;

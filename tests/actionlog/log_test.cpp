@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "client/derived.h"
+#include "client/forecasts.h"
 #include "client/groups.h"
 #include "client/load.h"
 #include "client/models.h"
@@ -197,6 +198,13 @@ TEST_F(ActionLogTest, NamesActionsAsItAlwaysHas) {
   for (std::size_t i = 0; i < std::size(names); ++i) {
     EXPECT_THAT(lines.at(i), HasSubstr("RawCmd=action=" + names[i].second + " "));
   }
+}
+
+TEST_F(ActionLogTest, TellsForecastsOfRowsThatClientsBringApart) {
+  Start(options);
+  const std::vector<double> days{1, 5, 2, 6, 3, 7};  // each with its value
+  AskForecasts(address, {.columns = {U"x"}, .time = U"day"}, {&days, 1});
+  EXPECT_THAT(Lines().at(0), HasSubstr("RawCmd=action=ForecastData "));
 }
 
 TEST_F(ActionLogTest, ShowsWhatActionsTakeWhenNothingIsSaid) {
