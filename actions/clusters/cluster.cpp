@@ -3,6 +3,7 @@
 
 #include "actions/clusters/actions.h"
 #include "engines/clusters/find_clusters.h"
+#include "request/timing.h"
 #include "request/wire.h"
 #include "results/answer.h"
 #include "results/cluster_program.h"
@@ -45,13 +46,14 @@ void ChooseTables(const std::vector<Work>& tables, Question& question) {
 }
 
 Status Compute(RequestContext& ccx, Parameters<Question>& question, ClusterAnswer& answer) {
+  ActionTiming timing(ccx, U"CLUST");
   RETURN_IF_FAILED(question.Read());
   if (question.varNamesLength == 0) question.columns = FormatColumns(TakeAllColumns(ccx), {}, true);
   RETURN_IF_FAILED(question.Complete());
   ChooseTables(ccx.furtherTables, question);
   answer.rows = ccx.work.file->liveRows;
   RETURN_IF_FAILED(HideRows(ccx, answer.rows));
-  RETURN_IF_FAILED(FindClusters(ccx, ccx.work, question, answer));
+  RETURN_IF_FAILED(FindClusters(ccx, ccx.work, question, answer, timing.Object()));
   return Agreed(ccx, [&] {
     for (const Text& name : question.displayed) {
       const auto isIt = [&](const FormattedColumn& column) { return IsSameName(column.column->name, name); };

@@ -9,6 +9,7 @@
 #include "groups/list_levels.h"
 #include "groups/wanted_groups.h"
 #include "request/parameters.h"
+#include "request/timing.h"
 #include "request/wire.h"
 #include "runtime/text/strings.h"
 
@@ -221,6 +222,7 @@ Status FindGroups(RequestContext& ccx, GroupBy& groupBy, GraphColumns& graph) {
 }
 
 Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer& answer) {
+  const ActionTiming timing(ccx, U"HYPGRP");
   HypGrpColumns columns;
   GraphWishes wishes;
   GraphColumns graph;

@@ -5,6 +5,7 @@
 #include "engines/clusters/task.h"
 #include "host/api/text.h"
 #include "request/tables.h"
+#include "request/timing.h"
 
 namespace zolt {
 namespace {
@@ -60,11 +61,14 @@ Status TellMembers(const ClusterTask& task, const Membership& membership, std::s
 }
 
 Status FindClusters(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
-                    ClusterResult& result) {
+                    ClusterResult& result, TimingObject* timing) {
   TermRules rules;
   const bool hasDocuments = question.Has(question.kDocuments);
   if (hasDocuments) RETURN_IF_FAILED(FindTerms(ccx, question, rules));
-  RETURN_IF_FAILED(result.columns.Find(ccx, work, question.columns, hasDocuments ? &rules : nullptr));
+  {
+    const TimedPhase phase(timing, U"DynamLevel");
+    RETURN_IF_FAILED(result.columns.Find(ccx, work, question.columns, hasDocuments ? &rules : nullptr));
+  }
   if (result.columns.Dimension() == 0) return ZOLT_E_INVALID_OPTION;
   // A row can be among the nearest and among the farthest ones of its cluster.
   const auto rows = static_cast<double>(work.file->LocalLiveRows());
@@ -73,11 +77,10 @@ Status FindClusters(RequestContext& ccx, const Work& work, const ClusterQuestion
                          static_cast<double>(result.columns.Dimension() + 8);
   RETURN_IF_FAILED(ReconcileStatus(ccx, TablesOf(ccx).Limit().CheckForWork(numbers * sizeof(double))));
   const ClusterTask task{ccx, work, question, result, ChooseSeed(ccx, question.seed)};
-  switch (question.method) {
-    case ClusterParms::kMeans: return ClusterAroundCentres(task);
-    case ClusterParms::kGroups: return ClusterByDistance(task);
-    default: return ClusterByDensity(task);
-  }
+  if (question.method == question.kMeans) return ClusterAroundCentres(task);
+  if (question.method == question.kGroups) return ClusterByDistance(task);
+  const TimedPhase phase(timing, U"DBScan");
+  return ClusterByDensity(task);
 }
 
 }  // namespace zolt

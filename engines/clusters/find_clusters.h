@@ -16,6 +16,8 @@
 
 namespace zolt {
 
+class TimingObject;
+
 struct ClusterResult {
   PointColumns columns;
   std::vector<FoundCluster> clusters;  // where the client is talked to
@@ -26,8 +28,8 @@ struct ClusterResult {
   TemporaryTable members;  // without clusters there is none
 };
 
-// Collective.
+// Collective. Tells `timing` how long its phases take.
 Status FindClusters(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
-                    ClusterResult& result);
+                    ClusterResult& result, TimingObject* timing = nullptr);
 
 }  // namespace zolt

@@ -7,8 +7,10 @@
 #include <optional>
 #include <thread>
 
+#include "client/clusters.h"
 #include "client/derived.h"
 #include "client/forecasts.h"
+#include "client/graphs.h"
 #include "client/groups.h"
 #include "client/load.h"
 #include "client/models.h"
@@ -27,8 +29,10 @@ namespace zolt {
 namespace {
 
 using std::literals::operator""sv;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 constexpr std::int32_t kNumRows = 18;
 constexpr std::int32_t kSetParm = 49;
@@ -205,6 +209,29 @@ TEST_F(ActionLogTest, TellsForecastsOfRowsThatClientsBringApart) {
   const std::vector<double> days{1, 5, 2, 6, 3, 7};  // each with its value
   AskForecasts(address, {.columns = {U"x"}, .time = U"day"}, {&days, 1});
   EXPECT_THAT(Lines().at(0), HasSubstr("RawCmd=action=ForecastData "));
+}
+
+TEST_F(ActionLogTest, TellsWhatPhasesTake) {
+  Start(options);
+  const std::string path = logs.string() + ".csv";
+  std::ofstream(path) << "a,b\np,q\nq,r\n";
+  LoadCsv(address, path, "t");
+  std::filesystem::remove(path);
+  ClusterWish wish;
+  wish.parameters.method = ClusterParms::kDensity;
+  wish.parameters.clusterEps = wish.parameters.clusterMinPoints = 1;
+  for (const std::uint32_t flags2 : {std::uint32_t{0}, flag2::timePhases}) {
+    const Selection rows{.table = "t", .by = {.flags2 = flags2}};
+    AskClusters(address, rows, wish);
+    AskLinks(address, rows, {});
+  }
+  const auto lines = Lines();
+  EXPECT_THAT(lines.at(1) + lines.at(2), Not(HasSubstr("EventMsg=")));
+  constexpr auto kHeading =
+      "EventMsg=Timing=Timing On Rank 0 Tag Percent TtlTime Freq AveTime MinTime MaxTime ";
+  EXPECT_THAT(lines.at(3), AllOf(HasSubstr(std::string(kHeading) + "CLUST 100 "), HasSubstr(" DBScan "),
+                                 HasSubstr(" DynamLevel ")));
+  EXPECT_THAT(lines.at(4), HasSubstr(std::string(kHeading) + "HYPGRP 100 "));
 }
 
 TEST_F(ActionLogTest, ShowsWhatActionsTakeWhenNothingIsSaid) {

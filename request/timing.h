@@ -1,11 +1,11 @@
-// How long the phases of an action take. Clients ask for it with flag2::timePhases.
+// How long the phases of an action take. Its line in the action log tells that when the client asks for it
+// with flag2::timePhases.
 //
-//   TimingObject timing(rank, U"CLUST");
-//   timing.TimingStart(U"seeds");
-//   ...
-//   timing.TimingCheck(U"seeds");
-//   timing.TimingStop();
-//   timing.TimingToLog(ccx.logRecord);
+//   ActionTiming timing(ccx, U"CLUST");
+//   {
+//     const TimedPhase phase(timing.Object(), U"DynamLevel");
+//     ...
+//   }
 #pragma once
 
 #include <chrono>
@@ -13,10 +13,10 @@
 #include <functional>
 #include <limits>
 #include <map>
+#include <optional>
 
 #include "host/api/status.h"
-#include "request/flags.h"
-#include "request/log_record.h"
+#include "request/request.h"
 
 namespace zolt {
 
@@ -56,6 +56,34 @@ class TimingObject {
   const Text name;
   TimingEntry overall;
   std::map<Text, TimingEntry, std::less<>> entries;  // by their tags
+};
+
+// As long as it lives the action is under way.
+class ActionTiming {
+ public:
+  ActionTiming(RequestContext& request, TextView actionName);
+  ~ActionTiming();
+  ActionTiming(const ActionTiming&) = delete;
+  ActionTiming& operator=(const ActionTiming&) = delete;
+
+  TimingObject* Object() { return timing ? &*timing : nullptr; }  // null when nobody wants to know
+
+ private:
+  RequestContext& ccx;
+  std::optional<TimingObject> timing;
+};
+
+// The same for a phase. Without an object it measures nothing.
+class TimedPhase {
+ public:
+  TimedPhase(TimingObject* itsTiming, TextView itsTag);
+  ~TimedPhase();
+  TimedPhase(const TimedPhase&) = delete;
+  TimedPhase& operator=(const TimedPhase&) = delete;
+
+ private:
+  TimingObject* const timing;
+  const TextView tag;
 };
 
 }  // namespace zolt

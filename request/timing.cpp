@@ -1,9 +1,11 @@
-#include "actionlog/timing.h"
+#include "request/timing.h"
 
 #include <algorithm>
 
 #include "host/api/files.h"
 #include "host/api/language.h"
+#include "request/flags.h"
+#include "request/wire.h"
 #include "runtime/text/format.h"
 
 namespace zolt {
@@ -80,6 +82,25 @@ Status TimingObject::TimingWrite(TextView prefix) const {
   RETURN_IF_FAILED(AppendedFile::Open(path, file));
   return file->Append(
       CreateTranscoder(kWindows1252)->Encode(heading + Lines("%64s %15g %15g %15d %15g %15g %15g\n")));
+}
+
+ActionTiming::ActionTiming(RequestContext& request, TextView actionName) : ccx(request) {
+  if (ccx.header.flags2 & flag2::timePhases) timing.emplace(ccx.Grid().Rank(), actionName);
+}
+
+// A line without times is better than a request that fails for them.
+ActionTiming::~ActionTiming() {
+  if (!timing) return;
+  timing->TimingStop();
+  (void)Attempt([&] { return timing->TimingToLog(ccx.logRecord), Status(); });
+}
+
+TimedPhase::TimedPhase(TimingObject* itsTiming, TextView itsTag) : timing(itsTiming), tag(itsTag) {
+  if (timing) (void)timing->TimingStart(tag);
+}
+
+TimedPhase::~TimedPhase() {
+  if (timing) (void)timing->TimingCheck(tag);
 }
 
 }  // namespace zolt

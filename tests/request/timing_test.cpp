@@ -1,4 +1,4 @@
-#include "actionlog/timing.h"
+#include "request/timing.h"
 
 #include <gmock/gmock.h>
 #include <unistd.h>
