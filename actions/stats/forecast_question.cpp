@@ -103,15 +103,12 @@ Status ForecastQuestion::Settle(RequestContext& ccx) {
   if (FieldText(timeVar).empty()) return ZOLT_E_FCST_TIME_MISSING;
   RETURN_IF_FAILED(Has(kClientSeries) ? SettleOwnNames() : SettleNames(ccx));
   timeShown = FormatColumns({time}, FieldText(timeFormat), true).front().format;
-  if (aggregators.size() > columns.size() || roles.size() > columns.size() || lead < 0) {
-    return ZOLT_E_INVALID_OPTION;
-  }
-  aggregators.resize(columns.size());
+  if (roles.size() > columns.size() || lead < 0) return ZOLT_E_INVALID_OPTION;
   roles.resize(columns.size());
-  if (!Has(kClientSeries)) {
-    std::ranges::replace(aggregators, 0, statistic::mean);
-    if (!std::ranges::all_of(aggregators, IsKnown)) return ZOLT_E_UNKNOWN_STATISTIC;
-  }
+  const std::int32_t usual = Has(kClientSeries) ? 0 : statistic::mean;
+  std::ranges::replace(aggregators, 0, usual);
+  if (!std::ranges::all_of(aggregators, IsKnown)) return ZOLT_E_UNKNOWN_STATISTIC;
+  aggregators.resize(columns.size(), usual);  // clients may list more than there are columns
   if (Series().empty()) return ZOLT_E_VAR_NAME_MISSING;
   constexpr std::int32_t kMostAhead = 10'000'000;  // no client could be sent more
   if (lead > kMostAhead) return ZOLT_E_NO_MEMORY;

@@ -59,7 +59,7 @@ TEST_P(ForecastActionTest, GoesOnByMonths) {
               ElementsAre(10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 32, 34));
 
   wanted.flags = ForecastParms::kAheadOnly | ForecastParms::kTimeName;
-  wanted.aggregators = {statistic::sum};
+  wanted.aggregators = {statistic::sum, statistic::n};  // more than there are columns
   wanted.tail = 5;
   const std::vector<QJTable> ahead = AskForecasts(address, {"T", U"g = 1"}, wanted);
   ASSERT_EQ(ahead.size(), 1u);
@@ -175,6 +175,8 @@ TEST_P(ForecastActionTest, RefusesWhatCannotBe) {
   fails(wanted, ZOLT_E_FCST_TIME_MISSING);
   wanted = monthly;
   wanted.aggregators = {2};
+  fails(wanted, ZOLT_E_UNKNOWN_STATISTIC);
+  wanted.aggregators = {statistic::sum, 2};
   fails(wanted, ZOLT_E_UNKNOWN_STATISTIC);
   wanted = monthly;
   wanted.roles = {0, 1};
