@@ -138,7 +138,8 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   const QJTable* const code = answer.Find(U"CodeGen");
   const std::string_view program = code ? code->Columns()[0].Texts() : "";
   if (arguments.wantsProgram) {
-    std::fwrite(program.data(), 1, program.size(), stdout);
+    const std::string whole = Encode(WithWholeTexts(Decode(program)));
+    std::fwrite(whole.data(), 1, whole.size(), stdout);
     return;
   }
   if (code && arguments.kept.IsWanted()) {

@@ -197,22 +197,6 @@ Text WithoutResponse(const Text& program) {
   return rest;
 }
 
-// Programs cut texts to the width that they had where the model was fitted, and "north-east" is no "north".
-Text WithWholeTexts(const Text& program) {
-  const std::string put = " = put(", format = ",$", end = ".);";
-  Text whole;
-  for (const std::string& line : SplitLines(Encode(program))) {
-    whole += Decode(line) + U'\n';
-    const std::size_t from = line.find(put), to = line.rfind(format);
-    if (from == line.npos || to == line.npos || !line.ends_with(end)) continue;
-    const std::string width = line.substr(to + format.size(), line.size() - end.size() - to - format.size());
-    if (width.empty() || width.find_first_not_of("0123456789") != width.npos) continue;
-    const std::string column = line.substr(from + put.size(), to - from - put.size());
-    whole += Decode("if " + Trimmed(line.substr(0, from)) + " ne " + column + " then _badval_ = 1;\n");
-  }
-  return whole;
-}
-
 }  // namespace
 
 void KeptModel::AddTo(CLI::App& command) {
@@ -239,6 +223,24 @@ void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const
   PassingTable kept(server, made);
   if (!into.empty()) KeepTable(server, Predict(server, rows, made, Decode(columns)), into);
   if (!model.empty()) KeepTable(server, kept.Release(), model);
+}
+
+Text WithWholeTexts(const Text& program) {
+  const std::string put = " = put(", format = ",$", end = ".);";
+  Text whole;
+  for (const std::string& line : SplitLines(Encode(program))) {
+    whole += Decode(line) + U'\n';
+    const std::size_t from = line.find(put), to = line.rfind(format);
+    if (from == line.npos || to == line.npos || !line.ends_with(end)) continue;
+    const std::string width = line.substr(to + format.size(), line.size() - end.size() - to - format.size());
+    if (width.empty() || width.find_first_not_of("0123456789") != width.npos) continue;
+    const std::string column = line.substr(from + put.size(), to - from - put.size());
+    const std::string indent = line.substr(0, line.find_first_not_of(' '));
+    whole += Decode(indent + "if " + Trimmed(line.substr(indent.size(), from - indent.size())) + " ne " +
+                    column + " then _badval_ = 1;\n");
+  }
+  whole.pop_back();
+  return whole;
 }
 
 KeptProgram MakeKeptProgram(const Text& program, const Text& response,

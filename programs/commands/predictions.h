@@ -28,6 +28,9 @@ struct KeptProgram {
   Text program;
   std::vector<Text> results;
 };
+// Programs of the server cut texts to the width that they had where the model was fitted. With this one
+// "north-east" is no "north".
+Text WithWholeTexts(const Text& program);
 // Makes such a program of one that the server has written for a fitted model. Of a response with two levels
 // these are known, and the chance is that of the last one.
 KeptProgram MakeKeptProgram(const Text& program, const Text& response,

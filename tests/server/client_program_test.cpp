@@ -138,6 +138,9 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   Run("zolt fit t 'y = side' --model m");
   EXPECT_EQ(Run("zolt score more --model m --keep side --csv").text,
             "side,y_predicted\nnorth-east,\nsouth,5\n");
+  EXPECT_EQ(
+      Run("zolt fit t 'y = side' --code > " + file + "; zolt score more --file " + file + " --csv").text,
+      "P_y\n\"\"\n5\n");
   EXPECT_THAT(Run("zolt append t --from more").text,
               testing::HasSubstr("\"north-east\" of more doesn't fit"));
   EXPECT_EQ(Run("zolt count t").text, "3\n");
