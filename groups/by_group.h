@@ -84,6 +84,11 @@ class Groups {
     for (const auto& partition : partitions) keys.push_back(&partition.keys);
     return keys;
   }
+  // For a table, whose rows take the room of what finds groups: nobody may look for any afterwards.
+  std::vector<const GroupKeys*> KeysForTable() {
+    for (auto& partition : partitions) partition.keys.EndSearch();
+    return AllKeys();
+  }
   const GroupKeys& Keys(GroupPlace group) const { return partitions[group.partition].keys; }
   std::string_view Text(GroupPlace group, std::size_t column) const {
     return Keys(group).Text(group.number, column);

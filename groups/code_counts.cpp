@@ -81,13 +81,18 @@ bool CodeCounts::Find(const SelectedRows& rows, WorkerGroups& groups, std::uint3
   std::uint16_t places[SelectedRows::kMost], fresh[SelectedRows::kMost];
   if (!FindPlaces(rows, groups, places)) return false;
   const std::uint32_t* const known = groupOf.data();
+  bool areAllKnown = true;
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    found[i] = known[places[i]];
+    areAllKnown &= found[i] != kUnknown;
+  }
+  if (areAllKnown) return true;
   std::size_t count = 0;
   for (std::uint16_t i = 0; i < rows.Size(); ++i) {
-    found[i] = known[places[i]];
     fresh[count] = i;
     count += found[i] == kUnknown;
   }
-  if (count > 0) FindGroups(rows, {fresh, count}, places, groups);
+  FindGroups(rows, {fresh, count}, places, groups);
   for (std::size_t i = 0; i < count; ++i) found[fresh[i]] = known[places[fresh[i]]];
   return true;
 }

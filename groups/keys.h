@@ -70,6 +70,12 @@ class GroupKeys {
     columns[0].AddRaw(group, other.columns[0].Raw(others).data());
   }
 
+  // For those who only read the keys from now on.
+  void EndSearch() {
+    for (Levels& column : columns) column.EndSearch();
+    combinations.EndSearch();
+  }
+
   std::size_t Size() const;
   std::size_t ColumnCount() const { return columns.size(); }
   const Levels& Column(std::size_t column) const { return columns[column]; }

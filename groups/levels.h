@@ -103,6 +103,8 @@ class Levels {
   std::uint32_t Add(const char* identity, const char* raw);
   std::uint32_t Find(std::string_view identity) const { return identities.Find(identity); }  // or kNone
 
+  void EndSearch() { identities.EndSearch(); }  // as for Numbering
+
   // As for MergeObjects.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);

@@ -125,6 +125,12 @@ class KeysAlone {
 
 // Texts have no number that could be added; they are 0 or missing.
 void GatherValues(const SelectedRows& rows, const ValuePlace& column, double* values);
+// The same as SelectedRows::Numbers gives them.
+inline std::span<const double> ValuesOf(const SelectedRows& rows, const ValuePlace& column, double* room) {
+  if (!column.isText) return rows.Numbers(column, room);
+  GatherValues(rows, column, room);
+  return {room, rows.Size()};
+}
 // Those of a row side by side, from a place of its own on.
 void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places);
 
@@ -148,16 +154,12 @@ class ColumnsPerGroup {
   ColumnsPerGroup Fresh() const { return {columns}; }
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
-    double values[SelectedRows::kMost];
+    double room[SelectedRows::kMost];
     const bool isOnlyGroup = statistics.size() == columns.size() &&
                              std::all_of(groups, groups + rows.Size(), [](auto i) { return i == 0; });
     for (std::size_t column = 0; column < columns.size(); ++column) {
-      GatherValues(rows, columns[column], values);
-      if (isOnlyGroup) {
-        statistics[column].Add(std::span<const double>(values, rows.Size()));
-        continue;
-      }
-      AddColumn({values, rows.Size()}, groups, column);
+      const std::span<const double> values = ValuesOf(rows, columns[column], room);
+      isOnlyGroup ? statistics[column].Add(values) : AddColumn(values, groups, column);
     }
   }
 
@@ -199,13 +201,15 @@ class ColumnsPerGroup {
   }
 
  private:
-  // Not part of a larger function, where registers are scarce: this loop takes most of the time.
-  __attribute__((noinline)) void AddColumn(std::span<const double> values, const std::uint32_t* groups,
-                                           std::size_t column) {
+  void AddColumn(std::span<const double> values, const std::uint32_t* groups, std::size_t column) {
     Statistic* const first = statistics.data();  // null while no row has a group
     const std::size_t stride = columns.size();
-    for (std::size_t i = 0; i < values.size(); ++i) {
-      if (groups[i] != kNoGroup) first[groups[i] * stride + column].Add(values[i]);
+    if constexpr (requires { &Statistic::AddEach; }) {
+      if (first) Statistic::AddEach(values, groups, first + column, stride);
+    } else {
+      for (std::size_t i = 0; i < values.size(); ++i) {
+        if (groups[i] != kNoGroup) first[groups[i] * stride + column].Add(values[i]);
+      }
     }
   }
 

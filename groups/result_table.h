@@ -7,7 +7,7 @@
 //   AddKeyColumns(groupBy, layout);
 //   layout.AddNumVar(U"_Sum_");
 //   const auto write = [&](GroupPlace group, GroupRows& rows) { rows.Add().Add(sales[group].sum); };
-//   return MakeGroupTable(ccx, groupBy, sales.AllKeys(), layout, write, made);
+//   return MakeGroupTable(ccx, groupBy, sales.KeysForTable(), layout, write, made);
 #pragma once
 
 #include <functional>

@@ -165,7 +165,7 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
       }
     });
   };
-  return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write,
+  return MakeGroupTable(ccx, answer.groupBy, answer.groups.KeysForTable(), layout, write,
                         answer.results.kept.emplace_back());
 }
 

@@ -104,7 +104,7 @@ Status Tabulate(RequestContext& ccx, DistinctAnswer& answer) {
       rows.Add().Add(names[i]).Add(CountOf(ccx, counts)).Add(counts.missing);
     }
   };
-  return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write, answer.table);
+  return MakeGroupTable(ccx, answer.groupBy, answer.groups.KeysForTable(), layout, write, answer.table);
 }
 
 Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question, DistinctAnswer& answer) {

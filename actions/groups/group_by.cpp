@@ -99,8 +99,8 @@ Status Tabulate(RequestContext& ccx, GroupByAnswer& answer) {
     RowWriter& row = rows.Add();
     if (hasScores) row.Add(answer.rule.Of(answer.groups[group]));
   };
-  RETURN_IF_FAILED(MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write, answer.table,
-                                  KeyValues::OfGroup));
+  RETURN_IF_FAILED(MakeGroupTable(ccx, answer.groupBy, answer.groups.KeysForTable(), layout, write,
+                                  answer.table, KeyValues::OfGroup));
   answer.table.table->isOfGroups = true;
   return {};
 }

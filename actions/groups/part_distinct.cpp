@@ -91,7 +91,7 @@ Status Tabulate(RequestContext& ccx, PartDistinctAnswer& answer) {
       if (answer.tellsLimit) row.Add(answer.IsCut(counts));
     }
   };
-  return MakeGroupTable(ccx, answer.groupBy, answer.groups.AllKeys(), layout, write,
+  return MakeGroupTable(ccx, answer.groupBy, answer.groups.KeysForTable(), layout, write,
                         answer.tables.kept.emplace_back());
 }
 

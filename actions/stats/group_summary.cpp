@@ -96,7 +96,7 @@ Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& colu
     }
   };
   const KeyValues values = KnowAllValues(summary.groupBy) ? KeyValues::KnownOfText : KeyValues::OfText;
-  return MakeGroupTable(ccx, summary.groupBy, groups.AllKeys(), layout, write, made, values);
+  return MakeGroupTable(ccx, summary.groupBy, groups.KeysForTable(), layout, write, made, values);
 }
 
 void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary) {

@@ -41,31 +41,73 @@ struct LaneSums {
     sumDev += dev;
     sumSqDev += dev * dev;
   }
+  void Merge(const LaneSums& other) {
+    n += other.n;
+    min = other.min < min ? other.min : min;
+    max = other.max > max ? other.max : max;
+    sum += other.sum;
+    sumDev += other.sumDev;
+    sumSqDev += other.sumSqDev;
+  }
 };
 
-// `stats` is fresh but for its shift, and for one of the values as its ends.
-ZOLT_CLONES void AddUp(const double* values, std::size_t count, SummaryStats& stats) {
+// The sums of deviations from another value.
+struct Deviations {
+  double sum, squares;
+};
+inline Deviations DeviationsFrom(double value, const SummaryStats& stats) {
+  const double delta = stats.shift - value;
+  return {stats.sumDev + stats.n * delta, stats.sumSqDev + delta * (2 * stats.sumDev + stats.n * delta)};
+}
+
+// Inlined, so that what many values have added up to needn't leave the registers.
+__attribute__((always_inline)) inline void Join(const SummaryStats& other, SummaryStats& stats) {
+  stats.nMiss += other.nMiss;
+  if (other.n == 0 && other.min > other.max)
+    return;  // weighted values may count as none, and texts have no ends
+  if (stats.min > stats.max) stats.min = other.min, stats.max = other.max, stats.shift = other.shift;
+  const double n = stats.n + other.n;  // weights may add up to nothing
+  const double sum = stats.sum + other.sum;
+  const double mean = n > 0 ? sum / n : stats.shift;
+  const Deviations mine = DeviationsFrom(mean, stats), others = DeviationsFrom(mean, other);
+  stats.n = n;
+  stats.min = std::min(stats.min, other.min);
+  stats.max = std::max(stats.max, other.max);
+  stats.sum = sum;
+  stats.shift = mean;
+  stats.sumDev = mine.sum + others.sum;
+  stats.sumSqDev = mine.squares + others.squares;
+}
+
+// `values` has one that isn't missing, the first of which is `first`.
+ZOLT_CLONES void AddUp(std::span<const double> values, double first, SummaryStats& stats) {
   constexpr std::size_t kStep = 2 * kLanes;
+  SummaryStats added;
+  added.min = added.max = first;
+  added.shift = stats.n == 0 ? first : stats.sum / stats.n;
   LaneSums even, odd;
   std::size_t i = 0;
-  for (; i + kStep <= count; i += kStep) {
-    even.Add(values + i, stats.shift);
-    odd.Add(values + i + kLanes, stats.shift);
+  for (; i + kStep <= values.size(); i += kStep) {
+    even.Add(values.data() + i, added.shift);
+    odd.Add(values.data() + i + kLanes, added.shift);
   }
-  double rest[kStep];
-  std::fill(std::copy(values + i, values + count, rest), rest + kStep, kMissing);
-  even.Add(rest, stats.shift);
-  odd.Add(rest + kLanes, stats.shift);
-
+  if (i < values.size()) {
+    double rest[kStep];
+    for (std::size_t k = 0; k < kStep; ++k) rest[k] = i + k < values.size() ? values[i + k] : kMissing;
+    even.Add(rest, added.shift);
+    odd.Add(rest + kLanes, added.shift);
+  }
+  even.Merge(odd);
   for (std::size_t lane = 0; lane < kLanes; ++lane) {
-    stats.n += static_cast<double>(even.n[lane] + odd.n[lane]);
-    stats.min = std::min({stats.min, even.min[lane], odd.min[lane]});
-    stats.max = std::max({stats.max, even.max[lane], odd.max[lane]});
-    stats.sum += even.sum[lane] + odd.sum[lane];
-    stats.sumDev += even.sumDev[lane] + odd.sumDev[lane];
-    stats.sumSqDev += even.sumSqDev[lane] + odd.sumSqDev[lane];
+    added.n += static_cast<double>(even.n[lane]);
+    added.min = std::min(added.min, even.min[lane]);
+    added.max = std::max(added.max, even.max[lane]);
+    added.sum += even.sum[lane];
+    added.sumDev += even.sumDev[lane];
+    added.sumSqDev += even.sumSqDev[lane];
   }
-  stats.nMiss += static_cast<double>(count) - stats.n;
+  added.nMiss = static_cast<double>(values.size()) - added.n;
+  Join(added, stats);
 }
 
 }  // namespace
@@ -74,38 +116,19 @@ void SummaryStats::Add(std::span<const double> values) {
   const auto first = std::find_if_not(values.begin(), values.end(), IsMissing);
   if (first == values.end()) {
     nMiss += static_cast<double>(values.size());
-    return;
+  } else {
+    AddUp(values, *first, *this);
   }
-  SummaryStats added;
-  added.min = added.max = *first;
-  added.shift = n == 0 ? *first : sum / n;
-  AddUp(values.data(), values.size(), added);
-  Merge(added);
 }
 
-void SummaryStats::MoveShift(double to) {
-  const double delta = shift - to;
-  sumSqDev += delta * (2 * sumDev + n * delta);
-  sumDev += n * delta;
-  shift = to;
+ZOLT_CLONES void SummaryStats::AddEach(std::span<const double> values, const std::uint32_t* places,
+                                       SummaryStats* stats, std::size_t step) {
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (places[i] != kNoPlace) stats[places[i] * step].Add(values[i]);
+  }
 }
 
-void SummaryStats::Merge(SummaryStats other) {
-  nMiss += other.nMiss;
-  if (other.n == 0 && other.min > other.max)
-    return;  // weighted values may count as none, and texts have no ends
-  if (min > max) min = other.min, max = other.max, shift = other.shift;
-  const double count = n + other.n;  // weights may add up to nothing
-  const double mean = count > 0 ? (sum + other.sum) / count : shift;
-  MoveShift(mean);
-  other.MoveShift(mean);
-  n += other.n;
-  min = std::min(min, other.min);
-  max = std::max(max, other.max);
-  sum += other.sum;
-  sumDev += other.sumDev;
-  sumSqDev += other.sumSqDev;
-}
+void SummaryStats::Merge(const SummaryStats& other) { Join(other, *this); }
 
 SimpleStats FinishSimpleStats(const SummaryStats& stats) {
   SimpleStats result;

@@ -73,6 +73,12 @@ class Numbering {
   }
   std::uint32_t Add(std::uint64_t word, const char* value, std::uint32_t shown);
 
+  // For those who only read the values from now on, by their numbers: what finds them takes the most memory.
+  void EndSearch() {
+    slots = Slots(1);
+    mask = 0;
+  }
+
   // Nobody can foresee it.
   static std::uint64_t Mix(std::uint64_t word, std::uint64_t by = factor);
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <vector>
 
 #include "host/api/missing.h"
@@ -100,6 +101,23 @@ TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
   EXPECT_EQ(same.cv, 0);
   EXPECT_TRUE(isMissing(same.t));
   EXPECT_EQ(Summarize({1e15 + 1, 1e15 + 3}).var, 2);
+}
+
+TEST(SummaryStatsTest, AddsEachValueWhereItBelongsAsIfItCameAlone) {
+  const Values values{3, kMissing, 0.1, -2.5, INFINITY, 7e100, 0.1, 1e-300, 3, MissingOfRank(2), -0.0};
+  const std::vector<std::uint32_t> places{0, 1, 2, 0, 3, 1, 2, SummaryStats::kNoPlace, 1, 2, 1};
+  constexpr std::size_t kStep = 2;
+  std::vector<SummaryStats> together(4 * kStep), alone = together;
+  SummaryStats::AddEach(values, places.data(), &together[1], kStep);
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (places[i] != SummaryStats::kNoPlace) alone[places[i] * kStep + 1].Add(values[i]);
+  }
+  EXPECT_EQ(std::memcmp(together.data(), alone.data(), together.size() * sizeof(SummaryStats)), 0);
+  const SimpleStats second = FinishSimpleStats(together[3]), other = FinishSimpleStats(together[2]);
+  EXPECT_EQ(second.n, 3);
+  EXPECT_EQ(second.nMiss, 1);
+  EXPECT_EQ(second.max, 7e100);
+  EXPECT_EQ(other.n + other.nMiss, 0);
 }
 
 TEST(TwelveBinsTest, CountsValuesWhoseDistanceIsNoNumber) {
