@@ -5,6 +5,8 @@
 namespace zolt {
 namespace {
 
+constexpr std::size_t kAhead = 1024;  // rows whose bytes take less time than the memory
+
 // What the next batch will ask for. Processors don't fetch it by themselves, as readers turn to another
 // column before they have seen that this one goes on.
 void FetchNext(const char* first, std::size_t bytes) {
@@ -45,8 +47,16 @@ ColumnCodes BatchColumns::FindCodes(const ValuePlace& column) {
           known->column->Number()};
 }
 
+FewNumbers BatchColumns::FindFew(const ValuePlace& column) {
+  if (!block || column.isComputed) return {};
+  const Known* const known = Find(column, BlockColumn::Form::FewNumbers);
+  if (!known) return {};
+  const char* const first = known->first + batchBegin;
+  FetchNext(first + kAhead, batchEnd - batchBegin);
+  return {reinterpret_cast<const std::uint8_t*>(first), known->column->Numbers()};
+}
+
 ValueRanks BatchColumns::FindRanks(const ValuePlace& column) {
-  constexpr std::size_t kAhead = 1024;  // rows, which take less time than the memory
   if (!block || column.isComputed || static_cast<std::size_t>(column.length) > kWordLength) return {};
   using Form = BlockColumn::Form;
   const Known* const known = Find(column, column.isText ? Form::TextRanks : Form::NumberRanks);

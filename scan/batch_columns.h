@@ -18,6 +18,12 @@ struct ColumnCodes {
   std::uint64_t column = 0;                  // within which they mean the same
 };
 
+// Few different numbers, a byte for each of those of a batch.
+struct FewNumbers {
+  const std::uint8_t* codes = nullptr;  // null: they aren't known to be few
+  const double* numbers = nullptr;      // by their codes
+};
+
 // Serves one thread. What it has found in a block it keeps until the next one is opened.
 class BatchColumns final : public ColumnsBeside {
  public:
@@ -40,6 +46,7 @@ class BatchColumns final : public ColumnsBeside {
   const char* Find(const ValuePlace& column) override;
   ValueRanks FindRanks(const ValuePlace& column) override;
   ColumnCodes FindCodes(const ValuePlace& column);
+  FewNumbers FindFew(const ValuePlace& column);
 
  private:
   // What is known of a column for some rows of the block.

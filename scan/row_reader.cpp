@@ -57,8 +57,21 @@ std::byte* SelectedRows::Copy(std::byte* target) const {
   return target;
 }
 
+bool SelectedRows::GatherFew(const ValuePlace& column, std::size_t begin, std::size_t many,
+                             double* values) const {
+  const auto [codes, numbers] = columns ? columns->FindFew(column) : FewNumbers();
+  if (!codes) return false;
+  if (selected) {
+    for (std::size_t i = 0; i < many; ++i) values[i] = numbers[codes[selected[begin + i]]];
+  } else {
+    for (std::size_t i = 0; i < many; ++i) values[i] = numbers[codes[begin + i]];
+  }
+  return true;
+}
+
 void SelectedRows::Gather(const ValuePlace& column, std::size_t begin, std::size_t many,
                           double* values) const {
+  if (GatherFew(column, begin, many, values)) return;
   const ColumnValues from = Values(column);
   if (selected) {
     const std::uint16_t* const places = selected + begin;
@@ -72,6 +85,7 @@ void SelectedRows::Gather(const ValuePlace& column, std::size_t begin, std::size
 
 std::span<const double> SelectedRows::Numbers(const ValuePlace& column, double* room) const {
   if (!selected) {
+    if (GatherFew(column, 0, size, room)) return {room, size};
     const ColumnValues from = Values(column);
     const bool isAligned = reinterpret_cast<std::uintptr_t>(from.first) % alignof(double) == 0;
     if (from.step == sizeof(double) && isAligned) return {reinterpret_cast<const double*>(from.first), size};

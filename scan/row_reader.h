@@ -80,6 +80,9 @@ class SelectedRows : public RowBatch {
  private:
   friend class RowReader;
 
+  // Where a byte stands for each number, less memory is read. False for other columns.
+  bool GatherFew(const ValuePlace& column, std::size_t begin, std::size_t many, double* values) const;
+
   std::size_t size = 0;
   const std::uint16_t* selected = nullptr;  // places; null when all rows are
   std::int64_t number = 0;                  // of the first row, within the process

@@ -12,6 +12,7 @@ namespace {
 // Where a block has more values than one for so many rows, codes would gain little.
 constexpr std::size_t kRowsPerCode = 16;
 constexpr std::size_t kMostCodes = std::numeric_limits<BlockColumn::Code>::max();
+constexpr std::size_t kFewNumbers = 256;
 
 // Blocks that have columns, for those who need their memory.
 struct Listed {
@@ -58,13 +59,13 @@ void CopyValues(const char* from, std::size_t step, std::size_t count, char* to)
 BlockColumn::BlockColumn(const Place& itsPlace, std::size_t rows)
     : place(itsPlace),
       rowCount(rows),
-      mostCodes(std::min(rows / kRowsPerCode, kMostCodes)),
+      mostCodes(place.form == Form::FewNumbers ? kFewNumbers : std::min(rows / kRowsPerCode, kMostCodes)),
       number([] {
         static std::atomic<std::uint64_t> last = 0;
         return ++last;
       }()),
       pieces((rows + kPieceRows - 1) / kPieceRows),
-      codes(place.form == Form::Codes ? place.length : 0) {}
+      codes(HasCodes() ? place.length : 0) {}
 
 BlockColumn::~BlockColumn() { allBytes -= taken; }
 
@@ -86,10 +87,12 @@ BlockColumn::State BlockColumn::Fill(std::size_t begin, std::size_t end, const P
                                      const MemoryLimit& limit) {
   static Pace pace;
   constexpr std::size_t kLeastWork = sizeof(double);  // a row, in bytes copied
+  if (place.form == Form::FewNumbers && !MayBeFew(begin, end, rows)) return State::Refused;
   if (!pace.Admit((end - begin) * std::max(Width(), kLeastWork)) || !TakeMemory(rows, limit)) {
     return State::Read;
   }
-  if (place.form == Form::Codes) return Encode(begin, end, rows) ? State::Here : State::Refused;
+  if (place.form == Form::Codes) return Encode<Code>(begin, end, rows);
+  if (place.form == Form::FewNumbers) return Encode<std::uint8_t>(begin, end, rows);
   if (IsRanked()) return Rank(begin, end, rows), State::Here;
   const char* const from = rows.first + begin * rows.length + place.offset;
   char* const to = reinterpret_cast<char*>(memory.data()) + begin * place.length;
@@ -108,7 +111,7 @@ bool BlockColumn::TakeMemory(const PlainRows& rows, const MemoryLimit& limit) {
   const std::lock_guard guard(lock);
   if (memory) return true;
   const auto now = std::chrono::steady_clock::now();
-  const std::size_t bytes = rowCount * Width() + (IsRanked() ? sizeof(ValueRanks::Begins) : 0);
+  const std::size_t bytes = rowCount * Width() + (HasBytes() ? kTable : 0);
   if (now < nextTry) return false;
   nextTry = now + kPatience;
   if (!limit.HasSpare(static_cast<double>(bytes))) return false;
@@ -123,21 +126,32 @@ bool BlockColumn::TakeMemory(const PlainRows& rows, const MemoryLimit& limit) {
   return true;
 }
 
-// False where there are too many values.
-bool BlockColumn::Encode(std::size_t begin, std::size_t end, const PlainRows& rows) {
+// Most columns of many numbers show soon that they are, and need no memory for codes.
+bool BlockColumn::MayBeFew(std::size_t begin, std::size_t end, const PlainRows& rows) const {
+  Numbering some(place.length);
+  for (std::size_t i = begin; i < std::min(begin + 2 * kFewNumbers, end); ++i) {
+    (void)some.FindOrAdd(rows.first + i * rows.length + place.offset);
+  }
+  return some.Size() <= kFewNumbers;
+}
+
+// Refused where there are too many values.
+template <typename CodeOfForm>
+BlockColumn::State BlockColumn::Encode(std::size_t begin, std::size_t end, const PlainRows& rows) {
   const std::lock_guard guard(lock);
-  Code* const to = reinterpret_cast<Code*>(memory.data());
+  CodeOfForm* const to = reinterpret_cast<CodeOfForm*>(memory.data() + (HasBytes() ? kTable : 0));
   for (std::size_t i = begin; i < end; ++i) {
     const char* const value = rows.first + i * rows.length + place.offset;
     const std::uint64_t word = codes.Word(value);
     std::uint32_t code = codes.Find(word, value);
     if (code == Numbering::kNone) {
-      if (codes.Size() == mostCodes) return false;
+      if (codes.Size() == mostCodes) return State::Refused;
       code = codes.Add(word, value);
+      if (HasBytes()) std::memcpy(memory.data() + code * sizeof(double), value, sizeof(double));
     }
-    to[i] = static_cast<Code>(code);
+    to[i] = static_cast<CodeOfForm>(code);
   }
-  return true;
+  return State::Here;
 }
 
 // By some of the values, so that each rank is that of as many. A value that fills a rank begins the next one

@@ -35,11 +35,13 @@ class BlockColumn {
     // Where a column has few different values, there is a code for each: rows have the same value when they
     // have the same code.
     Codes,
+    // The same in a byte each, for at most 256 different numbers.
+    FewNumbers,
     // See ValueRanks.
     NumberRanks,
     TextRanks,
   };
-  static constexpr std::size_t kForms = 4;
+  static constexpr std::size_t kForms = 5;
   struct Place {
     std::size_t offset;  // in a row
     std::size_t length;
@@ -61,30 +63,38 @@ class BlockColumn {
   bool Read(std::size_t piece, const PlainRows& rows, const MemoryLimit& limit);
   // That of the first row; for pieces that are here.
   const char* Values() const {
-    return reinterpret_cast<const char*>(memory.data()) + (IsRanked() ? sizeof(ValueRanks::Begins) : 0);
+    return reinterpret_cast<const char*>(memory.data()) + (HasBytes() ? kTable : 0);
   }
   const ValueRanks::Begins& RankBegins() const {
     return *reinterpret_cast<const ValueRanks::Begins*>(memory.data());
   }
+  // Of few numbers, by their codes.
+  const double* Numbers() const { return reinterpret_cast<const double*>(memory.data()); }
 
   std::size_t Width() const {
-    return IsRanked() ? 1 : place.form == Form::Codes ? sizeof(Code) : place.length;
+    return HasBytes() ? 1 : place.form == Form::Codes ? sizeof(Code) : place.length;
   }
   std::size_t CodeCount() const { return mostCodes; }  // all codes are less
   std::size_t Bytes() const { return taken.load(std::memory_order_relaxed); }
   std::uint64_t Number() const { return number; }  // which no other column has
 
  private:
+  static constexpr std::size_t kTable = sizeof(ValueRanks::Begins);  // as large for 256 numbers
+
   enum class State : char { New, Read, Coming, Here, Refused };
 
   State Fill(std::size_t begin, std::size_t end, const PlainRows& rows, const MemoryLimit& limit);
+  bool HasCodes() const { return place.form == Form::Codes || place.form == Form::FewNumbers; }
   bool IsRanked() const { return place.form >= Form::NumberRanks; }
+  bool HasBytes() const { return IsRanked() || place.form == Form::FewNumbers; }  // behind a table
   std::uint64_t WordOf(const PlainRows& rows, std::size_t row) const {
     return OrderWordAt(rows.first + row * rows.length + place.offset, place.form == Form::TextRanks,
                        place.length);
   }
   bool TakeMemory(const PlainRows& rows, const MemoryLimit& limit);
-  bool Encode(std::size_t begin, std::size_t end, const PlainRows& rows);
+  bool MayBeFew(std::size_t begin, std::size_t end, const PlainRows& rows) const;
+  template <typename CodeOfForm>
+  State Encode(std::size_t begin, std::size_t end, const PlainRows& rows);
   void ChooseRanks(const PlainRows& rows);
   void Rank(std::size_t begin, std::size_t end, const PlainRows& rows);
 

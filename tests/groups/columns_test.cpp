@@ -1,18 +1,21 @@
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <map>
 #include <numeric>
 
 #include "groups/pass.h"
+#include "host/api/missing.h"
 #include "tests/marked_file.h"
 #include "tests/scan/scan_fixture.h"
 
 namespace zolt {
 namespace {
 
-// Rows with a number, a text of few values, and one of many.
+// Rows with a number, one that changes slowly, a text of few values, and one of many.
 constexpr std::size_t kLength = 61;
 constexpr ValuePlace kValue{.offset = 5};
+constexpr ValuePlace kSlow{.offset = 13};
 constexpr ValuePlace kFew{.isText = true, .offset = 0, .length = 5};
 constexpr ValuePlace kMany{.isText = true, .offset = 30, .length = 7};
 constexpr double kDeletedFrom = 2000, kDeletedTo = 9000;
@@ -27,6 +30,9 @@ std::vector<std::byte> RowsFrom(std::int64_t first, std::int64_t count) {
     std::memcpy(at, texts, 5);
     const auto number = static_cast<double>(row);
     std::memcpy(at + 5, &number, sizeof number);
+    // Few different ones, but for large blocks; some are missing.
+    const double slow = row / 40 % 7 == 3 ? MissingOfRank(2) : static_cast<double>(row / 40) / -8;
+    std::memcpy(at + 13, &slow, sizeof slow);
     std::snprintf(texts, sizeof texts, "%07d", static_cast<int>(row));
     std::memcpy(at + 30, texts, 7);
   }
@@ -45,6 +51,7 @@ std::shared_ptr<TableFile> MakeTable(const std::vector<std::int64_t>& blocks,
 // All that readers can ask of columns.
 struct Seen {
   std::vector<double> numbers;
+  std::vector<std::uint64_t> slow;  // their bits
   std::vector<std::string> few, many;
   std::vector<std::uint32_t> levels;  // numbered anew in each piece
 
@@ -52,6 +59,8 @@ struct Seen {
     double values[SelectedRows::kMost];
     rows.Gather(kValue, values);
     numbers.insert(numbers.end(), values, values + rows.Size());
+    for (const double value : rows.Numbers(kSlow, values))
+      slow.push_back(std::bit_cast<std::uint64_t>(value));
     std::uint32_t found[SelectedRows::kMost];
     ofFew.Find(rows, found);
     for (std::size_t i = 0; i < rows.Size(); ++i) few.emplace_back(ofFew.Text(found[i]));
@@ -61,12 +70,14 @@ struct Seen {
   }
   void Merge(const Seen& other) {
     numbers.insert(numbers.end(), other.numbers.begin(), other.numbers.end());
+    slow.insert(slow.end(), other.slow.begin(), other.slow.end());
     few.insert(few.end(), other.few.begin(), other.few.end());
     many.insert(many.end(), other.many.begin(), other.many.end());
     levels.insert(levels.end(), other.levels.begin(), other.levels.end());
   }
   bool operator==(const Seen& other) const {
-    return numbers == other.numbers && few == other.few && many == other.many && levels == other.levels;
+    return numbers == other.numbers && slow == other.slow && few == other.few && many == other.many &&
+           levels == other.levels;
   }
 
   Levels ofFew{KeyColumn{.place = kFew, .width = 5}};
@@ -133,6 +144,7 @@ TEST_F(ColumnsTest, TellTheSameAsRowsUnderClausesAndAfterDeletions) {
         const auto* const text = reinterpret_cast<const char*>(bytes.data());
         ASSERT_EQ(first.few[i], std::string(text, 5));
         ASSERT_EQ(first.many[i], std::string(text + 30, 7));
+        ASSERT_EQ(std::memcmp(&first.slow[i], text + kSlow.offset, sizeof(double)), 0);
         ASSERT_FALSE(deletes && isDeleted(static_cast<std::size_t>(row)));
       }
       for (int again = 0; again < 4; ++again) EXPECT_TRUE(Read(*file, where.get()) == first);
