@@ -174,7 +174,7 @@ std::uint32_t checkSocketCallback() { return served && !served->answered ? Check
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest) {
   ClientLink client(socket, instance.end);
   client.JoinStrangers(instance.strangers);
-  if (isGuest) client.KeepOpen();
+  client.KeepOpen();  // its end tells that nothing of the request is left in any process
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);
@@ -208,6 +208,7 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
   ccx.isHeard = !FeedsWorkers(ccx);
   const Action& action = FindAction(call.header.action);
   client.ObserveLimit(TablesOf(ccx).Limit());
+  client.KeepOpen();
   if (!ccx.isHeard) client.JoinStrangers(instance.strangers);
   if (!IsProtected(ccx, action)) client.ExpectLittle();  // all processes refuse the same
   (void)Perform(ccx, [&] {
