@@ -8,6 +8,7 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -78,6 +79,7 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
     const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const Text modules = (programs.parent_path() / "modules").u32string();
     EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_MODULES", modules).Ok());
+    EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_FORCE_FAILURE", FromAscii(toFail)).Ok());
     Start({.threads = 2, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
   }
 
@@ -164,6 +166,7 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
   }
 
   const std::string folder = testing::TempDir() + "every_action_" + std::to_string(getpid());
+  const std::string toFail = folder + "/failure";  // which process is to fail, when there is such a file
 
   // Asks about `kSeen` beside rows that the request doesn't see, and about `kSeen` alone.
   void Compare(const Way& way, TextView partitionBy, const std::function<void()>& hide,
@@ -282,6 +285,41 @@ TEST_P(EveryActionTest, AnswersOnAFullMachine) {
     EXPECT_TRUE(makesRows || Ask(question, {}).starts_with(Says(question.begin)))
         << "action " << question.action;
   }
+}
+
+// Clients may read on after a status that says no, so that what follows it is fixed as well. Requests have no
+// answer yet at their first step.
+TEST_P(EveryActionTest, SaysLittleAfterFailures) {
+  using namespace action;
+  const std::map<std::int32_t, std::size_t> bytes{
+      {correlation, 16}, {regression, 48}, {fetchRows, 0},   {executeExternal, 0}, {partitionTable, 0},
+      {deriveTable, 0},  {score, 0},       {optimize, 0},    {fitModel, 0},        {forecast, 0},
+      {defineSchema, 0}, {exportTable, 0}, {streamScore, 0}, {txtParse, 0},        {fetchRowsOBY, 0},
+      {partDistinct, 0}, {compress, 0},    {uncompress, 0},  {hypergroup, 0},      {graph, 0},
+      {hypGrpWhere, 0}};
+  constexpr std::size_t kUsual = 4;
+  Load(kSeen, {});
+  std::ofstream(toFail) << GetParam() - 1 << ' ' << 2 << ' ' << ZOLT_E_NO_MEMORY.Code();
+  int failures = 0;
+  for (const Smallest& question : AllSmallest()) {
+    SCOPED_TRACE("action " + std::to_string(question.action));
+    Connection connection(address);
+    connection.Write(HeaderFor(question.action, {}));
+    connection.ProveRight();
+    connection.Write(std::as_bytes(std::span(question.parameters)));
+    const Status said(connection.Read<std::uint32_t>());
+    if (said != ZOLT_E_NO_MEMORY) continue;  // it has no such step
+    connection.ReadMessage(said);
+    std::string rest;
+    try {
+      for (;;) rest += connection.Read<char>();
+    } catch (const ConnectionLost&) {
+    }
+    const auto its = bytes.find(question.action);
+    EXPECT_EQ(rest, std::string(its == bytes.end() ? kUsual : its->second, '\0'));
+    ++failures;
+  }
+  EXPECT_GT(failures, 40);
 }
 
 TEST_P(EveryActionTest, LetsClientsLeave) {
