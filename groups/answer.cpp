@@ -73,7 +73,7 @@ void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy) {
 }
 
 void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy) {
-  if (ccx.header.flags2 & flag2::groupBySpecification && ccx.header.Level() >= 2) {
+  if (ccx.header.flags2 & flag2::groupBySpecification && ClientLevel(ccx) >= 2) {
     SendGroupByVarNames(ccx, groupBy);
   }
 }

@@ -13,7 +13,7 @@ namespace {
 // Those that the client names stand behind those of partitions, which have no entry in the list of `formats`.
 Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, std::size_t& partitionKeys,
                    Text& formats) {
-  const bool isByPartition = ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
+  const bool isByPartition = IsByPartition(ccx);
   if (isByPartition) columns = PartitionColumns(*ccx.work.table);
   for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
   partitionKeys = columns.size();

@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "host/api/interruption.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/forced_failure.h"
 #include "request/program_log.h"
 #include "request/questions.h"
@@ -100,10 +100,20 @@ void RequestContext::Join(std::shared_ptr<Communicator> members) {
 }
 
 bool IsByGroup(const RequestContext& ccx) {
-  const QJPLIM_ACTION& header = ccx.header;
-  return header.groupLength != 0 || header.flags & flag::byPartition || header.flags2 & flag2::partitionKey ||
+  return ccx.header.groupLength != 0 || IsByPartition(ccx) ||
          (ccx.body.groups && !ccx.body.groups->tableName.empty());
 }
+
+bool IsByPartition(const RequestContext& ccx) {
+  return ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
+}
+
+bool KeepsMissing(const RequestContext& ccx) { return ccx.header.flags & flag::keepMissing; }
+
+std::uint32_t Flags(const RequestContext& ccx) { return ccx.header.flags; }
+std::uint32_t Flags2(const RequestContext& ccx) { return ccx.header.flags2; }
+
+int ClientLevel(const RequestContext& ccx) { return ccx.header.Level(); }
 
 Status CheckPatience(const RequestContext& ccx) {
   const std::chrono::seconds limit(ccx.header.timeLimit);

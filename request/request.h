@@ -100,8 +100,15 @@ class RequestContext {
   std::unique_ptr<WorkerPool> workers;
 };
 
+// What many actions want to know of the header, so that they needn't read it themselves.
 // Whether the client asks about groups of rows: by columns, by partitions, or those that a table lists.
 bool IsByGroup(const RequestContext& ccx);
+// Whether these are partitions, or a single one.
+bool IsByPartition(const RequestContext& ccx);
+// Whether missing values form groups and levels.
+bool KeepsMissing(const RequestContext& ccx);
+// Older clients have lower levels and know older records.
+int ClientLevel(const RequestContext& ccx);
 
 // Why the request should end before it is done, if it should.
 Status CheckPatience(const RequestContext& ccx);

@@ -6,7 +6,9 @@
 #include <mutex>
 
 #include "runtime/process/heap.h"
+#include "server/call.h"
 #include "server/children/return.h"
+#include "server/lines.h"
 #include "server/serve.h"
 
 namespace zolt {

@@ -8,7 +8,6 @@
 #include "host/api/server.h"
 #include "request/instance.h"
 #include "server/announcement.h"
-#include "server/lines.h"
 
 namespace zolt {
 

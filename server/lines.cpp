@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "server/alike.h"
+#include "server/call.h"
 
 namespace zolt {
 
@@ -20,6 +21,8 @@ Status Assemble(InstanceState& instance, Status mine) {
   }
   return QJ_E_OTHER_PROCESS_FAILED;
 }
+
+Lines::~Lines() { Tell({.order = Call::kEnd}); }
 
 Status Lines::Open(Call call, std::span<const std::byte> heard, std::function<bool()> isWanted,
                    std::shared_ptr<Communicator>& members) {

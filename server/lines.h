@@ -12,27 +12,10 @@
 
 #include "request/instance.h"
 #include "request/records.h"
-#include "request/wire.h"
 
 namespace zolt {
 
-// What the General tells its Captains. What it has heard from the client follows.
-struct Call {
-  static constexpr int kTag = 1000;  // in the world of all processes
-  enum Order : std::int32_t {
-    kServe,    // a request on a line that was free
-    kAbandon,  // the latest request on a line: nobody wants its answer
-    kAddLine,
-    kDropLine,  // the last one
-    kGiveBack,  // what a burst of requests has needed
-    kEnd,
-  };
-
-  Order order;
-  std::int32_t line = 0;
-  QJPLIM_ACTION header{};
-  bool bringsToHand = false;  // see server/at_hand.h
-};
+struct Call;
 
 // Ends the start of every process: all succeed, are alike and know each other, or none does.
 Status Assemble(InstanceState& instance, Status mine);
@@ -40,7 +23,7 @@ Status Assemble(InstanceState& instance, Status mine);
 class Lines final : public KeptState {
  public:
   explicit Lines(InstanceState& instance) : grid(instance.grid) {}
-  ~Lines() override { Tell({.order = Call::kEnd}); }
+  ~Lines() override;
   void Housekeep() override;
 
   // The communicator of one request. The line is free again when nobody holds it any more. While the General

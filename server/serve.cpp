@@ -9,6 +9,7 @@
 #include "request/terms.h"
 #include "server/actions.h"
 #include "server/at_hand.h"
+#include "server/call.h"
 #include "server/children/answer.h"
 #include "server/children/share.h"
 #include "server/direct_connections.h"

@@ -7,9 +7,10 @@
 
 #include "request/request.h"
 #include "server/admission.h"
-#include "server/lines.h"
 
 namespace zolt {
+
+struct Call;
 
 // Guests are the clients who come another way than through the port. They hear last how the request has
 // ended.

@@ -4,7 +4,6 @@
 #include "actions/clusters/actions.h"
 #include "engines/clusters/find_clusters.h"
 #include "request/timing.h"
-#include "request/wire.h"
 #include "results/answer.h"
 #include "results/cluster_program.h"
 #include "results/send.h"
@@ -169,7 +168,7 @@ void SendClusters(RequestContext& ccx, const Question& question, const ClusterAn
 
 Status Cluster(RequestContext& ccx) {
   constexpr int kFirstLevelWithPrograms = 4;
-  Parameters<Question> question(ccx, {{}, ccx.header.Level() >= kFirstLevelWithPrograms});
+  Parameters<Question> question(ccx, {{}, ClientLevel(ccx) >= kFirstLevelWithPrograms});
   ClusterAnswer answer;
   const Status status = Compute(ccx, question, answer);
   return SendAnswer(ccx, status, {&answer.members, 1}, AfterFailure::Zero,

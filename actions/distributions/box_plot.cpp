@@ -13,11 +13,10 @@
 #include "groups/bytes.h"
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/binning.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
-#include "request/wire.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
@@ -192,7 +191,7 @@ Status FindOutliers(RequestContext& ccx, const BoxPlotQuestion& question, Series
 Status Compute(RequestContext& ccx, Parameters<BoxPlotQuestion>& question, BoxPlotAnswer& answer) {
   constexpr std::int32_t kUsualBins = 10;
   RETURN_IF_FAILED(question.Read());
-  if (ccx.header.flags & flag::withOutliers && question.outlierBins < 1) question.outlierBins = kUsualBins;
+  if (Flags(ccx) & flag::withOutliers && question.outlierBins < 1) question.outlierBins = kUsualBins;
   question.outlierBins = std::max(question.outlierBins, 0);
   question.outlierLimit = std::max(question.outlierLimit, 0);
   answer.withOutliers = question.outlierBins > 0 || question.outlierLimit > 0;

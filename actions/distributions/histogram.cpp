@@ -13,11 +13,10 @@
 #include "host/api/formats.h"
 #include "numeric/precision.h"
 #include "numeric/statistics/binning.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
-#include "request/wire.h"
 #include "scan/merge_objects.h"
 #include "scan/scan.h"
 
@@ -187,13 +186,13 @@ class HistogramMaker {
 
   Status DivideRange() {
     double lowFence = kMissing, highFence = kMissing;
-    bool isExact = ccx.header.flags2 & flag2::exactBins;
+    bool isExact = Flags2(ccx) & flag2::exactBins;
     if (question.options.outlierBins) {
       RETURN_IF_FAILED(FindFences(lowFence, highFence));
       isExact |= answer.hasLowOutliers || answer.hasHighOutliers;
     }
     double width = kMissing;
-    if (!(ccx.header.flags2 & flag2::noUnitBins) && question.binCount < 1) {
+    if (!(Flags2(ccx) & flag2::noUnitBins) && question.binCount < 1) {
       RETURN_IF_FAILED(FindUnits(lowFence, highFence, isExact));
       width = question.binWidth;
     }
@@ -334,7 +333,7 @@ void Send(RequestContext& ccx, const HistogramQuestion& question, const Histogra
 
 Status Histogram(RequestContext& ccx) {
   HistogramQuestion known;
-  known.clientLevel = ccx.header.Level();
+  known.clientLevel = ClientLevel(ccx);
   Parameters<HistogramQuestion> question(ccx, known);
   HistogramAnswer answer;
   const Status status = Answer(ccx, Compute(ccx, question, answer));

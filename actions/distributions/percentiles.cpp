@@ -8,9 +8,8 @@
 #include "groups/answer.h"
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/parameters.h"
-#include "request/wire.h"
 
 namespace zolt {
 namespace {
@@ -98,7 +97,7 @@ void Send(RequestContext& ccx, const PercentilesQuestion& question, const Percen
   const std::size_t recordsOfGroup = question.columns.size() * question.percentages.size();
   ccx.client.Write(static_cast<std::int32_t>(answer.found.values.size()));
   if (answer.found.values.empty()) return;
-  if (ccx.header.flags2 & flag2::firstRecordOnly) {
+  if (Flags2(ccx) & flag2::firstRecordOnly) {
     const std::vector<std::byte> records = recordsOf(0, 1);
     return ccx.client.Write(std::span(records).first(records.size() / recordsOfGroup));
   }

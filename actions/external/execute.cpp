@@ -103,7 +103,7 @@ Status Send(RequestContext& ccx, Status status, TemporaryTable& made, std::int32
   SendRCAndMessages(ccx, {});
   ccx.client.Write(std::int32_t{1});
   SendOneTempTable(ccx, made);
-  if (ccx.header.Level() >= 2) ccx.client.Write(number);
+  if (ClientLevel(ccx) >= 2) ccx.client.Write(number);
   return CheckTempTablePostSend(ccx, ccx.client.Flush(), {&made, 1});
 }
 

@@ -8,7 +8,6 @@
 
 #include "actions/files/wire.h"
 #include "host/api/files.h"
-#include "request/wire.h"
 #include "runtime/process/named_values.h"
 #include "tables/saved/passwords.h"
 #include "tables/table.h"
@@ -49,7 +48,7 @@ Status FindKey(QJHandle& host, std::int32_t kind, Secret sent, Secret& key) {
 Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& key) {
   constexpr std::int32_t kLongestKey = 4096;
   const bool hasClient = ccx.instance.TalksToClients() || ccx.client.IsReadByAll();
-  if (!hasClient || ccx.header.Level() < kFirstLevelWithKeys) return {};
+  if (!hasClient || ClientLevel(ccx) < kFirstLevelWithKeys) return {};
   const ClientLink::Alone alone(ccx.client);
   FileKeyHead head{};
   RETURN_IF_FAILED(ccx.client.Read(head));

@@ -9,8 +9,6 @@
 #include "engines/aggregates/row_aggregates.h"
 #include "engines/values/percentiles.h"
 #include "groups/distinct.h"
-#include "request/flags.h"
-#include "request/wire.h"
 
 namespace zolt {
 namespace {
@@ -221,7 +219,7 @@ Status CountDistinct(RequestContext& ccx, AggregatePlan& plan) {
   }
   if (wanted.empty()) return {};
   GroupBy allRows;
-  allRows.options.keepsMissing = (ccx.header.flags & flag::keepMissing) != 0;
+  allRows.options.keepsMissing = KeepsMissing(ccx);
   DistinctGroups found;
   const std::vector<ValuePlace> places = question.Places();
   RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, question, places, allRows, found, GroupsAt::TheirOwner));

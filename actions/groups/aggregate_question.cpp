@@ -7,8 +7,6 @@
 #include "engines/values/min_max.h"
 #include "groups/wanted_groups.h"
 #include "host/api/messages.h"
-#include "request/flags.h"
-#include "request/wire.h"
 #include "runtime/time/interval_types.h"
 #include "runtime/util/number_order.h"
 #include "tables/partition_keys.h"
@@ -271,7 +269,7 @@ class SharedColumns {
                             .highest = item.rangeHigh,
                             .lowestText = Encode(item.texts[0]),
                             .highestText = Encode(item.texts[1]),
-                            .keepsMissing = (ccx.header.flags & flag::keepMissing) != 0,
+                            .keepsMissing = KeepsMissing(ccx),
                             .hasAnyMode = hasAnyMode};
       made.column.keepsMissing = true;  // who counts wants to know
       shared = std::make_shared<const AggregatedColumn>(std::move(made));

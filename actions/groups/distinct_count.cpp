@@ -72,7 +72,7 @@ Status CountOfAll(RequestContext& ccx, const DistinctQuestion& question, Distinc
     const FormattedColumn& column = question.columns[i];
     const auto known = ccx.header.flags2 & flag2::countAnew ? nullptr : FindKeptValues(ccx, ccx.work, column);
     if (known) {
-      const ValueCounts counts = CountTexts(*known, ccx.header.flags & flag::keepMissing);
+      const ValueCounts counts = CountTexts(*known, KeepsMissing(ccx));
       answer.ofAll[i] = MakeRecord(*column.column, counts, 0);
     } else {
       others.columns.push_back(column);

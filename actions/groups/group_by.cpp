@@ -7,7 +7,6 @@
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"
 #include "request/body.h"
-#include "request/flags.h"
 #include "request/parameters.h"
 #include "results/layout.h"
 #include "results/send.h"
@@ -52,7 +51,7 @@ struct GroupByAnswer {
 // named again makes no other groups.
 Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAnswer& answer) {
   std::vector<const qjVar*> columns;
-  if (ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey) {
+  if (IsByPartition(ccx)) {
     RETURN_IF_FAILED(CheckPartitionColumns(ccx));
     columns = PartitionColumns(*ccx.work.table);
     answer.names = ccx.work.table->partitionBy;

@@ -16,8 +16,6 @@
 #include "engines/models/response_levels.h"
 #include "groups/wanted_groups.h"
 #include "request/columns.h"
-#include "request/flags.h"
-#include "request/wire.h"
 #include "results/answer.h"
 #include "results/model_tables.h"
 #include "results/send.h"
@@ -69,8 +67,8 @@ Status Fit(RequestContext& ccx, const FitQuestion& question, ModelDesign& design
 }
 
 // Whoever names the columns by which the table is partitioned asks for its partitions.
-bool IsByPartition(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
-  if (ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey) return true;
+bool AsksForPartitions(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
+  if (IsByPartition(ccx)) return true;
   if (!ccx.work.table->partitions || question.Has(question.kGroupByGroup) ||
       question.Has(question.kChooseGrouping)) {
     return false;
@@ -99,7 +97,7 @@ ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question, con
   report.technique = question.optimization.technique;
   const LikelihoodOptions options = LikelihoodOf(question);
   report.limits = {options.limits, options.mostSeconds};
-  report.isByPartition = IsByPartition(ccx, question, design);
+  report.isByPartition = AsksForPartitions(ccx, question, design);
   report.hasCommonNames = WantsTable(ccx);
   return report;
 }
@@ -177,7 +175,7 @@ void SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion& 
 
 Status FitModel(RequestContext& ccx) {
   FitQuestion known;
-  known.clientLevel = ccx.header.Level();
+  known.clientLevel = ClientLevel(ccx);
   Parameters<FitQuestion> question(ccx, std::move(known));
   ModelDesign design;
   std::optional<FittedModels> fitted;

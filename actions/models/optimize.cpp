@@ -30,7 +30,7 @@ std::vector<std::string> PartitionKeys(RequestContext& ccx) {
 }
 
 // A program that asks where partitions begin sees all of them, unless the client wants one after the other.
-bool IsByPartition(const RequestContext& ccx, const ObjectiveProgram& objective) {
+bool WorksByPartition(const RequestContext& ccx, const ObjectiveProgram& objective) {
   if (!IsByGroup(ccx) || ccx.header.flags2 & (flag2::partitionKey | flag2::wholePartitions)) return false;
   return ccx.header.flags & flag::byPartition || !objective.readsPartitions;
 }
@@ -89,7 +89,7 @@ Status RunAndReply(RequestContext& ccx, const OptimizationQuestion& question, co
     if (found) tables = MakeTables(ccx, key, report, *found);
     return status;
   };
-  if (!IsByPartition(ccx, plan.objective)) {
+  if (!WorksByPartition(ccx, plan.objective)) {
     std::string key;
     if (ccx.header.flags2 & flag2::partitionKey) {
       key = ccx.body.partitionKey;

@@ -8,10 +8,9 @@
 #include "engines/values/curves.h"
 #include "engines/values/min_max.h"
 #include "numeric/splines/smoother.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/parameters.h"
 #include "request/reply.h"
-#include "request/wire.h"
 #include "scan/scan.h"
 
 namespace zolt {
@@ -116,7 +115,7 @@ Status FindPairs(RequestContext& ccx, const CurveQuestion& question, std::span<c
                  std::vector<CurvePair>& pairs) {
   const double numbers = 64.0 * (question.splines + question.order) * (question.order + 3);
   std::vector<ColumnPair> columns;
-  RETURN_IF_FAILED(PairsOfColumns(ccx, ranges.size(), ccx.header.flags & flag::firstWithOthers,
+  RETURN_IF_FAILED(PairsOfColumns(ccx, ranges.size(), Flags(ccx) & flag::firstWithOthers,
                                   numbers * sizeof(double) + sizeof(CurvePair), columns));
   for (const ColumnPair& pair : columns) {
     pairs.push_back({pair});
@@ -193,7 +192,7 @@ void ShareCloseCurves(RequestContext& ccx, const CurveSums& sums, std::span<Curv
 // Clients that want them as soon as they are known get them a few at a time.
 Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
                   std::span<CurvePair> pairs) {
-  const bool isEarly = ccx.header.flags & flag::asFound;
+  const bool isEarly = Flags(ccx) & flag::asFound;
   const SmoothingRules rules{question.diffOrder,    question.initialLambda, question.initialStep,
                              question.stepGrowth,   question.tolerance,     question.flatTolerance,
                              question.maxIterations};

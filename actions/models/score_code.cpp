@@ -6,9 +6,7 @@
 
 #include "host/api/formats.h"
 #include "numeric/likelihood/family.h"
-#include "request/flags.h"
 #include "request/temporary.h"
-#include "request/wire.h"
 #include "results/model_program.h"
 #include "results/program_parts.h"
 #include "tables/table.h"
@@ -166,7 +164,7 @@ class StatementWriter {
     addIf(question.Has(question.kChiSquareTests), "chisq ");
     addIf(question.Has(question.kLimits), "ci alpha=" + Number(question.alpha) + ' ');
     addIf(question.Has(question.kUseMissing), "informative ");
-    addIf(!question.Has(question.kUseMissing) && ccx.header.flags & flag::keepMissing, "includemiss ");
+    addIf(!question.Has(question.kUseMissing) && KeepsMissing(ccx), "includemiss ");
     addIf(question.Has(question.kCopyAllColumns), "allidvars ");
     addIf(question.Has(question.kInKeyOrder), "keyorder ");
     const std::int32_t levels = question.classLevelTableLevels;

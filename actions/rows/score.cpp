@@ -3,7 +3,6 @@
 #include "actions/rows/wire.h"
 #include "engines/new_tables/derive.h"
 #include "engines/sort/ordered_rows.h"
-#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/program_log.h"
 #include "request/reply.h"
@@ -60,12 +59,12 @@ Status SendTable(RequestContext& ccx, const SharedTable& table) {
 Status ScoreTable(RequestContext& ccx) {
   Parameters<ScoreQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
-  const bool isByPartition = ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
+  const bool isByPartition = IsByPartition(ccx);
   using enum DeriveQuestion::Partitions;
   TemporaryTable made;
   const Status status = DeriveRows(
       ccx, {question.program, question.variables, question.columns, isByPartition ? Kept : WhenRead}, made);
-  if (ccx.programLog) ccx.programLog->isNamedTwice = ccx.header.Level() > 1;
+  if (ccx.programLog) ccx.programLog->isNamedTwice = ClientLevel(ccx) > 1;
   if (WantsTable(ccx)) return SendTempTableResult(ccx, status, made);
   RETURN_IF_FAILED(status);
   return SendTable(ccx, made.table);

@@ -11,11 +11,10 @@
 #include "actions/rows/wire.h"
 #include "engines/join/keyed_rows.h"
 #include "host/api/missing.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/parameters.h"
 #include "request/program_log.h"
 #include "request/reply.h"
-#include "request/wire.h"
 #include "runtime/text/strings.h"
 #include "tables/table.h"
 
@@ -394,7 +393,7 @@ Status StreamScore(RequestContext& ccx) {
   Scorer scorer(ccx, fields, states);
   const Status ready = Agreed(ccx, [&] {
     RETURN_IF_FAILED(ReadFields(question, fields, recordLength));
-    if (ccx.header.flags2 & flag2::multiTable) {
+    if (Flags2(ccx) & flag2::multiTable) {
       KeyFinder keys(ccx, fields);
       RETURN_IF_FAILED(keys.Find(ccx.work, states));
       for (const Work& further : ccx.furtherTables) RETURN_IF_FAILED(keys.Find(further, states));

@@ -1,7 +1,6 @@
 // Finds what comes together in the baskets of a table: sets of items, rules and sequences.
 #include "actions/rules/actions.h"
 #include "actions/rules/lists.h"
-#include "request/wire.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "scan/computed.h"
@@ -60,7 +59,7 @@ Status Compute(RequestContext& ccx, Parameters<ArmQuestion>& question, Baskets& 
 
 Status ComputeARM(RequestContext& ccx) {
   ArmQuestion known;
-  known.clientLevel = ccx.header.Level();
+  known.clientLevel = ClientLevel(ccx);
   Parameters<ArmQuestion> question(ccx, std::move(known));
   Baskets baskets(ccx.Workers());
   ArmAnswer answer;

@@ -10,11 +10,10 @@
 #include "engines/values/min_max.h"
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/binning.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
-#include "request/wire.h"
 
 namespace zolt {
 namespace {
@@ -59,9 +58,7 @@ struct Plan {
   }
 };
 
-bool WantsAssociation(const RequestContext& ccx) {
-  return ccx.header.flags2 & (flag2::measures | flag2::tests);
-}
+bool WantsAssociation(const RequestContext& ccx) { return Flags2(ccx) & (flag2::measures | flag2::tests); }
 
 Status FindSide(RequestContext& ccx, TextView name, TextView format, std::int32_t bins, double lowest,
                 double highest, std::optional<Side>& side) {
@@ -129,7 +126,7 @@ struct CrossTables {
 };
 
 CrossTabLayout LayoutOf(const RequestContext& ccx, const Plan& plan) {
-  const std::uint32_t flags = ccx.header.flags;
+  const std::uint32_t flags = Flags(ccx);
   const bool isSparse = flags & flag::withoutEmpty && !WantsAssociation(ccx);
   return {.groupColumns = plan.groupColumns,
           .hasRows = plan.rows.has_value(),
@@ -180,8 +177,8 @@ std::vector<AssociationRecord> Associate(const RequestContext& ccx, const CrossT
   const auto add = [&](std::vector<AssociationMeasure> some) {
     all.insert(all.end(), some.begin(), some.end());
   };
-  if (ccx.header.flags2 & flag2::measures) add(MeasureAssociation(CountsOf(table)));
-  if (ccx.header.flags2 & flag2::tests) add(TestIndependence(CountsOf(table)));
+  if (Flags2(ccx) & flag2::measures) add(MeasureAssociation(CountsOf(table)));
+  if (Flags2(ccx) & flag2::tests) add(TestIndependence(CountsOf(table)));
   std::vector<AssociationRecord> records;
   for (const AssociationMeasure& one : all) {
     AssociationRecord& record = records.emplace_back();

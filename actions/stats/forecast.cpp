@@ -266,7 +266,7 @@ Status ForecastSeries(RequestContext& ccx) {
   question.hasTable = ccx.work.table != nullptr;
   question.saysHowItWrites = ccx.header.flags2 & 0x100;
   if (!question.hasTable) ccx.client.Write(std::int32_t{0});  // for the right
-  question.clientLevel = ccx.header.Level();
+  question.clientLevel = ClientLevel(ccx);
   ForecastAnswer answer;
   const Status status = Compute(ccx, question, answer);
   if (answer.isKept) return SendAnswer(ccx, status, answer.results, AfterFailure::Nothing);

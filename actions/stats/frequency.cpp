@@ -6,11 +6,10 @@
 #include "actions/stats/client_stats.h"
 #include "groups/wanted_groups.h"
 #include "host/api/missing.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
-#include "request/wire.h"
 
 namespace zolt {
 namespace {
@@ -29,10 +28,10 @@ struct FrequencyQuestion : QJPLIM_FREQ_PARMS {
 // Levels follow each other by their texts unless the client asks for something else.
 LevelOrder OrderOf(const RequestContext& ccx, const GroupBy& groupBy) {
   LevelOrder order = groupBy.orders.front();
-  if (ccx.header.flags & flag::levelsByValue) return order;
+  if (Flags(ccx) & flag::levelsByValue) return order;
   const FormattedColumn& column = groupBy.columns.front();
   const bool isPlainNumber = column.column->type == qjVar::kNumeric && column.format.raw;
-  order.byValue = ccx.header.flags2 & flag2::textsByLocale && isPlainNumber;
+  order.byValue = Flags2(ccx) & flag2::textsByLocale && isPlainNumber;
   return order;
 }
 
@@ -51,10 +50,10 @@ void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const LevelCoun
   const auto add = [&](double bin, double rows, double value) {
     const char* const bytes = reinterpret_cast<const char*>(&bin);
     const std::uint32_t level = all.Add(bytes, bytes);
-    if (rows == 0 && ccx.header.flags & flag::withoutEmpty) return;
+    if (rows == 0 && Flags(ccx) & flag::withoutEmpty) return;
     frequencies.Add(rows, {reinterpret_cast<const char*>(&value), sizeof value}, all.Text(level));
   };
-  const bool isDescending = ccx.header.flags & flag::levelsDescending;
+  const bool isDescending = Flags(ccx) & flag::levelsDescending;
   if (missing > 0 && !isDescending) add(kMissing, missing, kMissing);
   for (std::size_t i = 0; i < counts.size(); ++i) {
     const std::size_t bin = isDescending ? counts.size() - 1 - i : i;
@@ -133,7 +132,7 @@ void AddLevels(const RequestContext& ccx, const CountedLevels& levels, const Gro
   const Levels& column = counter.Column();
   for (std::size_t i = 0; i < levels.rows.size(); ++i) {
     const double rows = areCounted ? levels.rows[i] : 0;
-    if (rows == 0 && ccx.header.flags & flag::withoutEmpty) continue;
+    if (rows == 0 && Flags(ccx) & flag::withoutEmpty) continue;
     const std::uint32_t level =
         counter.Find(levels.Texts().substr(i * column.Width(), column.IdentityLength()) +
                      levels.values.substr(i * column.RawLength(), column.RawLength()));
@@ -161,7 +160,7 @@ Status Count(RequestContext& ccx, const FormattedColumn& column, CountedLevels& 
   LevelCounts found;
   RETURN_IF_FAILED(SetupGroupBy(ccx, groups));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return GroupByLevels(ccx, column, levels); }));
-  const bool isLevelled = IsLevelled(column) && !(ccx.header.flags2 & flag2::textsByLocale);
+  const bool isLevelled = IsLevelled(column) && !(Flags2(ccx) & flag2::textsByLocale);
   if (isLevelled) return CountLevelled(ccx, groups, levels, frequencies);  // and never bins
   RETURN_IF_FAILED(CountRows(ccx, groups, levels, found));
   return Agreed(ccx, [&] {

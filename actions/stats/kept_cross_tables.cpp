@@ -3,8 +3,7 @@
 #include "actions/stats/cross_tables.h"
 #include "engines/new_tables/dealt_table.h"
 #include "groups/result_table.h"
-#include "request/flags.h"
-#include "request/wire.h"
+#include "request/flags_of.h"
 
 namespace zolt {
 namespace {
@@ -96,7 +95,7 @@ Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossT
     return {};
   };
   Text partitionBy;
-  if (!(ccx.header.flags2 & flag2::withoutPartitions)) {
+  if (!(Flags2(ccx) & flag2::withoutPartitions)) {
     for (std::size_t i = 0; i < keys.keys.size(); ++i) {
       (partitionBy += (*columns.Columns())[2 * i].name) += U'\0';
     }

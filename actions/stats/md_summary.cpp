@@ -154,7 +154,7 @@ Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, M
 
 Status Compute(RequestContext& ccx, Parameters<MDSummaryQuestion>& question, MDSummaryAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
-  const bool isTable = WantsTable(ccx) && ccx.header.Level() >= 2;
+  const bool isTable = WantsTable(ccx) && ClientLevel(ccx) >= 2;
   answer.places = PlacesOf(question.columns);
   const ColumnsPerGroup<SummaryStats> fresh(answer.places);
   std::vector<Work> works(question.sets.size());

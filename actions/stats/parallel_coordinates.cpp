@@ -11,7 +11,6 @@
 #include "groups/scan_groups.h"
 #include "request/parameters.h"
 #include "request/reply.h"
-#include "request/wire.h"
 
 namespace zolt {
 namespace {
@@ -89,7 +88,7 @@ Status CheckOptions(RequestContext& ccx, LinesQuestion& question) {
   if (question.mostRows != 0 && question.leastRows > question.mostRows) {
     return ccx.journal->Report(ZOLT_E_INVALID_ARGUMENT);
   }
-  const bool isOlder = ccx.header.Level() < 2;
+  const bool isOlder = ClientLevel(ccx) < 2;
   if (isOlder) {
     RETURN_IF_FAILED(check(question.wantsLineRows, 0, 1, U"collectRecordFreq"));
     RETURN_IF_FAILED(check(question.wantsLevelRows, 0, 1, U"collectVarFreq"));
@@ -284,7 +283,7 @@ void WritePicture(RequestContext& ccx, const LinesQuestion& question, const std:
   client.Write(std::as_bytes(std::span(picture.places)));
   for (const auto& list : {minima, maxima}) client.Write(std::as_bytes(std::span(list)));
   if (question.wantsLineRows) client.Write(std::as_bytes(std::span(picture.rows)));
-  if (question.wantsLevelRows) WriteLevelRows(client, question, ends, picture, ccx.header.Level() < 2);
+  if (question.wantsLevelRows) WriteLevelRows(client, question, ends, picture, ClientLevel(ccx) < 2);
   for (const auto& list : {widths, types, counts}) client.Write(std::as_bytes(std::span(list)));
   for (std::size_t i = 0; i < axes.size(); ++i) {
     for (std::int32_t level = 0; level < counts[i]; ++level) {

@@ -1,12 +1,11 @@
 #include <algorithm>
 
 #include "actions/tables/actions.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/reply.h"
 #include "request/statistics_tables.h"
 #include "request/table_info.h"
 #include "request/tables.h"
-#include "request/wire.h"
 
 namespace zolt {
 namespace {
@@ -39,7 +38,7 @@ Status TableInfo(RequestContext& ccx) {
   // Written from what the list was: a client that doesn't read keeps nobody from changing it.
   std::vector<SharedTable> tables = TablesOf(ccx).list.All();
   std::erase_if(tables, [](const SharedTable& table) { return table->isTemporary; });
-  const bool withPseudoTables = ccx.header.flags2 & flag2::replyWithTableInfo;
+  const bool withPseudoTables = Flags2(ccx) & flag2::replyWithTableInfo;
   if (tables.empty() && !withPseudoTables) return ZOLT_E_NO_TABLES;
   WriteAll(ccx, tables, withPseudoTables);
   return {};

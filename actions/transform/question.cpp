@@ -4,9 +4,8 @@
 #include <cmath>
 
 #include "request/columns.h"
-#include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/temporary.h"
-#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -119,7 +118,7 @@ CodeGenOptions TransformQuestion::CodeOptions() const {
 
 Status TransformQuestion::FillIn(RequestContext& ccx, TransformPlan& plan) {
   const bool asTable = WantsTable(ccx);
-  const bool isByGroup = IsByGroup(ccx) && !(ccx.header.flags2 & flag2::partitionKey);  // for a single one
+  const bool isByGroup = IsByGroup(ccx) && !(Flags2(ccx) & flag2::partitionKey);  // for a single one
   if (isByGroup || (scoreTable && !asTable)) return ZOLT_E_INVALID_OPTION;
   if (defaultNBins > kMostSmallBins || defaultBinningInit < 0 || defaultBinningInit > 3) {
     return ZOLT_E_INVALID_OPTION;
