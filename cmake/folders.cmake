@@ -18,6 +18,14 @@ if(CCACHE)  # one checkout takes what another one has built
   set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${around} CCACHE_NOHASHDIR=1 ${CCACHE})
 endif()
 
+find_program(LLD ld.lld)
+if(LLD)
+  add_link_options(-fuse-ld=lld)  # needs a third of the time
+endif()
+# Archives that name their objects in the place of copies.
+set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qc --thin <TARGET> <LINK_FLAGS> <OBJECTS>")
+set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> q --thin <TARGET> <LINK_FLAGS> <OBJECTS>")
+
 find_package(Threads REQUIRED)
 find_package(OpenSSL REQUIRED)
 find_package(EXPAT REQUIRED)
@@ -96,7 +104,7 @@ function(zolt_compile_together target)
     cmake_path(GET source PARENT_PATH place)
     cmake_path(RELATIVE_PATH place BASE_DIRECTORY ${PROJECT_SOURCE_DIR})
     string(MAKE_C_IDENTIFIER ${place} place)
-    file(STRINGS ${source} frame REGEX "request/(action_codes|body|terms|wire).h" LIMIT_COUNT 1)
+    file(STRINGS ${source} frame REGEX "(request/(action_codes|body|terms|wire)|server/call).h" LIMIT_COUNT 1)
     if(frame)
       string(APPEND place "_with_frame")
     endif()
