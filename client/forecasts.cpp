@@ -30,7 +30,7 @@ Connection SendQuestion(const ServerAddress& server, const Selection& rows, cons
     connection.Write(std::as_bytes(std::span(wanted.roles)));
   }
   connection.Write(wanted.alpha);
-  if (!wanted.companions.empty()) {
+  if (parameters.forecastFlags & ForecastParms::kCompanions) {
     connection.Write(static_cast<std::int32_t>(wanted.companions.size()));
     connection.Write(std::as_bytes(std::span(wanted.companions)));
   }

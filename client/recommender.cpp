@@ -116,11 +116,12 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
   return ReadAnswer(connection);
 }
 
-// A server that has the method already wouldn't ask for rights to tables, so it is dropped first.
+// A server that has the method already wouldn't ask for rights to tables, so it is dropped first, but for
+// those that go on from what they know. Neighbours don't.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where,
                                  const MethodParts& parts) {
-  const bool goesOn = parameters.recomFlags & parameters.kAnew;
+  const bool goesOn = parameters.recomFlags & parameters.kAnew && parameters.methodKind != MethodKind::Knn;
   if (parameters.methodKind != MethodKind::Avg && !goesOn) {
     Connection connection = Open(server, name, recommender::dropMethod);
     connection.ProveRight();

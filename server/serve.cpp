@@ -175,7 +175,7 @@ std::uint32_t checkSocketCallback() { return served && !served->answered ? Check
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest) {
   ClientLink client(socket, instance.end);
   client.JoinStrangers(instance.strangers);
-  client.KeepOpen();  // its end tells that nothing of the request is left in any process
+  client.KeepOpen();  // its end tells that no process of the grid holds anything of the request
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);

@@ -18,6 +18,12 @@ struct Recommendations {
   std::vector<std::vector<BestItems::Entry>> items;  // for each
 
   const Ratings& Of() const { return *method->method->ratings; }
+  // Names that nobody has may be longer than all others.
+  std::size_t UserWidth() const {
+    std::size_t width = Of().userWidth;
+    for (const std::string& user : users) width = std::max(width, user.size());
+    return width;
+  }
   // Calls add(user, item, rank, rating).
   template <typename Add>
   void ForEach(Add add) const {
@@ -83,10 +89,7 @@ Status FindItems(RequestContext& ccx, const RecommendQuestion& question, const s
   if (question.nRecommend < 0) return ZOLT_E_INVALID_OPTION;
   const std::size_t most = question.nRecommend == 0 ? 10 : static_cast<std::size_t>(question.nRecommend);
   std::vector<std::uint32_t> numbers;
-  for (std::string& user : found.users) {
-    numbers.push_back(found.Of().FindUser(user));
-    user.resize(std::min(user.size(), found.Of().userWidth));
-  }
+  for (const std::string& user : found.users) numbers.push_back(found.Of().FindUser(user));
   SharedMethod method = found.method->method;
   if (found.method->kind == MethodKind::Arm && question.Has(question.kBasketsByName)) {
     method = ByNamesOfItems(method);
@@ -188,7 +191,7 @@ Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommen
   RowLayout layout;
   if (ccx.instance.TalksToClients()) {
     layout.AddChrVar(U"Recommender", std::ssize(recommender.recommender->identity.name));
-    layout.AddChrVar(U"User", static_cast<std::int64_t>(found.Of().userWidth));
+    layout.AddChrVar(U"User", static_cast<std::int64_t>(found.UserWidth()));
     if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Of().itemWidth));
     layout.AddNumVar(U"Rank");
     layout.AddNumVar(U"Rating");

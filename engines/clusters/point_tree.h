@@ -11,8 +11,9 @@
 //     if (!node.IsLeaf())
 //       return Count(tree, node.Left(), point, radius) + Count(tree, node.Right(), point, radius);
 //     std::size_t count = 0;
-//     tree.ForEachDistance(node, point, [&](std::uint32_t, double distance) { count += distance <= radius;
-//     }); return count;
+//     const auto add = [&](std::uint32_t, double distance) { count += distance <= radius; };
+//     tree.ForEachDistance(node, point, add);
+//     return count;
 //   }
 #pragma once
 

@@ -133,7 +133,7 @@ struct ValueSums {
 };
 
 // Fewer copies of many counts.
-Cut CutFor(std::size_t count) {
+Cut CutForCounts(std::size_t count) {
   constexpr std::size_t kMany = 1 << 20;
   return count > kMany ? Cut{.mostPieces = 8} : Cut{};
 }
@@ -211,13 +211,13 @@ Status CountAssessedRows(RequestContext& ccx, Assessment& assessment) {
     PerWorker<GroupKeys> keys(ccx.Workers());
     ValueSums sums{assessment, keys};
     RETURN_IF_FAILED(MakeRoom(ccx, series * assessment.Segments(), sums.segments));
-    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(14 * sums.segments.size())).Run(sums));
+    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutForCounts(14 * sums.segments.size())).Run(sums));
     assessment.segments = std::move(sums.segments);
     return {};
   }
   if (counts.counts.empty()) {
     RETURN_IF_FAILED(MakeRoom(ccx, series * assessment.PerSeries(), counts.counts));
-    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutFor(counts.counts.size())).Run(counts));
+    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutForCounts(counts.counts.size())).Run(counts));
   }
   assessment.counts = std::move(counts.counts);
   return {};

@@ -39,7 +39,7 @@ class QJSocket {
 
   // What has come, at least a byte: 0 bytes with status 0 mean that the peer has closed its side.
   Transfer Read(std::span<std::byte> target, Milliseconds limit = kNoLimit);
-  // What lies there, perhaps nothing. Never waits.
+  // What lies there, perhaps nothing, as after an end or a failure, of which Read tells. Never waits.
   std::size_t ReadAtOnce(std::span<std::byte> target);
   // What the system takes now, at least a byte.
   Transfer Write(std::span<const std::byte> data, Milliseconds limit = kNoLimit);

@@ -121,6 +121,8 @@ void SummaryStats::Add(std::span<const double> values) {
   }
 }
 
+static_assert(offsetof(SummaryStats, sumSqDev) == 3 * sizeof(double));  // Add takes the first four at once
+
 ZOLT_CLONES void SummaryStats::AddEach(std::span<const double> values, const std::uint32_t* places,
                                        SummaryStats* stats, std::size_t step) {
   for (std::size_t i = 0; i < values.size(); ++i) {

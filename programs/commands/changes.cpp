@@ -47,9 +47,10 @@ const Command kPurgeRows("purge-rows", "Remove rows for good: without a clause t
                          Marking(DeleteMode::Purge, "purged"), Topic::Rows);
 
 // The server cuts texts that are too long for the table.
-void CheckTextsFit(const ServerAddress& server, const std::string& table, const std::string& source) {
+void CheckTextsFit(const ServerAddress& server, const TableRows& chosen, const std::string& source) {
   constexpr int kLongest = 4;  // bytes of a character
-  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, chosen.table);
+  const Text clause = chosen.where.empty() ? Text() : U'(' + Decode(chosen.where) + U") and ";
   for (const auto& [its, label] : AskColumnInfo(server, source)) {
     const TextView name = FieldText(its.name);
     const auto column = std::ranges::find_if(columns, [&](const ColumnInfo& each) {
@@ -58,8 +59,8 @@ void CheckTextsFit(const ServerAddress& server, const std::string& table, const 
     if (its.type == QJPLIM_COLINFO::kNumeric || column == columns.end()) continue;
     const auto room = static_cast<std::size_t>(column->record.length);
     if (static_cast<std::size_t>(its.length) <= room) continue;
-    const Text mayBeLonger =
-        U"length(" + GenerateNLiteral(Text(name)) + U") > " + FromAscii(std::to_string(room / kLongest));
+    const Text mayBeLonger = clause + U"length(" + GenerateNLiteral(Text(name)) + U") > " +
+                             FromAscii(std::to_string(room / kLongest));
     const auto rows = OpenRows(server, {.rows = {source, mayBeLonger}, .columns = {Text(name)}});
     while (const char* const row = rows->Next()) {
       const std::string text(RowStream::TextOf(row, rows->Columns()[0]));
@@ -73,7 +74,7 @@ void CheckTextsFit(const ServerAddress& server, const std::string& table, const 
 
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
                 std::int32_t options) {
-  for (const std::string& source : sources) CheckTextsFit(server, rows.table, source);
+  for (const std::string& source : sources) CheckTextsFit(server, rows, source);
   const std::int64_t count = AskAppendTables(server, rows.Selected(), sources, options);
   std::printf("%s has %s now.\n", rows.table.c_str(), CountText(count, "row").c_str());
 }

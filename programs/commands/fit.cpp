@@ -138,12 +138,13 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   const QJTable* const code = answer.Find(U"CodeGen");
   const std::string_view program = code ? code->Columns()[0].Texts() : "";
   if (arguments.wantsProgram) {
-    const std::string whole = Encode(WithWholeTexts(Decode(program)));
+    const std::string whole = Encode(WithWholeTexts(Decode(program), AskColumnInfo(server, arguments.table)));
     std::fwrite(whole.data(), 1, whole.size(), stdout);
     return;
   }
   if (code && arguments.kept.IsWanted()) {
-    const KeptProgram kept = MakeKeptProgram(Decode(program), question.response, LevelsOf(answer));
+    const KeptProgram kept = MakeKeptProgram(Decode(program), question.response, LevelsOf(answer),
+                                             AskColumnInfo(server, arguments.table));
     const auto& [model, into, columns] = arguments.kept;
     if (!model.empty()) UploadProgram(server, model, kept);
     if (!into.empty()) KeepTable(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);

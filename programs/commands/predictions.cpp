@@ -225,31 +225,32 @@ void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const
   if (!model.empty()) KeepTable(server, kept.Release(), model);
 }
 
-Text WithWholeTexts(const Text& program) {
-  const std::string put = " = put(", format = ",$", end = ".);";
-  Text whole;
+Text WithWholeTexts(const Text& program, const std::vector<ColumnInfo>& columns) {
+  std::string whole, checks;
   for (const std::string& line : SplitLines(Encode(program))) {
-    whole += Decode(line) + U'\n';
-    const std::size_t from = line.find(put), to = line.rfind(format);
-    if (from == line.npos || to == line.npos || !line.ends_with(end)) continue;
-    const std::string width = line.substr(to + format.size(), line.size() - end.size() - to - format.size());
-    if (width.empty() || width.find_first_not_of("0123456789") != width.npos) continue;
-    const std::string column = line.substr(from + put.size(), to - from - put.size());
-    const std::string indent = line.substr(0, line.find_first_not_of(' '));
-    whole += Decode(indent + "if " + Trimmed(line.substr(indent.size(), from - indent.size())) + " ne " +
-                    column + " then _badval_ = 1;\n");
+    whole += line + '\n';
+    for (const auto& [column, label] : columns) {
+      if (column.type == QJPLIM_COLINFO::kNumeric) continue;
+      const std::string name = Encode(GenerateNLiteral(Text(FieldText(column.name)))),
+                        put = " = put(" + name + ",$" + std::to_string(column.length) + ".);";
+      if (!line.ends_with(put)) continue;
+      const std::string cut = Trimmed(line.substr(0, line.size() - put.size()));
+      checks += "   if " + cut + " ne " + name + " then _badval_ = 1;\n";
+    }
+    // Where all rows come by in the end: until then they may still count as good.
+    if (Trimmed(line).starts_with("skip_") && line.ends_with(':')) whole += std::exchange(checks, {});
   }
   whole.pop_back();
-  return whole;
+  return Decode(whole);
 }
 
-KeptProgram MakeKeptProgram(const Text& program, const Text& response,
-                            const std::vector<std::string>& levels) {
+KeptProgram MakeKeptProgram(const Text& program, const Text& response, const std::vector<std::string>& levels,
+                            const std::vector<ColumnInfo>& columns) {
   constexpr std::size_t kLongestName = 29;  // as the server cuts it
   const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
   const Text fitted = GenerateNLiteral(U"P_" + response.substr(0, length)),
              predicted = NameOfPrediction(response);
-  KeptProgram kept{WithWholeTexts(WithoutResponse(program)), {predicted}};
+  KeptProgram kept{WithWholeTexts(WithoutResponse(program), columns), {predicted}};
   if (levels.size() != 2) {
     kept.program += Assign(predicted, fitted);
     return kept;

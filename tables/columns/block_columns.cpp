@@ -87,7 +87,10 @@ BlockColumn::State BlockColumn::Fill(std::size_t begin, std::size_t end, const P
                                      const MemoryLimit& limit) {
   static Pace pace;
   constexpr std::size_t kLeastWork = sizeof(double);  // a row, in bytes copied
-  if (place.form == Form::FewNumbers && !MayBeFew(begin, end, rows)) return State::Refused;
+  if (place.form == Form::FewNumbers) {
+    if (!MayTakeMemory()) return State::Read;
+    if (!MayBeFew(begin, end, rows)) return State::Refused;
+  }
   if (!pace.Admit((end - begin) * std::max(Width(), kLeastWork)) || !TakeMemory(rows, limit)) {
     return State::Read;
   }
@@ -104,6 +107,12 @@ BlockColumn::State BlockColumn::Fill(std::size_t begin, std::size_t end, const P
     }
   }
   return State::Here;
+}
+
+// Whether there is any, or it's time to look for some again.
+bool BlockColumn::MayTakeMemory() {
+  const std::lock_guard guard(lock);
+  return memory || std::chrono::steady_clock::now() >= nextTry;
 }
 
 bool BlockColumn::TakeMemory(const PlainRows& rows, const MemoryLimit& limit) {

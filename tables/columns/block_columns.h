@@ -91,6 +91,7 @@ class BlockColumn {
     return OrderWordAt(rows.first + row * rows.length + place.offset, place.form == Form::TextRanks,
                        place.length);
   }
+  bool MayTakeMemory();
   bool TakeMemory(const PlainRows& rows, const MemoryLimit& limit);
   bool MayBeFew(std::size_t begin, std::size_t end, const PlainRows& rows) const;
   template <typename CodeOfForm>

@@ -143,6 +143,13 @@ TEST_P(ForecastActionTest, LetsCompanionsExplainSeriesOfTheClient) {
   EXPECT_NEAR(Numbers(tables[0], U"Predict")[30], 100 - 3 * rows.back(), 1);
   EXPECT_EQ(Numbers(tables[1], U"price")[29], rows.back());
 
+  wanted.roles = {};
+  wanted.flags |= ForecastParms::kCompanions;
+  wanted.companions.clear();
+  const std::vector<std::vector<double>> alone{{2001, 1, 1, 2002, 2, 2}};
+  EXPECT_EQ(AskForecasts(address, wanted, alone).size(), 2u);
+
+  wanted.companions = {companion};
   wanted.roles = {0, 1};  // has none
   EXPECT_EQ(FailureOf([&] { AskForecasts(address, wanted, {&rows, 1}); }), ZOLT_E_INVALID_OPTION);
   ExpectService();

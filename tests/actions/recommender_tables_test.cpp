@@ -198,6 +198,17 @@ TEST_P(RecommenderTablesTest, TakesNobodyForAnotherWhoseNameIsShorter) {
   const std::vector<std::string> ofNewUsers = Best(means, "x");
   EXPECT_NE(Best(means, "a"), ofNewUsers);
   EXPECT_EQ(Best(means, "anna"), ofNewUsers);
+  const QJTable found = AskRecommendations(address, "R", means, {.users = {"a", "anna"}});
+  EXPECT_EQ(found.Columns()[1].TextAt(found.Rows() - 1), "anna");
+}
+
+TEST_P(RecommenderTablesTest, FindsNeighboursAnew) {
+  Learn(kKnown);
+  RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
+  BuildMethod(address, "R", nearest);
+  nearest.recomFlags |= nearest.kAnew;
+  BuildMethod(address, "R", nearest, U"user ne 'c'");
+  EXPECT_EQ(Best(nearest, "a").size(), 1u);
 }
 
 TEST_P(RecommenderTablesTest, IsMadeAnewFromTablesThatHaveChanged) {

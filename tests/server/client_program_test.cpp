@@ -143,8 +143,23 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
       "P_y\n\"\"\n5\n");
   EXPECT_THAT(Run("zolt append t --from more").text,
               testing::HasSubstr("\"north-east\" of more doesn't fit"));
-  EXPECT_EQ(Run("zolt count t").text, "3\n");
-  EXPECT_EQ(Run("zolt crosstab more side y --tests --csv | grep '<'").text, "");
+  EXPECT_EQ(Run("zolt append t --from more --where \"side = 'south'\"").text, "t has 4 rows now.\n");
+
+  // Of the response, too; but what a format cuts is meant to be the same.
+  Run("printf 'side,y\\nnorth,a\\nsouth,b\\nnorth,b\\nsouth,b\\nsouth,a\\n' > " + file + "; zolt load " +
+      file + " u");
+  Run("printf 'side,y\\nnorth-east,a\\nsouth,bc\\nsouth,b\\n' > " + file + "; zolt load " + file + " longer");
+  const std::string score = " --code > " + file + "; zolt score longer --file " + file + " --csv";
+  EXPECT_THAT(Run("zolt fit u 'y = side'" + score).text,
+              testing::MatchesRegex("P_y\n\"\"\n\"\"\n0\\.666.*\n"));
+  EXPECT_THAT(Run("zolt fit t 'y = ' --by 'side:$1.'" + score).text, testing::HasSubstr("P_y\n1"));
+}
+
+TEST_F(ClientProgram, GivesProgramsAllDigitsOfChances) {
+  Run("(echo a,b; for i in 1 2 3 4 5 6 7 8 9 10; do printf '1,1\\n2,2\\n'; done) > " + file + "; zolt load " +
+      file + " t");
+  EXPECT_THAT(Run("zolt crosstab t a b --tests").text, testing::HasSubstr("<0.0001"));
+  EXPECT_THAT(Run("zolt crosstab t a b --tests --csv").text, testing::Not(testing::HasSubstr("<")));
 }
 
 TEST_F(ClientProgram, MakesNoModelForANameThatIsTaken) {
