@@ -56,6 +56,11 @@ endif()
 if(ZOLT_SANITIZE)
   add_compile_options(-fsanitize=${ZOLT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Wno-maybe-uninitialized
                       -Wno-array-bounds)
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    # What is undefined ends a program by an illegal instruction, which the address sanitizer shows with its place.
+    # Descriptions of each place would make programs twice as large, and their starts several times as long.
+    add_compile_options(-fsanitize-undefined-trap-on-error)
+  endif()
   add_link_options(-fsanitize=${ZOLT_SANITIZE})
   # At a fixed address a program needn't move the million pointers by which sanitizers know the code.
   add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)

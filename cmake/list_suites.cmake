@@ -11,7 +11,7 @@ function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
   set(report ${REPORTS}/${report}.xml)
   add_test("${name}." sh -c "echo '<testsuites tests=\"${count}\" failures=\"${count}\">' >\"$0\" && exec \"$@\""
     ${report} env OPENBLAS_NUM_THREADS=1 ${ARGN} ${program} "--gtest_filter=${filter}" "--gtest_output=xml:${report}")
-  set_tests_properties("${name}." PROPERTIES TIMEOUT 900)
+  set_tests_properties("${name}." PROPERTIES TIMEOUT 900 ENVIRONMENT ASAN_OPTIONS=handle_sigill=1)
 endfunction()
 
 # The cases as tests that may run at the same time.

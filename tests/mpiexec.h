@@ -15,8 +15,8 @@ inline std::vector<std::string> CommandLine(int processes, const std::string& pr
   return {"env",
           "OMPI_ALLOW_RUN_AS_ROOT=1",
           "OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1",
-          "ASAN_OPTIONS=detect_leaks=0",  // MPI doesn't free all that it has
-          "TSAN_OPTIONS=report_bugs=0",   // and how it keeps its threads apart can't be seen
+          "ASAN_OPTIONS=detect_leaks=0:handle_sigill=1",  // MPI doesn't free all that it has
+          "TSAN_OPTIONS=report_bugs=0",                   // and how it keeps its threads apart can't be seen
           "mpiexec",
           "--mca",  // whoever stops a test and lets it go on mustn't wake a process that the test has stopped
           "ess_hnp_forward_signals",

@@ -23,6 +23,13 @@ std::array<TrappedSignal, 4> trappedSignals{{{SIGSEGV, Fault::Kind::BadAddress},
                                              {SIGBUS, Fault::Kind::Bus}}};
 thread_local int depth = 0;
 
+// Sanitizers end a program by an illegal instruction where what it does is undefined, and want to say so.
+#ifdef __SANITIZE_ADDRESS__
+constexpr bool kIsSanitized = true;
+#else
+constexpr bool kIsSanitized = false;
+#endif
+
 // The exception leaves the handler through the frame of the signal, as code compiled with non-call exceptions
 // lets it. Outside a trap the handler that was there before comes back, and the instruction, tried again,
 // fails under that one.
@@ -30,7 +37,8 @@ void OnSignal(int number, siginfo_t* info, void*) {
   for (const TrappedSignal& trapped : trappedSignals) {
     if (trapped.number != number) continue;
     const bool isFault = info->si_code > 0;  // and not sent by a process
-    if (depth > 0 && isFault) throw Fault{trapped.kind};
+    const bool isOfSanitizer = kIsSanitized && number == SIGILL;
+    if (depth > 0 && isFault && !isOfSanitizer) throw Fault{trapped.kind};
     sigaction(number, &trapped.before, nullptr);
     if (!isFault) raise(number);
     return;
