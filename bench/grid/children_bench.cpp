@@ -2,10 +2,12 @@
 // copy, and the General that has one. Meanwhile the grid may be busy with questions about a large table, of
 // which nobody has a copy yet.
 #include <cstring>
+#include <functional>
 #include <thread>
 
 #include "actions/stats/wire.h"
 #include "bench/grid/server.h"
+#include "client/distributions.h"
 #include "client/statistics.h"
 #include "request/action_codes.h"
 #include "request/wire.h"
@@ -76,8 +78,14 @@ std::vector<std::jthread> KeepBusy(const ServerAddress& address, std::int64_t cl
   return busy;
 }
 
+constexpr int kClients = 64;
+
+void AskTogether(const std::function<void()>& client) {
+  std::vector<std::jthread> clients;
+  while (std::ssize(clients) < kClients) clients.emplace_back(client);
+}
+
 void SmallQuestions(benchmark::State& state) {
-  constexpr int kClients = 64;
   constexpr int kQuestions = 1000;  // of each; the first ones wait for threads
   for (auto _ : state) {
     WithServer(
@@ -87,12 +95,9 @@ void SmallQuestions(benchmark::State& state) {
           const Hurried client(address, state.range(4));
           const std::vector<std::jthread> busy = KeepBusy(address, state.range(3));
           Time(state, [&] {
-            std::vector<std::jthread> clients;
-            for (int i = 0; i < kClients; ++i) {
-              clients.emplace_back([&client] {
-                for (int j = 0; j < kQuestions; ++j) client.Ask();
-              });
-            }
+            AskTogether([&] {
+              for (int i = 0; i < kQuestions; ++i) client.Ask();
+            });
           });
         },
         ThreadsEach(), static_cast<int>(state.range(1)), state.range(2));
@@ -117,6 +122,39 @@ BENCHMARK(SmallQuestions)
     ->Args({60'000, 4, 1 << 20, 4, 0})
     ->UseManualTime()
     ->Iterations(3);
+
+// What people ask, with the clients that they use.
+void EverydayQuestions(benchmark::State& state) {
+  constexpr int kRounds = 60;
+  const Selection all{.table = "ROWS"}, some{.table = "ROWS", .where = U"a > b"};
+  Selection byGroup = all;
+  byGroup.by.columns = {U"d"};
+  for (auto _ : state) {
+    WithServer(
+        [&](const ServerAddress& address) {
+          Upload(address, state.range(0));
+          const auto ask = [&](int rounds) {
+            for (int i = 0; i < rounds; ++i) {
+              (void)AskNumRows(address, all);
+              (void)AskNumRows(address, some);
+              (void)AskSummary(address, all);
+              (void)AskGroupSummary(address, byGroup);
+              (void)AskPercentiles(address, all);
+            }
+          };
+          AskTogether([&] { ask(kRounds / 10); });
+          Time(state, [&] { AskTogether([&] { ask(kRounds); }); });
+        },
+        ThreadsEach(), static_cast<int>(state.range(1)));
+  }
+  state.SetItemsProcessed(state.iterations() * kClients * kRounds * 5);
+}
+BENCHMARK(EverydayQuestions)
+    ->ArgNames({"rows", "copies"})
+    ->Args({10'000, 0})
+    ->Args({10'000, 4})
+    ->UseManualTime()
+    ->Iterations(1);
 
 }  // namespace
 }  // namespace zolt

@@ -57,6 +57,7 @@ inline void Upload(const ServerAddress& address, std::int64_t rows, const std::s
   const std::int64_t piece = std::min(rows, std::int64_t{100'000});
   std::vector<double> block(4 * static_cast<std::size_t>(piece));
   for (double& value : block) value = static_cast<double>(random() >> 40);
+  for (std::size_t i = 3; i < block.size(); i += 4) block[i] = static_cast<double>(i % 7);  // few groups
   TableUpload upload(address, table, *layout.Columns(), {.recordLength = 32});
   for (std::int64_t row = 0; row < rows; row += piece) upload.Send(std::as_bytes(std::span(block)));
   upload.Finish();
