@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <map>
@@ -210,18 +211,19 @@ TEST_F(ShortValuesTest, AreNotCountedWithoutMemory) {
   const auto count = [&] {
     return CountShortValues(alone, pool, {&file}, {all, std::span(&column, 1)}, std::span(&counts, 1));
   };
-  ASSERT_EQ(count(), Status());  // the little that it takes besides is at hand from now on
-  rlimit usual;
-  getrlimit(RLIMIT_AS, &usual);
-  const rlimit none{0, usual.rlim_max};
-  setrlimit(RLIMIT_AS, &none);
-  Status status;
-  try {
-    status = count();
-  } catch (const std::bad_alloc&) {
-  }
-  setrlimit(RLIMIT_AS, &usual);
-  EXPECT_EQ(status, ZOLT_E_NO_MEMORY);
+  const auto countWithoutMemory = [&] {
+    (void)count();  // the little that it takes besides is at hand from now on
+    const rlimit none{};
+    setrlimit(RLIMIT_AS, &none);
+    try {
+      _exit(count() == ZOLT_E_NO_MEMORY ? 0 : 1);
+    } catch (const std::bad_alloc&) {
+      _exit(2);
+    }
+  };
+  // In a process that hasn't run other tests: what they have freed would be enough.
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(countWithoutMemory(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
