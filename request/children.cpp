@@ -53,6 +53,12 @@ void Children::Add(const SharedTable& table, std::int64_t bytes, std::vector<Key
   copies.push_back({table, table->life, table->name, bytes, std::move(keys)});
 }
 
+void Children::Expect(const SharedTable& table, const std::shared_ptr<const void>& maker) {
+  Add(table, 0, {});
+  const std::lock_guard guard(lock);
+  copies.back().maker = maker;
+}
+
 void Children::Move(const ServerTable& earlier, const SharedTable& next) {
   const std::lock_guard guard(lock);
   for (Copies& each : copies) {
@@ -64,7 +70,8 @@ Children::Known Children::Knows(const ServerTable& table) const {
   const std::lock_guard guard(lock);
   for (const Copies& each : copies) {
     if (each.life.lock() == table.life) {
-      return each.table.lock().get() == &table ? Known::Now : Known::Earlier;
+      const bool isNow = each.table.lock().get() == &table || !each.maker.expired();
+      return isNow ? Known::Now : Known::Earlier;
     }
   }
   return Known::Never;
@@ -121,8 +128,8 @@ void Children::Forget(Copies& gone) {
 }
 
 std::vector<Children::OldCopy> Children::TakeOld() {
+  const std::lock_guard guard(lock);  // or others might add copies of tables that aren't among these
   const std::vector<SharedTable> held = server.Kept<LoadedTables>().list.All();
-  const std::lock_guard guard(lock);
   for (Copies& each : copies) {
     // Whoever still reads an old state keeps it alive, but nobody finds it.
     if (std::ranges::count(held, each.table.lock()) == 0) Forget(each);

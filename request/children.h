@@ -4,7 +4,7 @@
 // A copy is one of a state of a table. A change makes another state, so no answer comes from a copy that has
 // become old: the grid answers until the change has reached the children.
 //
-// No lock is held while a child is asked for something: its answer may need this server.
+// No lock that others need is held while a child is asked for something: its answer may need this server.
 #pragma once
 
 #include <array>
@@ -82,11 +82,13 @@ class Children final : public KeptState {
   // Marks those that are to get a copy: as many as are wanted, of those that hold least.
   std::vector<char> Choose(std::int32_t count) const;
   static constexpr std::int64_t kNotMeasured = -1;  // bytes of a table that a child is making
-  // Tells who has copies of this state of a table, by rank; nobody without keys.
+  // Tells who has copies of this state of a table, by rank. The table is in the list, or was.
   void Add(const SharedTable& table, std::int64_t bytes, std::vector<Keys> keys);
+  // Nobody has a copy yet, and nobody else is to make one of the table as long as its maker lives.
+  void Expect(const SharedTable& table, const std::shared_ptr<const void>& maker);
   // The state that takes the place of one has the same rows.
   void Move(const ServerTable& earlier, const SharedTable& next);
-  // Whether somebody has been asked to copy this state, or an earlier one, of the table.
+  // Whether somebody has copied this state, or an earlier one, of the table. Now, too, while somebody does.
   enum class Known { Never, Earlier, Now };
   Known Knows(const ServerTable& table) const;
 
@@ -100,6 +102,8 @@ class Children final : public KeptState {
   std::atomic<int> ownProcess = 0;
   // Held by the request that starts the children.
   std::recursive_mutex starting;
+  // Held while old copies go and somebody takes it on to make new ones: children have one of a name.
+  std::mutex renewing;
 
  private:
   struct Copies {
@@ -108,6 +112,7 @@ class Children final : public KeptState {
     std::string name;
     std::int64_t bytes;
     std::vector<Keys> keys;
+    std::weak_ptr<const void> maker{};
   };
 
   std::vector<std::string> NotMeasured(std::size_t rank) const;

@@ -57,12 +57,12 @@ Status AddRankTempTable(RequestContext& ccx) {
   made.table->isElsewhere = true;
   SharedTable source;
   if (TablesOf(ccx).list.Find(ccx.header.TableName(), source).Ok()) TakeAfter(*made.table, *source);
+  ShowTable(ccx, std::move(made.name), made.table);
   if (ccx.instance.TalksToClients()) {
     std::vector<Children::Keys> keys(static_cast<std::size_t>(ccx.Grid().Size()));
     keys[static_cast<std::size_t>(rank)].fill(ProtectionEntry::kNoKey);  // who knows the name may use it
     ccx.instance.Kept<Children>().Add(made.table, Children::kNotMeasured, std::move(keys));
   }
-  ShowTable(ccx, std::move(made.name), made.table);
   ccx.answered = true;  // the length of the name stands in the place of a status
   ccx.client.Write(static_cast<std::int32_t>(made.table->name.size()));
   ccx.client.WriteBytes(made.table->name);

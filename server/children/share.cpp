@@ -57,13 +57,12 @@ void DropOldCopies(Children& children) {
   for (const Children::OldCopy& copy : children.TakeOld()) Drop(copy);
 }
 
-// The names of those to be copied, each ended by a NUL. From now on they count as known, so that no other
-// request takes them.
-std::string TakeDue(InstanceState& instance) {
+// The names of those to be copied, each ended by a NUL. No other request takes them while the maker lives.
+std::string TakeDue(InstanceState& instance, const std::shared_ptr<const void>& maker) {
   std::string names;
   for (const SharedTable& table : instance.Kept<LoadedTables>().list.All()) {
     if (!IsDue(instance, *table)) continue;
-    instance.Kept<Children>().Add(table, 0, {});
+    instance.Kept<Children>().Expect(table, maker);
     (names += table->name) += '\0';
   }
   return names;
@@ -162,11 +161,17 @@ void HandOver(RequestContext& ccx, std::string_view name) {
   children.Add(table, static_cast<std::int64_t>(BytesOf(*table)), std::move(keys));
 }
 
+// Of the server itself, by KeepChildrenInStep.
+bool IsReminder(const QJPLIM_ACTION& header) {
+  return header.action == action::setTableLifetime && header.subAction == LoadedTables::kDropExpired;
+}
+
 // The same in all processes.
 bool MayShare(const RequestContext& ccx, const Action& action) {
-  if (ccx.instance.role == Role::Soloist || ccx.header.flags & flag::fromChild) return false;
-  if (ccx.instance.options.children == 0) {
-    return ccx.header.action == action::addTable && ccx.header.importFlags > 0;
+  const QJPLIM_ACTION& header = ccx.header;
+  if (ccx.instance.role == Role::Soloist || header.flags & flag::fromChild) return false;
+  if (ccx.instance.options.children == 0) {  // few tables have copies, if any
+    return (header.action == action::addTable && header.importFlags > 0) || IsReminder(header);
   }
   const bool onlyReads =
       action.use == TableUse::Look || action.use == TableUse::Read || action.use == TableUse::Test;
@@ -186,10 +191,13 @@ void ShareTables(RequestContext& ccx, const Action& action) {
   if (!MayShare(ccx, action)) return;
   ccx.changing.reset();  // others may go on changing the table
   std::string names;
+  const auto maker = std::make_shared<int>();
   if (ccx.instance.TalksToClients()) {
     NoteWish(ccx);
-    DropOldCopies(ccx.instance.Kept<Children>());
-    names = TakeDue(ccx.instance);
+    Children& children = ccx.instance.Kept<Children>();
+    const std::lock_guard turn(children.renewing);
+    DropOldCopies(children);
+    names = TakeDue(ccx.instance, maker);
   }
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, names);
   if (names.empty() || StartChildren(ccx).Failed()) return;
@@ -201,11 +209,14 @@ void ShareTables(RequestContext& ccx, const Action& action) {
 
 void KeepChildrenInStep(InstanceState& instance) {
   if (instance.role != Role::General) return;
-  DropOldCopies(instance.Kept<Children>());
+  {
+    Children& children = instance.Kept<Children>();
+    const std::lock_guard turn(children.renewing);
+    DropOldCopies(children);
+  }
   const std::vector<SharedTable> tables = instance.Kept<LoadedTables>().list.All();
-  const bool isWaiting = std::ranges::any_of(tables, [&](const SharedTable& table) {
-    return instance.options.children > 0 && IsDue(instance, *table);
-  });
+  const bool isWaiting =
+      std::ranges::any_of(tables, [&](const SharedTable& table) { return IsDue(instance, *table); });
   if (!isWaiting) return;
   QJPLIM_ACTION header{};
   header.action = action::setTableLifetime;

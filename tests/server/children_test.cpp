@@ -30,7 +30,8 @@ class ChildrenTest : public testing::Test {
  protected:
   static constexpr int kProcesses = 3;
 
-  ChildrenTest() : grid(kProcesses, {"--children", "2", "--log", "none"}) {}
+  explicit ChildrenTest(const std::string& copies = "2")
+      : grid(kProcesses, {"--children", copies, "--log", "none"}) {}
 
   // One column `x` with the numbers from `first` on.
   static std::vector<std::byte> Rows(double first, int count) {
@@ -166,6 +167,44 @@ TEST_F(ChildrenTest, HoldAsManyCopiesAsTheClientWants) {
   Append("EMPTY", 1, 4);  // its first rows
   EXPECT_EQ(CountCopies("EMPTY"), 2);
   EXPECT_EQ(Sum("EMPTY"), 10);
+}
+
+TEST_F(ChildrenTest, KeepUpWithManyClients) {
+  const std::string names[] = {"A", "B", "C"};
+  for (const std::string& name : names) AddTable(name, 1000);
+  constexpr int kClients = 6, kTimes = 8;
+  std::vector<std::jthread> clients;
+  for (int client = 0; client < kClients; ++client) {
+    clients.emplace_back([&, name = names[client % std::size(names)]] {
+      for (int i = 0; i < kTimes; ++i) Append(name, 1, 1);
+    });
+    clients.emplace_back([&] {
+      for (int i = 0; i < kTimes; ++i) {
+        const std::string made = AskScoredTable(server, {.rows = {"A", U"x > 1"}, .program = U"y = 2 * x"});
+        EXPECT_EQ(FailureOf([&] { EXPECT_EQ(Sum(made), 2 * 500'499); }), Status());
+      }
+    });
+  }
+  clients.clear();
+  for (const std::string& name : names) {
+    EXPECT_EQ(Sum(name), 500'500 + 2 * kTimes);
+    Await([&] { return CountCopies(name) == 2; });
+  }
+}
+
+struct WishedChildrenTest : ChildrenTest {
+  WishedChildrenTest() : ChildrenTest("0") {}
+};
+
+TEST_F(WishedChildrenTest, HoldTablesThroughChanges) {
+  AddTable("OTHER", 10);
+  EXPECT_THAT(Children(), IsEmpty());
+  AddTable("T", 10, 2);
+  EXPECT_EQ(CountCopies("T"), 2);
+  Append("T", 11, 1);
+  EXPECT_EQ(Sum("T"), 66);
+  Await([this] { return Copies("T") == std::vector<double>{88, 88, 0}; });
+  EXPECT_EQ(CountCopies("OTHER"), 0);
 }
 
 TEST_F(ChildrenTest, CopyAllThatATableIs) {
