@@ -17,7 +17,7 @@ inline constexpr std::int32_t processCount = 4;
 inline constexpr std::int32_t machines = 5;  // of all processes: their number, then a MachineName for each
 inline constexpr std::int32_t messages = 6;  // each: its length, its level and the text; 0 ends them
 inline constexpr std::int32_t load = 7;      // the saved table that `tableFile` names; answered by a status
-inline constexpr std::int32_t keyFile = 8;   // of the table that came last
+inline constexpr std::int32_t keyFile = 8;   // of the table that `load` has made last, or else of the first
 inline constexpr std::int32_t attach = 9;    // to a server that runs already
 inline constexpr std::int32_t start =
     10;  // a status, then the number of processes and a KeyFileName for each

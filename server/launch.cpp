@@ -232,7 +232,7 @@ void Launch::Load() {
                             .access = terms.options.access};
   Status status;
   try {
-    if (!terms.tableFile.empty()) (void)AskLoad({.port = Port()}, terms.tableFile, {}, options);
+    if (!terms.tableFile.empty()) loaded = AskLoad({.port = Port()}, terms.tableFile, {}, options);
   } catch (const RequestFailed& failure) {
     status = failure.reply.status;
     host.Journal().Message(failure.reply.level, failure.reply.message);
@@ -243,8 +243,12 @@ void Launch::Load() {
 }
 
 void Launch::TellKeyFile() {
-  const std::vector<SharedTable> tables = general->Instance().Kept<LoadedTables>().list.All();
-  const Text name = tables.empty() ? Text() : tables.back()->Right(0).name;
+  const TableList& tables = general->Instance().Kept<LoadedTables>().list;
+  SharedTable table;
+  if (tables.Find(loaded, table).Failed()) {
+    if (const std::vector<SharedTable> all = tables.All(); !all.empty()) table = all.front();
+  }
+  const Text name = table ? table->Right(0).name : Text();
   Write(static_cast<std::int32_t>(name.size()));
   Write(std::as_bytes(std::span(name)));
 }

@@ -92,6 +92,7 @@ class Launch final : public ServerExtension {
   StatusLevel highest = StatusLevel::Plain;  // of the messages that have been told
   std::int32_t pending = 0;                  // the code for which the server was needed
   bool isStarted = false;
+  std::string loaded;                 // the table of the latest file
   Descriptor line;                    // of the General to the program that has started it
   std::unique_ptr<QJSocket> channel;  // the same
   std::unique_ptr<ServerExtension> server;

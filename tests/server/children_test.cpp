@@ -380,12 +380,17 @@ TEST_F(ChildrenTest, GetNoCopiesWhenTheyHaveEnded) {
 
 TEST_F(ChildrenTest, KeepNobodyWaitingWhenTheyHang) {
   AddTable("T", 1000);
-  for (const pid_t child : Children()) kill(child, SIGSTOP);
+  const auto stopAll = [this] {
+    const std::vector<pid_t> children = Children();
+    for (const pid_t child : children) kill(child, SIGSTOP);
+    return children.empty();
+  };
+  stopAll();
   std::thread asks([this] { EXPECT_EQ(Sum("T"), 500'500); });
   AddTable("LATER", 10);
   asks.join();
   EXPECT_EQ(Sum("LATER"), 55);
-  Await([this] { return Children().empty(); });
+  Await(stopAll);  // again: who stops the whole test for a while and lets it go on wakes them
 }
 
 }  // namespace

@@ -246,7 +246,9 @@ TEST_P(MailRoadTest, LoadsSavedTables) {
   EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::load)), Status());
   EXPECT_EQ(AskTable(server.Address(), "HADOOP.SAVED").label, U"Saved");
   EXPECT_EQ(AskNumRows(server.Address(), {.table = "HADOOP.SAVED"}), 6);
-  EXPECT_FALSE(road.AskList<QJChar>(launch::keyFile).empty());
+  AddLine(server.Address(), "LATER");
+  const std::vector<QJChar> file = road.AskList<QJChar>(launch::keyFile);
+  EXPECT_THAT(ToUtf8(Text(file.begin(), file.end())), testing::HasSubstr("SAVED"));
   std::filesystem::remove_all(folder);
 }
 
