@@ -131,7 +131,9 @@ class NumberAxis final : public Axis {
     const double length = asked.windowEnd - asked.windowBegin;
     if (!(length > 0)) return false;
     windowStart = EdgeBelow(asked.first, asked.windowBegin, length);
-    const auto isWhole = [&](double bins) { return CompareDoubleFuzzy(bins + 1, std::round(bins) + 1) == 0; };
+    const auto isWhole = [](double bins) {
+      return CompareDoubleFuzzy(std::abs(bins) + 1, std::round(std::abs(bins)) + 1) == 0;
+    };
     if (!isWhole((windowStart - start) / width) || !isWhole(length / width)) return false;
     windowLength = std::llround(length / width);
     return windowLength > 0;

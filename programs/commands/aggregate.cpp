@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <numeric>
 #include <stdexcept>
 
 #include "client/statistics.h"
@@ -73,9 +74,15 @@ bool NeedsOrder(const AggregateWanted& wanted) {
 
 // An interval that holds all dates which the given one divides, so that totals run on without end.
 Text WholeTime(const QJIntervalDesc& interval) {
-  constexpr double kFirstDate = -137'000, kFirstDatetime = kFirstDate * 86'400;  // in 1584
+  constexpr std::int64_t kDayLength = 86'400, kDaysBefore = 137'000;  // since 1584
+  constexpr double kFirstDate = -kDaysBefore, kFirstDatetime = kFirstDate * kDayLength;
   const IntervalType* const type = FindIntervalType(interval.code);
   if (!type) throw CLI::ValidationError("--running", "These intervals need a --window.");
+  if (type->scale == TimeScale::Seconds && interval.shiftIndex == 0) {  // too many for a name: their days
+    const std::int64_t length = std::int64_t{interval.multiplier} * type->unitLength;
+    const std::int64_t before = kDaysBefore - kDaysBefore % (std::lcm(length, kDayLength) / kDayLength);
+    if (before > 0) return FromAscii("DTDAY" + std::to_string(2 * before) + "." + std::to_string(before + 1));
+  }
   const auto before = static_cast<std::int64_t>(
       CountIntervals(interval.kind == 's' ? kFirstDatetime : kFirstDate, 0, interval));
   const std::int64_t shift = before * interval.multiplier * type->shiftUnits + interval.shiftIndex;

@@ -103,22 +103,28 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
   command.add_option("--bins", question->bins, "How many intervals")->check(CLI::Range(1, 1000));
   command.add_flag("--equal", question->haveEqualCounts, "With about as many rows in each")->needs("--bins");
   command.callback([&server, question] {
-    const auto bins = AskHistogram(server, question->Selected(),
-                                   {.column = Decode(question->column),
-                                    .bins = question->bins,
-                                    .haveEqualCounts = question->haveEqualCounts});
     const DateColumns dates(server, question->table);
     const Text column = Decode(question->column);
     const auto summary = AskSummary(server, question->Selected(), std::vector{column});
     const double least = summary.at(0).min, largest = summary.at(0).max;
+    // Bins of one each suit a few whole numbers, which missing ones would hide. Of others they may hold all.
+    Selection rows = summary.at(0).nMiss > 0 ? question->With(column) : question->Selected();
+    if (std::floor(least) != least || std::floor(largest) != largest) rows.by.flags2 |= flag2::noUnitBins;
+    auto bins = AskHistogram(
+        server, rows,
+        {.column = column, .bins = question->bins, .haveEqualCounts = question->haveEqualCounts});
+    // Bins have round ends, but there is nothing beyond the values.
+    for (auto& bin : bins) {
+      bin.lower = std::max(bin.lower, least);
+      bin.upper = std::min(bin.upper, largest);
+    }
+    std::erase_if(bins, [](const auto& bin) { return bin.count == 0 && bin.lower >= bin.upper; });
+    if (!bins.empty()) bins.back().upper = largest;
     double most = 1;
     for (const auto& bin : bins) most = std::max(most, bin.count);
     TextTable table({{"From", kNumbers}, {"To", kNumbers}, {"Rows", kNumbers}, kOverBars});
     for (const auto& bin : bins) {
-      // Bins have round ends, but there is nothing beyond the values.
-      if (bin.upper < least || bin.lower > largest) continue;
-      table.AddRow({dates.Show(column, std::max(bin.lower, least)),
-                    dates.Show(column, std::min(bin.upper, largest)), NumberText(bin.count), ""},
+      table.AddRow({dates.Show(column, bin.lower), dates.Show(column, bin.upper), NumberText(bin.count), ""},
                    BarOf(bin.count / most));
     }
     table.Print();

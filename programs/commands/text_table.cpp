@@ -17,6 +17,7 @@
 #include "programs/commands/arrow_output.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
+#include "tables/saved/csv_lines.h"
 
 namespace zolt {
 namespace {
@@ -287,9 +288,10 @@ std::string WithoutControls(const std::string& text) {
 }
 
 std::string NumberText(double value) {
-  constexpr int kExact = 24;
   if (TextTable::IsForPeople()) return ReadableNumber(value);
-  return IsMissing(value) ? "" : NumberToText(value, kExact);
+  std::string text;
+  if (!IsMissing(value)) AddNumber(value, text);
+  return text;
 }
 
 std::string ProbabilityText(double value) {

@@ -43,7 +43,7 @@ void Choose(const Words<Method>& words, const std::string& word, std::int32_t& c
 }
 
 struct TransformOptions : TableRows {
-  std::vector<std::string> columns;
+  std::vector<std::string> columns, carried;
   std::string imputation, outliers, function, method, target, weight, kept, name;
   std::vector<double> percents;
   int bins = 0;
@@ -55,7 +55,7 @@ struct TransformOptions : TableRows {
 };
 
 TransformWish TransformOptions::Wish() const {
-  TransformWish wish{.weight = Decode(weight)};
+  TransformWish wish{.carried = Decode(carried), .weight = Decode(weight)};
   ColumnPhases& phases = wish.phases.emplace_back(ColumnPhases{Decode(name), Decode(columns)});
   TransSpecRequest& options = phases.options;
   if (const auto word = kImputations.find(imputation); word != kImputations.end()) {
@@ -82,6 +82,7 @@ TransformWish TransformOptions::Wish() const {
     parameters.woeAdjust = 0.5;
   }
   parameters.scoreTable = !kept.empty();
+  parameters.allVars = carried.empty();
   parameters.wantScoreCode = wantsCode;
   parameters.codeFlags[1] = 1;
   parameters.formatWidth = 32;
@@ -103,7 +104,8 @@ void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, Tr
   }
   const Text literal = GenerateNLiteral(column);
   rows.columns = wish.phases[0].targets = {U"_event_"};
-  rows.program = U"if not missing(" + literal + U") then _event_ = " + literal + U" = " +
+  // Computed columns are 0 until they get a value.
+  rows.program = U"_event_ = .; if not missing(" + literal + U") then _event_ = " + literal + U" = " +
                  (isText ? U'\'' + DupSingleQuote(value) + U'\'' : value) + U';';
   wish.phases[0].events = {"1"};
   std::fill_n(wish.parameters.statistics, 3, std::uint8_t{1});
@@ -174,7 +176,10 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
                      "Column about which the bins tell something, such as region or region=East");
   command.add_option("--weight", options->weight, "Column that tells how much a row counts");
   command.add_option("--name", options->name, "In front of the names of the new columns");
-  AddInto(command, options->kept, "Make a table with this name of the new columns beside the old ones");
+  CLI::Option* const into =
+      AddInto(command, options->kept, "Make a table with this name of the new columns beside the old ones");
+  AddKeep(command, options->carried, "Other columns that come along there; all of them by default")
+      ->needs(into);
   command.add_flag("--details", options->wantsBins, "Show the bins, too");
   command.add_flag("--code", options->wantsCode,
                    "Write a program for 'zolt score' that does the same to other rows");

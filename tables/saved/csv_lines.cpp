@@ -7,15 +7,6 @@
 namespace zolt {
 namespace {
 
-// The form that "%.15g" chooses.
-void AddNumber(double value, std::string& text) {
-  const double magnitude = std::abs(value);
-  const bool isPlain = magnitude == 0 || (magnitude >= 1e-4 && magnitude < 1e15);
-  char digits[32];
-  const auto form = isPlain ? std::chars_format::fixed : std::chars_format::scientific;
-  text.append(digits, std::to_chars(digits, std::end(digits), value, form).ptr);
-}
-
 void AddField(std::string_view field, std::string& text) {
   if (field.find_first_of(",\"\r\n") == field.npos) {
     text += field;
@@ -35,6 +26,15 @@ void EndLine(std::size_t begin, std::string& text) {
 }
 
 }  // namespace
+
+// The form that "%.15g" chooses.
+void AddNumber(double value, std::string& text) {
+  const double magnitude = std::abs(value);
+  const bool isPlain = magnitude == 0 || (magnitude >= 1e-4 && magnitude < 1e15);
+  char digits[32];
+  const auto form = isPlain ? std::chars_format::fixed : std::chars_format::scientific;
+  text.append(digits, std::to_chars(digits, std::end(digits), value, form).ptr);
+}
 
 CsvLines::CsvLines(const qjVarList& all) {
   for (const qjVar& column : all) {

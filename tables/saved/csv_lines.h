@@ -10,6 +10,9 @@
 
 namespace zolt {
 
+// As few digits as tell it from all others.
+void AddNumber(double value, std::string& text);
+
 class CsvLines {
  public:
   // Writes the columns that rows hold.

@@ -198,6 +198,17 @@ TEST_P(AggregateTest, DividesNumbersIntoBins) {
   EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_BIN_EDGES);
 }
 
+// All but for a rounding.
+TEST_P(AggregateTest, WindowsMayBeginOneBinBeforeTheValues) {
+  AddTable("T", {{U"id", {-1.65, -1.55}}, {U"x", {1, 2}}});
+  AggregationQuestion question{.items = {{U"x"}}};
+  AggregateParms& steps = question.Every(U"id", {}).steps;
+  steps.binStart = steps.windowBinStart = 0;
+  steps.binEnd = 0.1;
+  steps.windowBinEnd = 0.2;
+  EXPECT_THAT(Ask(question), ElementsAre("-1.7 .", "-1.6 3"));
+}
+
 // Quarters have 91 or 92 days, half-years up to 184.
 TEST_P(AggregateTest, WindowsLastAsLongAsThoseOfTheCalendar) {
   AddTable("T", {{U"day", {182, 365}}, {U"x", {1, 1}}});

@@ -81,6 +81,13 @@ TEST_F(ClientProgram, KnowsMonthsOfDatesWithTimes) {
             "at,n\n2020-01-01T00:00:00,1\n2020-02-01T00:00:00,6\n");
   EXPECT_EQ(Run("zolt aggregate t n --time at --every month --window year --running").text,
             "at       n\nJAN2020  1  │\nFEB2020  7  ╰──────────────╮\n");
+  for (const std::string steps : {"minute", "minute7", "second", "hour6", "day", "month"}) {
+    EXPECT_THAT(Run("zolt aggregate t n --time at --every " + steps +
+                    " --running --csv --where 'n < 4' | tail -1 | cut -d, -f 2")
+                    .text,
+                "3\n")
+        << steps;
+  }
 }
 
 // A model says nothing about rows that miss one of its columns.
@@ -115,6 +122,25 @@ TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
                 "zolt aggregate u w_n:min w_n:max --csv")
                 .text,
             "w_n:min,w_n:max\n2.5,18.5\n");
+}
+
+TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
+  Run("printf 'x,r,id\\n1,a,7\\n1,b,6\\n1,,5\\n2,a,4\\n2,a,3\\n2,b,2\\n' > " + file + "; zolt load " + file +
+      " t");
+  EXPECT_THAT(Run("zolt transform t x --bins 2 --target r=a --into u --csv | tail -1").text,
+              testing::MatchesRegex("x,2,0.2202926.*,-0.1666666.*,0.1388888.*,0.7093881.*\n"));
+  EXPECT_EQ(Run("zolt fetch u --csv --rows 1").text, "x,r,id,_event_,_TRAN1_x\n1,a,7,1,1\n");
+  Run("zolt transform t x --bins 2 --into v --keep id");
+  EXPECT_EQ(Run("zolt fetch v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");
+}
+
+TEST_F(ClientProgram, CountsAllValuesInIntervals) {
+  Run("printf 'one,few,ratings\\n-0.46497,0.1,1\\n,0.3,2\\n,0.9,\\n' > " + file + "; zolt load " + file +
+      " t");
+  const std::string ask = "zolt histogram t ";
+  EXPECT_EQ(Run(ask + "one --bins 2 --csv | cut -d, -f 2,3").text, "To,Rows\n-0.46497,1\n");
+  EXPECT_EQ(Run(ask + "few --csv | cut -d, -f 3").text, "Rows\n2\n0\n1\n");
+  EXPECT_EQ(Run(ask + "ratings --csv").text, "From,To,Rows\n1,2,1\n2,2,1\n");
 }
 
 TEST_F(ClientProgram, SaysWhichTextsItCanRead) {
