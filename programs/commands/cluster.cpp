@@ -16,7 +16,7 @@ namespace zolt {
 namespace {
 
 struct ClusterOptions : TableRows {
-  std::vector<std::string> columns;
+  std::vector<std::string> columns, carried;
   std::string members;
   int clusters = 3, neighbours = 4;
   double radius = 0, seed = 1;
@@ -40,6 +40,17 @@ struct ClusterOptions : TableRows {
     return wish;
   }
 };
+
+// Those that the user names, or all but the clusters of an earlier time.
+std::vector<Text> CarriedColumns(const ServerAddress& server, const ClusterOptions& options) {
+  if (options.members.empty() || !options.carried.empty()) return Decode(options.carried);
+  std::vector<Text> columns;
+  for (const ColumnInfo& column : AskColumnInfo(server, options.table)) {
+    const TextView name = FieldText(column.record.name);
+    if (!IsSameName(name, U"_ClusterID_")) columns.emplace_back(name);
+  }
+  return columns;
+}
 
 // Each column with its mean and spread in all rows, then in those of each cluster, on the same scale.
 void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters) {
@@ -91,6 +102,8 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->needs(density);
   CLI::Option* const members =
       AddInto(command, options->members, "Make a table of this name with the cluster of each row");
+  AddKeep(command, options->carried, "Other columns that come along there; all of them by default")
+      ->needs(members);
   command
       .add_flag("--code", options->wantsCode,
                 "Write a program for 'zolt score' that finds the cluster of a row")
@@ -102,7 +115,9 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.callback([&server, options] {
     CheckAreNumbers(server, options->table, Decode(options->columns));
-    const ClusterReply reply = AskClusters(server, options->Selected(), options->Wish());
+    ClusterWish wish = options->Wish();
+    wish.carried = CarriedColumns(server, *options);
+    const ClusterReply reply = AskClusters(server, options->Selected(), wish);
     if (options->wantsCode) {
       const std::string_view program = reply.tables.empty() ? "" : reply.tables[0].Columns()[0].Texts();
       std::fwrite(program.data(), 1, program.size(), stdout);

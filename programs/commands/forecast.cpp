@@ -149,6 +149,37 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
   for (std::size_t i = 0; i + 1 < tables.size(); i += 2) ShowFuture(tables[i], tables[i + 1], timeText);
 }
 
+// Rows of a table of forecasts under the names that columns have without groups. Those of the table are cut,
+// so that long ones may be the same.
+class FutureRows final : public RowStream {
+ public:
+  FutureRows(std::unique_ptr<RowStream> itsRows, const ForecastArguments& asked) : rows(std::move(itsRows)) {
+    const std::vector<Column>& all = rows->Columns();
+    const auto add = [&](std::size_t place, const std::string& name) {
+      columns.push_back(all.at(place));
+      columns.back().name = Decode(name);
+    };
+    const auto placeOf = [&](TextView name) {
+      const auto isIt = [&](const Column& column) { return IsSameName(column.name, name); };
+      return static_cast<std::size_t>(std::ranges::find_if(all, isIt) - all.begin());
+    };
+    for (const std::string& each : asked.by) add(placeOf(Decode(each)), each);
+    std::size_t place = placeOf(U"_Date_");
+    add(place, asked.time);
+    constexpr std::size_t kPredicted = 2, kUpper = 5, kLower = 6, kOfEach = 6;
+    for (const std::string& each : asked.columns) {
+      add(place + kPredicted, each + "_predicted");
+      add(place + kLower, each + "_from");
+      add(place + kUpper, each + "_to");
+      place += kOfEach;
+    }
+  }
+  const char* Next() override { return rows->Next(); }
+
+ private:
+  const std::unique_ptr<RowStream> rows;
+};
+
 void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked) {
   const PassingTable groups(server, AskPartition(server, asked.Selected(asked.by)));
   FutureWanted wanted = WantedBy(asked);
@@ -156,17 +187,11 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked)
   const std::string made = AskForecastTables(server, {groups.Name()}, wanted).tables.at(0);
   if (!asked.made.empty()) return KeepTable(server, made, asked.made);
   const PassingTable shown(server, made);
-  RowQuestion question{.rows = {made}, .columns = Decode(asked.by), .order = Decode(asked.by)};
+  RowQuestion question{.rows = {made}, .order = Decode(asked.by)};
   question.order.push_back(U"_Date_");
   question.formatted = TextTable::IsForPeople();
-  question.columns.push_back(U"_Date_");
-  const std::unique_ptr<RowStream> all = OpenRows(server, {.rows = {made}, .count = 0});
-  for (const RowStream::Column& column : all->Columns()) {
-    for (const TextView ending : {U"_Predict_", U"_Lower_", U"_Upper_"}) {
-      if (column.name.ends_with(ending)) question.columns.push_back(column.name);
-    }
-  }
-  ShowRows(server, question);
+  FutureRows rows(DateColumns(server, made).Dated(OpenRows(server, question)), asked);
+  Show(rows);
 }
 
 void AddForecast(CLI::App& command, const ServerAddress& server) {

@@ -124,6 +124,26 @@ TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
             "w_n:min,w_n:max\n2.5,18.5\n");
 }
 
+// Tables of forecasts cut the names of columns.
+TEST_F(ClientProgram, ForecastsColumnsOfGroupsUnderTheirOwnNames) {
+  Run("(echo g,t,income in thousands of euro,income in thousands of pounds; for i in 1 2 3 4 5 6; do "
+      "echo a,$i,$i,7; done) > " +
+      file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt forecast t 'income in thousands of euro' 'income in thousands of pounds' --time t "
+                "--ahead 1 --by g --csv | cut -d, -f 1-3,6")
+                .text,
+            "g,t,income in thousands of euro_predicted,income in thousands of pounds_predicted\na,7,7,7\n");
+}
+
+TEST_F(ClientProgram, KeepsTheRowsOfClusters) {
+  Run("(echo id,x; seq 1 9 | sed 's/.*/r&,&/'; seq 101 109 | sed 's/.*/r&,&/') > " + file + "; zolt load " +
+      file + " t");
+  Run("zolt cluster t x --clusters 2 --into c; zolt cluster c x --clusters 2 --into d --keep id");
+  EXPECT_EQ(Run("zolt columns c --csv | cut -d, -f 1").text, "Column\nid\nx\n_ClusterID_\n");
+  EXPECT_EQ(Run("zolt columns d --csv | cut -d, -f 1").text, "Column\nid\nx\n_ClusterID_\n");
+  EXPECT_EQ(Run("zolt distinct c _ClusterID_ --where 'x > 50' --csv | tail -1").text, "_ClusterID_,1,0\n");
+}
+
 TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
   Run("printf 'x,r,id\\n1,a,7\\n1,b,6\\n1,,5\\n2,a,4\\n2,a,3\\n2,b,2\\n' > " + file + "; zolt load " + file +
       " t");
