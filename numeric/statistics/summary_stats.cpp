@@ -29,10 +29,12 @@ struct LaneSums {
   Lanes sumDev{};
   Lanes sumSqDev{};
 
+  // Where values are said to be present, a missing one makes `sumDev` a NaN.
+  template <bool kArePresent>
   __attribute__((always_inline)) void Add(const double* values, double shift) {
     Lanes x;
     std::memcpy(&x, values, sizeof x);
-    const Marks isPresent = x == x;
+    const Marks isPresent = kArePresent ? Marks{} - 1 : x == x;
     n -= isPresent;  // which is -1
     min = x < min ? x : min;
     max = x > max ? x : max;
@@ -40,6 +42,10 @@ struct LaneSums {
     const Lanes dev = isPresent ? x - shift : Lanes{};
     sumDev += dev;
     sumSqDev += dev * dev;
+  }
+  bool HasNaN() const {
+    const Marks areNaNs = sumDev != sumDev;
+    return (areNaNs[0] | areNaNs[1] | areNaNs[2] | areNaNs[3]) != 0;
   }
   void Merge(const LaneSums& other) {
     n += other.n;
@@ -79,6 +85,18 @@ __attribute__((always_inline)) inline void Join(const SummaryStats& other, Summa
   stats.sumSqDev = mine.squares + others.squares;
 }
 
+// Adds as many values as go two by two, and tells how many these are.
+template <bool kArePresent>
+__attribute__((always_inline)) inline std::size_t AddPairs(std::span<const double> values, double shift,
+                                                           LaneSums& even, LaneSums& odd) {
+  std::size_t i = 0;
+  for (; i + 2 * kLanes <= values.size(); i += 2 * kLanes) {
+    even.Add<kArePresent>(values.data() + i, shift);
+    odd.Add<kArePresent>(values.data() + i + kLanes, shift);
+  }
+  return i;
+}
+
 // `values` has one that isn't missing, the first of which is `first`.
 ZOLT_CLONES void AddUp(std::span<const double> values, double first, SummaryStats& stats) {
   constexpr std::size_t kStep = 2 * kLanes;
@@ -87,15 +105,16 @@ ZOLT_CLONES void AddUp(std::span<const double> values, double first, SummaryStat
   added.shift = stats.n == 0 ? first : stats.sum / stats.n;
   LaneSums even, odd;
   std::size_t i = 0;
-  for (; i + kStep <= values.size(); i += kStep) {
-    even.Add(values.data() + i, added.shift);
-    odd.Add(values.data() + i + kLanes, added.shift);
+  if (stats.nMiss == 0) i = AddPairs<true>(values, added.shift, even, odd);  // most columns miss none
+  if (stats.nMiss != 0 || even.HasNaN() || odd.HasNaN()) {
+    even = odd = {};
+    i = AddPairs<false>(values, added.shift, even, odd);
   }
   if (i < values.size()) {
     double rest[kStep];
     for (std::size_t k = 0; k < kStep; ++k) rest[k] = i + k < values.size() ? values[i + k] : kMissing;
-    even.Add(rest, added.shift);
-    odd.Add(rest + kLanes, added.shift);
+    even.Add<false>(rest, added.shift);
+    odd.Add<false>(rest + kLanes, added.shift);
   }
   even.Merge(odd);
   for (std::size_t lane = 0; lane < kLanes; ++lane) {

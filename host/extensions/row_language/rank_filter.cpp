@@ -165,7 +165,7 @@ std::vector<Condition> FindConditions(const Code& code, std::span<const ValuePla
   return ConditionFinder(code, columns).Find();
 }
 
-RankFilter::Decision::Decision(const Condition& condition, const ValueRanks& ranks) : number(ranks.number) {
+RankFilter::Decision::Decision(const Condition& condition, const ValueRanks& itsRanks) : ranks(itsRanks) {
   const ValueRanks::Begins& begins = *ranks.begins;
   auto range = condition.ranges.begin();
   std::size_t before = 0;  // the last rank that values have
@@ -203,8 +203,8 @@ std::uint16_t* RankFilter::Select(const RowBatch& batch, std::uint16_t* selected
     areKnown &= ranks.first != nullptr;
     if (!areKnown) continue;
     Decision& decision = decisions[i];
-    if (decision.number != ranks.number) decision = Decision(conditions[i], ranks);
-    decision.values = ranks.values;
+    if (decision.ranks.number != ranks.number) decision = Decision(conditions[i], ranks);
+    decision.ranks = ranks;
     if (decision.areRuns) {
       JoinRuns(decision.selected, decision.possible, ranks.first, batch.count, marks.data());
     } else {
@@ -236,9 +236,11 @@ bool RankFilter::DecidePossible(const RowBatch& batch) {
     const auto lane = static_cast<std::size_t>(open[i] - marks.data());
     bool isSelected = true;  // without branches, as the values come late
     for (std::size_t j = 0; j < conditions.size(); ++j) {
+      const Decision& decision = decisions[j];
+      if (decision.marks[decision.ranks.first[lane]] == kSelected) continue;  // its value needn't come
       const ValuePlace& column = conditions[j].column;
       const auto length = static_cast<std::size_t>(column.length);
-      const char* const near = decisions[j].values;
+      const char* const near = decision.ranks.values;
       const char* const value =
           near ? near + lane * length : batch.first + lane * batch.rowLength + column.offset;
       isSelected &= conditions[j].HoldsFor(OrderWordAt(value, column.isText, length));

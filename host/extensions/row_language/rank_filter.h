@@ -46,10 +46,9 @@ class RankFilter {
   // What ranks say of a condition.
   struct Decision {
     Decision() = default;
-    Decision(const Condition& condition, const ValueRanks& ranks);
+    Decision(const Condition& condition, const ValueRanks& itsRanks);
 
-    std::uint64_t number = 0;      // of the ranks
-    const char* values = nullptr;  // see ValueRanks
+    ValueRanks ranks;  // of the batch
     std::array<std::uint8_t, 256> marks{};
     // The same without a table, as most conditions hold for ranks that follow each other.
     RankRun selected, possible;
