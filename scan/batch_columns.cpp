@@ -28,7 +28,9 @@ void BatchColumns::Open(const FileBlock& itsBlock, const PlainRows& itsRows, std
 
 const char* BatchColumns::Find(const ValuePlace& column) {
   constexpr std::size_t kGain = 2;  // it reads less than half of what rows take
-  if (!block || static_cast<std::size_t>(column.length) * kGain > rows.length) return nullptr;
+  if (!block) return nullptr;
+  if (const char* const few = column.isText ? nullptr : ReadFew(column)) return few;
+  if (static_cast<std::size_t>(column.length) * kGain > rows.length) return nullptr;
   Known* const known = Find(column, BlockColumn::Form::Values);
   if (!known) return nullptr;
   const auto length = static_cast<std::size_t>(column.length);
@@ -37,6 +39,19 @@ const char* BatchColumns::Find(const ValuePlace& column) {
     known->fetched = batchEnd;
   }
   return known->first + batchBegin * length;
+}
+
+// The nearest cache keeps the numbers of a batch, and the memory gives a byte for each.
+const char* BatchColumns::ReadFew(const ValuePlace& column) {
+  Known* const known = Find(column, BlockColumn::Form::FewNumbers);
+  if (!known) return nullptr;
+  if (known->numbersEnd != batchEnd) {
+    const auto [codes, numbers] = FindFew(column);
+    known->numbers.resize(batchEnd - batchBegin);
+    for (std::size_t i = 0; i < known->numbers.size(); ++i) known->numbers[i] = numbers[codes[i]];
+    known->numbersEnd = batchEnd;
+  }
+  return reinterpret_cast<const char*>(known->numbers.data());
 }
 
 ColumnCodes BatchColumns::FindCodes(const ValuePlace& column) {
@@ -107,7 +122,7 @@ void BatchColumns::Look(const BlockColumn::Place& place, Known& known) {
     areHere &= known.column->Read(piece, rows, limit);
   }
   known.begin = batchBegin;
-  known.fetched = 0;
+  known.fetched = known.numbersEnd = 0;
   known.end = end * kRows;
   known.first = areHere ? known.column->Values() : nullptr;
 }

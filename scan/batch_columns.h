@@ -54,11 +54,14 @@ class BatchColumns final : public ColumnsBeside {
     std::shared_ptr<BlockColumn> column{};
     std::uint64_t opening = 0;  // that it is known since
     std::size_t begin = 0, end = 0;
-    const char* first = nullptr;  // null: their values are in the rows only
-    std::size_t fetched = 0;      // the row up to which others are on their way from memory
+    const char* first = nullptr;    // null: their values are in the rows only
+    std::size_t fetched = 0;        // the row up to which others are on their way from memory
+    std::vector<double> numbers{};  // what the codes of a batch stand for
+    std::size_t numbersEnd = 0;     // of that batch
   };
 
   Known* Find(const ValuePlace& column, BlockColumn::Form form);
+  const char* ReadFew(const ValuePlace& column);
   const char* ValuesAtHand(const ValuePlace& column) const;
   void Look(const BlockColumn::Place& place, Known& known);
 

@@ -85,7 +85,6 @@ void SelectedRows::Gather(const ValuePlace& column, std::size_t begin, std::size
 
 std::span<const double> SelectedRows::Numbers(const ValuePlace& column, double* room) const {
   if (!selected) {
-    if (GatherFew(column, 0, size, room)) return {room, size};
     const ColumnValues from = Values(column);
     const bool isAligned = reinterpret_cast<std::uintptr_t>(from.first) % alignof(double) == 0;
     if (from.step == sizeof(double) && isAligned) return {reinterpret_cast<const double*>(from.first), size};

@@ -59,14 +59,18 @@ struct Seen {
     double values[SelectedRows::kMost];
     rows.Gather(kValue, values);
     numbers.insert(numbers.end(), values, values + rows.Size());
-    for (const double value : rows.Numbers(kSlow, values))
-      slow.push_back(std::bit_cast<std::uint64_t>(value));
-    std::uint32_t found[SelectedRows::kMost];
-    ofFew.Find(rows, found);
-    for (std::size_t i = 0; i < rows.Size(); ++i) few.emplace_back(ofFew.Text(found[i]));
-    levels.insert(levels.end(), found, found + rows.Size());
-    ofMany.Find(rows, found);
-    for (std::size_t i = 0; i < rows.Size(); ++i) many.emplace_back(ofMany.Text(found[i]));
+    const std::span<const double> found = rows.Numbers(kSlow, values);
+    const ColumnValues inPlace = rows.Values(kSlow);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      slow.push_back(std::bit_cast<std::uint64_t>(found[i]));
+      EXPECT_EQ(std::memcmp(inPlace.Of(rows.Place(i)), &found[i], sizeof found[i]), 0);
+    }
+    std::uint32_t groups[SelectedRows::kMost];
+    ofFew.Find(rows, groups);
+    for (std::size_t i = 0; i < rows.Size(); ++i) few.emplace_back(ofFew.Text(groups[i]));
+    levels.insert(levels.end(), groups, groups + rows.Size());
+    ofMany.Find(rows, groups);
+    for (std::size_t i = 0; i < rows.Size(); ++i) many.emplace_back(ofMany.Text(groups[i]));
   }
   void Merge(const Seen& other) {
     numbers.insert(numbers.end(), other.numbers.begin(), other.numbers.end());
@@ -115,6 +119,7 @@ class ColumnsTest : public ScanTest {
   }
   static std::shared_ptr<const WhereClause> Compile(TextView text) {
     const auto resolve = [](TextView name) {
+      if (name == U"slow" || name == U"SLOW") return kSlow;
       return name == U"few" || name == U"FEW" ? kFew : name == U"many" || name == U"MANY" ? kMany : kValue;
     };
     std::shared_ptr<const WhereClause> where;
@@ -127,7 +132,8 @@ TEST_F(ColumnsTest, TellTheSameAsRowsUnderClausesAndAfterDeletions) {
   const std::vector<std::int64_t> blocks{20'000, 3, 4096, 30'001};
   const std::shared_ptr<const WhereClause> clauses[] = {
       nullptr, Compile(U"number > 5000 and number <= 40000"), Compile(U"few = 'id007' or many < '0000100'"),
-      Compile(U"not (number < 100) and number ~= 4711 and mod(number, 3) = 1")};
+      Compile(U"not (number < 100) and number ~= 4711 and mod(number, 3) = 1"),
+      Compile(U"slow < 0 and number > 900 and slow ~= -30")};
   const auto isDeleted = [](std::size_t row) { return row % 5 == 0 || (row > 2000 && row < 9000); };
   for (const bool deletes : {false, true}) {
     for (const auto& where : clauses) {

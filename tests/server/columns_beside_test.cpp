@@ -27,20 +27,23 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
   ColumnsBeside() {
     Start({.threads = 3, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
     layout.AddChrVar(U"kind", 8);
-    for (const TextView name : {U"x", U"y", U"z"}) layout.AddNumVar(name);
+    for (const TextView name : {U"x", U"y", U"z", U"rate"}) layout.AddNumVar(name);
     TableUpload upload(address, "T", *layout.Columns(), {.recordLength = Length()});
     for (int row = 0; row < 60'000; row += 20'000) upload.Send(Rows(row, 20'000));
     upload.Finish();
   }
 
   std::int32_t Length() const { return static_cast<std::int32_t>(layout.RowLength()); }
-  // With sums that depend on the order in which they are added up.
+  // With sums that depend on the order in which they are added up. Rates are few, now and then missing in two
+  // ways or below zero by nothing, until there are many in some of the later rows.
   std::vector<std::byte> Rows(int first, int count) const {
     static constexpr std::string_view kKinds[] = {"red", "green", "", "blue"};
     RowWriter rows(layout);
     for (int row = first; row < first + count; ++row) {
       rows.Add(kKinds[row / 7 % 4]).Add(row % 17 == 3 ? kMissing : std::sqrt(row) / 3);
       rows.Add(row % 90 / 7.).Add(std::cos(row) * 1e6);
+      const double few[] = {-0.0, 0.1, kMissing, 1 / 3., MissingOfRank(5), 0.0, 2.5};
+      rows.Add(row > 30'000 && row % 20'000 > 13'000 ? std::sin(row) : few[row / 3 % 7]);
     }
     return rows.Take();
   }
@@ -76,9 +79,11 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
     const Selection made{"T", U"x < 70", {U"r"}, U"r = x * y; do while (r > 100); r = r / 3; end;"};
     for (const Selection& each : {rows, some}) add(AskSummary(address, each));
     add(AskSummary(address, made, std::array{Text(U"r"), Text(U"z")}));
+    add(AskSummary(address, {"T", U"rate <= 0.1 and x > 9 and rate ~= 0", {U"s"}, U"s = rate * x + y"},
+                   std::array{Text(U"rate"), Text(U"s")}));
     add(AskFiltered(U"y < 7 and kind in ('red' 'blue')"));
     add(AskCorrelations(address, some));
-    for (const TextView key : {U"kind", U"y"}) {
+    for (const TextView key : {U"kind", U"y", U"rate"}) {
       Selection groups = some;
       groups.by.columns = {Text(key)};
       addGroups(AskGroupSummary(address, groups, std::array{Text(U"x"), Text(U"z")}));
