@@ -10,6 +10,7 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   ccx.client.Write(std::int32_t{0});
   ccx.client.Write(static_cast<std::int32_t>(entry.name.size()));
   ccx.client.WriteText(entry.name);
+  (void)ccx.client.Flush();  // who has to look for the key hasn't answered yet
   std::uint64_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
   const bool knowsKeys = ccx.instance.TalksToClients();

@@ -67,9 +67,14 @@ Status HearOut(RequestContext& ccx, const Action& action) {
 }
 
 Status Gather(RequestContext& ccx, const Call& call) {
+  const std::vector<std::byte> heard = ccx.client.TakeRecord();
   std::shared_ptr<Communicator> members;
-  RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
-      call, ccx.client.TakeRecord(), [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
+  if (ccx.instance.role == Role::Soloist) {
+    members = ccx.instance.alone->World().Duplicate();
+  } else {
+    RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
+        call, heard, [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
+  }
   ccx.Join(std::move(members));
   ShareGrant(ccx, TermsOf(ccx).work.grant);
   return {};
@@ -101,7 +106,7 @@ Status RunAction(RequestContext& ccx, const Action& action, const Call& call, co
   return status;
 }
 
-Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, const QJSocket* connection,
+Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, OwnConnection* connection,
            const Welcome& welcome = {}) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
   const Action& action = FindAction(ccx.header.action);
@@ -179,27 +184,29 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);
+  OwnConnection connection{*socket};
   {
     Admission::Place place;
     RequestContext ccx(instance, client);
     client.ObserveLimit(TablesOf(ccx).Limit());
-    const Status status = Perform(ccx, [&] { return Run(ccx, admission, place, socket.get()); });
+    const Status status = Perform(ccx, [&] { return Run(ccx, admission, place, &connection); });
     if (isGuest) client.Write(status.Code());
     if (instance.log) instance.log(ccx, status);
   }
+  if (connection.isOver) return;
   // What the request held is free again: a client that takes its time keeps nobody else waiting.
   client.JoinStrangers(instance.strangers);
   client.Finish(kClientPatience);
 }
 
-void ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
-                  const Welcome& welcome) {
+Status ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
+                    const Welcome& welcome) {
   ClientLink client(nullptr, instance.end);
   client.Repeat(std::move(said));
   Admission::Place place;
   RequestContext ccx(instance, client);
   client.ObserveLimit(TablesOf(ccx).Limit());
-  (void)Perform(ccx, [&] { return Run(ccx, admission, place, nullptr, welcome); });
+  return Perform(ccx, [&] { return Run(ccx, admission, place, nullptr, welcome); });
 }
 
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,

@@ -18,8 +18,8 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
 
 // A client whom the grid of this child has heard and let pass, when that is what he has said. He hears
 // nothing until he is welcomed: when the request may use its table.
-void ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
-                  const std::function<void(ClientLink& client)>& welcome);
+Status ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
+                    const std::function<void(ClientLink& client)>& welcome);
 
 // Takes part in a request whose client the General talks to.
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,

@@ -156,10 +156,10 @@ Status Server::ServeClients(Door& door) {
       HasSuccessor(door) ? door.serve(std::move(client)) : Refuse(instance, std::move(client));
       return Status();
     });
-    const std::lock_guard guard(threadLock);
     --serving;
-    if (door.idle >= kMostIdle) return {};
-    ++door.idle;
+    if (++door.idle <= kMostIdle) continue;
+    --door.idle;
+    return {};
   }
   return {};
 }
@@ -199,7 +199,7 @@ void Server::ServeVisitors() {
   visitors = std::make_unique<VisitorsOfGrid>(instance);
   const auto serve = [this](std::vector<std::byte> said, const VisitorsOfGrid::Welcome& welcome) {
     const CountedRequest counted(figures);
-    ServeVisitor(instance, admission, std::move(said), welcome);
+    return ServeVisitor(instance, admission, std::move(said), welcome);
   };
   if (!*visitors) return;  // they come through the port
   (void)OpenSideDoor(
@@ -218,18 +218,20 @@ bool Server::OpenSideDoor(NextClient next, ServeClient serve) {
 
 // Whether a thread that waits for its turn may end.
 bool Server::IsUnneeded(Door& door) {
-  const std::lock_guard guard(threadLock);
-  if (door.idle <= kFewestIdle) return false;
-  --door.idle;
-  return true;
+  int idle = door.idle;
+  while (idle > kFewestIdle) {
+    if (door.idle.compare_exchange_weak(idle, idle - 1)) return true;
+  }
+  return false;
 }
 
 // A thread that has got a client sees to it that another one waits for the next, and that there is room for
 // this one.
 bool Server::HasSuccessor(Door& door) {
-  const std::lock_guard guard(threadLock);
   const bool hasRoom = ++serving <= instance.options.maxConnections || instance.strangers.SendFirstAway();
-  return (--door.idle > 0 || AddThread(door)) && hasRoom;
+  if (--door.idle > 0) return hasRoom;
+  const std::lock_guard guard(threadLock);
+  return AddThread(door) && hasRoom;
 }
 
 bool Server::AddThread(Door& door) {

@@ -53,7 +53,7 @@ class Server final : public ServerExtension {
     ServeClient serve;
     std::timed_mutex turn{};  // held by the thread that waits
     std::atomic<bool> isClosed = false;
-    int idle = 0;  // threads without a client, the waiting one included
+    std::atomic<int> idle = 0;  // threads without a client, the waiting one included
   };
 
   std::shared_ptr<QJSocket> AcceptClient();
@@ -81,8 +81,8 @@ class Server final : public ServerExtension {
   Door sideDoor{};
   std::unique_ptr<VisitorsOfGrid> visitors;  // of a child
 
+  std::atomic<int> serving = 0;  // threads with a client
   std::mutex threadLock;
-  int serving = 0;  // threads with a client
   std::list<std::unique_ptr<QJThread>> threads;
 
   std::unique_ptr<QJThread> thread;

@@ -22,11 +22,13 @@
 
 namespace zolt {
 
-Descriptor fd_server_setup(const std::string& path);  // everybody may connect who knows the path
+// Everybody may connect who knows the path. With `inMessages`, on both sides, words come together that were
+// written together; who waits for some isn't woken by those who read what he has written.
+Descriptor fd_server_setup(const std::string& path, bool inMessages = false);
 Descriptor fd_server_accept(const Descriptor& listener);
 Descriptor recv_fd(const Descriptor& sender);  // empty after the last one
 
-Descriptor fd_client_connect(const std::string& path);
+Descriptor fd_client_connect(const std::string& path, bool inMessages = false);
 bool send_fd(const Descriptor& receiver, const Descriptor& file);
 
 // A connection together with words, up to kMostBeside bytes of them.

@@ -130,7 +130,7 @@ void MeasureNewTables(const Children::Visit& visit) {
 }  // namespace
 
 std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, const QJPLIM_ACTION& header,
-                                    const QJSocket& connection) {
+                                    OwnConnection& connection) {
   if (ccx.instance.role != Role::General || !IsForChild(ccx, action)) return {};
   const ServerTable& table = *ccx.work.table;
   while (const auto visit = ccx.instance.Kept<Children>().Find(table)) {
@@ -138,10 +138,11 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, c
     // About a table that only the child has, the client must hear why it refuses.
     const bool isNear = visit->At().host == ServerAddress().host && !table.isElsewhere;
     const Passed passed =
-        isNear ? PassToChild(ccx, visit->At().port, connection, message.Bytes()) : Passed::Nowhere;
+        isNear ? PassToChild(ccx, visit->At().port, connection.socket, message.Bytes()) : Passed::Nowhere;
     if (passed == Passed::Refused || passed == Passed::Lost) return {};
     if (passed == Passed::Broken) return ReportLost(ccx);
-    if (passed == Passed::Answered) {
+    connection.isOver = passed == Passed::Ended;
+    if (passed == Passed::Answered || passed == Passed::Ended) {
       table.life->lastUsed = qjzdttme();
       ccx.answered = true;
       MeasureNewTables(*visit);

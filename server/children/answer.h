@@ -8,9 +8,15 @@
 
 namespace zolt {
 
+// The one by which a client has come. A child may speak over it, too.
+struct OwnConnection {
+  const QJSocket& socket;
+  bool isOver = false;  // the child has ended it, and the client has nothing more to say
+};
+
 // The client has said what it wants, by this header, and proved its right to the table. Nothing is returned
 // when the grid has to answer: the question is none for a child, or no child that answers has the table.
 std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, const QJPLIM_ACTION& header,
-                                    const QJSocket& connection);
+                                    OwnConnection& connection);
 
 }  // namespace zolt

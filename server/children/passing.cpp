@@ -14,29 +14,26 @@
 namespace zolt {
 namespace {
 
-enum class Word : std::uint8_t { Refused = 1, Answered };
-
 // No file: nobody has to remove it when the child was killed.
 std::string NameOfChild(std::uint16_t port) { return '\0' + ("zolt child " + std::to_string(port)); }
 
-std::optional<Word> Hear(QJSocket& child) {
-  Word word;
-  const bool isHeard = child.ReadExactly(std::as_writable_bytes(std::span(&word, 1))).status.Ok();
-  return isHeard ? std::optional(word) : std::nullopt;
+std::optional<Passed> Hear(QJSocket& child) {
+  Passed outcome;
+  const bool isHeard = child.ReadExactly(std::as_writable_bytes(std::span(&outcome, 1))).status.Ok();
+  return isHeard ? std::optional(outcome) : std::nullopt;
 }
 
-// Bytes that all who share a client's connection have told him and heard of him.
+// Bytes that all who share a client's connection have told him and got of him.
 struct Words {
-  std::uint64_t told, heard;
+  std::uint64_t told, got;
 };
 
 // Nothing where the system doesn't tell.
 std::optional<Words> WordsOver(const QJSocket& connection) {
-  const std::size_t unheard = connection.BytesAvailable();
   tcp_info info{};
   socklen_t length = sizeof info;
   if (getsockopt(connection.Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &length) != 0) return {};
-  return Words{info.tcpi_bytes_sent + info.tcpi_notsent_bytes, info.tcpi_bytes_received - unheard};
+  return Words{info.tcpi_bytes_sent + info.tcpi_notsent_bytes, info.tcpi_bytes_received};
 }
 
 }  // namespace
@@ -49,17 +46,19 @@ Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& clie
   WaysToChildren& ways = ccx.instance.Kept<WaysToChildren>();
   std::unique_ptr<QJSocket> way = ways.Take(port);
   if (!way) return Passed::Nowhere;
-  std::optional<Word> outcome;
+  std::optional<Passed> outcome;
   {
     const std::stop_callback hangUp(ccx.client.Over(), [&way] { way->Shutdown(); });
     if (SendBeside(*way, client, said)) outcome = Hear(*way);
   }
   if (outcome) {
     ways.Keep(port, std::move(way));
-    return *outcome == Word::Answered ? Passed::Answered : Passed::Refused;
+    return *outcome;
   }
+  const std::size_t unheard = client.BytesAvailable();
   const Words after = WordsOver(client).value_or(*before);
-  if (after.told == before->told && after.heard == before->heard) return Passed::Lost;
+  constexpr std::size_t kHisEnd = 1;  // counts as a byte
+  if (after.told == before->told && after.got <= said.size() + unheard + kHisEnd) return Passed::Lost;
   return after.told > before->told + sizeof(std::int32_t) ? Passed::Answered : Passed::Broken;
 }
 
@@ -82,7 +81,7 @@ std::unique_ptr<QJSocket> WaysToChildren::Take(std::uint16_t port) {
       return way;
     }
   }
-  const Descriptor way = fd_client_connect(NameOfChild(port));
+  const Descriptor way = fd_client_connect(NameOfChild(port), true);
   return way && UserBehind(way) == geteuid() ? SpeakOver(way) : nullptr;  // anybody may take a name
 }
 
@@ -93,7 +92,7 @@ void WaysToChildren::Keep(std::uint16_t port, std::unique_ptr<QJSocket> way) {
 
 VisitorsOfGrid::VisitorsOfGrid(InstanceState& instance)
     : server(instance),
-      listener(fd_server_setup(NameOfChild(instance.port))),
+      listener(fd_server_setup(NameOfChild(instance.port), true)),
       end(instance.end.reading.get_token(), [this] { ::shutdown(listener.Number(), SHUT_RDWR); }) {}
 
 std::shared_ptr<QJSocket> VisitorsOfGrid::NextWay() const {
@@ -102,19 +101,20 @@ std::shared_ptr<QJSocket> VisitorsOfGrid::NextWay() const {
 }
 
 void VisitorsOfGrid::ServeAll(QJSocket& way, const Serve& serve) const {
-  const auto tell = [&way](Word word) { (void)way.WriteAll(std::as_bytes(std::span(&word, 1))); };
+  const auto tell = [&way](Passed outcome) { (void)way.WriteAll(std::as_bytes(std::span(&outcome, 1))); };
   const std::stop_callback last(server.end.reading.get_token(), [&way] { way.Shutdown(); });
   std::vector<std::byte> said;
   while (std::shared_ptr<QJSocket> visitor = ReceiveBeside(way, said)) {
     const int connection = visitor->Descriptor();
     const std::stop_callback hangUp(server.end.writing.get_token(),
                                     [connection] { ::shutdown(connection, SHUT_RDWR); });
-    Word outcome = Word::Refused;
-    serve(std::move(said), [&](ClientLink& client) {
+    Passed outcome = Passed::Refused;
+    const Status status = serve(std::move(said), [&](ClientLink& client) {
       client.Connect(visitor);
-      outcome = Word::Answered;
+      outcome = Passed::Answered;
     });
-    tell(outcome);
+    // Who is refused may still be speaking.
+    tell(outcome == Passed::Answered && status.Ok() ? Passed::Ended : outcome);
   }
 }
 

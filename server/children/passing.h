@@ -22,12 +22,14 @@
 
 namespace zolt {
 
-enum class Passed {
+enum class Passed : std::uint8_t {
   Nowhere,  // there is no such way, or what he says is too long for it
-  Refused,  // he has heard nothing from the child
-  Lost,     // the same, as it has ended before
+  Lost,     // he has heard nothing from the child, as it has ended before
   Broken,   // it has ended when he had heard only that he may go on
-  Answered,
+  // What the child tells:
+  Refused,   // he has heard nothing from it
+  Answered,  // he may still be speaking
+  Ended,     // he has nothing more to say
 };
 
 // Returns when the child needs neither this process nor the client any more.
@@ -58,7 +60,7 @@ class VisitorsOfGrid {
   // Begins to say what is for the client, as he says what is for this server.
   using Welcome = std::function<void(ClientLink& client)>;
   // Serves a request up to its end, of which this has been said already.
-  using Serve = std::function<void(std::vector<std::byte> said, const Welcome& welcome)>;
+  using Serve = std::function<Status(std::vector<std::byte> said, const Welcome& welcome)>;
 
   explicit VisitorsOfGrid(InstanceState& instance);
   explicit operator bool() const { return static_cast<bool>(listener); }

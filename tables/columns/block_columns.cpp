@@ -206,7 +206,7 @@ BlockColumns::~BlockColumns() {
 }
 
 std::shared_ptr<BlockColumn> BlockColumns::Find(const BlockColumn::Place& place, std::size_t rows) const {
-  if (!isListed.exchange(true)) {
+  if (!isListed && !isListed.exchange(true)) {
     Listed& all = AllListed();
     const std::lock_guard guard(all.lock);
     all.blocks.insert(this);

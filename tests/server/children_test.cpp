@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 
 #include "client/changes.h"
@@ -365,6 +366,33 @@ TEST_F(ChildrenTest, AreReplacedByOthersOrTheGridWhenTheyDie) {
   AddTable("LATER", 10);
   EXPECT_EQ(Sum("LATER"), 55);
   grid.Stop();
+}
+
+// In the middle of many answers: some clients may hear that there is none, but nobody a wrong one.
+TEST_F(ChildrenTest, LeaveNobodyWaitingWhenTheyDie) {
+  AddTable("T", 1000);
+  std::atomic<int> answers = 0;
+  std::atomic<bool> isOver = false;
+  const auto ask = [&] {
+    while (!isOver) {
+      try {
+        EXPECT_EQ(Sum("T"), 500'500);
+        ++answers;
+      } catch (const RequestFailed& failure) {
+        EXPECT_EQ(failure.reply.status, ZOLT_E_CONNECT_FAILED);
+      } catch (const ConnectionLost&) {
+      }
+    }
+  };
+  std::vector<std::jthread> clients;
+  while (clients.size() < 8) clients.emplace_back(ask);
+  const auto awaitMore = [&] { Await([&, enough = answers + 50] { return answers >= enough; }); };
+  for (const pid_t child : Children()) {
+    awaitMore();
+    kill(child, SIGKILL);
+  }
+  awaitMore();
+  isOver = true;
 }
 
 TEST_F(ChildrenTest, GetNoCopiesWhenTheyHaveEnded) {

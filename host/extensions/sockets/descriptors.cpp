@@ -36,6 +36,10 @@ std::optional<PathAddress> AddressOf(const std::string& path) {
   return result;
 }
 
+int OpenLocal(bool inMessages) {
+  return socket(AF_UNIX, (inMessages ? SOCK_SEQPACKET : SOCK_STREAM) | SOCK_CLOEXEC, 0);
+}
+
 // Repeats what a signal has interrupted.
 template <typename Call>
 auto Insist(Call call) {
@@ -86,10 +90,10 @@ using TwoBytes = std::array<std::byte, 2>;
 
 }  // namespace
 
-Descriptor fd_server_setup(const std::string& path) {
+Descriptor fd_server_setup(const std::string& path, bool inMessages) {
   constexpr int kBacklog = 64;
   const std::optional address = AddressOf(path);
-  Descriptor listener(address ? socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0) : -1);
+  Descriptor listener(address ? OpenLocal(inMessages) : -1);
   if (!listener) return listener;
   unlink(path.c_str());
   const int number = listener.Number();
@@ -111,9 +115,9 @@ Descriptor recv_fd(const Descriptor& sender) {
   return Descriptor(number);
 }
 
-Descriptor fd_client_connect(const std::string& path) {
+Descriptor fd_client_connect(const std::string& path, bool inMessages) {
   const std::optional address = AddressOf(path);
-  Descriptor connection(address ? socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0) : -1);
+  Descriptor connection(address ? OpenLocal(inMessages) : -1);
   if (!connection) return connection;
   const auto reach = [&] { return connect(connection.Number(), address->Get(), address->length); };
   return Insist(reach) == 0 ? std::move(connection) : Descriptor();
