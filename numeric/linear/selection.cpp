@@ -16,9 +16,9 @@ namespace {
 
 // A swept matrix of cross-products, from which effects are taken away.
 struct SweptModel {
-  std::vector<double> matrix;
-  std::string flags;  // of the columns, and of the response
-  const std::vector<double>& diagonal;
+  std::vector<double> matrix{};
+  std::string flags{};  // of the columns, and of the response
+  std::span<const double> diagonal{};
 
   std::int32_t Columns() const { return static_cast<std::int32_t>(flags.size()) - 1; }
   std::int32_t Rank() const { return static_cast<std::int32_t>(std::ranges::count(flags, '1')); }
@@ -53,8 +53,9 @@ struct Loss {
   double df = 0;
 };
 
+// What `trial` was doesn't matter: it keeps its memory from one effect to the next.
 Loss LossOf(const SweptModel& model, std::size_t effect, std::span<const SelectableEffect> effects,
-            const std::vector<char>& isIn, bool hasExplained) {
+            const std::vector<char>& isIn, bool hasExplained, SweptModel& trial) {
   const ColumnRange& columns = effects[effect].columns;
   if (columns.count == 1 && !hasExplained) {
     const std::int64_t row = columns.first, response = model.Columns();
@@ -62,7 +63,7 @@ Loss LossOf(const SweptModel& model, std::size_t effect, std::span<const Selecta
     const double estimate = model.matrix[static_cast<std::size_t>(PackedRow(response) + row)];
     return {estimate * estimate / variance, 1};
   }
-  SweptModel trial = model;
+  trial = model;
   trial.Drop(effect, effects, isIn);
   return {std::max(trial.ErrorSS() - model.ErrorSS(), 0.0), static_cast<double>(model.Rank() - trial.Rank())};
 }
@@ -106,6 +107,7 @@ std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<co
     const auto first = model.flags.begin() + columns.first;
     isIn.push_back(!mayGo || std::find(first, first + columns.count, '1') != first + columns.count);
   }
+  SweptModel trial;
   for (; most > 0; --most) {
     const double errorDF = std::max(observations - model.Rank(), 0.0);
     const bool hasExplained = model.Rank() < model.Columns();
@@ -113,7 +115,7 @@ std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<co
     std::size_t going = effects.size();
     for (std::size_t i = 0; i < effects.size(); ++i) {
       if (!isIn[i] || !effects[i].mayGo) continue;
-      const Loss loss = LossOf(model, i, effects, isIn, hasExplained);
+      const Loss loss = LossOf(model, i, effects, isIn, hasExplained, trial);
       const double logP = test(loss.ss, loss.df, model.ErrorSS(), errorDF);
       if (!(logP > worst)) continue;
       worst = logP;
