@@ -60,8 +60,12 @@ if(ZOLT_SANITIZE)
     # What is undefined ends a program by an illegal instruction, which the address sanitizer shows with its place.
     # Descriptions of each place would make programs twice as large, and their starts several times as long.
     add_compile_options(-fsanitize-undefined-trap-on-error)
+    # Nor does anything call the library that would print them, which each program would load and search for leaks.
+    string(REPLACE ",undefined" "" linked "${ZOLT_SANITIZE}")
+  else()
+    set(linked ${ZOLT_SANITIZE})
   endif()
-  add_link_options(-fsanitize=${ZOLT_SANITIZE})
+  add_link_options(-fsanitize=${linked})
   # At a fixed address a program needn't move the million pointers by which sanitizers know the code.
   add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
 endif()
@@ -174,6 +178,10 @@ function(zolt_archive)
   foreach(folder ${ZOLT_FOLDERS})
     target_link_libraries(zolt_all PUBLIC $<TARGET_PROPERTY:${folder},INTERFACE_LINK_LIBRARIES>)
   endforeach()
+  if(ZOLT_SANITIZE)
+    add_library(sanitizer_options OBJECT cmake/sanitizer_options.cpp)
+    target_link_libraries(zolt_all INTERFACE $<TARGET_OBJECTS:sanitizer_options>)  # each program by itself
+  endif()
 endfunction()
 
 # build/lib/zolt.so, which a host program loads. It holds all folders and shows what is marked as exported.

@@ -3,6 +3,7 @@
 # so many of all these suites run in one process. Each test leaves a report in REPORTS that counts cases. Until it
 # has ended, its report says that all have failed, so that a crash counts, too. The matrix library would start
 # threads in each program, of tests and of clients, that never get work.
+# ctest begins with what took long the last time, which it finds only for names without spaces.
 file(MAKE_DIRECTORY ${REPORTS})
 
 function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
@@ -11,7 +12,7 @@ function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
   set(report ${REPORTS}/${report}.xml)
   add_test("${name}." sh -c "echo '<testsuites tests=\"${count}\" failures=\"${count}\">' >\"$0\" && exec \"$@\""
     ${report} env OPENBLAS_NUM_THREADS=1 ${ARGN} ${program} "--gtest_filter=${filter}" "--gtest_output=xml:${report}")
-  set_tests_properties("${name}." PROPERTIES TIMEOUT 900 ENVIRONMENT ASAN_OPTIONS=handle_sigill=1)
+  set_tests_properties("${name}." PROPERTIES TIMEOUT 900)
 endfunction()
 
 # The cases as tests that may run at the same time.
@@ -19,7 +20,7 @@ function(zolt_add_shares name program all filter shares)
   foreach(share RANGE 1 ${shares})
     math(EXPR count "(${all} + ${shares} - ${share}) / ${shares}")
     math(EXPR index "${share} - 1")
-    zolt_add_cases("${name} ${share}" ${program} ${count} "${filter}"
+    zolt_add_cases("${name}.${share}" ${program} ${count} "${filter}"
       GTEST_TOTAL_SHARDS=${shares} GTEST_SHARD_INDEX=${index})
   endforeach()
 endfunction()
@@ -29,25 +30,26 @@ endfunction()
 set(kind "")
 set(shared "Processes/*")
 if(TOGETHER AND SANITIZED)
-  set(kind "sanitized ")
+  set(kind "sanitized.")
   set(shared "Processes/*/0:Processes/*/1:Processes/EveryActionTest.*")
 endif()
 
+set(list env ASAN_OPTIONS=detect_leaks=0)  # else each list would take twice as long
 foreach(program ${PROGRAMS})
   cmake_path(GET program FILENAME name)
   if(NOT EXISTS ${program})
     add_test(${name}_NOT_BUILT ${program})
     continue()
   endif()
-  execute_process(COMMAND ${program} --gtest_list_tests OUTPUT_VARIABLE list COMMAND_ERROR_IS_FATAL ANY)
-  string(REGEX REPLACE "#[^\n]*" "" list "${list}")  # values of parameters, which may hold anything
-  string(REGEX MATCHALL "[^\n ]+\\. *\n(  [^\n]*\n)+" suites "${list}")
+  execute_process(COMMAND ${list} ${program} --gtest_list_tests OUTPUT_VARIABLE names COMMAND_ERROR_IS_FATAL ANY)
+  string(REGEX REPLACE "#[^\n]*" "" names "${names}")  # values of parameters, which may hold anything
+  string(REGEX MATCHALL "[^\n ]+\\. *\n(  [^\n]*\n)+" suites "${names}")
   set(sharing ${suites})
   list(FILTER sharing INCLUDE REGEX "^Processes/")
   if(TOGETHER AND sharing)
     list(FILTER suites EXCLUDE REGEX "^Processes/")
-    execute_process(COMMAND ${program} --gtest_list_tests "--gtest_filter=${shared}" OUTPUT_VARIABLE list)
-    string(REGEX MATCHALL "\n  [^ ]" cases "${list}")
+    execute_process(COMMAND ${list} ${program} --gtest_list_tests "--gtest_filter=${shared}" OUTPUT_VARIABLE names)
+    string(REGEX MATCHALL "\n  [^ ]" cases "${names}")
     list(LENGTH cases all)
     # Most cases come two or three times, for each kind of server. With a multiple each share needs one kind only.
     math(EXPR shares "(${all} / ${TOGETHER} / 6 + 1) * 6")

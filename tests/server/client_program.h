@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "client/tables.h"
 #include "tests/server_program.h"
 
 namespace zolt {
@@ -18,12 +19,15 @@ struct Answer {
 class ClientProgram : public testing::Test {
  protected:
   ClientProgram() { std::ofstream(file) << "n,größe\n1,\"日\n本\"\n2,\n"; }
-  ~ClientProgram() override { std::filesystem::remove(file); }
+  ~ClientProgram() override {
+    std::filesystem::remove(file);
+    for (const TableDescription& table : AskTables(address)) AskDrop(address, table.name);
+  }
 
   // In a shell that knows the program and the port of the server.
   Answer Run(const std::string& commands) const {
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const std::string port = std::to_string(server.Address().port);
+    const std::string port = std::to_string(address.port);
     const std::string line =
         "exec 2>&1; export PATH='" + folder + "':$PATH ZOLT_PORT=" + port + "; " + commands;
     std::FILE* const output = popen(line.c_str(), "r");
@@ -34,7 +38,14 @@ class ClientProgram : public testing::Test {
 
   const std::string file =
       std::filesystem::temp_directory_path() / ("client_" + std::to_string(getpid()) + ".csv");
-  const ServerProgram server;
+  const ServerAddress address = Server().Address();
+
+ private:
+  // One for all tests that a program runs.
+  static const ServerProgram& Server() {
+    static const ServerProgram server;
+    return server;
+  }
 };
 
 }  // namespace zolt

@@ -75,11 +75,11 @@ class CrowdTest : public ServerTest {
     return connection;
   }
 
-  // With nothing left to read. Else the system would tell the server by a message that it never repeats, and
-  // if that is lost the server notices after half a minute.
+  // The server ends the request as soon as it notices. Who left replies unread would tell it by a message
+  // that the system never repeats: if that is lost the server notices after half a minute.
   static void Leave(Connection connection) {
-    connection.Expect();  // the question for the key: the request has come to its table
-    connection.Read<Text>(connection.Read<std::int32_t>());
+    connection.EndWriting();
+    EXPECT_THROW(connection.Read<std::vector<std::byte>>(1 << 20), ConnectionLost);
   }
 };
 
