@@ -109,13 +109,25 @@ class Conversation {
   std::unique_ptr<QJSocket> socket;
 };
 
-Status Relay(RequestContext& ccx, QJSocket& child, const Verdict& verdict) {
+// It greets whoever comes.
+bool IsAlive(const Children::Child& child) {
+  return Attempt([&] { return Connection({.host = child.host, .port = child.port}), Status(); }).Ok();
+}
+
+Status Relay(RequestContext& ccx, const QJSocket& client, const Children::Child& child, QJSocket& socket,
+             const Verdict& verdict) {
   ccx.answered = true;
   ccx.client.Write(verdict.status);
   if (verdict.status != 0) ccx.client.Write(verdict.length);
-  const std::size_t told = ccx.client.Relay(child);
-  if (told > 0 || verdict.status != 0 || ccx.client.HasGivenUp()) return {};
-  ccx.answered = false;  // it has ended before it could say anything
+  const std::size_t told = ccx.client.Relay(socket);
+  if (verdict.status != 0 || ccx.client.HasGivenUp()) return {};
+  if (told == 0) {
+    ccx.answered = false;  // it has ended before it could say anything
+  } else if (!IsGuest(client) || IsAlive(child)) {
+    return {};
+  } else {
+    ccx.client.GiveUp();  // or he would take the status behind half an answer for its end
+  }
   return ReportLost(ccx);
 }
 
@@ -158,7 +170,7 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, c
     // What it refuses the grid may still do: the copy may just have gone.
     if (verdict.status != 0 && !table.isElsewhere) return {};
     table.life->lastUsed = qjzdttme();
-    const Status status = Relay(ccx, conversation.Socket(), verdict);
+    const Status status = Relay(ccx, connection.socket, visit->At(), conversation.Socket(), verdict);
     MeasureNewTables(*visit);
     return status;
   }

@@ -62,6 +62,12 @@ Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& clie
   return after.told > before->told + sizeof(std::int32_t) ? Passed::Answered : Passed::Broken;
 }
 
+bool IsGuest(const QJSocket& client) {
+  int domain = 0;
+  socklen_t length = sizeof domain;
+  return getsockopt(client.Descriptor(), SOL_SOCKET, SO_DOMAIN, &domain, &length) == 0 && domain == AF_UNIX;
+}
+
 void WaysToChildren::Housekeep() {
   const std::lock_guard guard(lock);
   for (auto& [port, idle] : all) {

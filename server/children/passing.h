@@ -36,6 +36,9 @@ enum class Passed : std::uint8_t {
 Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
                    std::span<const std::byte> said);
 
+// Whether a client comes over a local socket, as guests of the server do: they hear its status last.
+bool IsGuest(const QJSocket& client);
+
 class WaysToChildren final : public KeptState {
  public:
   explicit WaysToChildren(InstanceState& /*instance*/) {}

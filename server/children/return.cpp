@@ -69,11 +69,11 @@ class Source {
     return description;
   }
 
-  void PassRows(RowDealer& dealer, std::size_t rowLength) {
+  Status PassRows(RowDealer& dealer, std::size_t rowLength) {
     for (;;) {
       (void)rows.Read<std::int64_t>();  // the number of the block
       const auto bytes = rows.Read<std::int64_t>();
-      if (bytes == 0) return;
+      if (bytes == 0) return {};
       auto block = rows.Read<std::vector<std::byte>>(bytes);
       const auto marks = rows.Read<std::string>(rows.Read<std::int64_t>());
       std::size_t kept = 0;
@@ -83,8 +83,7 @@ class Source {
                     block.begin() + static_cast<std::ptrdiff_t>(kept++ * rowLength));
       }
       if (!marks.empty()) block.resize(kept * rowLength);
-      if (const Status status = dealer.Add(block); status.Failed())
-        throw RequestFailed({.status = status, .message = {}});
+      RETURN_IF_FAILED(dealer.Add(block));
     }
   }
 
@@ -140,7 +139,13 @@ Status TakeRows(RequestContext& ccx, Source* source, const Description& descript
   if (!source) return TakeDealtRows(ccx.Grid(), *table.file);
   const bool isSmall = description.bytes <= std::int64_t{kSmall};
   RowDealer dealer(ccx.Grid(), table, {}, isSmall ? RowDealer::Order::Kept : RowDealer::Order::Any);
-  return Attempt([&] { return source->PassRows(dealer, table.file->RowLength()), Status(); });
+  return Attempt([&] {
+    try {
+      return source->PassRows(dealer, table.file->RowLength());
+    } catch (const ConnectionLost&) {
+      return ReportLost(ccx);
+    }
+  });
 }
 
 Status Replace(RequestContext& ccx, const SharedTable& old, const SharedTable& next) {

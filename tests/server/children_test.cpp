@@ -395,6 +395,20 @@ TEST_F(ChildrenTest, LeaveNobodyWaitingWhenTheyDie) {
   isOver = true;
 }
 
+TEST_F(ChildrenTest, MayDieWhileTheGridFetchesTheirRows) {
+  AddTable("T", 5'000'000);
+  const std::string made = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
+  std::jthread killer([this] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // it takes about four times as long
+    for (const pid_t child : Children()) kill(child, SIGKILL);
+  });
+  const Status status = FailureOf([&] { AskPromote(server, made, "KEPT"); });
+  EXPECT_THAT(status, testing::AnyOf(Status(), ZOLT_E_CONNECT_FAILED));
+  killer.join();
+  EXPECT_EQ(FailureOf([&] { (void)Sum("KEPT"); }), status.Ok() ? Status() : ZOLT_E_TABLE_NOT_FOUND);
+  EXPECT_EQ(Sum("T"), 12'500'002'500'000);
+}
+
 TEST_F(ChildrenTest, GetNoCopiesWhenTheyHaveEnded) {
   AddTable("T", 10);
   const pid_t ended = Children()[0];

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "actions/files/wire.h"
+#include "actions/rows/wire.h"
 #include "client/administration.h"
 #include "client/files.h"
 #include "client/mail_road.h"
@@ -291,6 +292,34 @@ TEST(MailRoad, OutlivesALackOfOpenFiles) {
   EXPECT_THROW(AskNumRows(server.Address(), {.table = "T"}), ConnectionLost);
   ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, &usual, nullptr), 0);
   EXPECT_EQ(AskNumRows(server.Address(), {.table = "T"}), 10);
+}
+
+// Whoever finds a status there takes what he has got for the whole answer.
+TEST(MailRoad, SaysNothingBehindHalfAnAnswer) {
+  const Started server(3, {"--children", "3"});
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  RowWriter rows(layout);
+  constexpr int kRows = 1'000'000;
+  for (int i = 0; i < kRows; ++i) rows.Add(0.1);  // no byte of which is 0
+  TableUpload upload(server.Address(), "T", *layout.Columns(), {.recordLength = 8});
+  upload.Send(rows.Take());
+  upload.Finish();
+
+  Connection connection(server.Address());
+  connection.Write(MakeHeader(action::fetchRows, "T"));
+  connection.ProveRight();
+  connection.Write(QJPLIM_FETCH_PARMS{.to = kRows});
+  connection.Expect();
+  for (const pid_t member : DescendantsOf(getpid())) {
+    std::string name;
+    std::ifstream("/proc/" + std::to_string(member) + "/comm") >> name;
+    if (name == "smpzolt") kill(member, SIGKILL);
+  }
+  std::string answer;
+  EXPECT_THROW(for (;;) answer += connection.Read<char>(), ConnectionLost);
+  EXPECT_LT(answer.size(), kRows * sizeof(double));
+  EXPECT_FALSE(answer.ends_with(Says(Status().Code())));
 }
 
 TEST_P(MailRoadTest, TellsWhenTheOtherSideIsMissing) {
