@@ -227,8 +227,15 @@ endfunction()
 
 enable_testing()  # in a function it would have no effect
 
-# From the same seed each time: what fails is the change and not luck.
+# From the same seed each time: what fails is the change and not luck. For the same reason nothing that they find is
+# kept. They begin with inputs that came to new code in minutes, a folder for each of them in seeds.tar.xz, which
+#   fuzz_NAME LONG_RUN; fuzz_NAME -use_counters=0 -set_cover_merge=1 seeds/NAME LONG_RUN
+# makes. So they soon know more than they would find in half a minute.
 function(zolt_fuzzers)
+  set(archive ${PROJECT_SOURCE_DIR}/tests/fuzz/seeds.tar.xz)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${archive})
+  file(REMOVE_RECURSE ${PROJECT_BINARY_DIR}/seeds)
+  file(ARCHIVE_EXTRACT INPUT ${archive} DESTINATION ${PROJECT_BINARY_DIR}/seeds)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/*.cpp)
   add_custom_target(fuzzers)
   foreach(source ${sources})
@@ -239,12 +246,11 @@ function(zolt_fuzzers)
     add_dependencies(fuzzers fuzz_${name})
     file(GLOB words CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/${name}.dict)  # which it would hardly find
     list(TRANSFORM words PREPEND "-dict=")
-    set(seconds 30)
-    if(name MATCHES "^(csv|formats|intervals|results|upload)$")  # soon these hardly come to new code
-      set(seconds 15)
-    endif()
-    add_test(NAME fuzz_${name} COMMAND fuzz_${name} -seed=1 -max_total_time=${seconds} -rss_limit_mb=4096
-      -timeout=20 -verbosity=0 ${words})
+    file(GLOB inputs ${PROJECT_BINARY_DIR}/seeds/${name}/*)
+    list(JOIN inputs "," inputs)
+    file(WRITE ${PROJECT_BINARY_DIR}/seeds/${name}.list "${inputs}")
+    add_test(NAME fuzz_${name} COMMAND fuzz_${name} -seed=1 -max_total_time=10 -rss_limit_mb=4096 -timeout=20
+      -verbosity=0 -seed_inputs=@${PROJECT_BINARY_DIR}/seeds/${name}.list ${words})
   endforeach()
 endfunction()
 
