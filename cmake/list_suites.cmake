@@ -34,6 +34,13 @@ if(TOGETHER AND SANITIZED)
   set(shared "Processes/*/0:Processes/*/1:Processes/EveryActionTest.*")
 endif()
 
+# Those that start programs take longest, and must not be the last where ctest doesn't know it yet.
+set(long ${PROGRAMS})
+list(FILTER long INCLUDE REGEX "_(actions|server)$")
+list(REVERSE long)
+list(REMOVE_ITEM PROGRAMS ${long})
+list(PREPEND PROGRAMS ${long})
+
 set(list env ASAN_OPTIONS=detect_leaks=0)  # else each list would take twice as long
 foreach(program ${PROGRAMS})
   cmake_path(GET program FILENAME name)
