@@ -128,8 +128,9 @@ void Children::Forget(Copies& gone) {
 }
 
 std::vector<Children::OldCopy> Children::TakeOld() {
+  std::vector<SharedTable> held;      // may be the last to hold one: its rows go when nobody waits
   const std::lock_guard guard(lock);  // or others might add copies of tables that aren't among these
-  const std::vector<SharedTable> held = server.Kept<LoadedTables>().list.All();
+  held = server.Kept<LoadedTables>().list.All();
   for (Copies& each : copies) {
     // Whoever still reads an old state keeps it alive, but nobody finds it.
     if (std::ranges::count(held, each.table.lock()) == 0) Forget(each);

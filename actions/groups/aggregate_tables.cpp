@@ -6,6 +6,7 @@
 #include "groups/result_table.h"
 #include "results/layout.h"
 #include "results/send.h"
+#include "runtime/text/format.h"
 
 namespace zolt {
 namespace {
@@ -37,7 +38,7 @@ Text NameInTable(const AggregatePlan& plan, const AggregateColumn& result) {
 
 Text LabelOf(const AggregateQuestion& question, const AggregatePlan& plan, const AggregateColumn& result) {
   const AggregateItem& item = question.statistics[result.item];
-  const auto shown = [](double number) { return FromAscii(NumberToText(number, 12)); };
+  const auto shown = [](double number) { return qjzFormat("%g", {number}); };
   Text label(result.aggregator->label);
   if (result.inList >= 0) {
     label += U"_" + FromAscii(std::to_string(result.use)) + U" " + shown(result.percentage);

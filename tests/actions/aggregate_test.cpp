@@ -83,6 +83,24 @@ TEST_P(AggregateTest, TellsWhatOneGroupHas) {
   }
 }
 
+// Numbers have six digits there.
+TEST_P(AggregateTest, LabelsItsColumns) {
+  AddTable("T", {{U"x", {1, 2, 3}}});
+  AggregationQuestion question;
+  for (int i = 0; i < 2; ++i) question.items.push_back({.column = U"x", .aggregator = aggregator::mean});
+  question.items.push_back({.column = U"x", .aggregator = aggregator::above, .threshold = 1234567});
+  question.items.push_back(
+      {.column = U"x", .aggregator = aggregator::inRange, .lowest = 1, .highest = 2.33333333});
+  question.items.push_back(
+      {.column = U"x", .aggregator = aggregator::percentile, .percentiles = {10, 66.66666667}});
+  std::vector<std::string> labels;
+  for (const QJTable& table : AskAggregates(address, {"T"}, question)) {
+    for (const QJTabColumn& column : table.Columns().subspan(2)) labels.push_back(ToUtf8(column.Label()));
+  }
+  EXPECT_THAT(labels, ElementsAre("Mean", "Mean_1", "%>1.23457e+06", "% in [1 2.33333]", "Percentile_0 10",
+                                  "Percentile_0 66.6667"));
+}
+
 TEST_P(AggregateTest, GivesEveryGroupEveryMonth) {
   // January, March and April 1960.
   AddTable("T", {{U"day", {0, 30, 61, 100, 5}}, {U"g", {1, 1, 1, 1, 2}}, {U"x", {1, 2, 4, 8, 16}}});
