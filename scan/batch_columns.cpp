@@ -119,7 +119,8 @@ void BatchColumns::Look(const BlockColumn::Place& place, Known& known) {
   bool areHere = true;
   const std::size_t end = (batchEnd + kRows - 1) / kRows;
   for (std::size_t piece = batchBegin / kRows; piece < end; ++piece) {
-    areHere &= known.column->Read(piece, rows, limit);
+    const bool begins = piece * kRows >= batchBegin;
+    areHere &= begins ? known.column->Read(piece, rows, limit) : known.column->Has(piece);
   }
   known.begin = batchBegin;
   known.fetched = known.numbersEnd = 0;

@@ -58,9 +58,11 @@ class BlockColumn {
   BlockColumn(const BlockColumn&) = delete;
   BlockColumn& operator=(const BlockColumn&) = delete;
 
-  // To be asked once whenever a piece is read: whether it is here. It comes when it is read again, if `limit`
-  // leaves room.
+  // To be asked once whenever a piece is read, by whoever reads its first row: whether it is here. It comes
+  // when it is read again, if `limit` leaves room.
   bool Read(std::size_t piece, const PlainRows& rows, const MemoryLimit& limit);
+  // The same for those who begin behind that row.
+  bool Has(std::size_t piece) const { return pieces[piece].load(std::memory_order_acquire) == State::Here; }
   // That of the first row; for pieces that are here.
   const char* Values() const {
     return reinterpret_cast<const char*>(memory.data()) + (HasBytes() ? kTable : 0);

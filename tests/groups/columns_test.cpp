@@ -224,6 +224,22 @@ TEST_F(ColumnsTest, ComeWhenAColumnIsReadAgainAndGoWithTheirBlocks) {
   EXPECT_EQ(BlockColumns::AllBytes(), 0u);
 }
 
+TEST_F(ColumnsTest, DontComeForWhoReadsOnceWhereverTheRowsBegin) {
+  const std::shared_ptr<TableFile> file = MakeTable({50'000});
+  RowReader reader(RowSource{file.get()});
+  for (const bool isAgain : {false, true}) {
+    EXPECT_EQ(BytesOf(*file), 0u);
+    for (const std::int64_t begin : {100, 30'000}) {
+      ASSERT_TRUE(reader.Open({&file->Blocks()[0], begin, begin == 100 ? 30'000 : 50'000}).Ok());
+      double values[SelectedRows::kMost];
+      while (const SelectedRows* const rows = reader.Next()) {
+        for (const ValuePlace& column : {kValue, kSlow}) rows->Gather(column, values);
+      }
+    }
+    EXPECT_EQ(BytesOf(*file) > 0, isAgain);
+  }
+}
+
 TEST_F(ColumnsTest, LeaveMemoryToOthers) {
   const std::shared_ptr<TableFile> full = MakeTable({50'000}, {0, 0});
   // The same rows where there is no room for more.
