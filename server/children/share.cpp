@@ -196,8 +196,8 @@ void ShareTables(RequestContext& ccx, const Action& action) {
     NoteWish(ccx);
     Children& children = ccx.instance.Kept<Children>();
     const std::lock_guard turn(children.renewing);
-    DropOldCopies(children);
     names = TakeDue(ccx.instance, maker);
+    DropOldCopies(children);  // those of what is due, too, or children would refuse the new ones
   }
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, names);
   if (names.empty() || StartChildren(ccx).Failed()) return;
