@@ -7,6 +7,7 @@
 #include <cstring>
 #include <deque>
 #include <iostream>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -19,6 +20,8 @@ extern "C" __attribute__((weak)) int HeldLocks();  // a test program may be able
 namespace zolt {
 
 class ThreadCommunicator final : public Communicator {
+  static constexpr int kCollective = -2;  // a tag
+
  public:
   // What the members of a communicator share.
   struct Shared {
@@ -26,11 +29,19 @@ class ThreadCommunicator final : public Communicator {
       int from, tag;
       std::vector<std::byte> data;
     };
-    // Each has one, so that a message wakes nobody whom it isn't for.
+    struct Wish {
+      bool Fits(const Message& message) const {
+        return (message.from == from || from == kAnySource) &&
+               (message.tag == tag || (tag == kAnyTag && message.tag != kCollective));
+      }
+      int from, tag;
+    };
+    // Each has one. A message wakes only who waits for it: else waking would take most of the time of tests.
     struct Inbox {
       std::mutex lock;
       std::condition_variable arrived;
       std::deque<Message> messages;
+      std::list<Wish> wishes;  // of those who wait
     };
 
     explicit Shared(int members, bool child = false)
@@ -63,11 +74,14 @@ class ThreadCommunicator final : public Communicator {
 
   void Send(Bytes data, int to, int tag) override {
     Shared::Inbox& inbox = shared->inboxes[static_cast<std::size_t>(to)];
+    bool isAwaited = false;
     {
       const std::lock_guard guard(inbox.lock);
-      inbox.messages.push_back({rank, tag, {data.begin(), data.end()}});
+      const auto& message =
+          inbox.messages.emplace_back(Shared::Message{rank, tag, {data.begin(), data.end()}});
+      for (const Shared::Wish& wish : inbox.wishes) isAwaited |= wish.Fits(message);
     }
-    inbox.arrived.notify_all();
+    if (isAwaited) inbox.arrived.notify_all();
   }
   Envelope Receive(Room data, int from, int tag) override {
     std::unique_lock guard(own.lock);
@@ -108,20 +122,19 @@ class ThreadCommunicator final : public Communicator {
   }
 
  private:
-  static constexpr int kCollective = -2;
-
   std::deque<Shared::Message>::iterator Find(std::unique_lock<std::mutex>& guard, int from, int tag) {
-    const auto isIt = [&](const Shared::Message& message) {
-      return (message.from == from || from == kAnySource) &&
-             (message.tag == tag || (tag == kAnyTag && message.tag != kCollective));
-    };
+    const Shared::Wish wish{from, tag};
     auto& messages = own.messages;
     auto found = messages.end();
     const auto hasCome = [&] {
-      found = std::find_if(messages.begin(), messages.end(), isIt);
+      found = std::ranges::find_if(messages, [&](const auto& message) { return wish.Fits(message); });
       return found != messages.end();
     };
-    while (!own.arrived.wait_for(guard, std::chrono::milliseconds(100), hasCome)) {
+    while (!hasCome()) {
+      const auto waiting = own.wishes.insert(own.wishes.end(), wish);
+      const bool isHere = own.arrived.wait_for(guard, std::chrono::milliseconds(100), hasCome);
+      own.wishes.erase(waiting);
+      if (isHere) break;
       if (!onLongWait) continue;
       guard.unlock();
       onLongWait();
