@@ -40,7 +40,8 @@ std::vector<char> Children::Choose(std::int32_t count) const {
   return chosen;
 }
 
-void Children::Add(const SharedTable& table, std::int64_t bytes, std::vector<Keys> keys) {
+void Children::Add(const SharedTable& table, std::int64_t bytes, std::vector<Keys> keys,
+                   const std::shared_ptr<const void>& maker) {
   const std::lock_guard guard(lock);
   std::erase_if(copies, [&](Copies& other) {
     const bool isEarlier = other.life.lock() == table->life;
@@ -50,13 +51,7 @@ void Children::Add(const SharedTable& table, std::int64_t bytes, std::vector<Key
   for (std::size_t rank = 0; rank < keys.size(); ++rank) {
     if (keys[rank][0] != 0 && bytes != kNotMeasured) all[rank].bytes += bytes;
   }
-  copies.push_back({table, table->life, table->name, bytes, std::move(keys)});
-}
-
-void Children::Expect(const SharedTable& table, const std::shared_ptr<const void>& maker) {
-  Add(table, 0, {});
-  const std::lock_guard guard(lock);
-  copies.back().maker = maker;
+  copies.push_back({table, table->life, table->name, bytes, std::move(keys), maker});
 }
 
 void Children::Move(const ServerTable& earlier, const SharedTable& next) {

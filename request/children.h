@@ -82,10 +82,10 @@ class Children final : public KeptState {
   // Marks those that are to get a copy: as many as are wanted, of those that hold least.
   std::vector<char> Choose(std::int32_t count) const;
   static constexpr std::int64_t kNotMeasured = -1;  // bytes of a table that a child is making
-  // Tells who has copies of this state of a table, by rank. The table is in the list, or was.
-  void Add(const SharedTable& table, std::int64_t bytes, std::vector<Keys> keys);
-  // Nobody has a copy yet, and nobody else is to make one of the table as long as its maker lives.
-  void Expect(const SharedTable& table, const std::shared_ptr<const void>& maker);
+  // Tells who has copies of this state of a table, by rank. The table is in the list, or was. Nobody else is
+  // to make any as long as their maker lives.
+  void Add(const SharedTable& table, std::int64_t bytes, std::vector<Keys> keys,
+           const std::shared_ptr<const void>& maker = {});
   // The state that takes the place of one has the same rows.
   void Move(const ServerTable& earlier, const SharedTable& next);
   // Whether somebody has copied this state, or an earlier one, of the table. Now, too, while somebody does.

@@ -62,7 +62,7 @@ std::string TakeDue(InstanceState& instance, const std::shared_ptr<const void>& 
   std::string names;
   for (const SharedTable& table : instance.Kept<LoadedTables>().list.All()) {
     if (!IsDue(instance, *table)) continue;
-    instance.Kept<Children>().Expect(table, maker);
+    instance.Kept<Children>().Add(table, 0, {}, maker);  // nobody has one yet
     (names += table->name) += '\0';
   }
   return names;
