@@ -138,7 +138,10 @@ class Writer {
   void AddColumns() {
     text.AddLines("_tnn_ntrans_ = " + std::to_string(active.size()) + ';');
     text.Add();
-    text.AddLines("_fuzcmp_ = " + Number(ValueBins::kTolerance) + ';');
+    double tolerance = ValueBins::kTolerance;
+    for (const TransformedColumn& column : plan.columns)
+      tolerance = std::min(tolerance, column.bins.tolerance);
+    text.AddLines("_fuzcmp_ = " + Number(tolerance) + ';');
     text.Add();
     Items results, names, counts, places;
     for (const TransformedColumn& column : plan.columns) {
@@ -213,8 +216,7 @@ class Writer {
     AddPerColumn("_tnn_binsirregcutmaps_", HasCutPoints, [&](const auto& column, const auto&) {
       Items items;
       for (std::size_t i = 0; i < column.bins.count; ++i) {
-        const double begin = column.bins.Begin(i);
-        items.push_back(i == 0 ? Beyond(begin, -1) : Number(begin));
+        items.push_back(Beyond(column.bins.Begin(i), -1));
         items.push_back(std::to_string(i + 1));
       }
       items.insert(items.end(), {Beyond(column.bins.upper, 1), "-1"});

@@ -265,23 +265,26 @@ QJTable VarTransInfo(const RequestContext& ccx, const TransformPlan& plan, const
   return table;
 }
 
-// Ends of ranges, in 8 characters with up to 4 decimals.
+// Ends of ranges, in 8 characters with up to 4 decimals, or more where these would show next to nothing.
 class RangeText {
  public:
   explicit RangeText(const RequestContext& ccx)
-      : formatter(*ccx.work.table->encoding), format(formatter.GetFormat(U"F", 4)) {}
+      : formatter(*ccx.work.table->encoding),
+        usual(formatter.GetFormat(U"F", 4)),
+        ofSmall(formatter.GetFormat(U"BEST", 0)) {}
 
   std::string operator()(double begin, double end) const { return Short(begin) + " - " + Short(end); }
 
  private:
   std::string Short(double value) const {
+    constexpr double kSmall = 0.01;
     std::string field(8, ' ');
-    format->Write(value, field);
+    (value != 0 && std::abs(value) < kSmall ? ofSmall : usual)->Write(value, field);
     return field.substr(std::min(field.find_first_not_of(' '), field.size()));
   }
 
   Formatter formatter;
-  std::shared_ptr<const Format> format;
+  std::shared_ptr<const Format> usual, ofSmall;
 };
 
 QJTable BinDetails(const RequestContext& ccx, const TransformPlan& plan, const Phases& phases,

@@ -52,18 +52,21 @@ std::int64_t CountOfBins(const Transformation& t, const TransformVariable& varia
   return t.bins;
 }
 
-// Which class of the target the event is.
+// Which class of the target the event is. The beginning of a text will do, unless another class is just that.
 std::size_t FindEvent(const TransformPlan& plan, const TransformedColumn& column) {
   const Levels& levels = plan.variables[column.target].levels->Column(0);
   const bool isNumeric = plan.variables[column.target].IsNumeric();
   const std::optional<double> number = TextToNumber(column.event);
+  const std::string_view event = TrimRight(std::string_view(column.event));
+  std::size_t found = column.kNone;
   for (std::uint32_t level = 0; level < levels.Size(); ++level) {
-    const bool isEvent = isNumeric
-                             ? number && levels.Number(level) == *number
-                             : TrimRight(levels.Raw(level)) == TrimRight(std::string_view(column.event));
+    const bool isEvent =
+        isNumeric ? number && levels.Number(level) == *number : TrimRight(levels.Raw(level)) == event;
     if (isEvent) return level;
+    const bool beginsSo = !isNumeric && !event.empty() && levels.Raw(level).starts_with(event);
+    if (beginsSo && found == column.kNone) found = level;
   }
-  return column.kNone;
+  return found;
 }
 
 void JoinBins(const TransformPlan& plan, TransformedColumn& column) {
@@ -92,7 +95,8 @@ void JoinBins(const TransformPlan& plan, TransformedColumn& column) {
       }
     }
   }
-  column.bins = ValueBins::Between(column.bins.lower, column.bins.upper, std::move(cuts));
+  column.bins.count = static_cast<std::uint32_t>(begins.size());
+  column.bins.cuts = std::move(cuts);
   column.totals = std::move(totals);
   column.classCounts = std::move(counts);
 }
@@ -154,6 +158,10 @@ Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSe
         bins = ValueBins::OfEqualWidth(lower, upper, static_cast<std::uint32_t>(count));
         bins.areEqual = t.binning == Binning::Bucket;  // programs look the others up by their cuts
       }
+    }
+    const auto areNarrow = [](const TransformedColumn* column) { return column->bins.AreNarrow(); };
+    if (std::ranges::any_of(columns, areNarrow)) {
+      for (TransformedColumn* const column : columns) column->bins.tolerance = 0;
     }
     return Status();
   });

@@ -22,6 +22,14 @@ ValueBins ValueBins::Between(double lower, double upper, std::vector<double> cut
   return {static_cast<std::uint32_t>(cuts.size()) + 1, lower, upper, false, std::move(cuts)};
 }
 
+bool ValueBins::AreNarrow() const {
+  constexpr double kNarrow = 1000 * kTolerance;
+  const auto isNarrow = [](double begin, double end) { return end > begin && end - begin < kNarrow; };
+  if (cuts.empty()) return isNarrow(lower, upper);
+  return isNarrow(lower, cuts.front()) || isNarrow(cuts.back(), upper) ||
+         std::ranges::adjacent_find(cuts, isNarrow) != cuts.end();
+}
+
 void ValueBins::Find(std::span<const double> values, std::uint32_t* bins) const {
   constexpr std::size_t kFewCuts = 24;
   const double width = upper - lower;
@@ -36,16 +44,16 @@ void ValueBins::Find(std::span<const double> values, std::uint32_t* bins) const 
   } else if (cuts.size() <= kFewCuts) {
     std::fill_n(bins, values.size(), 0);
     for (const double cut : cuts) {
-      const double begin = cut - kTolerance;
+      const double begin = cut - tolerance;
       for (std::size_t i = 0; i < values.size(); ++i) bins[i] += values[i] >= begin;
     }
   } else {
     for (std::size_t i = 0; i < values.size(); ++i) {
-      const auto isBelow = [&](double cut) { return values[i] >= cut - kTolerance; };
+      const auto isBelow = [&](double cut) { return values[i] >= cut - tolerance; };
       bins[i] = static_cast<std::uint32_t>(std::ranges::partition_point(cuts, isBelow) - cuts.begin());
     }
   }
-  const double least = lower - kTolerance, most = upper + kTolerance;
+  const double least = lower - tolerance, most = upper + tolerance;
   for (std::size_t i = 0; i < values.size(); ++i) {
     const bool isInside = values[i] >= least && values[i] <= most;  // which no NaN is
     bins[i] = isInside ? bins[i] : kNone;

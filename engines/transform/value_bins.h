@@ -1,5 +1,7 @@
 // Bins of numbers, closed below. Bins of equal width are found by arithmetic; others end at cuts, where a
 // value that is a little smaller than the cut belongs to the bin above, too: programs write cuts as texts.
+// Among narrow bins nothing is little, and that goes for all columns of a request: programs know one
+// tolerance.
 #pragma once
 
 #include <cstddef>
@@ -19,10 +21,12 @@ struct ValueBins {
   double lower = 0, upper = 0;  // the ends of the first bin and the last
   bool areEqual = false;        // in width
   std::vector<double> cuts{};   // between the bins, ascending
+  double tolerance = kTolerance;
 
   static ValueBins OfEqualWidth(double lower, double upper, std::uint32_t count);
   static ValueBins Between(double lower, double upper, std::vector<double> cuts);
   bool HasRange() const { return lower <= upper; }  // otherwise there were no values, and none has a bin
+  bool AreNarrow() const;                           // some of them
 
   // From 0 on; kNone for a value that is missing or outside.
   void Find(std::span<const double> values, std::uint32_t* bins) const;

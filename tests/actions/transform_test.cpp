@@ -406,7 +406,7 @@ TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
     wish.parameters.woeAdjust = 0.5;
     return AskTransform(address, {"T"}, wish);
   };
-  for (const TransformReply& reply : {ask(U"text", "yes"), ask(U"number", "1")}) {
+  for (const TransformReply& reply : {ask(U"text", "yes"), ask(U"text", "y"), ask(U"number", "1")}) {
     const QJTable& info = reply.Table(U"VarTransInfo");
     EXPECT_THAT(Numbers(info, U"IV"), ElementsAre(Near(0.220293)));
     EXPECT_THAT(Numbers(info, U"ChiSqDF"), ElementsAre(1));
@@ -479,6 +479,28 @@ TEST_P(TransformTest, FindsOutliersAmongSmallNumbers) {
     phases.options.outlierTreat = static_cast<int>(treatment);
     phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
     ExpectSame(AskTransform(address, {"T"}, WithTable({phases})), {U"a_x"});
+  }
+}
+
+TEST_P(TransformTest, FindsBinsOfSmallNumbers) {
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
+                 {U"x", {1e-8, 2e-8, 3e-8, 4e-8, 5e-8, 6e-8, 7e-8, 8e-8}},
+                 {U"answer", {}, {"no", "no", "no", "no", "no", "yes", "yes", "yes"}}});
+  ColumnPhases phases{U"a", {U"x"}, {U"answer"}};
+  const auto binsOf = [&](Binning binning, int width) {
+    phases.options.binningMethod = static_cast<int>(binning);
+    phases.options.nBinsRequested = 4;
+    TransformWish wish = WithTable({phases});
+    wish.parameters.formatWidth = width;
+    const TransformReply reply = AskTransform(address, {"T"}, wish);
+    const std::vector<double> bins = Column(reply.made, U"a_x");
+    EXPECT_THAT(Scored("T", reply, U"a_x"), ElementsAreArray(bins));
+    EXPECT_EQ(reply.Table(U"BinDetails").Columns()[3].TextAt(0).substr(0, 7), "1E-8 - ");
+    return bins;
+  };
+  for (const int width : {12, 32}) {
+    EXPECT_THAT(binsOf(Binning::Quantile, width), ElementsAre(1, 1, 2, 2, 3, 3, 4, 4));
+    EXPECT_THAT(binsOf(Binning::Tree, width), ElementsAre(1, 1, 1, 1, 1, 2, 2, 2));
   }
 }
 
