@@ -49,6 +49,11 @@ struct KeptMethod {
   std::vector<SharedKeptMethod> members{};
   std::vector<double> weights{};
   std::vector<std::shared_ptr<LentTable>> tables{};  // that tell of what it has learned
+
+  // Rules may be called like another method.
+  bool HasNameOf(MethodKind other, std::string_view itsLabel) const {
+    return label == itsLabel && (kind == MethodKind::Arm) == (other == MethodKind::Arm);
+  }
 };
 
 // A table as it was when a recommender learned from it.
@@ -68,9 +73,9 @@ class KeptRecommender {
     std::vector<KeptTable> tables;
 
     // Where clients are talked to.
-    SharedRatings ratings;            // none before there is a table of them
-    SharedDescriptions items, users;  // none without such a table
-    std::vector<SharedKeptMethod> methods;
+    SharedRatings ratings;                  // none before there is a table of them
+    SharedDescriptions items, users;        // none without such a table
+    std::vector<SharedKeptMethod> methods;  // rules come last: who asks for a name alone means others
     double modified = 0;
 
     const KeptTable* Find(KeptTable::Content content) const {

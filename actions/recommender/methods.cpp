@@ -181,11 +181,21 @@ Status FindMethod(RequestContext& ccx, const RecommendQuestion& question, const 
     return ZOLT_E_INVALID_OPTION;
   }
   const std::string label = question.LabelOf(question.methodKind);
-  const std::vector<SharedKeptMethod>& all = found.known->methods;
-  const auto place = std::ranges::find(all, label, &KeptMethod::label);
-  if (place != all.end()) method = *place;
-  if (question.methodKind == MethodKind::ByLabel) return method ? Status() : ReportMissing(ccx, found, label);
-  if (!method || method->kind == question.methodKind) return {};
+  const bool isAnyKind = question.methodKind == MethodKind::ByLabel;
+  for (const SharedKeptMethod& each : found.known->methods) {
+    if (each->label != label || !(isAnyKind || each->kind == question.methodKind)) continue;
+    return method = each, Status();
+  }
+  return isAnyKind ? ReportMissing(ccx, found, label) : Status();
+}
+
+Status CheckIsFree(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found) {
+  if (question.methodKind == MethodKind::Avg) return {};  // has none
+  const std::string label = question.LabelOf(question.methodKind);
+  const bool isFree = std::ranges::none_of(found.known->methods, [&](const SharedKeptMethod& each) {
+    return each->HasNameOf(question.methodKind, label);
+  });
+  if (isFree) return {};
   return ccx.journal->Report(ZOLT_E_RECOM_METHOD_KIND, {std::string_view(label), found.Name()});
 }
 
@@ -212,13 +222,16 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const
 Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built) {
   if (built->kind == MethodKind::Avg) return {};
   return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) {
-    std::erase_if(known.methods, [&](const SharedKeptMethod& old) { return old->label == built->label; });
+    std::erase_if(known.methods,
+                  [&](const SharedKeptMethod& old) { return old->HasNameOf(built->kind, built->label); });
     known.methods.push_back(built);
+    std::ranges::stable_partition(known.methods,
+                                  [](const SharedKeptMethod& each) { return each->kind != MethodKind::Arm; });
   });
 }
 
 void DropMethod(const KeptMethod& old, KeptRecommender::Knowledge& known) {
-  const auto isIt = [&](const SharedKeptMethod& each) { return each->label == old.label; };
+  const auto isIt = [&](const SharedKeptMethod& each) { return each->HasNameOf(old.kind, old.label); };
   std::erase_if(known.methods, [&](const SharedKeptMethod& each) {
     return isIt(each) || std::ranges::any_of(each->members, isIt);
   });

@@ -11,6 +11,8 @@ namespace zolt {
 // The one that a question means, or null when it has to be built first.
 Status FindMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
                   SharedKeptMethod& method);
+// Fails when a method of another kind has the name that this one would get.
+Status CheckIsFree(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found);
 
 // No recommender has a method that is meant.
 Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::string_view label);

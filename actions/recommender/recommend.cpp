@@ -42,6 +42,7 @@ Status ProvideMethod(RequestContext& ccx, const RecommendQuestion& question, con
   if (method) return {};
   const bool needsMore = question.methodKind == MethodKind::Cluster || question.methodKind == MethodKind::Arm;
   if (needsMore) return ReportMissing(ccx, found, question.LabelOf(question.methodKind));
+  RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
   std::vector<QJTable> tables;
   RETURN_IF_FAILED(BuildMethod(ccx, question, {}, found, method, tables));
   (void)KeepMethod(ccx, found, method);  // fails when there is nobody any more who could use it

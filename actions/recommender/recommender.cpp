@@ -25,6 +25,7 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   if (!isWanted) return {};
   SharedKeptMethod method;
   RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
+  if (!method) RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
   if (IsBuiltForGood(question, method)) return {};
   const bool looksAtTables = !method || method->kind != MethodKind::Arm || !question.Has(question.kAnew);
   if (looksAtTables) RETURN_IF_FAILED(AtClient(ccx, [&] { return AskForNothing(ccx); }));

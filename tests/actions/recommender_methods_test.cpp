@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "client/rows.h"
+#include "request/action_codes.h"
 #include "tests/actions/recommender_fixture.h"
 #include "tests/await.h"
 
@@ -162,6 +163,36 @@ TEST_P(RecommenderMethodsTest, LearnsWhatComesTogether) {
   parts.rules.minSupport = 4;
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_TRUE(Best(parameters, "nobody").size() == 2);
+}
+
+TEST_P(RecommenderMethodsTest, MayBeCalledLikeRulesButNotLikeOthers) {
+  Learn(kKnown);
+  const auto ask = [&](std::int32_t wanted, MethodKind kind) {
+    QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+    header.subAction = wanted;
+    Connection connection = Ask(header);
+    connection.ProveRight();
+    RecommendParms parameters = UsualRecommendParms(kind);
+    parameters.methodLabelLength = 1;
+    connection.Write(parameters);
+    connection.Write('X');
+    if (wanted == recommender::dropMethod) return connection.Expect();
+    if (kind == MethodKind::Arm) connection.Write(UsualRecommenderRules());
+    connection.ProveRight();
+    connection.Expect();
+  };
+  ask(recommender::build, MethodKind::Arm);
+  ask(recommender::build, MethodKind::SlopeOne);
+  EXPECT_EQ(FailureOf([&] { ask(recommender::build, MethodKind::Knn); }), ZOLT_E_RECOM_METHOD_KIND);
+  EXPECT_EQ(FailureOf([&] { ask(recommender::dropMethod, MethodKind::Knn); }), ZOLT_E_RECOM_METHOD_NOT_FOUND);
+  const auto kinds = [&] {
+    std::string all;
+    for (const QJTable& each : AskRecommender(address, "R", {"X"})) all += each.Columns()[2].TextAt(0);
+    return all;
+  };
+  EXPECT_EQ(kinds(), "SLOPEONEARM");
+  ask(recommender::dropMethod, MethodKind::ByLabel);
+  EXPECT_EQ(kinds(), "ARM");
 }
 
 TEST_P(RecommenderMethodsTest, FollowsRulesFromWhatUsersHaveNotRated) {
