@@ -161,15 +161,13 @@ QJTable ScoreInfo(const RequestContext& ccx, const NetworkModel& model, const Ne
   AddFact(table, ZOLT_T_ANN_CONNECTIONS, static_cast<double>(network.connections.size()));
   AddFact(table, ZOLT_T_ANNTAB_8D7, score.rows);
   AddFact(table, ZOLT_T_ANNTAB_8D8, static_cast<double>(score.read));
-  const auto divide = [&](double by) {
-    return IsMissing(score.error) || by < 1 ? kMissing : score.error / by;
-  };
+  // A row without a target can't be wrong.
+  const double mean = IsMissing(score.error) || score.judged < 1 ? kMissing : score.error / score.judged;
   if (model.kind == NetworkTarget::Class) {
-    const double rate = divide(score.judged);
-    AddFact(table, ZOLT_T_ANN_MISCLASSIFICATION, IsMissing(rate) ? rate : 100 * rate);
+    AddFact(table, ZOLT_T_ANN_MISCLASSIFICATION, IsMissing(mean) ? mean : 100 * mean);
   } else {
     AddFact(table, ZOLT_T_SQUARED_ERRORS, score.error);
-    AddFact(table, ZOLT_T_ANNTAB_8FA, divide(score.rows));
+    AddFact(table, ZOLT_T_ANNTAB_8FA, mean);
   }
   return table;
 }

@@ -15,8 +15,8 @@ enum class NodeKind : std::int32_t { Input = 1, Hidden, Output };
 struct NetworkNode {
   NodeKind kind = NodeKind::Input;
   std::int32_t layer = 0;
-  Activation activation = Activation::Identity;
-  Combination combination = Combination::Add;
+  Activation activation{};  // 0 for inputs, which work out nothing, like the next one
+  Combination combination{};
 };
 
 struct NodeConnection {

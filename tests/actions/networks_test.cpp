@@ -68,6 +68,8 @@ TEST_P(NetworksTest, WithoutHiddenNodesIsARegression) {
     EXPECT_NEAR(Objective(reply), objective, 1e-7);
     EXPECT_NEAR(Numbers(reply.tables[3], U"Weight")[0], weight, 1e-6);
     EXPECT_NEAR(Numbers(reply.tables[3], U"Bias")[1], bias, 1e-6);
+    EXPECT_THAT(Numbers(reply.tables[3], U"Activation"), ElementsAre(0, 1));  // inputs have none
+    EXPECT_THAT(Numbers(reply.tables[3], U"Combination"), ElementsAre(0, 2));
   }
 }
 
@@ -273,7 +275,7 @@ TEST_P(NetworksTest, ScoredRowsMayKeepTheirTargets) {
   wish.parameters.missing = 0;
   const NetworkReply reply = AskNetwork(address, {"T"}, wish);
   EXPECT_EQ(Fact(reply, U"ScoreInfo", "Sum of squared errors"), "36");
-  EXPECT_EQ(Fact(reply, U"ScoreInfo", "Mean squared error"), "18");
+  EXPECT_EQ(Fact(reply, U"ScoreInfo", "Mean squared error"), "36");  // one row has a target
 }
 
 TEST_P(NetworksTest, RowsWithoutWeightAddNothing) {
