@@ -131,19 +131,19 @@ void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uin
     std::iota(order.begin(), order.end(), 0);
     std::iota(target.begin(), target.end(), 0);
     std::ranges::stable_sort(order, {}, [&](std::uint32_t group) { return groups.members[group]; });
-    // As many at once as don't change each other's choice.
-    std::vector<bool> isTaken(count);
+    // As many at once as don't change each other's choice. One that others have joined only becomes a better one.
+    std::vector<bool> isJoined(count);
     std::uint32_t left = count;
     for (const std::uint32_t group : order) {
       if (left == most || groups.members[group] > 2 * groups.members[order.front()]) break;
-      if (isTaken[group]) continue;
+      if (isJoined[group]) continue;
       std::size_t best = view.begins[group];
       for (std::size_t i = best; i < view.begins[group + 1]; ++i) {
         if (groups.edges[i] > groups.edges[best]) best = i;
       }
       const std::uint32_t other = view.neighbours[best];
-      if (isTaken[other]) continue;
-      isTaken[group] = isTaken[other] = true;
+      if (target[other] != other) continue;
+      isJoined[other] = true;
       target[group] = other;
       --left;
     }

@@ -254,6 +254,15 @@ TEST_F(GraphsAlone, FallIntoCommunities) {
   EXPECT_EQ(std::ranges::max(Communities(Parts(planted, kGroups * kMembers), {.most = 3})), 2u);
 }
 
+TEST_F(GraphsAlone, JoinManyCommunitiesAtOnce) {
+  constexpr std::uint32_t kRays = 100'000;  // one after the other they would take minutes
+  Pairs star;
+  for (std::uint32_t i = 1; i <= kRays; ++i) star.push_back({0, i});
+  const auto found = Communities(Parts(star, kRays + 1), {.mostRounds = 0, .most = 3});
+  EXPECT_EQ(std::ranges::count(found, found[0]), kRays - 1);
+  EXPECT_EQ(std::ranges::max(found), 2u);
+}
+
 TEST_F(GraphsAlone, AreDividedIntoPartsWithFewEdgesBetween) {
   Pairs grid;
   constexpr std::uint32_t kSize = 30;
