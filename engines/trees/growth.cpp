@@ -293,7 +293,8 @@ void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts)
     if (node.rows > 0) node.mean = node.deviation = node.spread = node.squares = kMissing;
     return;
   }
-  node.squares = std::max(squares - sum * sum / n, 0.0);
+  const double left = squares - sum * sum / n;
+  node.squares = left > RoundingOf(n, squares) ? left : 0;
   node.mean = sum / n + design.Shift();
   node.deviation = n > 1 ? std::sqrt(node.squares / (n - 1)) : 0;
   node.spread = std::sqrt(node.squares / n);
@@ -367,7 +368,7 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
     }
     // Of columns with the same gain the one with the simplest split.
     const std::size_t size = split.rows.Size(), count = static_cast<std::size_t>(found.branches);
-    const bool isSame = std::abs(found.merit.gain - best.gain) < kRounding &&
+    const bool isSame = std::abs(found.merit.gain - best.gain) <= found.merit.noise &&
                         std::abs(found.merit.tie - best.tie) < kRounding && node.column >= 0;
     const bool isSimpler = isSame && (count < branches || (count == branches && size < levels));
     if (found.merit.gain <= 0 || !(found.merit.IsBetterThan(best) || isSimpler)) continue;
@@ -385,7 +386,7 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
 // Whether there are enough rows for a split, and something that it could tell about them.
 bool TreeGrower::IsDivisible(const GrownNode& node) const {
   if (IsLastLevel() || node.rows < 2 * rules.split.leastRows) return false;
-  return design.isRegression ? node.squares > kRounding : node.ErrorRate() > 0;
+  return design.isRegression ? node.squares > 0 : node.ErrorRate() > 0;
 }
 
 bool TreeGrower::MaySplit(const GrownNode& node) const {

@@ -66,7 +66,7 @@ class TreePruner {
     DropSplits(1, [&](const GrownNode& node) {
       double ofChildren = 0;
       for (const std::int32_t child : node.children) ofChildren += SquaresOf(At(child));
-      return node.rows == 0 || std::abs(SquaresOf(node) - ofChildren) <= kRounding * node.rows;
+      return node.rows == 0 || SquaresOf(node) - ofChildren <= RoundingOf(node.rows, SquaresOf(node));
     });
     const double price = IsMissing(rules.pruneThreshold) ? 0 : rules.pruneThreshold;
     while (price >= 0 && DropWeakest(price)) {

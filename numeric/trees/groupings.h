@@ -32,10 +32,11 @@ struct LevelSums {
 
 struct Merit {
   double gain = 0;
-  double tie = 1;  // of groupings with the same gain the one with the smaller tie is better
+  double tie = 1;            // of groupings with the same gain the one with the smaller tie is better
+  double noise = kRounding;  // gains that differ by no more are the same
 
   bool IsBetterThan(const Merit& other) const {
-    if (std::abs(gain - other.gain) < kRounding) return tie < other.tie;
+    if (std::abs(gain - other.gain) <= noise) return tie < other.tie;
     return gain > other.gain;
   }
 };
@@ -89,13 +90,13 @@ class GroupingSearch {
     const std::span<const double> source = sums.Of(static_cast<std::size_t>(level));
     for (std::size_t i = 0; i < target.size(); ++i) target[i] += source[i];
   }
-  // The gain where it counts.
-  double Try(std::size_t count) {
+  // The merit where it counts.
+  Merit Try(std::size_t count) {
     effort.Spend(count * sums.width);
     const std::optional<Merit> merit = judge(std::span<const double>(branches).first(count * sums.width));
-    if (!merit || std::abs(merit->gain) < kRounding) return 0;
+    if (!merit || std::abs(merit->gain) <= merit->noise) return {};
     best.Offer(*merit, count, branchOf);
-    return merit->gain;
+    return *merit;
   }
 
   // Each pair of branches once: those with the smaller second one first.
@@ -140,9 +141,9 @@ class GroupingSearch {
         for (std::size_t count = 1; count < groups[group].size(); ++count) {
           Add(groups[group][count - 1], groups.size());
           std::ranges::copy(std::span(rests).subspan(count * sums.width, sums.width), Branch(group).begin());
-          const double gain = Try(groups.size() + 1);
-          if (gain <= bestGain + kRounding) continue;
-          bestGain = gain;
+          const Merit merit = Try(groups.size() + 1);
+          if (merit.gain <= bestGain + merit.noise) continue;
+          bestGain = merit.gain;
           bestGroup = group;
           bestCount = count;
         }

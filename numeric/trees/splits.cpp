@@ -71,7 +71,7 @@ struct MeanJudge {
       sum += branches[i + 1];
       squares += branches[i + 1] * branches[i + 1] / branches[i];
     }
-    return Merit{squares - sum * sum / rows};
+    return Merit{.gain = squares - sum * sum / rows, .noise = RoundingOf(rows, squares)};
   }
 };
 

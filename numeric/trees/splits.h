@@ -46,6 +46,10 @@ struct SplitStats {
 Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules);
 SplitStats TestClassSplit(const SplitColumn& column, const Branching& split);
 
+// What rounding may leave where the sum of the squares of some rows is taken from itself. Nodes that differ
+// by no more are alike: on another number of processes it would be another rest.
+inline double RoundingOf(double rows, double squares) { return rows * squares * kRounding; }
+
 // The gain is what the split takes from the squares of the errors.
 Branching FindMeanSplit(const SplitColumn& column, const SplitRules& rules);
 

@@ -250,6 +250,45 @@ TEST_P(TreesTest, LeavesHaveTheRowsThatEndThere) {
   }
 }
 
+// Steps of 0.2 from -1.8 on come to nearly 0 and to 0 itself, depending on the way.
+TEST_P(TreesTest, BinsBeginWhereOthersEnd) {
+  std::vector<double> x, y;
+  for (int i = -9; i <= 11; ++i) x.push_back(i / 5.0), y.push_back(i < 0 ? 0 : i == 0 ? 5 : 9);
+  AddTable("T", {{U"x", x}, {U"y", y}});
+  TreeWish wish = Growing(U"y", Parms::kRegression);
+  wish.parameters.bins = 20;
+  wish.parameters.maxBranches = 3;
+  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+  ASSERT_THAT(nodes, SizeIs(4));
+  std::vector<double> rows(nodes.size());
+  for (const double value : x) ++rows[static_cast<std::size_t>(Descend(nodes, {}, {{U"x", value}}))];
+  for (std::size_t i = 1; i < nodes.size(); ++i) EXPECT_EQ(nodes[i].record.rows, rows[i]) << i;
+}
+
+// What is left of equal numbers when their mean is taken away is no difference, and small numbers are as good
+// as large ones.
+TEST_P(TreesTest, SplitsEndWhereAllNumbersAreEqual) {
+  std::mt19937 random(3);
+  std::vector<double> group, noise;
+  for (int i = 0; i < 3000; ++i) {
+    group.push_back(static_cast<double>(random() % 3));
+    noise.push_back(static_cast<double>(random() % 100));
+  }
+  for (const double unit : {1.0, 1e-12}) {
+    std::vector<double> y;
+    for (const double i : group) y.push_back(unit * (i == 0 ? 100.1 : i == 1 ? 250.7 : 1033.3));
+    AddTable("T", {{U"group", group}, {U"noise", noise}, {U"y", y}});
+    TreeWish wish = Growing(U"y", Parms::kRegression);
+    wish.parameters.multiVar = 1;
+    wish.parameters.bins = 8;
+    for (const std::int32_t pruning : {0, 1}) {
+      wish.parameters.pruneTree = pruning;
+      EXPECT_THAT(AskTree(address, {"T"}, wish).nodes, SizeIs(5)) << unit << ' ' << pruning;
+    }
+    AskDrop(address, "T");
+  }
+}
+
 TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   const Flowers known(1, 900, false), other(2, 700, true);
   const auto add = [&](const std::string& name, const Flowers& flowers) {
