@@ -206,7 +206,7 @@ class TreeSearch {
           if (std::abs(gain) < kNegligible) continue;
           const bool isStageBest = gain > stageGain;
           const bool isBest =
-              gain > bestGain + kSame || (std::abs(gain - bestGain) < kSame && cut.share < bestShare);
+              gain > bestGain + kSame || (std::abs(gain - bestGain) < kSame && cut.share < bestShare - kSame);
           if (!isStageBest && !isBest) continue;
           std::vector<Run> made = runs;
           made[i] = upper;
@@ -223,7 +223,7 @@ class TreeSearch {
   }
 
  private:
-  static constexpr double kSame = 1e-15;  // the running sums of a stage are no closer
+  static constexpr double kSame = 1e-13;  // the running sums of a stage are no closer
 
   // Per row of all, in bits: what the class is still uncertain by, and what the run itself tells.
   struct Sums {
