@@ -14,7 +14,8 @@ double UsualFactor(ScaleType scale) {
   return kFactors[static_cast<std::size_t>(scale)];
 }
 
-void Complete(Measures& measures, const Measures& others, bool withScale) {
+// A factor that is given for the other measures alone is meant for these, too.
+void Complete(Measures& measures, double otherFactor, bool withScale) {
   if (measures.location == LocationType::None) measures.location = LocationType::Mean;
   if (measures.HasPercents()) {
     if (IsMissing(measures.lowPercent)) measures.lowPercent = 5;
@@ -23,8 +24,8 @@ void Complete(Measures& measures, const Measures& others, bool withScale) {
   if (!withScale) return;
   if (measures.scale == ScaleType::None) measures.scale = ScaleType::Deviation;
   if (IsMissing(measures.factor)) {
-    const bool isSame = measures.scale != ScaleType::Deviation && !IsMissing(others.factor);
-    measures.factor = isSame ? others.factor : UsualFactor(measures.scale);
+    const bool isSame = measures.scale != ScaleType::Deviation && !IsMissing(otherFactor);
+    measures.factor = isSame ? otherFactor : UsualFactor(measures.scale);
   }
   if (measures.factor <= 0) measures.factor = 1;
 }
@@ -43,7 +44,7 @@ void CompleteBounds(Transformation& t) {
   }
   if (t.bounds == OutlierBounds::ZScore) {
     if (!(t.zScoreFactor > 0)) t.zScoreFactor = 2.5;
-    Complete(t.zScore, t.functionMeasures, true);
+    Complete(t.zScore, t.functionMeasures.factor, true);
   } else {
     t.zScore = {};
   }
@@ -60,13 +61,13 @@ bool AreForBoxCox(const std::vector<double>& a) {
   return rise && (a.size() != 3 || !(a[0] >= a[1] || a[2] > a[0] - a[1]));
 }
 
-void CompleteFunction(Transformation& t) {
+void CompleteFunction(Transformation& t, double factorOfScores) {
   std::vector<double>& arguments = t.arguments;
   const bool hasNone = arguments.empty();
   switch (t.function) {
     case FunctionType::Open: t.function = FunctionType::None; break;
-    case FunctionType::Center: Complete(t.functionMeasures, t.zScore, false); break;
-    case FunctionType::Standardize: Complete(t.functionMeasures, t.zScore, true); break;
+    case FunctionType::Center: Complete(t.functionMeasures, factorOfScores, false); break;
+    case FunctionType::Standardize: Complete(t.functionMeasures, factorOfScores, true); break;
     case FunctionType::Range:
       if (arguments.size() != 2 || !(arguments[0] <= arguments[1])) arguments = {0, 1};
       break;
@@ -94,8 +95,9 @@ bool Transformation::NeedsQuantiles() const {
 
 void Transformation::Complete() {
   if (imputation == Imputation::Open) imputation = Imputation::None;
+  const double givenFactor = zScore.factor;  // not the usual one of some other scale
   CompleteBounds(*this);
-  CompleteFunction(*this);
+  CompleteFunction(*this, bounds == OutlierBounds::ZScore ? givenFactor : kMissing);
   const bool hasPhase = Imputes() || HasOutliers() || HasFunction();
   if (binning == Binning::Open) binning = hasPhase ? Binning::None : Binning::Bucket;
   if ((binning == Binning::Bucket || binning == Binning::Quantile) && bins <= 0) bins = 5;

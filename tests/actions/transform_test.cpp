@@ -197,6 +197,23 @@ TEST_P(TransformTest, FindsMiddlesAndScalesThatOutliersDontMove) {
   EXPECT_EQ(reply.Table(U"NumVarSummary").Columns()[9].TextAt(0), "(5% - 95%, 12.5)");
 }
 
+// Which a client can give, but none stands in for that of another scale.
+TEST_P(TransformTest, KnowsTheFactorOfEachScale) {
+  AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}}});
+  const auto scaleOf = [&](ScaleType ofScores, double given) {
+    ColumnPhases phases{U"a", {U"x"}};
+    phases.options.outlierMethod = static_cast<int>(OutlierBounds::ZScore);
+    phases.options.outlierScaleType = static_cast<int>(ofScores);
+    phases.options.outlierScaleConst = given;
+    phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
+    phases.options.funcScaleType = static_cast<int>(ScaleType::Mad);
+    return Numbers(AskTransform(address, {"T"}, {{phases}}).Table(U"VarTransInfo"), U"FuncScale").at(0);
+  };
+  EXPECT_THAT(scaleOf(ScaleType::Deviation, _), Near(2.5 * 1.4826));
+  EXPECT_THAT(scaleOf(ScaleType::Iqr, _), Near(2.5 * 1.4826));
+  EXPECT_THAT(scaleOf(ScaleType::Iqr, 2), Near(2.5 * 2));
+}
+
 // One that finds outliers, and one of what they leave.
 TEST_P(TransformTest, TellsBothMeansOfOneTransformation) {
   TestColumn x{U"x", {}};
