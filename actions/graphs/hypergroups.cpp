@@ -212,13 +212,8 @@ Status ChooseColumns(RequestContext& ccx, const HypGrpQuestion& question, HypGrp
 
 // How rows are grouped, with the groups that all processes know. Collective.
 Status FindGroups(RequestContext& ccx, GroupBy& groupBy, GraphColumns& graph) {
-  constexpr std::int32_t kUsualMergeLimit = 1000;
   RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
-  if (groupBy.keys.empty()) return {};
-  QJPLIM_ACTION header = ccx.header;
-  if (header.subAction == 0) header.subAction = kUsualMergeLimit;
-  ReadLimits(header, groupBy);
-  return ListLevels(ccx, ccx.work, groupBy, graph.groups);
+  return groupBy.keys.empty() ? Status() : ListLevels(ccx, ccx.work, groupBy, graph.groups);
 }
 
 Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer& answer) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <random>
 #include <set>
 #include <sstream>
@@ -190,6 +191,20 @@ TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
   EXPECT_EQ(messages.size() % 5, 0u);
   EXPECT_THAT(messages, testing::Contains("0 0 The program text does not compile."));
   EXPECT_THAT(messages, testing::Contains(testing::HasSubstr("for parameter \"IntParam\".")));
+}
+
+TEST_P(Graphs, AreAsManyAsThereAreNumbers) {
+  std::vector<double> numbers(1100);
+  std::iota(numbers.begin(), numbers.end(), 0);
+  const std::vector<std::string> from(numbers.size(), "a"), to(numbers.size(), "b");
+  AddTable("T", {{U"from", {}, from}, {U"to", {}, to}, {U"g", numbers}});
+  Selection rows{"T"};
+  rows.by.columns = {U"g"};
+  const LinkQuestion question{.columns = {U"from", U"to"}};
+  EXPECT_EQ(AskNumRows(address, {AskLinks(address, rows, question)[GraphTable::Vertices]}), 2 * 1100);
+  rows.by.mergeLimit = 1000;  // clients may want intervals
+  rows.by.bins = 4;
+  EXPECT_LT(AskNumRows(address, {AskLinks(address, rows, question)[GraphTable::Vertices]}), 20);
 }
 
 TEST_P(Graphs, TellWhatTheirEdgesHave) {
