@@ -35,7 +35,7 @@ class Finisher {
         items.push_back({groups.keys.StepOf(group), group, &groups.parts});
       }
       windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
-        Write(items[item].number, parts, number);
+        if (!IsGap(items[item].step)) Write(items[item].number, parts, number);
       });
     }
   }
@@ -79,6 +79,14 @@ class Finisher {
   }
 
  private:
+  // Where gaps stay, steps without a complete window are such, too, unless no step has one.
+  bool IsGap(double step) const {
+    const WindowRule& rule = plan.window;
+    const bool mayBe = plan.gaps == Gaps::Leave && rule.kind == WindowRule::Moving && !rule.beginsWithLine;
+    const std::int64_t firstComplete = axis->WindowLength() - 1;
+    return mayBe && step < static_cast<double>(firstComplete) && firstComplete <= axis->Last();
+  }
+
   struct RowInGroup {
     std::uint32_t group;
     RowAggregates::Row row;

@@ -10,7 +10,8 @@ namespace {
 // be more steps than anybody can count.
 double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double end) {
   if (rule.kind == WindowRule::Moving) {
-    return std::min(begin - 1 + static_cast<double>(axis.WindowLength()), end);
+    const bool isAnyComplete = axis.WindowLength() <= axis.Last() + 1;
+    return isAnyComplete ? std::min(begin - 1 + static_cast<double>(axis.WindowLength()), end) : begin;
   }
   const double window = axis.WindowOf(begin - 1);
   while (begin < end) {

@@ -210,7 +210,9 @@ TEST_P(AggregateTest, DividesNumbersIntoBins) {
   steps.windowBinEnd = 30;
   EXPECT_THAT(Ask(question), ElementsAre("0 .", "10 .", "20 1", "30 .", "40 2", "50 14"));
   steps.aggregateFlags = AggregateParms::kNoFilling;
-  EXPECT_THAT(Ask(question), ElementsAre("0 .", "10 .", "20 1", "40 2", "50 14"));
+  EXPECT_THAT(Ask(question), ElementsAre("20 1", "40 2", "50 14"));
+  steps.windowBinEnd = 70;  // longer than all bins together
+  EXPECT_THAT(Ask(question), ElementsAre("0 .", "40 .", "50 ."));
   steps.windowBinStart = 5;
   steps.windowBinEnd = 35;
   EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_BIN_EDGES);
