@@ -168,7 +168,7 @@ QJTable EvaluationTable(const KeptRecommender& recommender, const FitHistory& hi
   std::vector<cDesc> columns = {{U"NumFunc"}, {U"Objective"}, {U"RMSE"}, {U"MAE"}};
   for (const TextView name :
        {U"RMSEHold", U"MAEHold", U"PrecisionHold", U"RecallHold", U"TrueNRHold", U"AccuracyHold"}) {
-    if (hasHeldOut) columns.push_back({Text(name)});
+    if (hasHeldOut) columns.push_back({name});
   }
   QJTable table = FitTable(U"RecommenderFuncEvalInfo", columns, recommender);
   double number = 0;

@@ -131,6 +131,14 @@ TEST_P(RecommenderTest, TellsHowGoodAMethodIsWithWhatItHasNotSeen) {
   ASSERT_EQ(known.size(), 1u);
   const QJTabColumn& labels = known[0].Columns()[1];
   EXPECT_EQ(labels.TextAt(known[0].Rows() - 1), "Hold-out root mean squared error");
+
+  parameters.methodKind = MethodKind::Svd;
+  parameters.recomFlags = parameters.kDetails;
+  const std::vector<QJTable> fit = BuildMethod(address, "R", parameters);
+  std::vector<Text> names;
+  for (const QJTabColumn& column : fit.at(1).Columns()) names.push_back(column.Name());
+  EXPECT_THAT(names, ElementsAre(U"Recommender", U"NumFunc", U"Objective", U"RMSE", U"MAE", U"RMSEHold",
+                                 U"MAEHold", U"PrecisionHold", U"RecallHold", U"TrueNRHold", U"AccuracyHold"));
 }
 
 TEST_P(RecommenderTest, RefusesWhatCannotBe) {
