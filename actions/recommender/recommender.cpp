@@ -30,6 +30,10 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   const bool looksAtTables = !method || method->kind != MethodKind::Arm || !question.Has(question.kAnew);
   if (looksAtTables) RETURN_IF_FAILED(AtClient(ccx, [&] { return AskForNothing(ccx); }));
   if (method && method->kind == MethodKind::Svd && !question.Has(question.kAnew)) return {};
+  if (!method && question.methodKind == MethodKind::Ensemble && question.Has(question.kAnew)) {
+    const std::string label = question.LabelOf(question.methodKind);
+    return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
+  }
   RecommendQuestion wanted = question;
   if (method && method->kind == MethodKind::Knn) wanted.KeepNeighbours(method->question);
   if (!question.Has(question.kAnew)) method = nullptr;  // nothing of it stays

@@ -90,6 +90,9 @@ TEST_P(RecommenderMethodsTest, RefusesEnsemblesThatCannotBe) {
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, {.members = {"KNN"}}); }),
             ZOLT_E_RECOM_METHOD_NOT_FOUND);
   BuildMethod(address, "R", Nearest());
+  RecommendParms goingOn = parameters;
+  goingOn.recomFlags = parameters.kAnew;
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", goingOn); }), ZOLT_E_RECOM_METHOD_OUTDATED);
   UploadRatings("V", "e:i1j2");
   Teach("V");
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
