@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "engines/new_tables/model_rows.h"
+#include "host/api/language.h"
 
 namespace zolt {
 namespace {
@@ -43,6 +44,7 @@ Status ReadList(RequestContext& ccx, const Work& work, std::span<const ListField
       row.Value(field.name, text);
       listed.*field.value = ToUtf8(TrimRight(TextView(text)));
     }
+    LowerCaseText(listed.term, kUtf8);  // as those of texts are
   });
 }
 

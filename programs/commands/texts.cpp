@@ -31,17 +31,24 @@ struct TextOptions : TableRows {
   bool hasAllWords = false;
 };
 
-// Words that say nothing of what a text is about.
-std::string UploadFunctionWords(const ServerAddress& server) {
-  constexpr std::int32_t kWidth = 16;
+// Words that say nothing of what a text is about, and what somebody's own list has.
+std::string UploadStopWords(const ServerAddress& server, const std::string& list) {
+  const std::vector<std::string_view> known = EnglishFunctionWords();
+  std::vector<std::string> words(known.begin(), known.end());
+  if (!list.empty()) {
+    const QJTable own = AskRows(server, {.rows = {list}, .columns = {U"Term"}, .formatted = true});
+    for (std::size_t row = 0; row < own.Rows(); ++row) words.emplace_back(own.Columns()[0].TextAt(row));
+  }
+  const auto width = static_cast<std::int32_t>(std::ranges::max(words, {}, &std::string::size).size());
   const std::string name =
       "STOP_" + std::to_string(getpid()) + '_' +
       std::to_string(std::chrono::steady_clock::now().time_since_epoch().count() % 1'000'000);
   RowLayout layout;
-  layout.AddChrVar(U"Term", kWidth);
-  TableUpload upload(server, name, *layout.Columns(), {.recordLength = kWidth});
+  layout.AddChrVar(U"Term", width);
+  TableUpload upload(server, name, *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
   RowWriter writer(layout);
-  for (const std::string_view word : EnglishFunctionWords()) writer.Add(word);
+  for (const std::string_view word : words) writer.Add(word);
   upload.Send(writer.Take());
   upload.Finish();
   return name;
@@ -139,9 +146,9 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, options] {
     CheckHasTexts(server, options->table, options->column);
     TextsQuestion question = MakeQuestion(*options);
-    const bool needsList = !options->hasAllWords && options->stop.empty() && options->start.empty() &&
+    const bool needsList = !options->hasAllWords && options->start.empty() &&
                            FindLanguage(options->language) == Language::English;
-    const PassingTable list(server, needsList ? UploadFunctionWords(server) : "");
+    const PassingTable list(server, needsList ? UploadStopWords(server, options->stop) : "");
     if (needsList) question.stopList = list.Name();
     const TextsReply reply = AskTexts(server, options->Selected(), question);
     if (options->terms > 0) PrintTerms(server, reply.tables.at(Parms::kTerms), options->terms);

@@ -177,7 +177,7 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
 
 TEST_P(TextsTest, FollowLists) {
   AddTexts({"Cats and cars.", "A cat, an automobile.", "The car is red."});
-  AddTable("STOP", {{U"Term", {}, {"and", "a", "an", "the", "be", "is"}},
+  AddTable("STOP", {{U"Term", {}, {"and", "a", "an", "The", "be", "is"}},
                     {U"Role", {}, {"", "", "", "", "", "Verb"}}});
   AddTable("SYNONYMS", {{U"Term", {}, {"car", "auto"}}, {U"Parent", {}, {"automobile", "automobile"}}});
   TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kBaseForms | TxtParseParms::kOneRow);

@@ -170,6 +170,15 @@ TEST_F(ClientProgram, SaysWhichTextsItCanRead) {
   EXPECT_THAT(Run("zolt text t n").text, testing::StartsWith("Column \"n\" has numbers"));
 }
 
+// A list of one's own comes on top of the words that say nothing.
+TEST_F(ClientProgram, LeavesOutWordsOfBothLists) {
+  Run("printf 'n,body\\n1,The ship and the crew\\n' > " + file + "; zolt load " + file + " t");
+  Run("printf 'Term\\nCrew\\n' > " + file + "; zolt load " + file + " own");
+  const std::string ask = "zolt text t body --least 1 --csv --stop own";
+  EXPECT_EQ(Run(ask + " | cut -d, -f 1").text, "Term\nship\n");
+  EXPECT_EQ(Run(ask + " --all-words | cut -d, -f 1").text, "Term\nand\nship\nthe\n");
+}
+
 // Who asks for a copy goes on with it.
 TEST_F(ClientProgram, FailsWhenThereIsNoCopy) {
   Run("zolt load --compress " + file + " t");
