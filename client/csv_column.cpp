@@ -1,6 +1,7 @@
 #include "client/csv_column.h"
 
 #include <bit>
+#include <cmath>
 #include <stdexcept>
 
 #include "host/api/missing.h"
@@ -17,7 +18,10 @@ void CsvFinding::AddUnusual(const CsvField& field) {
 }
 
 bool CsvFinding::AddNumber(std::string_view text) {
-  const bool isPlain = ReadNumber(text).has_value();
+  const std::optional<double> plain = ReadNumber(text);
+  const bool isPlain = plain.has_value();
+  if (isPlain && *plain == std::trunc(*plain))
+    digits = std::max(digits, std::min(text.find('.'), text.size()));
   if (isPlain && (needsPoint || text.find('.') == text.npos)) {
     hasCodes |= IsCode(text);
     return hasNumbers = true;
@@ -54,6 +58,7 @@ void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
   hasTexts = found.hasTexts || found.hasDates || hasOthers;
   isNumeric = found.hasNumbers && !hasTexts && !found.hasCodes;
   width = found.width;
+  digits = found.digits;
   hasDates = found.AreDates();
   dateOrders = found.dateOrders;
   dates = DateKind::None;

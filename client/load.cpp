@@ -161,7 +161,11 @@ struct CsvLayout {
         date.formatWidth = date.formatW = hasTimes ? 19 : 10;
         table.AddVar(std::move(date));
       } else if (column.isNumeric) {
-        table.AddNumVar(name);
+        // Those of bar codes and telephones are told apart by all their digits.
+        qjVar number = NumericColumn(name);
+        const auto digits = static_cast<std::int32_t>(column.digits);
+        if (digits > number.formatWidth) number.formatWidth = number.formatW = digits;
+        table.AddVar(std::move(number));
       } else {
         table.AddChrVar(name, static_cast<std::int64_t>(column.width));
       }

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "client/csv.h"
+#include "client/frequencies.h"
 #include "client/load.h"
 #include "host/api/missing.h"
 #include "request/tables.h"
@@ -102,6 +103,12 @@ TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {
 TEST_F(LoadTest, KeepsWholeNumbersApart) {
   EXPECT_THAT(RowTexts(*Load("id\n9007199254740992\n9007199254740993\n")),
               ElementsAre("9007199254740992|", "9007199254740993|"));
+}
+
+TEST_F(LoadTest, TellsLongNumbersApartInGroups) {
+  const SharedTable table = Load("code,share\n4006381333931,0.3333333333333333\n4006381333948.0,1\n,2\n");
+  EXPECT_EQ(AskFrequencies(address, {table->name}, std::vector<Text>{U"code"}).at(0).levels.size(), 2u);
+  EXPECT_EQ(table->columns->FindName(U"share")->formatWidth, 12);
 }
 
 TEST_F(LoadTest, FindsTheMarkBeforeDecimals) {
