@@ -24,7 +24,7 @@ struct RulesOptions : TableRows {
     parameters.minSupport = support;
     if (support < 1) parameters.flags |= parameters.kShares;
     parameters.minNumItems = parameters.sequMinNumItems = 2;
-    parameters.maxNumItems = parameters.sequMaxNumItems = std::max(most, 2);
+    parameters.maxNumItems = parameters.sequMaxNumItems = most;
     if (time.empty()) {
       parameters.flags |= parameters.kRules | parameters.kRuleTable;
       parameters.ruleMinConf = confidence;
@@ -104,9 +104,14 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
           "--support", options->support,
           "Fewest baskets; below 1 a share of the rows that the most frequent item has, or of the baskets "
           "with a sequence")
+      ->check(CLI::NonNegativeNumber.description(""))
       ->capture_default_str();
-  command.add_option("--confidence", options->confidence, "Of a rule, at least")->capture_default_str();
-  command.add_option("--items", options->most, "Of a rule or sequence, at most")->capture_default_str();
+  command.add_option("--confidence", options->confidence, "Of a rule, at least")
+      ->check(CLI::Range(0.0, 1.0).description(""))
+      ->capture_default_str();
+  command.add_option("--items", options->most, "Of a rule or sequence, at most")
+      ->check(CLI::Range(2, 1000).description(""))
+      ->capture_default_str();
   command.add_option("--time", options->time, "Column with times, for sequences in place of rules");
   AddInto(command, options->kept, "Make a table with this name of all that is found, too");
   command.add_option("--score", options->scores,

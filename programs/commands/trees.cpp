@@ -33,13 +33,12 @@ bool HasManyNumbers(const ServerAddress& server, const TreeOptions& options) {
   const auto isTarget = [&](const Text& name) { return IsSameName(name, target); };
   if (std::ranges::any_of(Decode(options.classes), isTarget)) return false;
   for (const ColumnInfo& column : AskColumnInfo(server, options.table)) {
-    if (!isTarget(Text(FieldText(column.record.name)))) continue;
-    if (column.record.type != QJPLIM_COLINFO::kNumeric) return false;
-    const std::vector<Text> columns{target};
-    const auto groups = AskDistinct(server, options.Selected(), columns, {}, kFew + 1);
-    return !groups.empty() && groups[0].columns.at(0).distinct > kFew;
+    const bool isNumber = column.record.type == QJPLIM_COLINFO::kNumeric;
+    if (!isNumber && isTarget(Text(FieldText(column.record.name)))) return false;
   }
-  return false;
+  const std::vector<Text> columns{target};  // says so, too, when the table has no such column
+  const auto groups = AskDistinct(server, options.Selected(), columns, {}, kFew + 1);
+  return !groups.empty() && groups[0].columns.at(0).distinct > kFew;
 }
 
 TreeWish TreeOptions::Wish(const ServerAddress& server) const {
@@ -51,7 +50,7 @@ TreeWish TreeOptions::Wish(const ServerAddress& server) const {
   wish.parameters.multiVar = 1;
   wish.parameters.confidence = 0.25;
   wish.parameters.pruneThreshold = kMissing;
-  if (isNumber || HasManyNumbers(server, *this)) wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
+  if (HasManyNumbers(server, *this) || isNumber) wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
   return wish;
 }
 
@@ -63,7 +62,8 @@ void AddTreeOptions(CLI::App& command, TreeOptions& options) {
   };
   AddRows(command, options);
   command.add_option("target", options.target, "The column to tell")->required();
-  AddList(command, "inputs", options.inputs, "Columns that tell about it; without, all others");
+  AddList(command, "inputs", options.inputs,
+          "Columns that tell about it; without, all others. Missing numbers go with the lowest");
   AddList(command, "--class", options.classes, "Columns of numbers that stand for classes, as texts do");
   command.add_flag("--number", options.isNumber, "The target is a number, though it has few values");
   number("--levels", options.levels, 2, 100, "At most");

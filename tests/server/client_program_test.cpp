@@ -170,6 +170,17 @@ TEST_F(ClientProgram, SaysWhichTextsItCanRead) {
   EXPECT_THAT(Run("zolt text t n").text, testing::StartsWith("Column \"n\" has numbers"));
 }
 
+TEST_F(ClientProgram, RefusesPatternsThatCannotBe) {
+  Run("zolt load " + file + " t");
+  for (const std::string tree : {"tree", "forest"}) {
+    EXPECT_EQ(Run("zolt " + tree + " t nobody").text, "Column \"nobody\" was not found in table \"T\".\n")
+        << tree;
+  }
+  for (const std::string wish : {"--confidence 50", "--support -1", "--items 1"}) {
+    EXPECT_EQ(Run("zolt rules t --basket n --item n " + wish).exitCode, 2) << wish;
+  }
+}
+
 // A list of one's own comes on top of the words that say nothing.
 TEST_F(ClientProgram, LeavesOutWordsOfBothLists) {
   Run("printf 'n,body\\n1,The ship and the crew\\n' > " + file + "; zolt load " + file + " t");
