@@ -20,8 +20,7 @@ void CsvFinding::AddUnusual(const CsvField& field) {
 bool CsvFinding::AddNumber(std::string_view text) {
   const std::optional<double> plain = ReadNumber(text);
   const bool isPlain = plain.has_value();
-  if (isPlain && *plain == std::trunc(*plain))
-    digits = std::max(digits, std::min(text.find('.'), text.size()));
+  hasLongNumbers |= isPlain && *plain == std::trunc(*plain) && (*plain >= 1e12 || *plain <= -1e11);
   if (isPlain && (needsPoint || text.find('.') == text.npos)) {
     hasCodes |= IsCode(text);
     return hasNumbers = true;
@@ -58,7 +57,7 @@ void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
   hasTexts = found.hasTexts || found.hasDates || hasOthers;
   isNumeric = found.hasNumbers && !hasTexts && !found.hasCodes;
   width = found.width;
-  digits = found.digits;
+  hasLongNumbers = found.hasLongNumbers;
   hasDates = found.AreDates();
   dateOrders = found.dateOrders;
   dates = DateKind::None;

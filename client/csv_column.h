@@ -21,8 +21,8 @@ struct CsvFinding {
   bool hasDates = false, hasTimes = false;
   std::uint8_t dateOrders = kAnyOrder;
   bool hasMissingWord = false;
+  bool hasLongNumbers = false;  // whole ones
   std::size_t width = 1;
-  std::size_t digits = 0;  // of long whole numbers, with their signs
 
   void Add(const CsvField& field) {
     width = std::max(width, field.Length());
@@ -44,8 +44,8 @@ struct CsvFinding {
     hasTimes |= other.hasTimes;
     dateOrders &= other.dateOrders;
     hasMissingWord |= other.hasMissingWord;
+    hasLongNumbers |= other.hasLongNumbers;
     width = std::max(width, other.width);
-    digits = std::max(digits, other.digits);
   }
 
   bool AreNumbers() const { return hasNumbers && !hasTexts && !hasDates; }
@@ -69,7 +69,7 @@ struct CsvColumn {
   DateKind dates = DateKind::None;  // numbers, too
   bool hasTexts = false;            // some field can't be read as a number
   std::size_t width = 1;            // bytes of the longest text
-  std::size_t digits = 0;           // of the longest whole number, if that is a long one
+  bool hasLongNumbers = false;      // with more digits than the usual format has
   bool hasDates = false;            // all fields are, in one of these orders
   std::uint8_t dateOrders = 0;      // those in which all fields are dates
   bool isVerbatim = false;          // NA is a text, too

@@ -161,10 +161,11 @@ struct CsvLayout {
         date.formatWidth = date.formatW = hasTimes ? 19 : 10;
         table.AddVar(std::move(date));
       } else if (column.isNumeric) {
-        // Those of bar codes and telephones are told apart by all their digits.
+        // Those of bar codes and telephones are told apart by all their digits. All have the same width, so
+        // that those of other files are known again.
+        constexpr std::int32_t kLongest = 17;  // of a whole number, with its sign
         qjVar number = NumericColumn(name);
-        const auto digits = static_cast<std::int32_t>(column.digits);
-        if (digits > number.formatWidth) number.formatWidth = number.formatW = digits;
+        if (column.hasLongNumbers) number.formatWidth = number.formatW = kLongest;
         table.AddVar(std::move(number));
       } else {
         table.AddChrVar(name, static_cast<std::int64_t>(column.width));

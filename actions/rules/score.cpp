@@ -84,7 +84,8 @@ class PatternReader {
   }
 
  private:
-  // Other clients may have got numbers where this one gets their texts, or the other way round.
+  // Other clients may have got numbers where this one gets their texts, or the other way round, and numbers
+  // of other tables may stand in more room.
   std::uint32_t ReadItem(const qjVar& column, ModelRow& row) const {
     std::string text;
     std::optional<double> number;
@@ -96,7 +97,14 @@ class PatternReader {
       row.Value(column.name, text);
       if (item.IsNumber()) number = TextToNumber(text);
     }
-    if (!item.IsNumber()) return keys.Find({TrimRight(std::string_view(text))});
+    if (!item.IsNumber()) {
+      std::string_view its = TrimRight(std::string_view(text));
+      const bool isAtTheRight = item.column->type == qjVar::kNumeric && !item.key.format;
+      if (!isAtTheRight) return keys.Find({its});
+      its.remove_prefix(std::min(its.find_first_not_of(' '), its.size()));
+      const std::size_t room = std::max(item.key.width, its.size());
+      return keys.Find({std::string(room - its.size(), ' ').append(its)});
+    }
     if (!number) return TextKeys::kNone;
     const std::array<char, 8> key = KeyOfNumber(*number);
     return keys.Find({{key.data(), key.size()}});

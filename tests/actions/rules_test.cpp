@@ -198,6 +198,19 @@ TEST_P(RulesTest, FindsAgainWhatATableIsScoredWith) {
   }
 }
 
+TEST_P(RulesTest, KnowsNumbersAgainThatStandInMoreRoom) {
+  AddEvents("T", {"a1b1", "a1b1", "c1"});
+  BasketQuestion question = Ask(ARMParms::kRules | ARMParms::kRuleTable, 2, 2);
+  question.item = U"code";
+  question.parameters.minNumItems = 2;
+  FillField(question.parameters.itemFmtName, U"BEST17.");
+  const std::string found = AskRules(address, {"T"}, question).kept.at(0);
+  question.parameters.flags = ARMParms::kScoreRules;
+  question.parameters.itemFmtName[0] = 0;
+  const BasketAnswer scored = AskRules(address, {.table = "T", .furtherTables = {found}}, question);
+  EXPECT_EQ(Lines(scored.kept.at(0), {U"basket"}).size(), 4u);
+}
+
 struct Expected {
   double count = 0, sum = 0, least = kMissing;
 };
