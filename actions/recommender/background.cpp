@@ -57,8 +57,8 @@ Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Shared
                    TemporaryTable& made) {
   RowLayout layout;
   if (ccx.instance.TalksToClients()) {
-    layout.AddChrVar(names.user, static_cast<std::int64_t>(all->userWidth));
-    layout.AddChrVar(names.item, static_cast<std::int64_t>(all->itemWidth));
+    layout.AddChrVar(names.user, static_cast<std::int64_t>(all->userNames.width));
+    layout.AddChrVar(names.item, static_cast<std::int64_t>(all->itemNames.width));
   }
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
   const auto write = [&](WrittenRows& rows) {

@@ -10,10 +10,9 @@ Text Both(const Text& first, const Text& second) {
   return U"(" + first + U") AND (" + second + U")";
 }
 
-// Names of another width would be other names.
-Status CheckWidth(RequestContext& ccx, const KeptTable& table, TextView column, std::size_t width,
-                  std::size_t expected) {
-  if (width == expected) return {};
+Status CheckForm(RequestContext& ccx, const KeptTable& table, TextView column, const NameForm& form,
+                 const NameForm& expected) {
+  if (form.IsLike(expected)) return {};
   return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {column, TextView(table.work.table->wideName)});
 }
 
@@ -31,8 +30,8 @@ Status ReadRatings(RequestContext& ccx, const RatingColumns& columns, const Kept
   RETURN_IF_FAILED(more->Read(ccx, table.work, columns));
   return AtClient(ccx, [&]() -> Status {
     if (ratings) {
-      RETURN_IF_FAILED(CheckWidth(ccx, table, columns.user, more->userWidth, ratings->userWidth));
-      RETURN_IF_FAILED(CheckWidth(ccx, table, columns.item, more->itemWidth, ratings->itemWidth));
+      RETURN_IF_FAILED(CheckForm(ccx, table, columns.user, more->userNames, ratings->userNames));
+      RETURN_IF_FAILED(CheckForm(ccx, table, columns.item, more->itemNames, ratings->itemNames));
       auto both = std::make_shared<Ratings>();
       RETURN_IF_FAILED(both->Join(ccx.Workers(), *ratings, *more));
       more = std::move(both);
@@ -69,7 +68,7 @@ Status LearnNames(RequestContext& ccx, const KeptRecommender& recommender, const
     if (!known.ratings) return {};
     const Ratings& rated = *known.ratings;
     RETURN_IF_FAILED(
-        CheckWidth(ccx, table, column, names->Width(), isOfItems ? rated.itemWidth : rated.userWidth));
+        CheckForm(ccx, table, column, names->Form(), isOfItems ? rated.itemNames : rated.userNames));
     return CheckNames(isOfItems ? rated.items : rated.users, names);
   });
 }

@@ -20,7 +20,7 @@ struct Recommendations {
   const Ratings& Of() const { return *method->method->ratings; }
   // Names that nobody has may be longer than all others.
   std::size_t UserWidth() const {
-    std::size_t width = Of().userWidth;
+    std::size_t width = Of().userNames.width;
     for (const std::string& user : users) width = std::max(width, user.size());
     return width;
   }
@@ -61,7 +61,7 @@ Status ReadUsers(RequestContext& ccx, std::string_view table, const FoundRecomme
   Descriptions all;
   RETURN_IF_FAILED(all.Read(ccx, work, column, Descriptions::None));
   return AtClient(ccx, [&]() -> Status {
-    if (all.Width() != wanted.Of().userWidth) {
+    if (!all.Form().IsLike(wanted.Of().userNames)) {
       return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(column), TextView(work.table->wideName)});
     }
     for (std::uint32_t i = 0; i < all.Names().Size(); ++i) wanted.users.emplace_back(all.Names()[i].text);
@@ -110,7 +110,7 @@ Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& questio
   const Status heard = AtClient(ccx, [&]() -> Status {
     RETURN_IF_FAILED(AskForNothing(ccx));
     if (!table.empty()) return {};
-    if (question.users.empty()) return HearUsers(ccx, found.Of().userWidth, found.users);
+    if (question.users.empty()) return HearUsers(ccx, found.Of().userNames.width, found.users);
     found.users = SplitTexts(question.users);
     if (std::cmp_less(question.nUsers, found.users.size())) {
       found.users.resize(static_cast<std::size_t>(std::max(question.nUsers, 0)));
@@ -193,7 +193,7 @@ Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommen
   if (ccx.instance.TalksToClients()) {
     layout.AddChrVar(U"Recommender", std::ssize(recommender.recommender->identity.name));
     layout.AddChrVar(U"User", static_cast<std::int64_t>(found.UserWidth()));
-    if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Of().itemWidth));
+    if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Of().itemNames.width));
     layout.AddNumVar(U"Rank");
     layout.AddNumVar(U"Rating");
     if (found.described) AddDescribingColumns(found, layout);

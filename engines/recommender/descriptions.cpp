@@ -70,8 +70,8 @@ struct FirstRows {
 Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted) {
   GroupBy by;
   CopiedColumns copied(ccx);
+  const qjVar* column = nullptr;
   const Status status = Agreed(ccx, [&]() -> Status {
-    const qjVar* column;
     RETURN_IF_FAILED(FindColumn(ccx, work, key, column));
     by.options.keepsMissing = true;
     RETURN_IF_FAILED(by.AddTexts(ccx, work, FormatColumns({column}, {}, true).front()));
@@ -92,7 +92,7 @@ Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, C
     described->formatCatalogs = work.table->formatCatalogs;
     described->columns = copied.Layout().Columns();
     table = std::move(described);
-    width = by.keys.front().width;
+    form = {by.keys.front().width, column->type == qjVar::kNumeric};
     rowLength = map.RowLength();
     names = std::move(found.names);
     rows = std::move(found.rows);

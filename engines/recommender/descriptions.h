@@ -12,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engines/recommender/ratings.h"
 #include "groups/text_keys.h"
 #include "request/request.h"
 #include "tables/table.h"
@@ -26,14 +27,14 @@ class Descriptions {
   Status Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted);
 
   const TextKeys& Names() const { return names; }
-  std::size_t Width() const { return width; }  // of names, in which numbers stand at the right
+  const NameForm& Form() const { return form; }
   // Tells how rows are to be read; has none itself.
   const SharedTable& Table() const { return table; }
   const char* Find(std::string_view name) const;  // null for a name that has no row
 
  private:
   TextKeys names;
-  std::size_t width = 0;
+  NameForm form;
   SharedTable table;
   std::size_t rowLength = 0;
   std::vector<char> rows;  // in the order of the names

@@ -107,9 +107,8 @@ Status RatingRows::Mapped(WorkerPool& pool, const std::function<double(const Rat
 
 Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns& names) {
   GroupBy keys;
-  const qjVar* rating = nullptr;
+  const qjVar *user = nullptr, *item = nullptr, *rating = nullptr;
   const Status status = Agreed(ccx, [&]() -> Status {
-    const qjVar *user, *item;
     RETURN_IF_FAILED(FindColumn(ccx, work, names.user, user));
     RETURN_IF_FAILED(FindColumn(ccx, work, names.item, item));
     RETURN_IF_FAILED(FindNumericColumn(ccx, work, names.rating, rating));
@@ -117,12 +116,11 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
     for (const FormattedColumn& column : FormatColumns({user, item}, {}, true)) {
       RETURN_IF_FAILED(keys.AddTexts(ccx, work, column));
     }
-    usersAreNumbers = user->type == qjVar::kNumeric;
     return {};
   });
   RETURN_IF_FAILED(status);
-  userWidth = keys.keys[0].width;
-  itemWidth = keys.keys[1].width;
+  userNames = {keys.keys[0].width, user->type == qjVar::kNumeric};
+  itemNames = {keys.keys[1].width, item->type == qjVar::kNumeric};
   encoding = work.table->encoding;
   KeyPairs<double> pairs(ccx.Workers());
   const PairColumns places{keys.keys[0], keys.keys[1], PlaceOf(*rating)};
@@ -140,9 +138,8 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
 Status Ratings::Join(WorkerPool& pool, const Ratings& first, const Ratings& second) {
   users = Unite(first.users, second.users);
   items = Unite(first.items, second.items);
-  userWidth = first.userWidth;
-  itemWidth = first.itemWidth;
-  usersAreNumbers = first.usersAreNumbers;
+  userNames = {std::max(first.userNames.width, second.userNames.width), first.userNames.areNumbers};
+  itemNames = {std::max(first.itemNames.width, second.itemNames.width), first.itemNames.areNumbers};
   encoding = first.encoding;
   std::vector<std::vector<Rating>> lists;
   for (const Ratings* const each : {&first, &second}) {
@@ -188,8 +185,9 @@ Status Ratings::Describe(WorkerPool& pool) {
 
 std::uint32_t Ratings::FindUser(std::string_view name) const {
   std::string key(TrimRight(name));
-  if (key.size() > userWidth) return TextKeys::kNone;  // and not the one whose name is its beginning
-  if (usersAreNumbers && key.size() < userWidth) key.insert(0, userWidth - key.size(), ' ');
+  const auto [width, areNumbers] = userNames;
+  if (key.size() > width) return TextKeys::kNone;  // and not the one whose name is its beginning
+  if (areNumbers) key.insert(0, width - key.size(), ' ');
   return users.Find({key});
 }
 

@@ -45,6 +45,18 @@ struct RatingColumns {
   Text user, item, rating;
 };
 
+// How users or items are named: by texts, however long those of a table may be, or by numbers, which stand at
+// the right.
+struct NameForm {
+  std::size_t width = 0;
+  bool areNumbers = false;
+
+  // Whether the same name is the same in both.
+  bool IsLike(const NameForm& other) const {
+    return areNumbers == other.areNumbers && (!areNumbers || width == other.width);
+  }
+};
+
 struct Ratings {
   // Collective.
   Status Read(RequestContext& ccx, const Work& work, const RatingColumns& names);
@@ -59,8 +71,7 @@ struct Ratings {
   std::uint32_t ItemCount() const { return items.Size(); }
 
   TextKeys users, items;
-  std::size_t userWidth = 0, itemWidth = 0;  // of their texts, in which numbers stand at the right
-  bool usersAreNumbers = false;
+  NameForm userNames, itemNames;
   const Transcoder* encoding = nullptr;  // of the texts
   RatingRows rows;
   std::vector<RatingMean> ofUsers, ofItems;

@@ -45,9 +45,16 @@ TEST_P(RecommenderTablesTest, JoinsTheRatingsOfSeveralTables) {
     EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.625"));
     EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
   }
-  AddTable("WIDE", {{U"user", {}, {"long"}}, {U"item", {}, {"i"}}, {U"rate", {1}}});
-  EXPECT_EQ(FailureOf([&] { Teach("WIDE"); }), ZOLT_E_VAR_NOT_FOUND);
+  AddTable("NUMBERS", {{U"user", {1}}, {U"item", {}, {"i"}}, {U"rate", {1}}});
+  EXPECT_EQ(FailureOf([&] { Teach("NUMBERS"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
+  // Names may be longer than all before.
+  AddTable("WIDE", {{U"user", {}, {"long", "a"}}, {U"item", {}, {"longer", "l"}}, {U"rate", {1, 5}}});
+  Teach("WIDE");
+  EXPECT_THAT(Best(means, "a"), ElementsAre("longer 3.6"));
+  EXPECT_EQ(AskRecommendations(address, "R", means, {.userTable = "T"}).Rows(), 2u);
+  AddTable("I", {{U"item", {}, {"i", "j", "k", "l", "longer", "the longest"}}});
+  Teach("I", TaughtBy::Items);
 }
 
 TEST_P(RecommenderTablesTest, LearnsFromTheRatingsForWhichAClauseHolds) {
