@@ -66,6 +66,7 @@ TransformWish TransformOptions::Wish() const {
   }
   Choose(kTreatments, outliers, options.outlierTreat);
   if (!percents.empty()) {
+    if (percents[0] >= percents[1]) throw CLI::ValidationError("--percent", "The second one isn't larger.");
     options.outlierMethod = static_cast<std::int32_t>(OutlierBounds::Percentile);
     options.outlierLowPerc = percents[0], options.outlierUppPerc = percents[1];
   }
@@ -133,6 +134,10 @@ void PrintColumns(const QJTable& table, const std::vector<std::pair<TextView, co
   shown.Print();
 }
 
+bool HasColumn(const QJTable& table, TextView name) {
+  return std::ranges::find(table.Columns(), name, &QJTabColumn::Name) != table.Columns().end();
+}
+
 void PrintReport(const TransformReply& reply) {
   PrintColumns(reply.Table(U"VarTransInfo"), {{U"Variable", "column"},
                                               {U"ImputedValue", "missing"},
@@ -188,6 +193,10 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
     TransformWish wish = options->Wish();
     options->AddEvent(server, rows, wish);
     const TransformReply reply = AskTransform(server, rows, wish);
+    if (!wish.phases[0].events.empty() && !HasColumn(reply.Table(U"VarTransInfo"), U"IV")) {
+      if (!reply.made.empty()) AskDrop(server, reply.made);
+      throw CLI::ValidationError("--target", "No row has this value, or all have it.");
+    }
     if (!options->kept.empty()) KeepTable(server, reply.made, options->kept);
     if (options->wantsCode) {
       const std::string_view program = reply.Table(U"CodeGen").Columns()[0].Texts();

@@ -152,6 +152,12 @@ TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
   EXPECT_EQ(Run("zolt fetch u --csv --rows 1").text, "x,r,id,_event_,_TRAN1_x\n1,a,7,1,1\n");
   Run("zolt transform t x --bins 2 --into v --keep id");
   EXPECT_EQ(Run("zolt fetch v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");
+  for (const std::string options : {"--target r=c --into w", "--percent 90,10 --outliers trim --into w"}) {
+    const Answer answer = Run("zolt transform t x " + options);
+    EXPECT_NE(answer.exitCode, 0) << answer.text;
+    EXPECT_THAT(answer.text, testing::StartsWith(options.substr(0, options.find(' '))));
+  }
+  EXPECT_EQ(AskTables(address).size(), 3);
 }
 
 TEST_F(ClientProgram, CountsAllValuesInIntervals) {
