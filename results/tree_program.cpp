@@ -39,6 +39,7 @@ class TreeProgram {
 
  private:
   std::string Number(double value) const { return FormatNumber(value, options.numberWidth); }
+  std::string Edge(double edge) const { return Number(LeastAtEdge(edge)); }
   std::string Result(TextView ending = {}) const {
     return NameInProgram(forest.NameOfAnswer(isForest ? U"RF_" : U"DT_") + Text(ending));
   }
@@ -227,15 +228,15 @@ class TreeProgram {
       for (std::size_t i = 0; i < ranges.lower.size(); ++i) {
         if (ranges.lower[i] < lowest) lowest = ranges.lower[i], first = child;
         if (ranges.upper[i] > highest) highest = ranges.upper[i], last = child;
-        text.Add(line + Number(ranges.lower[i]) + " and _numval_ lt " + Number(ranges.upper[i]) +
+        text.Add(line + Edge(ranges.lower[i]) + " and _numval_ lt " + Edge(ranges.upper[i]) +
                  (i + 1 == ranges.lower.size() ? ") then do;" : ")"));
         line = "or (_numval_ ge ";
       }
       GoTo("", child);
       line = "else if (_numval_ ge ";
     }
-    GoTo("else if (_numval_ lt " + Number(lowest) + ") then do;", first);
-    GoTo("else if (_numval_ ge " + Number(highest) + ") then do;", last);
+    GoTo("else if (_numval_ lt " + Edge(lowest) + ") then do;", first);
+    GoTo("else if (_numval_ ge " + Edge(highest) + ") then do;", last);
     GoTo("else do;", Largest(tree, node));
   }
 

@@ -23,6 +23,8 @@ BinEdges EvenBins(double minimum, double maximum, std::size_t count);
 
 // By more than a few roundings.
 inline bool IsBelowEdge(double value, double edge) { return CompareDoubleFuzzy(value, edge) < 0; }
+// For those who compare exactly: the least value that isn't.
+inline double LeastAtEdge(double edge) { return edge - std::abs(edge) * kFuzziness; }
 inline bool IsInInterval(double value, double lower, double upper) {
   return !IsBelowEdge(value, lower) && IsBelowEdge(value, upper);
 }

@@ -12,9 +12,9 @@
 namespace zolt {
 
 // -1, 0 or 1. Numbers that differ by a few roundings are equal; missing values come first, by kind.
+inline constexpr double kFuzziness = 1.110223024625157e-13;
 inline int CompareDoubleFuzzy(double a, double b) {
-  constexpr double kTolerance = 1.110223024625157e-13;
-  const bool isClose = std::abs(a - b) < std::max(std::abs(a), std::abs(b)) * kTolerance;
+  const bool isClose = std::abs(a - b) < std::max(std::abs(a), std::abs(b)) * kFuzziness;
   return isClose ? 0 : CompareNumbers(a, b);
 }
 

@@ -434,13 +434,15 @@ TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {
 // What is predicted of each row: by a kept tree or forest, and by its program.
 TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
   std::mt19937 random(9);
-  std::vector<double> a, b, y;
+  std::vector<double> a, b, onEdges, y;
   for (int i = 0; i < 1500; ++i) {
     a.push_back(random() % 12 ? static_cast<double>(random() % 400) / 4 : kMissing);
     b.push_back(static_cast<double>(random() % 7));
+    onEdges.push_back((static_cast<double>(random() % 25) - 2) / 10);
     y.push_back(IsMissing(a.back()) ? 50 : a.back() + 10 * b.back() + static_cast<double>(random() % 9));
+    y.back() += 40 * onEdges.back();
   }
-  AddTable("T", {{U"a", a}, {U"b", b}, {U"y", y}});
+  AddTable("T", {{U"a", a}, {U"b", b}, {U"on edges", onEdges}, {U"y", y}});
   struct Kind {
     std::uint32_t flags;
     std::int32_t targetBins;
@@ -459,7 +461,7 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
     for (std::size_t i = 0; i < found.size(); ++i) ASSERT_NEAR(found[i], expected[i], 1e-9) << i;
   };
   for (const Kind& kind : kinds) {
-    TreeWish wish{.target = U"y", .inputs = {U"a", U"b"}, .nominal = {U"b"}};
+    TreeWish wish{.target = U"y", .inputs = {U"a", U"b", U"on edges"}, .nominal = {U"b"}};
     wish.parameters.treeFlag = Parms::kGrow | kind.flags;
     wish.parameters.targetVarBins = kind.targetBins;
     wish.parameters.bins = 12;
