@@ -67,14 +67,9 @@ struct ShareScorer : TextScorer {
 };
 
 // Columns of the texts' table stand there under their own names, which may be any.
-Text FreeName(const RowLayout& layout, Text name) {
-  while (layout.Columns()->FindName(name)) name += U'_';
-  return name;
-}
-
 void AddDimensions(std::size_t count, RowLayout& layout) {
   for (std::size_t i = 1; i <= count; ++i) {
-    layout.AddNumVar(FreeName(layout, U"Col" + FromAscii(std::to_string(i))));
+    layout.AddNumVar(layout.FreeName(U"Col" + FromAscii(std::to_string(i))));
   }
 }
 
@@ -133,7 +128,7 @@ Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const P
   if (document.type == qjVar::kNumeric) {
     table.layout.AddNumVar(U"_document_");
   } else {
-    table.layout.AddChrVar(FreeName(table.layout, Text(document.name)), document.length);
+    table.layout.AddChrVar(table.layout.FreeName(Text(document.name)), document.length);
   }
   struct Scorer : TextScorer {
     TextCells::Reader cells;
@@ -239,7 +234,7 @@ Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const 
   (void)table.Carry(*question.documentColumn);
   for (const qjVar* const column : question.carried) (void)table.Carry(*column);
   AddDimensions(topics.Size(), table.layout);
-  if (question.Has(question.kSentiment)) table.layout.AddNumVar(FreeName(table.layout, U"SentimentProb"));
+  if (question.Has(question.kSentiment)) table.layout.AddNumVar(table.layout.FreeName(U"SentimentProb"));
   struct Scorer : ShareScorer {
     void Write(std::size_t row, ScoredRows& to) {
       const std::uint32_t text = TextOf(row);

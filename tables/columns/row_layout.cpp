@@ -107,6 +107,11 @@ const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& forma
   return AddVar(std::move(var));
 }
 
+Text RowLayout::FreeName(Text name) const {
+  while (columns->FindName(name)) name += U'_';
+  return name;
+}
+
 const qjVar& RowLayout::AddFormattedVar(const qjVar& source, const FormatRecord& format) {
   constexpr TextView kSuffix = U"_f";
   Text name = source.name.substr(0, kLongestName);

@@ -42,6 +42,9 @@ class RowLayout {
   // A column for the formatted values of another one, named after it: `sales_f`.
   const qjVar& AddFormattedVar(const qjVar& source, const FormatRecord& format = {});
 
+  // The name, or `name_` where a column has it already.
+  Text FreeName(Text name) const;
+
   std::size_t RowLength() const { return length; }
   std::shared_ptr<const qjVarList> Columns() const { return columns; }
 

@@ -169,6 +169,19 @@ TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsWithPartsForUsers) {
   AskDrop(address, name);
 }
 
+TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsUnderNamesOfTheirOwn) {
+  Learn("a:i5j3 b:i4");
+  AddTable("ITEMS", {{U"item", {}, {"i", "j"}}, {U"rating", {7, 8}}});
+  Teach("ITEMS", TaughtBy::Items);
+  const QJTable answer = AskRecommendations(address, "R", means, {.users = {"b"}, .asTable = true});
+  const std::string name(answer.Columns()[2].TextAt(1));
+  const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"Rating", U"rating_"}});
+  ASSERT_EQ(rows.Rows(), 1u);
+  EXPECT_EQ(rows.Columns()[0].Numbers()[0], 3.5);
+  EXPECT_EQ(rows.Columns()[1].Numbers()[0], 8);
+  AskDrop(address, name);
+}
+
 TEST_P(RecommenderTablesTest, KnowsAllUsersOfItsTable) {
   Learn(kKnown);
   AddTable("FEW", {{U"user", {}, {"a", "b"}}});
