@@ -6,7 +6,6 @@
 #include "actions/networks/score_rows.h"
 #include "engines/networks/kept_networks.h"
 #include "engines/new_tables/model_rows.h"
-#include "request/tables.h"
 #include "results/answer.h"
 #include "results/network_program.h"
 #include "scan/present_rows.h"
@@ -39,9 +38,8 @@ Status Layout(RequestContext& ccx, const Work& rows, const NetworkDesign& design
     for (const NetworkPlan::Layer& layer : plan.hidden) hidden += layer.nodes;
     const double outputs =
         model.kind == NetworkTarget::Inputs ? inputs : static_cast<double>(model.target.Nodes());
-    const double bytes = sizeof(NodeConnection) * plan.CountConnections(inputs, outputs) +
-                         sizeof(NetworkNode) * (inputs + hidden + outputs);
-    RETURN_IF_FAILED(CheckForResults(ccx, bytes));
+    // Before it is there: to make a large one takes minutes.
+    RETURN_IF_FAILED(CheckRoomFor(ccx, inputs + hidden + outputs, plan.CountConnections(inputs, outputs)));
     BuildNetwork(plan, model);
     return {};
   });

@@ -18,11 +18,14 @@ std::size_t CountClasses(const NetworkModel& model) {
 }  // namespace
 
 Status CheckRoomFor(RequestContext& ccx, const Network& network, double lists) {
-  constexpr double kPerNode = 5 * NetworkRows::kMost;
   const double weights = network.hasLoops ? static_cast<double>(network.connections.size())
                                           : LayeredNetwork::CountPlaces(network);
-  const auto nodes = static_cast<double>(network.nodes.size());
-  return CheckForResults(ccx, sizeof(double) * (kPerNode * nodes + lists * weights));
+  return CheckRoomFor(ccx, static_cast<double>(network.nodes.size()), lists * weights);
+}
+
+Status CheckRoomFor(RequestContext& ccx, double nodes, double weights) {
+  constexpr double kPerNode = 5 * NetworkRows::kMost;
+  return CheckForResults(ccx, sizeof(double) * (kPerNode * nodes + weights));
 }
 
 NetworkReader::Class::Class(const NetworkVariable& variable, const KeyColumn& key)

@@ -15,6 +15,7 @@ namespace zolt {
 // Whether all workers have room to run a network, and to keep so many lists of its weights. Tables with
 // networks come from anywhere. For a function that is Agreed.
 Status CheckRoomFor(RequestContext& ccx, const Network& network, double lists);
+Status CheckRoomFor(RequestContext& ccx, double nodes, double weights);  // before there is a network
 
 // Where a table has the variables of a model.
 struct NetworkColumns {

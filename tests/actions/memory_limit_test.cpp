@@ -5,6 +5,7 @@
 #include "client/distributions.h"
 #include "client/forecasts.h"
 #include "client/graphs.h"
+#include "client/networks.h"
 #include "client/pairs.h"
 #include "client/statistics.h"
 #include "tests/actions/actions_fixture.h"
@@ -71,6 +72,16 @@ TEST_F(MemoryLimitTest, CountsLargeGroupsAhead) {
             }),
             ZOLT_E_MEMORY_LIMIT);
   EXPECT_LT(peak.Growth(), 300'000'000);
+}
+
+TEST_F(MemoryLimitTest, HoldsForNetworksBeforeTheyAreMade) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
+  instance->memoryPercent = 95;
+  NetworkWish wish{.target = U"y", .inputs = {U"x"}, .units = {20'000'000}};
+  wish.parameters.neuralFlags = ANNParms::kTrain;
+  const MemoryPeak peak(getpid());
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, wish); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_LT(peak.Growth(), 100'000'000);
 }
 
 }  // namespace
