@@ -100,10 +100,20 @@ void AskDrop(const ServerAddress& server, std::string_view name) {
 }
 
 void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name) {
+  KeepTables(server, {{std::string(temporary), std::string(name)}});
+}
+
+void KeepTables(const ServerAddress& server,
+                const std::vector<std::pair<std::string, std::string>>& namesByTemporary) {
+  std::size_t kept = 0;
   try {
-    AskPromote(server, temporary, name);
+    for (; kept < namesByTemporary.size(); ++kept) {
+      AskPromote(server, namesByTemporary[kept].first, namesByTemporary[kept].second);
+    }
   } catch (...) {
-    AskDrop(server, temporary);
+    for (std::size_t i = 0; i < namesByTemporary.size(); ++i) {
+      AskDrop(server, i < kept ? namesByTemporary[i].second : namesByTemporary[i].first);
+    }
     throw;
   }
 }

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "actions/tables/wire.h"
@@ -30,6 +31,9 @@ void AskDrop(const ServerAddress& server, std::string_view name);
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name);
 // The same for one that nobody else knows of: it is dropped when it can't have the name.
 void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name);
+// The same for several: all of them are dropped when one can't.
+void KeepTables(const ServerAddress& server,
+                const std::vector<std::pair<std::string, std::string>>& namesByTemporary);
 
 // A column that the table works out from its others by a program such as `ratio = a / b`.
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);

@@ -131,10 +131,11 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   Selection rows = arguments.Selected(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 = flag2::resultAsTable;
   const ModelAnswer answer = AskFitModel(server, rows, question);
-  auto made = answer.kept.begin();
+  std::vector<std::pair<std::string, std::string>> made;
   for (const std::string& name : {arguments.residuals, arguments.results}) {
-    if (!name.empty()) KeepTable(server, *made++, name);
+    if (!name.empty()) made.emplace_back(answer.kept.at(made.size()), name);
   }
+  KeepTables(server, made);
   const QJTable* const code = answer.Find(U"CodeGen");
   const std::string_view program = code ? code->Columns()[0].Texts() : "";
   if (arguments.wantsProgram) {

@@ -39,10 +39,12 @@ struct Part {
   double communities = 0;
 };
 
-void KeepTables(const ServerAddress& server, const GraphReply& reply, const std::string& name) {
-  KeepTable(server, reply[GraphTable::Rows], name);
-  KeepTable(server, reply[GraphTable::Vertices], name + "_VERTICES");
-  KeepTable(server, reply[GraphTable::Pairs], name + "_EDGES");
+void KeepGraph(const ServerAddress& server, const GraphReply& reply, const std::string& name) {
+  const std::string& messages = reply[GraphTable::Journal];
+  if (!messages.empty()) AskDrop(server, messages);
+  KeepTables(server, {{reply[GraphTable::Rows], name},
+                      {reply[GraphTable::Vertices], name + "_VERTICES"},
+                      {reply[GraphTable::Pairs], name + "_EDGES"}});
 }
 
 void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) {
@@ -146,7 +148,7 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& question) {
     reply = Ask(server, question, isCentral, isKept);
   }
   if (isKept) {
-    KeepTables(server, reply, question.made);
+    KeepGraph(server, reply, question.made);
   } else {
     PrintParts(parts, question);
     if (isCentral) {

@@ -160,12 +160,14 @@ void AddText(CLI::App& command, const ServerAddress& server) {
                                                            {Parms::kTopics, "_TOPICS"},
                                                            {Parms::kTermTopics, "_WEIGHTS"},
                                                            {Parms::kProjections, "_TEXTS"}};
+    std::vector<std::pair<std::string, std::string>> kept;
     for (const auto& [flag, table] : reply.tables) {
       const auto* const name = std::ranges::find(names, flag, &std::pair<std::uint32_t, const char*>::first);
       options->keep.empty() || name == std::end(names)
           ? AskDrop(server, table)
-          : KeepTable(server, table, options->keep + name->second);
+          : void(kept.emplace_back(table, options->keep + name->second));
     }
+    KeepTables(server, kept);
   });
 }
 const Command kText("text", "Tell what texts are about", AddText, Topic::Patterns);

@@ -287,6 +287,17 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
               testing::HasSubstr("3 parts\n\n" + name + "  Part"));
 }
 
+TEST_F(ClientProgram, LeavesNoTablesThatNobodySees) {
+  Run("printf 'a,b,n\nx,y,1\np,q,2\n' > " + file + "; zolt load " + file + " t; zolt load " + file +
+      " k_edges");
+  const std::string memory = "zolt fetch _T_ZOLTMEMORY TableAllocatedMemory --csv";
+  const std::string before = Run(memory).text;
+  EXPECT_EQ(Run("zolt graph t a b --into k").text, "The table name \"K_EDGES\" is in use.\n");
+  EXPECT_EQ(
+      Run("zolt graph t a b --by n --into m; zolt drop m; zolt drop m_vertices; zolt drop m_edges").text, "");
+  Await([&] { return Run(memory).text == before; });
+}
+
 TEST_F(ClientProgram, FindsPartsThatAreTooLargeForAllShortestPaths) {
   Run("(echo a,b; seq 70000 | sed 's/.*/x&,hub/') > " + file + "; zolt load " + file + " t");
   const std::string said = Run("zolt graph t a b").text;
