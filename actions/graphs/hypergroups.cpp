@@ -12,6 +12,7 @@
 #include "request/timing.h"
 #include "request/wire.h"
 #include "runtime/text/strings.h"
+#include "runtime/time/date_formats.h"
 
 namespace zolt {
 namespace {
@@ -223,9 +224,14 @@ Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer&
   GraphColumns graph;
   const auto read = [&]() -> Status {
     RETURN_IF_FAILED(ChooseColumns(ccx, question, columns));
-    for (const qjVar* const column : columns.vertices) {
-      graph.columns.push_back(
-          {{.place = PlaceOf(*column), .width = columns.valueWidth}, question.SpaceOf(graph.columns.size())});
+    for (const FormattedColumn& vertex : FormatColumns(columns.vertices, {}, true)) {
+      KeyColumn key{.place = PlaceOf(*vertex.column), .width = columns.valueWidth};
+      if (DatesOfFormat(vertex.format.name) != DateKind::None) {  // other numbers are known without one
+        key.width = static_cast<std::size_t>(vertex.format.width);
+        columns.valueWidth = std::max(columns.valueWidth, key.width);
+        RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, vertex, key.format));
+      }
+      graph.columns.push_back({key, question.SpaceOf(graph.columns.size())});
     }
     return ReadGraphWishes(ccx, question.options, question.numbers, question.sizes, wishes);
   };

@@ -287,6 +287,11 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
               testing::HasSubstr("3 parts\n\n" + name + "  Part"));
 }
 
+TEST_F(ClientProgram, KnowsDatesInGraphsByTheirTexts) {
+  Run("printf 'day,shop\\n2020-01-05,Rome\\n2020-01-05,Oslo\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_THAT(Run("zolt graph t day shop --csv").text, testing::HasSubstr("\n2020-01-05,0,1,1\n"));
+}
+
 TEST_F(ClientProgram, LeavesNoTablesThatNobodySees) {
   Run("printf 'a,b,n\nx,y,1\np,q,2\n' > " + file + "; zolt load " + file + " t; zolt load " + file +
       " k_edges");
