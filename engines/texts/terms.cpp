@@ -164,7 +164,8 @@ void WeighByEntropy(std::uint64_t texts, Terms& terms) {
     const auto all = static_cast<double>(total.occurrences);
     if (all == 0) continue;
     const double spread = static_cast<double>(total.spread) * TermCounts::kUnit;
-    terms.weights[term] = all == 1 ? 1 : 1 + spread / (all * scale) - std::log2(all) / scale;
+    const double weight = all == 1 ? 1 : 1 + spread / (all * scale) - std::log2(all) / scale;
+    terms.weights[term] = weight < TermCounts::kUnit ? 0 : weight;  // no less is known of the spread
   }
 }
 

@@ -110,19 +110,23 @@ class TreePicture {
       : nodes(itsNodes), dates(itsDates) {}
 
   void Print() {
-    if (nodes.empty()) return;
+    if (nodes.empty() || nodes[0].record.rows == 0) return PrintRemark("No rows");
     PrintNode(0);
     if (!TextTable::IsForPeople()) table.Print();
   }
 
  private:
+  // Leaves name it in place of what splits others, and the last node is one.
+  TextView Target() const { return FieldText(nodes.back().record.splitName); }
+
   void PrintNode(std::int32_t number) {
     const ReceivedNode& node = nodes[static_cast<std::size_t>(number)];
     const QJPLIM_DTREE_SUMMARY& record = node.record;
     const bool isRoot = record.parentID < 0, isMean = node.targets.empty();
     const std::string condition =
         isRoot ? "all" : Condition(node, nodes[static_cast<std::size_t>(record.parentID)], dates);
-    const std::string prediction = isMean ? NumberText(record.predictedLow) : Trimmed(node.predicted);
+    const std::string prediction =
+        isMean ? dates.Show(Target(), record.predictedLow) : Trimmed(node.predicted);
     if (TextTable::IsForPeople()) {
       const std::string indent(static_cast<std::size_t>(2 * record.level), ' ');
       const std::string answer = WithoutControls(

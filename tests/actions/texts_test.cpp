@@ -77,6 +77,13 @@ TEST_P(TextsTest, WeighsTermsByTheirSpread) {
   EXPECT_NEAR(Number(terms, 2, U"Weight"), 0.594361, 1e-6);
 }
 
+TEST_P(TextsTest, GivesTermsNoWeightThatAllTextsHaveAlike) {
+  AddTexts(std::vector<std::string>(50, "long; long; long; long; long; text; text; text"));
+  const QJTable terms =
+      Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms)), TxtParseParms::kTerms);
+  for (const std::size_t row : {0, 1}) EXPECT_EQ(Number(terms, row, U"Weight"), 0) << row;
+}
+
 TEST_P(TextsTest, WeighsTermsByATarget) {
   AddTable("TEXTS",
            {{U"body", {}, kAnimals}, {U"number", {1, 2, 3, 4}}, {U"side", {}, {"a", "a", "b", "b"}}});

@@ -187,6 +187,14 @@ TEST_F(ClientProgram, RefusesPatternsThatCannotBe) {
   }
 }
 
+TEST_F(ClientProgram, GrowsTreesThatTellDates) {
+  Run("(echo x,day; for i in 1 2 3 4; do echo $i,2020-01-0$i; echo $i,2020-01-0$i; done) > " + file +
+      "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt tree t day x --number --levels 2 --csv | cut -d, -f 4,5").text,
+            "Rows,Predicted\n8,2020-01-02\n4,2020-01-03\n4,2020-01-01\n");
+  EXPECT_EQ(Run("zolt tree t day x --where 'x > 4'").text, "No rows\n");
+}
+
 // A list of one's own comes on top of the words that say nothing.
 TEST_F(ClientProgram, LeavesOutWordsOfBothLists) {
   Run("printf 'n,body\\n1,The ship and the crew\\n' > " + file + "; zolt load " + file + " t");
