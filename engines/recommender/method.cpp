@@ -81,9 +81,18 @@ void RecommenderMethod::PredictAny(const Profile& user, std::span<const std::uin
 
 void BestItems::Offer(std::uint32_t item, double rating) {
   if (!(rating > least) || most == 0) return;
-  if (entries.size() == most) entries.pop_back();
-  entries.insert(std::ranges::upper_bound(entries, rating, std::greater(), &Entry::rating), {item, rating});
-  if (entries.size() == most) least = entries.back().rating;
+  if (entries.size() == most) {
+    std::ranges::pop_heap(entries, IsBetter);
+    entries.pop_back();
+  }
+  entries.push_back({item, rating});
+  std::ranges::push_heap(entries, IsBetter);
+  if (entries.size() == most) least = entries.front().rating;
+}
+
+std::vector<BestItems::Entry> BestItems::Take() {
+  std::ranges::sort_heap(entries, IsBetter);
+  return std::move(entries);
 }
 
 // Few of many items are good enough to be looked at one by one.

@@ -187,7 +187,7 @@ Status BuildEnsemble(WorkerPool& pool, SharedRatings ratings, const RatingRows& 
                      std::span<const SharedMethod> members, const EnsembleRules& rules,
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built);
 
-// The best items of a list that keeps its order among equals.
+// The best items of all, the best first, and the first of equals.
 class BestItems {
  public:
   struct Entry {
@@ -202,12 +202,16 @@ class BestItems {
   void OfferAll(std::span<const Number> ratings);
   // What is less is of no interest any more.
   double Least() const { return least; }
-  std::vector<Entry> Take() { return std::move(entries); }
+  std::vector<Entry> Take();
 
  private:
+  static bool IsBetter(const Entry& one, const Entry& other) {
+    return one.rating > other.rating || (one.rating == other.rating && one.item < other.item);
+  }
+
   const std::size_t most;
   double least = -std::numeric_limits<double>::infinity();
-  std::vector<Entry> entries;
+  std::vector<Entry> entries;  // a heap with the worst in front
 };
 
 // For each user what he would like best of the items that he hasn't rated. Without a list of those that are
