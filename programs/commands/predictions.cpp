@@ -32,6 +32,15 @@ bool Has(const std::vector<Text>& names, TextView name) {
   return std::ranges::find(names, name) != names.end();
 }
 
+// Such as those of a table that has had its predictions before.
+void CheckAreFree(const std::vector<Text>& names, const std::vector<Text>& columns) {
+  for (const Text& name : names) {
+    if (std::ranges::any_of(columns, [&](const Text& column) { return IsSameName(column, name); })) {
+      throw std::runtime_error("There is a column \"" + Encode(name) + "\" already.");
+    }
+  }
+}
+
 Text Quoted(TextView text) { return U'\'' + DupSingleQuote(Text(text)) + U'\''; }
 
 Text NameOfResult(TextView first, TextView second) {
@@ -93,6 +102,7 @@ Choice Choose(const ServerAddress& server, const Answers& answers) {
 
 std::string Finish(const ServerAddress& server, const Answers& answers, std::vector<Text> columns) {
   const Choice choice = Choose(server, answers);
+  CheckAreFree(choice.results, columns);
   columns.insert(columns.end(), choice.results.begin(), choice.results.end());
   return AskScoredTable(
       server,
@@ -287,7 +297,9 @@ void UploadProgram(const ServerAddress& server, const std::string& table, const 
 
 std::string Predict(const ServerAddress& server, const Selection& rows, const KeptProgram& program,
                     std::vector<Text> columns) {
-  if (columns.empty()) columns = NamesOf(server, rows.table);
+  const std::vector<Text> all = NamesOf(server, rows.table);
+  CheckAreFree(program.results, all);
+  if (columns.empty()) columns = all;
   columns.insert(columns.end(), program.results.begin(), program.results.end());
   const std::vector<std::string> mistakes = AskMistakes(server, rows.table, program.program);
   if (!mistakes.empty()) throw std::runtime_error(mistakes.front());

@@ -187,6 +187,15 @@ TEST_F(ClientProgram, RefusesPatternsThatCannotBe) {
   }
 }
 
+TEST_F(ClientProgram, PredictsOnlyOnceInTheSameTable) {
+  Run("(echo x,y; seq 12 | sed 's/.*/&,&/') > " + file + "; zolt load " + file + " t");
+  for (const std::string model : {"fit t 'y = x'", "tree t y x"}) {
+    Run("zolt " + model + " --model m --into u");
+    EXPECT_EQ(Run("zolt score u --model m").text, "There is a column \"y_predicted\" already.\n") << model;
+    Run("zolt drop m; zolt drop u");
+  }
+}
+
 TEST_F(ClientProgram, GrowsTreesThatTellDates) {
   Run("(echo x,day; for i in 1 2 3 4; do echo $i,2020-01-0$i; echo $i,2020-01-0$i; done) > " + file +
       "; zolt load " + file + " t");
