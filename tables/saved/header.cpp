@@ -74,6 +74,7 @@ class HeaderReader {
   explicit HeaderReader(const HeaderSource& itsSource) : source(itsSource) {}
 
   bool IsSound() const { return isSound; }
+  std::size_t Taken() const { return taken; }  // bytes
 
   template <typename Value>
   requires std::is_trivially_copyable_v<Value> Value Take() {
@@ -94,13 +95,15 @@ class HeaderReader {
 
  private:
   std::span<const std::byte> TakeBytes(std::size_t count) {
-    const std::span taken = isSound && count > 0 ? source(count) : std::span<const std::byte>();
-    isSound &= taken.size() == count;
-    return taken;
+    const std::span bytes = isSound && count > 0 ? source(count) : std::span<const std::byte>();
+    isSound &= bytes.size() == count;
+    taken += bytes.size();
+    return bytes;
   }
 
   const HeaderSource& source;
   bool isSound = true;
+  std::size_t taken = 0;
 };
 
 qjVar TakeColumn(HeaderReader& header) {
@@ -184,11 +187,11 @@ HeaderSource SourceOf(std::span<const std::byte> bytes) {
   };
 }
 
-bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table) {
+std::size_t ReadFileHeader(std::span<const std::byte> header, StoredTable& table) {
   const HeaderSource source = SourceOf(header);
   HeaderReader reader(source);
   const auto head = reader.Take<BlockHead>();
-  if (!std::ranges::equal(head.magic, BlockHead::kMagic)) return false;
+  if (!std::ranges::equal(head.magic, BlockHead::kMagic)) return 0;
   table.flags = head.flags;
   table.encoding = head.encoding;
   table.recordLength = head.recordLength;
@@ -199,8 +202,9 @@ bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table) {
     table.partitionBy = TakeNames(reader, false);
     table.orderBy = TakeNames(reader, true);
   }
+  const std::size_t length = reader.Taken();
   if (table.Has(BlockHead::kEncrypted)) (void)reader.Take<EncryptionRecord>();
-  return reader.IsSound() && FitInto(table.columns, head.recordLength);
+  return reader.IsSound() && FitInto(table.columns, head.recordLength) ? length : 0;
 }
 
 bool ReadDescription(const HeaderSource& source, StoredTable& table) {

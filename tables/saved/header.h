@@ -69,8 +69,9 @@ struct StoredTable {
 // As all blocks begin, but for what is their own: rows, used bytes, encryption record.
 std::vector<std::byte> WriteFileHeader(const StoredTable& table);
 
-// `header` is what the first 96 bytes say is its length. False when it is damaged.
-bool ReadFileHeader(std::span<const std::byte> header, StoredTable& table);
+// `header` is what the first 96 bytes say is its length. How many of its bytes describe the table; 0 when it
+// is damaged.
+std::size_t ReadFileHeader(std::span<const std::byte> header, StoredTable& table);
 
 // Files in Hadoop are written by a helper program, which gets the columns and lists as they stand in a
 // header.

@@ -11,14 +11,13 @@ namespace {
 
 constexpr Status kDamaged = ZOLT_E_FILE_DAMAGED;
 
-// A header without what differs from block to block.
-std::vector<std::byte> CommonPart(std::span<const std::byte> header) {
-  std::vector<std::byte> common(header.begin(), header.end());
+// A description without what differs from block to block.
+std::vector<std::byte> CommonPart(std::span<const std::byte> description) {
+  std::vector<std::byte> common(description.begin(), description.end());
   BlockHead head;
   std::memcpy(&head, common.data(), sizeof head);
   head.rows = head.usedBytes = 0;
   std::memcpy(common.data(), &head, sizeof head);
-  if (head.flags & BlockHead::kEncrypted) common.resize(common.size() - sizeof(EncryptionRecord));
   return common;
 }
 
@@ -38,7 +37,8 @@ Status SavedFile::Open(Descriptor opened) {
   if (!isSound) return kDamaged;
   header.resize(head.headerLength);
   RETURN_IF_FAILED(file.ReadAt(0, header));
-  if (!ReadFileHeader(header, table)) return kDamaged;
+  described = ReadFileHeader(header, table);
+  if (described == 0) return kDamaged;
   blockCount = static_cast<std::size_t>((size - 1) / head.blockSize + 1);
   return {};
 }
@@ -60,7 +60,8 @@ Status SavedFile::ReadHead(std::size_t block, BlockHead& head, EncryptionRecord&
   RowMemory bytes;
   RETURN_IF_FAILED(Find(begin, header.size(), {.percent = 0}, bytes));
   const std::span own(bytes.data(), bytes.size());
-  if (CommonPart(own) != CommonPart(header)) return kDamaged;
+  // What fills the rest of a header up means nothing: other writers leave there what their memory held.
+  if (CommonPart(own.first(described)) != CommonPart(std::span(header).first(described))) return kDamaged;
   std::memcpy(&head, own.data(), sizeof head);
   if (head.usedBytes < 0 || head.usedBytes > size) return kDamaged;
   const auto fixed = static_cast<std::int64_t>(header.size());

@@ -40,6 +40,7 @@ class SavedFile {
   Descriptor file;
   std::int64_t size = 0;
   std::vector<std::byte> header;  // of the first block
+  std::size_t described = 0;      // its bytes that are the same in all blocks, but for the numbers of rows
   StoredTable table;
   std::size_t blockCount = 0;
   RowMemory held;  // from this place on

@@ -44,7 +44,7 @@ class SavedFiles : public testing::Test {
   void Write(std::uint32_t flags) {
     const Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600));
     StoredTable table{
-        .flags = flags, .recordLength = layout.RowLength(), .blockSize = 4096, .label = U"Rows"};
+        .flags = flags, .recordLength = layout.RowLength(), .blockSize = 4096, .label = U"Table"};
     for (const qjVar& column : *layout.Columns()) table.columns.AddVar(column);
     std::int64_t place = -4096;
     const FileOfBlocks blocks(table, file);
@@ -146,6 +146,28 @@ TEST_F(SavedFiles, BearEveryDamage) {
       }
       change();  // and it is as before
     }
+  }
+}
+
+// A header ends with a few bytes that only fill it up. Other writers don't clear them.
+TEST_F(SavedFiles, MayHaveAnythingBehindTheirDescription) {
+  const auto changeFiller = [&](std::size_t record) {
+    const Descriptor file(open(path.c_str(), O_RDWR));
+    BlockHead head;
+    ASSERT_TRUE(file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Ok());
+    const auto ofSecond = static_cast<std::int64_t>(head.blockSize + head.headerLength - record) - 1;
+    std::byte filler{1};
+    ASSERT_TRUE(file.ReadAt(ofSecond, std::span(&filler, 1)).Ok());
+    ASSERT_EQ(filler, std::byte{});
+    filler = std::byte{0xFF};
+    ASSERT_TRUE(file.WriteAt(ofSecond, std::span(&filler, 1)).Ok());
+  };
+  for (const std::uint32_t form : kForms) {
+    Write(form);
+    changeFiller(form & BlockHead::kEncrypted ? sizeof(EncryptionRecord) : 0);
+    std::vector<std::byte> found;
+    EXPECT_TRUE(Read(key, found).Ok()) << form;
+    EXPECT_EQ(found, rows) << form;
   }
 }
 
