@@ -35,6 +35,7 @@ std::vector<double> VariationOf(LeastSquaresProblem& problem) {
   for (std::size_t i = 1; i < variation.size() && problem.hasIntercept && rows > 0; ++i) {
     variation[i] = std::max(variation[i] - firsts[i] * firsts[i] / rows, 0.0);
   }
+  if (problem.hasIntercept && !variation.empty()) variation[0] = 0;  // exactly
   return variation;
 }
 

@@ -125,6 +125,8 @@ TEST_P(ModelsTest, EstimatesParameters) {
   ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"Lower"), 0.11049560540391);
   ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"Upper"), 0.615162822427792);
   ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"VIF"), 1.0013320897652);
+  EXPECT_EQ(Cell(answer, U"ParameterEstimates", "Intercept", U"VIF"), 0);  // it doesn't vary
+  EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "Intercept", U"Tol")));
   ExpectNear(Cell(answer, U"FitStatistics", "R-square", U"Value"), 0.16003310775154);
   ExpectNear(Cell(answer, U"FitStatistics", "Adjusted R-square", U"Value"), 0.12428983574097);
   ExpectNear(Cell(answer, U"FitStatistics", "Root mean squared error", U"Value"), 1.48455560032464);
