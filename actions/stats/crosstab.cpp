@@ -8,6 +8,7 @@
 #include "actions/stats/cross_tables.h"
 #include "actions/stats/wire.h"
 #include "engines/values/min_max.h"
+#include "groups/smallest_values.h"
 #include "groups/wanted_groups.h"
 #include "numeric/statistics/binning.h"
 #include "request/flags_of.h"
@@ -139,6 +140,7 @@ CrossTabLayout LayoutOf(const RequestContext& ccx, const Plan& plan) {
 Status CountTables(RequestContext& ccx, Plan& plan, CrossTables& found) {
   const std::int64_t limit = std::exchange(plan.groupBy.limit, std::numeric_limits<std::int64_t>::max());
   RETURN_IF_FAILED(ScanGroups(ccx, plan.groupBy, CrossTabCells(plan.weight), found.cells));
+  RETURN_IF_FAILED(ShareSmallestValues(ccx, plan.groupBy, GroupsAt::General, found.cells));
   return Agreed(ccx, [&]() -> Status {
     if (!ccx.instance.TalksToClients()) return {};
     RETURN_IF_FAILED(

@@ -4,6 +4,7 @@
 #include "actions/stats/actions.h"
 #include "actions/stats/group_summary.h"
 #include "actions/stats/wire.h"
+#include "groups/smallest_values.h"
 #include "host/api/missing.h"
 #include "request/parameters.h"
 #include "request/tables.h"
@@ -125,6 +126,9 @@ struct KeyColumns {
 };
 
 Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, MDSummaryAnswer& answer) {
+  for (GroupSummary& set : answer.sets) {
+    RETURN_IF_FAILED(ShareSmallestValues(ccx, set.groupBy, GroupsAt::TheirOwner, set.groups));
+  }
   const KeyColumns keys(answer.sets);
   RowLayout layout;
   keys.AddTo(layout);

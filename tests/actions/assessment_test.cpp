@@ -57,6 +57,17 @@ TEST_P(AssessmentTest, GroupingsAreAnsweredAsIfAskedOneByOne) {
   EXPECT_EQ(AskNumRows(address, {table, U"missing(a) and missing(b) and _column_ = 'x'"}), 1);
 }
 
+TEST_P(AssessmentTest, GroupingsHaveTheSmallestValueOfEachTextInTables) {
+  std::vector<double> day(600), kind;
+  std::iota(day.begin(), day.end(), 0);
+  for (const double each : day) kind.push_back(std::fmod(each, 30));
+  AddTable("T", {{U"day", day}, {U"k", kind}});
+  const GroupingSet sets[] = {{{U"day", U"k"}, {U"YEAR4."}}};
+  const QJTable groups = AskRows(address, {{AskMDSummaryTable(address, {"T"}, sets)}});
+  EXPECT_EQ(groups.Columns()[0].Name(), U"day");
+  EXPECT_THAT(groups.Columns()[0].Numbers(), testing::Each(testing::AnyOf(0, 366)));
+}
+
 TEST_P(AssessmentTest, GroupingsCanBeMany) {
   std::vector<double> x(100);
   std::iota(x.begin(), x.end(), 0);

@@ -1,0 +1,54 @@
+// What stands for the texts of keys, for answers that show both.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "groups/bytes.h"
+#include "groups/group_by.h"
+#include "groups/over_grid.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+
+// Where many values have one text, each partition knows the smallest that has come to it. Lets all of them
+// know that of all groups. Collective.
+template <typename Parts>
+Status ShareSmallestValues(RequestContext& ccx, const GroupBy& groupBy, GroupsAt place,
+                           Groups<Parts>& groups) {
+  const std::vector<KeyColumn>& keys = groupBy.keys;
+  const auto hidesValue = [](const KeyColumn& key) { return !key.ShowsRaw() && !key.IsDivided(); };
+  if (keys.size() < 2 || std::ranges::none_of(keys, hidesValue)) return {};
+  std::vector<Levels> all(keys.begin(), keys.end());
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (const auto& partition : groups.partitions) {
+      for (std::size_t i = 0; i < keys.size(); ++i) {
+        const Levels& levels = partition.keys.Column(i);
+        for (std::uint32_t level = 0; level < levels.Size(); ++level) (void)all[i].Take(levels, level);
+      }
+    }
+    return Status();
+  }));
+  for (std::size_t i = 0; place == GroupsAt::TheirOwner && i < keys.size(); ++i) {
+    RETURN_IF_FAILED(MergeObjects(ccx.Grid(), all[i]));
+    RETURN_IF_FAILED(ShareObject(ccx.Grid(), all[i]));
+  }
+  return Agreed(ccx, [&] {
+    std::vector<std::byte> key;
+    for (auto& partition : groups.partitions) {
+      for (std::uint32_t group = 0; group < partition.keys.Size(); ++group) {
+        key.clear();
+        for (std::size_t i = 0; i < keys.size(); ++i) {
+          const std::string_view identity = partition.keys.Column(i).Identity(partition.keys.Level(group, i));
+          Append(key, identity);
+          Append(key, all[i].Raw(all[i].Find(identity)));
+        }
+        std::span<const std::byte> bytes = key;
+        (void)partition.keys.Load(bytes);  // the same group
+      }
+    }
+    return Status();
+  });
+}
+
+}  // namespace zolt
