@@ -118,6 +118,7 @@ void AddFrequency(CLI::App& command, const ServerAddress& server) {
     Selection rows = question->Selected();
     rows.by.mergeLimit = question->bins > 0 ? question->bins : kManyValues;
     rows.by.bins = question->bins;
+    rows.by.flags = flag::levelsByValue;  // -1 before 0, and days in their order
     bool isFirst = true;
     for (const ColumnLevels& column : AskFrequencies(server, rows, Decode(question->columns))) {
       if (!std::exchange(isFirst, false)) PrintGap();
