@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <csignal>
 #include <cstring>
 #include <numeric>
 #include <string>
@@ -145,6 +146,9 @@ int32_t Count(ExtThreadCtx* thread) {
 }
 
 int32_t Crash() {
+#ifdef __SANITIZE_ADDRESS__  // whose report takes longer than all the rest
+  for (const int fault : {SIGILL, SIGSEGV}) signal(fault, SIG_DFL);
+#endif
   volatile int* volatile nowhere = nullptr;
   *nowhere = 1;
   return 0;
@@ -192,8 +196,9 @@ extern "C" int32_t run(ExtThreadCtx* thread) {
   if (word == U"part of a row") (void)thread->AddBufToFile(thread, "abc", 3);
   if (word == U"less than nothing") (void)thread->AddBufToFile(thread, "", -8);
   if (word == U"no end") {
-    for (int32_t status;;) {
+    for (int32_t rows = 1, status;; ++rows) {
       if ((status = AddNumber(thread, 1))) return status;
+      if (rows % 1000 == 0) usleep(1000);  // others have work that ends
     }
   }
   if (word == U"partitions") {
