@@ -2,16 +2,19 @@
 # begin, such as a server. With TOGETHER, the cases of suites that are named Processes/... share even more: about
 # so many of all these suites run in one process. Each test leaves a report in REPORTS that counts cases. Until it
 # has ended, its report says that all have failed, so that a crash counts, too. The matrix library would start
-# threads in each program, of tests and of clients, that never get work.
+# threads in each program, of tests and of clients, that never get work. Freed memory stays at hand, as it does in a
+# server: to get it from the system anew takes longer than many a test.
 # ctest begins with what took long the last time, which it finds only for names without spaces.
 file(MAKE_DIRECTORY ${REPORTS})
+set(surroundings env OPENBLAS_NUM_THREADS=1
+  GLIBC_TUNABLES=glibc.malloc.mmap_threshold=33554432:glibc.malloc.trim_threshold=268435456:glibc.malloc.top_pad=16777216)
 
 function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
   cmake_path(GET program FILENAME report)
   string(MAKE_C_IDENTIFIER "${report} ${name}" report)
   set(report ${REPORTS}/${report}.xml)
   add_test("${name}." sh -c "echo '<testsuites tests=\"${count}\" failures=\"${count}\">' >\"$0\" && exec \"$@\""
-    ${report} env OPENBLAS_NUM_THREADS=1 ${ARGN} ${program} "--gtest_filter=${filter}" "--gtest_output=xml:${report}")
+    ${report} ${surroundings} ${ARGN} ${program} "--gtest_filter=${filter}" "--gtest_output=xml:${report}")
   set_tests_properties("${name}." PROPERTIES TIMEOUT 900)
 endfunction()
 
