@@ -29,14 +29,12 @@ std::int64_t Observations(double frequency) {
 }  // namespace
 
 void RowCounts::Add(std::uint8_t flags, double frequency) {
-  const bool isValidation = flags & row_flag::validation;
-  if (isValidation && flags & row_flag::noLevel) return;
   ++read;
   if (flags & ~row_flag::validation) return;
   const std::int64_t observations = Observations(frequency);
   ++taken;
   observationsTaken = std::min(observationsTaken + observations, kMostObservations);
-  if (isValidation) return;
+  if (flags & row_flag::validation) return;
   ++used;
   observationsUsed = std::min(observationsUsed + observations, kMostObservations);
 }

@@ -284,6 +284,9 @@ TEST_P(ModelsTest, LeavesOutRowsWithoutAllClasses) {
   EXPECT_LT(withSize, 50);
   question.effects.push_back({U"size"});
   EXPECT_EQ(used(), withSize);
+  question.role = U"f";  // rows for validation have been read, too
+  EXPECT_EQ(Cell(Fit(question), U"Dimensions", "Number of observations read", U"Value"), 50);
+  question.role.clear();
   question.effects.pop_back();
   question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kUseMissing;
   EXPECT_EQ(used(), 50);
