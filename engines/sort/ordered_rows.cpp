@@ -75,11 +75,14 @@ void OrderedRows::Join(Communicator& processes, std::int64_t mine) {
   total = std::accumulate(counts.begin(), counts.end(), std::int64_t{0});
 }
 
+std::int64_t OrderedRows::WindowRows(std::size_t recordLength) const {
+  return static_cast<std::int64_t>(std::max(windowBytes / (recordLength + keyLength), std::size_t{1}));
+}
+
 // While the client takes one window, the workers read the next.
 Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std::int64_t end,
                 const RecordLayout& records) {
-  const auto step =
-      static_cast<std::int64_t>(std::max(rows.WindowBytes() / records.Length(), std::size_t{1}));
+  const std::int64_t step = rows.WindowRows(records.Length());
   std::vector<Source> sources(static_cast<std::size_t>(ccx.Grid().Size()), Source{{}, records.Length()});
   std::vector<char> merged;
   if (begin >= end) return {};

@@ -31,8 +31,8 @@ class OrderedRows {
   // This process's rows from one place to another.
   virtual Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
                       RecordBatch& batch) = 0;
-  // How much of them is worth reading at once; the same in all processes.
-  std::size_t WindowBytes() const { return windowBytes; }
+  // How many of them are worth reading at once; the same in all processes.
+  std::int64_t WindowRows(std::size_t recordLength) const;
 
  protected:
   // Tells the others how many rows this process has. Collective.
@@ -40,6 +40,7 @@ class OrderedRows {
 
   std::vector<std::int64_t> counts;  // of rows, by process
   std::size_t windowBytes = std::size_t{4} << 20;
+  std::size_t keyLength = 0;  // of what each record brings along to find its place
 
  private:
   std::int64_t total = 0;

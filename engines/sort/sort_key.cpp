@@ -45,10 +45,10 @@ ZOLT_CLONES std::size_t FindIn(Range range, const double* values, std::size_t co
 SortKey::SortKey(std::vector<Criterion> sortColumns, std::shared_ptr<const Collator> collator)
     : columns(std::move(sortColumns)), textOrder(std::move(collator)) {
   const auto isText = [](const Criterion& column) { return column.format || column.value.isText; };
-  if (textOrder && std::ranges::any_of(columns, isText)) return;
   for (const Criterion& column : columns) {
-    length += column.format ? column.width : static_cast<std::size_t>(column.value.length);
+    valueBytes += column.format ? column.width : static_cast<std::size_t>(column.value.length);
   }
+  if (!textOrder || std::ranges::none_of(columns, isText)) length = valueBytes;
 }
 
 void SortKey::Write(const char* row, const char* computed, std::string& key) const {

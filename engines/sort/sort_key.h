@@ -35,13 +35,15 @@ class SortKey {
 
   // The most that a key takes; 0 when nobody knows.
   std::size_t Length() const { return length; }
+  // What the values take that a key is made of.
+  std::size_t ValueBytes() const { return valueBytes; }
 
  private:
   void WriteText(std::string_view text, std::string& key) const;
 
   std::vector<Criterion> columns;
   std::shared_ptr<const Collator> textOrder;
-  std::size_t length = 0;
+  std::size_t length = 0, valueBytes = 0;
 };
 
 }  // namespace zolt

@@ -25,6 +25,7 @@ class SortedRows final : public OrderedRows {
         lookups(pool),
         known(static_cast<std::size_t>(grid.Size())) {
     Join(grid, std::ssize(*rows));
+    if (grid.Size() > 1) keyLength = key->ValueBytes();
     // The next rows may lie in any block, so each window unpacks all of them.
     constexpr std::size_t kWorthUnpacking = std::size_t{32} << 20;
     if (grid.Maximum(HasPacked()) != 0) windowBytes = kWorthUnpacking;

@@ -18,6 +18,7 @@
 #include "request/flags.h"
 #include "request/wire.h"
 #include "tests/fetched_records.h"
+#include "tests/memory_peak.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -207,6 +208,17 @@ TEST_P(Sorted, RowsOfCompressedTablesAndViewsStandAsInPlainOnes) {
   const std::string packed = AskPacking(address, {"T"}, Packing::Compress).copy;
   for (const std::string& table : {view, packed})
     EXPECT_EQ(RowLines(ask(table)), RowLines(expected)) << table;
+}
+
+// The General compares the texts by which rows are sorted, whether the client wants to see them or not.
+TEST_P(Sorted, RowsComeInWindowsHoweverLongTheirTextsAre) {
+  if (GetParam() == 1) GTEST_SKIP() << "One process has nothing to compare.";
+  AddNumbers(20'000);
+  const Selection rows{"T", {}, {U"text"}, U"length text $4000; text = 'x';"};
+  const std::vector<double> unsorted = Numbers({.rows = {"T"}, .columns = {U"n"}});
+  const MemoryPeak peak(Members().front());
+  EXPECT_EQ(Numbers({.rows = rows, .columns = {U"n"}, .order = {U"text"}}), unsorted);
+  EXPECT_LT(peak.Growth(), 30'000'000);
 }
 
 TEST_P(Sorted, OrdersAreKeptForRequestsOfTheirKind) {
