@@ -138,7 +138,9 @@ void AddFiles(CLI::App& app, Start& start) {
       ->envname("ZOLT_MODULES")
       ->check(CLI::ExistingDirectory.description(""))
       ->type_name("FOLDER");
-  app.add_option("--load", start.files, "Saved tables, or CSV files, to begin with")->type_name("FILE");
+  app.add_option("--load", start.files,
+                 "Saved tables, or CSV files, to begin with: /data/sales.csv becomes DATA.SALES")
+      ->type_name("FILE");
   app.add_option("--launcher", start.launcher,
                  "Local socket of the program that starts this one: it talks to the server there, and the "
                  "server ends with it")

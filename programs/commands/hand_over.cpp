@@ -86,7 +86,9 @@ void AddHandOver(CLI::App& command, const ServerAddress& server) {
   const auto wishes = std::make_shared<Wishes>();
   command.add_option("file", wishes->path, "A CSV file whose first line names the columns, or a saved table")
       ->required();
-  command.add_option("table", wishes->table, "The name of the new table; that of its file by default");
+  command.add_option(
+      "table", wishes->table,
+      "The name of the new table; by default that of its path, such as DATA.SALES for /data/sales.csv");
   AddTableOfFile(command, *wishes);
   command.add_option("--files", wishes->folder, "The folder where the table was saved, for its path there")
       ->type_name("FOLDER");
