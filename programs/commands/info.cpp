@@ -37,7 +37,7 @@ void DescribeServer(const ServerAddress& server, Facts& facts) {
   const auto [info, machines] = AskServer(server);
   facts.Add("Machine", machines.back());
   facts.Add("Owner", Utf8(info.owner));
-  facts.Add("Running since", Utf8(info.startText));
+  facts.Add("Running since", DateTimeText(info.startTime));
   facts.Add("Processes", std::to_string(info.workerCount + 1));
   facts.Add("Tables", std::to_string(info.tableCount));
   facts.Add("Encoding", Utf8(info.encoding));

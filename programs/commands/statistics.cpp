@@ -143,17 +143,18 @@ void PrintMain(const ServerAddress& server, const StatisticsQuestion& question) 
   others.Print();
 }
 
-void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
+void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dates) {
   constexpr struct {
     const char* name;
     double QJPLIM_VARINFO::*value;
+    bool isDate = false;  // of a column with dates
   } kLines[] = {
       {"Values", &QJPLIM_VARINFO::n},
       {"Missing", &QJPLIM_VARINFO::nMiss},
-      {"Minimum", &QJPLIM_VARINFO::min},
-      {"Maximum", &QJPLIM_VARINFO::max},
+      {"Minimum", &QJPLIM_VARINFO::min, true},
+      {"Maximum", &QJPLIM_VARINFO::max, true},
       {"Sum", &QJPLIM_VARINFO::sum},
-      {"Mean", &QJPLIM_VARINFO::mean},
+      {"Mean", &QJPLIM_VARINFO::mean, true},
       {"Std dev", &QJPLIM_VARINFO::std},
       {"Std error", &QJPLIM_VARINFO::stdErr},
       {"Variance", &QJPLIM_VARINFO::var},
@@ -166,10 +167,11 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records) {
   std::vector<Heading> headings{{""}};
   for (const QJPLIM_VARINFO& record : records) headings.push_back({Name(record), kNumbers});
   TextTable table(headings);
-  for (const auto& [name, value] : kLines) {
+  for (const auto& [name, value, isDate] : kLines) {
     std::vector<std::string> cells{name};
     for (const QJPLIM_VARINFO& record : records) {
       cells.push_back(value == &QJPLIM_VARINFO::prT ? ProbabilityText(record.prT)
+                      : isDate                      ? dates.Show(FieldText(record.name), record.*value)
                                                     : NumberText(record.*value));
     }
     table.AddRow(cells);
@@ -219,7 +221,7 @@ void AddSummary(CLI::App& command, const ServerAddress& server) {
     if (!question->by.empty()) {
       PrintGroups(server, *question, columns);
     } else if (question->all) {
-      PrintAll(AskSummary(server, question->Selected(), columns));
+      PrintAll(AskSummary(server, question->Selected(), columns), DateColumns(server, question->table));
     } else {
       PrintMain(server, *question);
     }

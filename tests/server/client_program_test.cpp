@@ -434,6 +434,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_EQ(Run("zolt summary t n --by day:month --csv | cut -d, -f 1,2,4").text,
             "day,Values,Sum\n2015-01,2,3\n2016-02,1,3\n");
   EXPECT_THAT(Run("zolt summary t day").text, testing::HasSubstr("2015-01-02"));
+  EXPECT_THAT(Run("zolt summary t day --all --csv").text, testing::HasSubstr("Maximum,2016-02-29\n"));
   EXPECT_EQ(Run("zolt aggregate t day:max n --by day:year --csv").text,
             "day,day:max,n\n2015,2015-01-31,3\n2016,2016-02-29,3\n");
   // What a table has learnt holds for rows that come later.
