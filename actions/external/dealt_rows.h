@@ -17,7 +17,6 @@ class DealtRows {
   explicit DealtRows(const NarrowRows& itsForm) : form(itsForm) {}
 
   Status Deal(RequestContext& ccx);
-  bool ArePartitioned() const { return isPartitioned; }
 
  private:
   friend class WorkerRows;

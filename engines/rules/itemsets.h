@@ -2,7 +2,7 @@
 //
 //   Itemsets frequent;
 //   RETURN_IF_FAILED(FindItemsets(grid, pool, baskets, {.leastCount = 1000, .mostItems = 4}, frequent));
-//   for (const Itemset pair : frequent.OfSize(2)) frequent.ItemsOf(pair), frequent.CountOf(pair);
+//   for (std::uint32_t i = 0; i < frequent.Count(2); ++i) pairs.push_back(frequent.CountOf({2, i}));
 //
 // All processes find the same ones, in the same order.
 #pragma once
