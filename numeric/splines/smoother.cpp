@@ -80,14 +80,17 @@ class BandFactor {
   std::vector<double> shares;  // of each row in the inverse of D
 };
 
+constexpr double kTooFree = 1e6;  // the criterion of curves so close to their points that nothing is left
+
 // The criterion of Hurvich, Simonoff and Tsai. Missing when the response has no squares.
 double Criterion(double rows, double residual, double freedom) {
-  constexpr double kExact = 1.232595164407832e-32, kOfNoError = -91.84200142419276, kTooFree = 1e6;
+  constexpr double kExact = 1.232595164407832e-32, kOfNoError = -91.84200142419276, kNothing = 0.01;
   const double rest = rows - 2 - freedom;
   if (!std::isfinite(residual)) return kMissing;
-  if (rest <= 0) return kTooFree;  // else the best curve would be one through all points
+  // Else the best curve would be one through all points. Smoother ones lead out of there.
+  if (rest < kNothing) return kTooFree * (1 + kNothing - rest);
   if (residual <= kExact) return kOfNoError;
-  return std::min(std::log(residual) + 1 + 2 * (freedom + 1) / rest, kTooFree);
+  return std::log(residual) + 1 + 2 * (freedom + 1) / rest;
 }
 
 struct Trial {
@@ -363,7 +366,7 @@ SmoothCurve FindCurve(const SplineSums& sums, const SmoothingRules& rules) {
   const double price = std::max(search.Find().x, 0.0);
   SmoothCurve curve = FitCurve(sums, rules.differences, price);
   curve.steps = search.Steps();
-  curve.isSettled = search.IsSettled() && !IsMissing(curve.criterion);
+  curve.isSettled = search.IsSettled() && curve.criterion < kTooFree;  // and not missing
   return curve;
 }
 

@@ -128,6 +128,24 @@ TEST_P(SmoothingTest, SendsNothingThatIsNoNumber) {
   EXPECT_TRUE(std::ranges::none_of(pair.coefficients, [](double each) { return std::isnan(each); }));
 }
 
+// Three points leave nothing to measure a curve by.
+TEST_P(SmoothingTest, KnowsNoCriterionForTooFewPoints) {
+  AddTable("T", {{U"x", {1, 2, 3}}, {U"y", {4, 9, 5}}});
+  const QJPLIM_PSPLINE record = AskSmoothCurves(address, {"T"}, {.columns = {U"y", U"x"}})[0].record;
+  EXPECT_EQ(record.rows, 3);
+  EXPECT_TRUE(IsMissing(record.criterion)) << record.criterion;
+}
+
+// The first curves that are tried go through all points.
+TEST_P(SmoothingTest, SmoothsFewPoints) {
+  AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7}}, {U"y", {1, 4, 2, 6, 4, 8, 6}}});
+  SmoothingQuestion question{.columns = {U"y", U"x"}};
+  question.parameters.order = 4;
+  const QJPLIM_PSPLINE record = AskSmoothCurves(address, {"T"}, question)[0].record;
+  EXPECT_LT(record.freedom, 5);
+  EXPECT_GT(record.meanSquare, 0.1);
+}
+
 TEST_P(SmoothingTest, PairsColumnsAndLeavesOutThoseWithoutARange) {
   const Points wave = Wave();
   std::vector<double> constant(200, 5), none(200, kMissing), large;
