@@ -46,12 +46,15 @@ Status ReadKeyBound(std::string_view texts, const GroupBy& groupBy, std::vector<
   return {};
 }
 
-// The same columns in the table that the request works on, with the formats that they have in that of groups.
+// The same columns in the table that the request works on, with the formats that they have in that of groups:
+// as if the client had named both, so that groups come in the same order.
 Status GroupByColumns(RequestContext& ccx, const std::vector<FormattedColumn>& listed, GroupBy& groupBy) {
   for (const auto& [column, format] : listed) {
     const qjVar* mine;
     RETURN_IF_FAILED(FindColumn(ccx, column->name, mine));
-    RETURN_IF_FAILED(groupBy.Add(ccx, ccx.work, {mine, format}));
+    FormatRecord named = format;
+    named.raw = format.name == U"BEST" && (format.w == 0 || format.w == 12);
+    RETURN_IF_FAILED(groupBy.Add(ccx, ccx.work, {mine, named}));
   }
   return {};
 }

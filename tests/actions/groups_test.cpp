@@ -410,6 +410,24 @@ TEST_P(GroupsTest, HaveTheirOwnValuesInTables) {
               ElementsAre("a a 1.2    1 ", "b b 1.1    1 "));
 }
 
+TEST_P(GroupsTest, ComeInTheSameOrderWhenATableChoosesThem) {
+  Upload("T", {{"a", 0, 1}, {"a", 40, 1}, {"a", 100, 1}, {"b", 10, 1}, {"b", 9, 1}});
+  const auto keysOf = [&](const Grouping& by) {
+    std::vector<std::string> keys;
+    for (const GroupStatistics& group : AskGroupSummary(address, {.table = "T", .by = by})) {
+      keys.push_back(group.keys.at(0));
+    }
+    return keys;
+  };
+  const auto expect = [&](const Text& format, const std::vector<std::string>& keys) {
+    const Grouping by{{U"item"}, {format}};
+    EXPECT_EQ(keysOf(by), keys);
+    EXPECT_EQ(keysOf({.chosen = {AskGroupTable(address, {.table = "T", .by = by}, {})}}), keys);
+  };
+  expect(U"MONYY7.", {"APR1960", "FEB1960", "JAN1960"});
+  expect({}, {"           0", "           9", "          10", "          40", "         100"});
+}
+
 TEST_P(TopTest, LetsOtherQuestionsChooseGroups) {
   const std::string groups = AskGroupTable(address, {.table = "T", .by = {{U"shop"}}},
                                            {.by = Ranking::Statistic, .score = U"price"});
