@@ -205,7 +205,14 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
     found.columns.push_back(&key);
     found.values.emplace_back();
   }
-  if (tables.front().Rows() == 0) return found;
+  if (tables.front().Rows() == 0) {  // nothing says which columns are whose, but all are as empty
+    for (const std::string& statistic : asked.statistics) {
+      found.headings.push_back(statistic);
+      found.columns.push_back(&tables.front().Columns().back());
+      found.values.emplace_back();
+    }
+    return found;
+  }
   std::vector<const QJTabColumn*> taken;
   for (std::size_t i = 0; i < question.items.size(); ++i) {
     const auto& [name, code, percentiles, format, low, high, threshold, lowText, highText, text] =

@@ -251,6 +251,11 @@ TEST_F(ClientProgram, GivesProgramsAllDigitsOfChances) {
   EXPECT_THAT(Run("zolt crosstab t a b --tests --csv").text, testing::Not(testing::HasSubstr("<")));
 }
 
+TEST_F(ClientProgram, NamesStatisticsOfNoGroups) {
+  Run("printf 's,n\\na,1\\nb,2\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt aggregate t n:sum n:max --by s --where 'n > 2' --csv").text, "s,n:sum,n:max\n");
+}
+
 TEST_F(ClientProgram, CountsNumbersInTheirOrder) {
   Run("printf 'n\\n0\\n-1\\n10\\n-2\\n-1\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt frequency t n --csv").text, "n,Rows,%\n-2,1,20\n-1,2,40\n0,1,20\n10,1,20\n");
