@@ -58,8 +58,7 @@ class GraphParts {
                                 std::uint32_t vertices, GraphParts& made);
 
   // The vertices of a part follow each other in `vertices`, and `partBegins` tells where each part begins and
-  // the end. `neighboursOf` tells those that a vertex has in its part.
-  // `visit(vertex, use)` calls `use(neighbour)` for each neighbour.
+  // the end. `visit(vertex, use)` calls `use(neighbour)` for each neighbour that a vertex has in its part.
   template <typename Visit>
   Status Make(WorkerPool& pool, std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins,
               Visit visit);

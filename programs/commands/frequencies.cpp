@@ -7,6 +7,7 @@
 
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 #include "request/flags.h"
 
@@ -73,7 +74,7 @@ std::vector<std::string> GroupCells(const CrossTabAnswer& answer) {
 void PrintCells(const CrossTabAnswer& answer, const LevelsQuestion& question) {
   const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
   std::vector<Heading> headings = GroupHeadings(question);
-  headings.push_back({question.columns[0]});
+  headings.push_back({GroupWord(question.columns[0]).name});
   for (const std::string& label : answer.columns.labels) headings.push_back({Trimmed(label), kNumbers});
   if (answer.columns.labels.empty()) headings.push_back({"Rows", kNumbers});
   TextTable table(headings);
@@ -108,10 +109,18 @@ void PrintMeasures(const CrossTabAnswer& answer, const LevelsQuestion& question)
   table.Print();
 }
 
+// Of dates people may want the months.
+std::vector<std::string> WithFormats(const ServerAddress& server, const LevelsQuestion& question) {
+  const DateColumns dates(server, question.table);
+  std::vector<std::string> columns;
+  for (const std::string& column : question.columns) columns.push_back(dates.WithFormat(column));
+  return columns;
+}
+
 void AddFrequency(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
   AddRows(command, *question);
-  AddList(command, "columns", question->columns, "Which ones")->required();
+  AddList(command, "columns", question->columns, "Which ones; of dates day:month has the months")->required();
   command.add_option("--bins", question->bins, "Show numbers with many values in so many bins");
   command.callback([&server, question] {
     constexpr int kManyValues = 50;
@@ -119,8 +128,9 @@ void AddFrequency(CLI::App& command, const ServerAddress& server) {
     rows.by.mergeLimit = question->bins > 0 ? question->bins : kManyValues;
     rows.by.bins = question->bins;
     rows.by.flags = flag::levelsByValue;  // -1 before 0, and days in their order
+    const Grouping wanted = question->Selected(WithFormats(server, *question)).by;
     bool isFirst = true;
-    for (const ColumnLevels& column : AskFrequencies(server, rows, Decode(question->columns))) {
+    for (const ColumnLevels& column : AskFrequencies(server, rows, wanted.columns, wanted.formats)) {
       if (!std::exchange(isFirst, false)) PrintGap();
       PrintLevels(column);
     }
@@ -162,8 +172,10 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     Selection rows = question->Selected(question->by);
     rows.by.mergeLimit = kManyValues;
     if (question->withTests) rows.by.flags2 = flag2::measures | flag2::tests;
-    const CrossTabQuestion sides{.rows = {.column = Decode(question->columns[0])},
-                                 .columns = {.column = Decode(question->columns[1])},
+    question->columns = WithFormats(server, *question);
+    const GroupWord down(question->columns[0]), across(question->columns[1]);
+    const CrossTabQuestion sides{.rows = {.column = Decode(down.name), .format = Decode(down.format)},
+                                 .columns = {.column = Decode(across.name), .format = Decode(across.format)},
                                  .weight = Decode(question->weight)};
     bool isFirst = true;
     for (const CrossTabAnswer& answer : AskCrossTab(server, rows, sides)) {

@@ -442,6 +442,9 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_THAT(Run("zolt summary t day --all --csv").text, testing::HasSubstr("Maximum,2016-02-29\n"));
   EXPECT_EQ(Run("zolt aggregate t day:max n --by day:year --csv").text,
             "day,day:max,n\n2015,2015-01-31,3\n2016,2016-02-29,3\n");
+  EXPECT_EQ(Run("zolt frequency t day:month --csv | cut -d, -f 1,2").text,
+            "day,Rows\n2015-01,2\n2016-02,1\n");
+  EXPECT_EQ(Run("zolt crosstab t day:year n --csv").text, "day,1,2,3\n2015,1,1,0\n2016,0,0,1\n");
   // What a table has learnt holds for rows that come later.
   EXPECT_EQ(Run("zolt append t " + file + "; zolt fetch t day --csv --rows 5 | tail -1").text,
             "4 rows added.\n2015-01-31\n");

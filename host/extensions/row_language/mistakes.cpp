@@ -84,7 +84,8 @@ void AddLongText(const Statement& statement, const Transcoder& encoding, std::ve
   const std::size_t length = text.find_last_not_of(' ') + 1;
   if (!column.isText || !column.isInput || length <= static_cast<std::size_t>(column.length)) return;
   mistakes.push_back(U"\"" + encoding.Decode(text) + U"\" doesn't fit into \"" + column.name +
-                     U"\", which has room for " + FromAscii(std::to_string(column.length)) + U" bytes.");
+                     U"\", which has room for " + FromAscii(std::to_string(column.length)) +
+                     (column.length == 1 ? U" byte." : U" bytes."));
 }
 
 }  // namespace
