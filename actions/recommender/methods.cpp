@@ -1,5 +1,7 @@
 #include "actions/recommender/methods.h"
 
+#include <algorithm>
+
 #include "actions/recommender/background.h"
 #include "actions/recommender/learn.h"
 #include "actions/recommender/tables.h"
@@ -225,8 +227,8 @@ Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const Shar
     std::erase_if(known.methods,
                   [&](const SharedKeptMethod& old) { return old->HasNameOf(built->kind, built->label); });
     known.methods.push_back(built);
-    std::ranges::stable_partition(known.methods,
-                                  [](const SharedKeptMethod& each) { return each->kind != MethodKind::Arm; });
+    std::stable_partition(known.methods.begin(), known.methods.end(),
+                          [](const SharedKeptMethod& each) { return each->kind != MethodKind::Arm; });
   });
 }
 
