@@ -7,7 +7,7 @@
 # ctest begins with what took long the last time, which it finds only for names without spaces.
 file(MAKE_DIRECTORY ${REPORTS})
 set(surroundings env OPENBLAS_NUM_THREADS=1
-  GLIBC_TUNABLES=glibc.malloc.mmap_threshold=33554432:glibc.malloc.trim_threshold=268435456:glibc.malloc.top_pad=16777216)
+  GLIBC_TUNABLES=glibc.malloc.mmap_threshold=33554432:glibc.malloc.trim_threshold=268435456)
 
 function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
   cmake_path(GET program FILENAME report)

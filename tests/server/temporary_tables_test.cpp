@@ -205,11 +205,15 @@ TEST_F(TemporaryTablesTest, GiveTheirMemoryBackWhenTheyAreDropped) {
     AskDrop(address, table);
     for (int i = 0; i < 2; ++i) server->Instance().Housekeep();
   };
-  giveBack(summarize());  // what the first question leaves stays
-  const std::int64_t before = Look(getpid(), "VmRSS:");
-  const std::string made = summarize();
-  const std::int64_t taken = Look(getpid(), "VmRSS:") - before;
-  EXPECT_GT(taken, kGroups * 14 * 8 / 1024);
+  std::string made = summarize();  // what the first question leaves stays
+  std::int64_t before, taken;
+  Await([&] {  // workers may still be giving back theirs of the question before
+    giveBack(made);
+    before = Look(getpid(), "VmRSS:");
+    made = summarize();
+    taken = Look(getpid(), "VmRSS:") - before;
+    return taken > kGroups * 14 * 8 / 1024;
+  });
   giveBack(made);
   Await([&] { return (Look(getpid(), "VmRSS:") - before) * 10 < taken; });
 }
