@@ -88,7 +88,7 @@ struct Seen {
   Levels ofMany{KeyColumn{.place = kMany, .width = 7}};
 };
 
-class ColumnsTest : public ScanTest {
+class KeptColumnsTest : public ScanTest {
  protected:
   Seen Read(const TableFile& file, const WhereClause* where = nullptr) {
     Seen seen;
@@ -128,7 +128,7 @@ class ColumnsTest : public ScanTest {
   }
 };
 
-TEST_F(ColumnsTest, TellTheSameAsRowsUnderClausesAndAfterDeletions) {
+TEST_F(KeptColumnsTest, TellTheSameAsRowsUnderClausesAndAfterDeletions) {
   const std::vector<std::int64_t> blocks{20'000, 3, 4096, 30'001};
   const std::shared_ptr<const WhereClause> clauses[] = {
       nullptr, Compile(U"number > 5000 and number <= 40000"), Compile(U"few = 'id007' or many < '0000100'"),
@@ -159,7 +159,7 @@ TEST_F(ColumnsTest, TellTheSameAsRowsUnderClausesAndAfterDeletions) {
   }
 }
 
-TEST_F(ColumnsTest, CountRowsAsIfTheyWereReadOneByOne) {
+TEST_F(KeptColumnsTest, CountRowsAsIfTheyWereReadOneByOne) {
   const std::shared_ptr<TableFile> plain = MakeTable({20'000, 3, 4096, 30'001});
   const std::shared_ptr<TableFile> some =
       MarkRows(*plain, [](std::size_t row) { return row % 7 < 3 ? RowMark::Deleted : RowMark::Live; });
@@ -190,7 +190,7 @@ TEST_F(ColumnsTest, CountRowsAsIfTheyWereReadOneByOne) {
   }
 }
 
-TEST_F(ColumnsTest, BelongToRowsThatStayWhenOthersCome) {
+TEST_F(KeptColumnsTest, BelongToRowsThatStayWhenOthersCome) {
   const std::shared_ptr<TableFile> before = MakeTable({});
   ASSERT_TRUE(before->AppendRows(RowsFrom(0, 20'000)).Ok());
   ASSERT_TRUE(before->AppendRows(RowsFrom(20'000, 8'000)).Ok());
@@ -206,7 +206,7 @@ TEST_F(ColumnsTest, BelongToRowsThatStayWhenOthersCome) {
   }
 }
 
-TEST_F(ColumnsTest, ComeWhenAColumnIsReadAgainAndGoWithTheirBlocks) {
+TEST_F(KeptColumnsTest, ComeWhenAColumnIsReadAgainAndGoWithTheirBlocks) {
   const std::size_t before = BlockColumns::AllBytes();
   std::shared_ptr<TableFile> file = MakeTable({50'000, 50'000});
   const Seen first = Read(*file);
@@ -224,7 +224,7 @@ TEST_F(ColumnsTest, ComeWhenAColumnIsReadAgainAndGoWithTheirBlocks) {
   EXPECT_EQ(BlockColumns::AllBytes(), 0u);
 }
 
-TEST_F(ColumnsTest, DontComeForWhoReadsOnceWhereverTheRowsBegin) {
+TEST_F(KeptColumnsTest, DontComeForWhoReadsOnceWhereverTheRowsBegin) {
   const std::shared_ptr<TableFile> file = MakeTable({50'000});
   RowReader reader(RowSource{file.get()});
   for (const bool isAgain : {false, true}) {
@@ -240,7 +240,7 @@ TEST_F(ColumnsTest, DontComeForWhoReadsOnceWhereverTheRowsBegin) {
   }
 }
 
-TEST_F(ColumnsTest, LeaveMemoryToOthers) {
+TEST_F(KeptColumnsTest, LeaveMemoryToOthers) {
   const std::shared_ptr<TableFile> full = MakeTable({50'000}, {0, 0});
   // The same rows where there is no room for more.
   const auto file = std::make_shared<TableFile>(kLength, MemoryLimit{.percent = 0, .virtualBytes = 1});
