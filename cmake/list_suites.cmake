@@ -4,14 +4,14 @@
 # has ended, its report says that all have failed, so that a crash counts, too. The matrix library would start
 # threads in each program, of tests and of clients, that never get work. Freed memory stays at hand, as it does in a
 # server: to get it from the system anew takes longer than many a test.
-# ctest begins with what took long the last time, which it finds only for names without spaces.
+# ctest begins with what took long the last time, which it finds only for names without spaces that no other test
+# has.
 file(MAKE_DIRECTORY ${REPORTS})
 set(surroundings env OPENBLAS_NUM_THREADS=1
   GLIBC_TUNABLES=glibc.malloc.mmap_threshold=33554432:glibc.malloc.trim_threshold=268435456)
 
 function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
-  cmake_path(GET program FILENAME report)
-  string(MAKE_C_IDENTIFIER "${report} ${name}" report)
+  string(MAKE_C_IDENTIFIER "${name}" report)
   set(report ${REPORTS}/${report}.xml)
   add_test("${name}." sh -c "echo '<testsuites tests=\"${count}\" failures=\"${count}\">' >\"$0\" && exec \"$@\""
     ${report} ${surroundings} ${ARGN} ${program} "--gtest_filter=${filter}" "--gtest_output=xml:${report}")
@@ -71,9 +71,9 @@ foreach(program ${PROGRAMS})
     string(REGEX REPLACE "\\..*" "" suite "${suite}")
     if(TOGETHER AND count GREATER 8 AND name MATCHES "_(actions|server)$")  # these start programs, which takes long
       math(EXPR shares "(${count} + 7) / 8")
-      zolt_add_shares("${kind}${suite}" ${program} ${count} "${suite}.*" ${shares})
+      zolt_add_shares("${kind}${name}.${suite}" ${program} ${count} "${suite}.*" ${shares})
     else()
-      zolt_add_cases("${kind}${suite}" ${program} ${count} "${suite}.*")
+      zolt_add_cases("${kind}${name}.${suite}" ${program} ${count} "${suite}.*")
     endif()
   endforeach()
 endforeach()
