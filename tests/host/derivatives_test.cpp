@@ -88,6 +88,12 @@ TEST(Derivatives, OfASquare) {
   EXPECT_TRUE(IsMissing(objective.At({1, 1}, {{2, 5}, {0, 9}})[0]));
 }
 
+// Growth curves have rows at 0.
+TEST(Derivatives, OfAPowerOfZero) {
+  EXPECT_EQ(Objective("_objfnc_ = a*x**b + a;").At({2, 1.5}, {{0, 0}}),
+            (std::vector<double>{2, 1, 0, 0, 0, 0, 0}));
+}
+
 // Against differences of the objective, for programs of every kind of statement and every function.
 TEST(Derivatives, AgreeWithDifferences) {
   const std::string_view texts[] = {

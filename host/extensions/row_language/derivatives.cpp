@@ -304,9 +304,11 @@ Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*
                     : less->kind == Node::Number && less->number == 1 ? u()
                                                                       : terms.Of(Opcode::Power, u(), less);
       Node* byBase = terms.Times(terms.Times(v(), power), du);
-      return dv == nullptr
-                 ? byBase
-                 : terms.Plus(byBase, terms.Times(terms.Times(self(), terms.Of(Opcode::Logarithm, u())), dv));
+      if (dv == nullptr) return byBase;
+      // A power of 0 stays 0, though it has no logarithm.
+      Node* byExponent = terms.Choose(terms.Of(Opcode::IsEqual, self(), number(0)), nullptr,
+                                      terms.Times(self(), terms.Of(Opcode::Logarithm, u())));
+      return terms.Plus(byBase, terms.Times(byExponent, dv));
     }
     case Opcode::Modulo:
       return terms.Minus(du, terms.Times(terms.Of(Opcode::Truncate, terms.Of(Opcode::Divide, u(), v())), dv));
