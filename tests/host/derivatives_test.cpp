@@ -88,10 +88,15 @@ TEST(Derivatives, OfASquare) {
   EXPECT_TRUE(IsMissing(objective.At({1, 1}, {{2, 5}, {0, 9}})[0]));
 }
 
-// Growth curves have rows at 0.
-TEST(Derivatives, OfAPowerOfZero) {
-  EXPECT_EQ(Objective("_objfnc_ = a*x**b + a;").At({2, 1.5}, {{0, 0}}),
-            (std::vector<double>{2, 1, 0, 0, 0, 0, 0}));
+// Growth curves have rows at 0, where a power or a root is steep but depends on no parameter.
+TEST(Derivatives, OfPowersOfZero) {
+  for (const char* const text :
+       {"_objfnc_ = a + a*x**b;", "_objfnc_ = a + (a*x)**b;", "_objfnc_ = a + (x/b)**a;",
+        "_objfnc_ = a + sqrt(a*x*b);", "_objfnc_ = a + b*(a*x)**0.5;"}) {
+    for (const double b : {0.5, 1.0, 1.5}) {
+      EXPECT_EQ(Objective(text).At({2, b}, {{0, 0}}), (std::vector<double>{2, 1, 0, 0, 0, 0, 0})) << text;
+    }
+  }
 }
 
 // Against differences of the objective, for programs of every kind of statement and every function.

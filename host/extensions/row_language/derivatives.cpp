@@ -289,6 +289,12 @@ Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*
   const auto v = [&] { return terms.Old(node.arguments[1]); };
   const auto self = [&] { return terms.Old(&node); };
   const auto number = [&](double value) { return program.tree.AddNumber(value); };
+  // Where x is 0, a*x is 0 for every a, and so are its powers and roots, steep as these are there.
+  const auto unlessZero = [&](Node* derivative) {
+    if (du == nullptr || du->kind == Node::Number) return derivative;
+    Node* size = terms.Plus(terms.Of(Opcode::Absolute, u()), terms.Of(Opcode::Absolute, du));
+    return terms.Choose(terms.Of(Opcode::IsEqual, size, number(0)), nullptr, derivative);
+  };
 
   switch (node.opcode) {
     case Opcode::Copy: return du;
@@ -304,6 +310,8 @@ Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*
                     : less->kind == Node::Number && less->number == 1 ? u()
                                                                       : terms.Of(Opcode::Power, u(), less);
       Node* byBase = terms.Times(terms.Times(v(), power), du);
+      const bool isSmooth = v()->kind == Node::Number && v()->number >= 2;
+      if (!isSmooth) byBase = unlessZero(byBase);
       if (dv == nullptr) return byBase;
       // A power of 0 stays 0, though it has no logarithm.
       Node* byExponent = terms.Choose(terms.Of(Opcode::IsEqual, self(), number(0)), nullptr,
@@ -325,7 +333,7 @@ Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*
     case Opcode::Exponential: return terms.Times(self(), du);
     case Opcode::Logarithm: return terms.Over(du, u());
     case Opcode::Logarithm10: return terms.Over(du, terms.Times(u(), number(std::log(10.0))));
-    case Opcode::SquareRoot: return terms.Over(du, terms.Times(number(2), self()));
+    case Opcode::SquareRoot: return unlessZero(terms.Over(du, terms.Times(number(2), self())));
     case Opcode::Sine: return terms.Times(terms.Of(Opcode::Cosine, u()), du);
     case Opcode::Cosine: return terms.Negative(terms.Times(terms.Of(Opcode::Sine, u()), du));
     case Opcode::HyperbolicSine: return terms.Times(terms.Of(Opcode::HyperbolicCosine, u()), du);
