@@ -83,6 +83,7 @@ class Optimization {
     for (const std::vector<double>& values : plan.starts) count *= values.size();
     constexpr std::size_t kAtOnce = 1024;
     bool hasRows = false;
+    std::int64_t mostRows = 0;
     double lowest = std::numeric_limits<double>::infinity();
     for (std::size_t first = 0; first < count; first += kAtOnce) {
       std::vector<std::vector<double>> points;
@@ -98,7 +99,11 @@ class Optimization {
         hasRows |= sums[i].rows > 0;
         if (IsMissing(sums[i].of.value)) continue;
         const double value = -sums[i].of.value / plan.rows;
-        if (value < lowest) lowest = value, x = StartOf(first + i);
+        if (sums[i].rows > mostRows || (sums[i].rows == mostRows && value < lowest)) {
+          mostRows = sums[i].rows;
+          lowest = value;
+          x = StartOf(first + i);
+        }
         shown.push_back({std::move(points[i]), value});
       }
       if (plan.shownStarts == 0) continue;
@@ -149,15 +154,14 @@ class Optimization {
   Status AddUp(const std::vector<double>& point) {
     last = {kMissing, {}, {}};
     std::vector<ObjectiveRows::Sums> sums;
-    if (plan.hasDerivatives) {
-      RETURN_IF_FAILED(rows.AddUp({&point, 1}, true, sums));
-      last = std::move(sums[0].of);
-    } else {
-      const Differences around(point);
-      RETURN_IF_FAILED(rows.AddUp(around.Points(), false, sums));
-      last = around.From(sums);
-    }
+    std::optional<Differences> around;
+    if (!plan.hasDerivatives) around.emplace(point);
+    RETURN_IF_FAILED(rows.AddUp(around ? std::span(around->Points()) : std::span(&point, 1), !around, sums));
     rowsUsed.push_back(sums[0].rows);
+    // Nothing is gained where rows lose their values, bad as these may have been.
+    const auto lacksRows = [this](const auto& sum) { return sum.rows < rowsUsed.front(); };
+    if (std::ranges::any_of(sums, lacksRows)) return {};
+    last = around ? around->From(sums) : std::move(sums[0].of);
     return {};
   }
 

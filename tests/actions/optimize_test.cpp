@@ -108,6 +108,21 @@ TEST_P(OptimizeTest, TellsAboutAMaximum) {
   EXPECT_THAT(Estimates(question), Pointwise(DoubleNear(1e-4), {b, a, s}));
 }
 
+// The worst rows of a start have no value where a parameter goes too far.
+TEST_P(OptimizeTest, GainsNothingByRowsWithoutValue) {
+  std::vector<double> x, y;
+  for (int i = 0; i < 100; ++i) {
+    x.push_back(i / 10.0);
+    y.push_back(std::log(x.back() + 0.05));
+  }
+  AddTable("T", {{U"x", x}, {U"y", y}});
+  OptimizeQuestion question{.program = U"_objfnc_ = -(y - log(x + b))**2;"};
+  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(0.05, 1e-9)));
+  // Nor does a start from which fewer rows have one.
+  question.parameters = {{U"b", {-0.15, 1}}};
+  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(0.05, 1e-9)));
+}
+
 TEST_P(OptimizeTest, LooksForAWayOutWhereNoneShows) {
   AddLine();
   // Between two minima, without a slope.
