@@ -76,7 +76,8 @@ std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Sele
   if (isChosen) (void)ReadGroupNames(connection);
   const auto count = connection.Read<std::int32_t>();
   std::vector<DistinctInGroup> groups;
-  if (rows.by.columns.empty() && !isChosen) {
+  const bool isByPartition = rows.by.flags & flag::byPartition || rows.by.flags2 & flag2::partitionKey;
+  if (rows.by.columns.empty() && !isChosen && !isByPartition) {
     groups.push_back({{}, ReadDistinct(connection, count)});
     return groups;
   }

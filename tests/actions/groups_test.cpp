@@ -195,6 +195,8 @@ TEST_P(GroupsTest, CountValuesInEachPartition) {
   EXPECT_THAT(Describe(AskPartDistinct(address, {.table = "PARTS", .by = {{U"item"}}})),
               ElementsAre("           1 shop 2 0 ", "           2 shop 1 0 ", "           3 shop 1 0 "));
   EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS", U"item = 9"})), ElementsAre("shop 0 0 "));
+  const Selection byShop{.table = "PARTS", .by = {.flags = flag::byPartition}};
+  EXPECT_THAT(Describe(AskDistinct(address, byShop, columns)), ElementsAre("a/2,0 2,0 ", "b/1,0 1,1 "));
   Upload("WHOLE", rows);
   EXPECT_THROW(AskPartDistinct(address, {"WHOLE"}), RequestFailed);
 }
