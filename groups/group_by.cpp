@@ -21,6 +21,11 @@ Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, std:
   return AddColumns(ccx, ccx.body.groupNames, columns);
 }
 
+bool IsPlain(const FormattedColumn& column) {
+  const bool isNumeric = column.column->type == qjVar::kNumeric;
+  return column.format.name.empty() || column.format.name == (isNumeric ? U"BEST" : U"$");
+}
+
 }  // namespace
 
 LevelOptions ReadLevelOptions(const QJPLIM_ACTION& header) {
@@ -46,8 +51,8 @@ Status GroupBy::Add(RequestContext& ccx, const Work& work, const FormattedColumn
   KeyColumn key{.place = PlaceOf(*column), .keepsMissing = options.keepsMissing};
   const std::size_t usualWidth = isNumeric ? 1 : key.RawLength();  // texts without a format are whole
   key.width = record.width > 0 ? static_cast<std::size_t>(record.width) : usualWidth;
-  const bool isPlain = record.name.empty() || record.name == (isNumeric ? U"BEST" : U"$");
-  if (!isPlain) RETURN_IF_FAILED(LoadFormat(ccx, work, added, key.format));
+  const bool isCut = !isNumeric && key.width < key.RawLength();  // between characters, which formats know
+  if (isCut || !IsPlain(added)) RETURN_IF_FAILED(LoadFormat(ccx, work, added, key.format));
   columns.push_back(added);
   keys.push_back(std::move(key));
   const bool byValue = options.byValue || (isNumeric && (record.raw || record.name.empty()));
@@ -64,10 +69,10 @@ Status GroupBy::AddTexts(RequestContext& ccx, const Work& work, const FormattedC
 Status GroupBy::AddValues(RequestContext& ccx, const Work& work, const FormattedColumn& column) {
   RETURN_IF_FAILED(Add(ccx, work, column));
   KeyColumn& key = keys.back();
-  const bool isCut = key.place.isText && key.width < key.RawLength() && !column.format.raw;
-  const bool byValue = !key.format && !isCut && (key.place.isText || column.format.name.empty());
-  key.byValue = byValue;
-  orders.back() = {byValue, false, collator.get()};
+  const bool isWhole = key.width >= key.RawLength() || column.format.raw;
+  key.byValue = IsPlain(column) && (key.place.isText ? isWhole : column.format.name.empty());
+  if (key.byValue) key.format = nullptr;
+  orders.back() = {key.byValue, false, collator.get()};
   return {};
 }
 
