@@ -26,6 +26,7 @@ bool CombinationTable::HasRoom(std::span<const Levels> columns) {
 
 GroupKeys::GroupKeys(std::span<const KeyColumn> keyColumns)
     : columns(keyColumns.begin(), keyColumns.end()),
+      hidesValues(keyColumns.size() > 1 && std::ranges::any_of(keyColumns, &KeyColumn::HidesValue)),
       combinations(keyColumns.size() * sizeof(std::uint32_t)),
       levels(std::max(keyColumns.size(), std::size_t{1}) * SelectedRows::kMost) {}
 
@@ -48,6 +49,29 @@ void GroupKeys::Find(const SelectedRows& rows, std::uint32_t* groups) {
   const std::size_t width = columns.size(), count = rows.Size();
   if (width == 1) return columns[0].Find(rows, groups);
   if (width == 0) return void(std::fill_n(groups, count, AddGroup()));
+  if (hidesValues && FindWhole(rows, groups)) return;
+  FindCombined(rows, groups);
+}
+
+bool GroupKeys::FindWhole(const SelectedRows& rows, std::uint32_t* groups) {
+  bool isMissing[SelectedRows::kMost] = {};
+  for (Levels& column : columns) column.FindMissing(rows, isMissing);
+  std::uint16_t whole[SelectedRows::kMost], room[SelectedRows::kMost];
+  std::size_t count = 0;
+  for (std::uint16_t i = 0; i < rows.Size(); ++i) {
+    whole[count] = i;
+    count += !isMissing[i];
+  }
+  if (count == rows.Size()) return false;
+  std::uint32_t found[SelectedRows::kMost];
+  if (count > 0) FindCombined(rows.Choose({whole, count}, room), found);
+  std::fill_n(groups, rows.Size(), kNoGroup);
+  for (std::size_t i = 0; i < count; ++i) groups[whole[i]] = found[i];
+  return true;
+}
+
+void GroupKeys::FindCombined(const SelectedRows& rows, std::uint32_t* groups) {
+  const std::size_t width = columns.size(), count = rows.Size();
   byColumn.resize(width * SelectedRows::kMost);
   for (std::size_t column = 0; column < width; ++column) {
     columns[column].Find(rows, &byColumn[column * SelectedRows::kMost]);

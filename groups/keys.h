@@ -115,7 +115,12 @@ class GroupKeys {
   std::uint32_t Load(std::span<const std::byte>& bytes);
 
  private:
-  // The same from the levels that are in `byColumn`.
+  // Where some rows miss a key, finds the groups of the others. What those rows have in the other columns
+  // isn't learned: it would stand for the text of a group that may have no such value.
+  bool FindWhole(const SelectedRows& rows, std::uint32_t* groups);
+  // From the levels of all columns.
+  void FindCombined(const SelectedRows& rows, std::uint32_t* groups);
+  // The same from those that are in `byColumn`.
   void FindAtAGlance(std::size_t rows, std::uint32_t* groups);
   // The groups that have these `levels`, those of one row side by side.
   void Combine(std::size_t count, std::uint32_t* groups);
@@ -126,6 +131,7 @@ class GroupKeys {
   }
 
   std::vector<Levels> columns;
+  bool hidesValues;                     // behind the texts of several columns
   Numbering combinations;               // of levels; with one column its levels are the groups
   std::vector<std::uint32_t> levels;    // of the rows in work, one for each column
   std::vector<std::uint32_t> byColumn;  // the same, column by column

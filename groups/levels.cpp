@@ -290,6 +290,17 @@ void Levels::WithValues(const SelectedRows& rows, Use use) const {
       [=](const char* value) { return mayMiss && IsMissing(NumberAt(value)); });
 }
 
+void Levels::FindMissing(const SelectedRows& rows, bool* areMissing) {
+  if (!column.IsDivided()) {
+    return WithValues(rows, [&](auto valueAt, auto, auto isMissing) {
+      for (std::size_t i = 0; i < rows.Size(); ++i) areMissing[i] |= isMissing(valueAt(i));
+    });
+  }
+  std::uint32_t levels[SelectedRows::kMost];
+  Find(rows, levels);
+  for (std::size_t i = 0; i < rows.Size(); ++i) areMissing[i] |= levels[i] == Numbering::kNone;
+}
+
 void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* areMissing) const {
   WithValues(rows, [&](auto valueAt, auto length, auto isMissing) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {

@@ -60,6 +60,8 @@ struct KeyColumn {
   bool ShowsNumbers() const { return !place.isText && !format && !byValue && !IsDivided(); }
   // Whether the formatted text begins with the value as rows keep it.
   bool ShowsRaw() const { return byValue || (place.isText && !format && width >= RawLength()); }
+  // Whether many values can have one text.
+  bool HidesValue() const { return !ShowsRaw() && !IsDivided(); }
   // Compares values as rows keep them.
   bool IsLess(const char* a, const char* b) const;
 };
@@ -72,6 +74,8 @@ class Levels {
 
   // The levels of some rows: kNone for a value that is missing.
   void Find(const SelectedRows& rows, std::uint32_t* levels);
+  // Marks rows that have no level, without learning the values of the others.
+  void FindMissing(const SelectedRows& rows, bool* areMissing);
   // Where values tell the levels apart, those of some rows can wait: copied to `target`, one every `stride`
   // bytes. Rows that miss a value are marked.
   void Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* areMissing) const;

@@ -40,9 +40,6 @@ void AddPlace(const KeyColumn& column, double place, RowWriter& row) {
   row.Add(place).Add(column.TextOf(place));
 }
 
-// Where many values have one text.
-bool HidesValue(const KeyColumn& column) { return !column.ShowsRaw() && !column.IsDivided(); }
-
 // The smallest values that the rows of each group have in the columns of its keys, side by side.
 class SmallestValues {
  public:
@@ -126,7 +123,7 @@ Status FindSmallest(RequestContext& ccx, const GroupBy& groupBy, Groups<Smallest
 Status LevelOut(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValues>& smallest) {
   std::size_t offset = 0;
   for (std::size_t i = 0; i < groupBy.keys.size(); offset += groupBy.keys[i++].RawLength()) {
-    if (!HidesValue(groupBy.keys[i])) continue;
+    if (!groupBy.keys[i].HidesValue()) continue;
     Levels levels(groupBy.keys[i]);
     const auto forAll = [&](auto use) {
       for (auto& [keys, values] : smallest.partitions) {
@@ -154,7 +151,7 @@ class KnownValues {
   Status Find(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions) {
     for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
       Levels& levels = columns.emplace_back(groupBy.keys[i]);
-      if (!HidesValue(groupBy.keys[i])) continue;
+      if (!groupBy.keys[i].HidesValue()) continue;
       RETURN_IF_FAILED(Agreed(ccx, [&] {
         for (const GroupKeys* const keys : partitions) {
           const Levels& its = keys->Column(i);
@@ -173,8 +170,9 @@ class KnownValues {
     values.clear();
     for (std::size_t i = 0; i < columns.size(); ++i) {
       const std::uint32_t level = keys.Level(group, i);
-      values += HidesValue(columns[i].Key()) ? columns[i].Raw(columns[i].Find(keys.Column(i).Identity(level)))
-                                             : keys.Column(i).Raw(level);
+      values += columns[i].Key().HidesValue()
+                    ? columns[i].Raw(columns[i].Find(keys.Column(i).Identity(level)))
+                    : keys.Column(i).Raw(level);
     }
   }
 
@@ -274,7 +272,7 @@ RowWriter& GroupRows::Add(double place) {
   const char* value = values;
   for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
     const KeyColumn& column = groupBy.keys[i];
-    if (values && HidesValue(column)) {
+    if (values && column.HidesValue()) {
       AddRaw(column, {value, column.RawLength()}, rows);
       rows.Add(keys->Text(number, i));
     } else if (column.axis && !IsMissing(place)) {
@@ -298,7 +296,8 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
       AddTempTable(ccx, layout, made, compress && !isPartitioned ? Rows::Compressed : Rows::Plain));
   Groups<SmallestValues> smallest;
   KnownValues known;
-  const bool isAnyHidden = groupBy.keys.size() > 1 && std::ranges::any_of(groupBy.keys, HidesValue);
+  const bool isAnyHidden =
+      groupBy.keys.size() > 1 && std::ranges::any_of(groupBy.keys, &KeyColumn::HidesValue);
   if (isAnyHidden && values == KeyValues::KnownOfText) {
     RETURN_IF_FAILED(known.Find(ccx, groupBy, partitions));
   } else if (isAnyHidden) {

@@ -17,8 +17,7 @@ template <typename Parts>
 Status ShareSmallestValues(RequestContext& ccx, const GroupBy& groupBy, GroupsAt place,
                            Groups<Parts>& groups) {
   const std::vector<KeyColumn>& keys = groupBy.keys;
-  const auto hidesValue = [](const KeyColumn& key) { return !key.ShowsRaw() && !key.IsDivided(); };
-  if (keys.size() < 2 || std::ranges::none_of(keys, hidesValue)) return {};
+  if (keys.size() < 2 || std::ranges::none_of(keys, &KeyColumn::HidesValue)) return {};
   std::vector<Levels> all(keys.begin(), keys.end());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const auto& partition : groups.partitions) {

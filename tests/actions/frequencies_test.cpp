@@ -237,19 +237,20 @@ TEST_P(FrequenciesTest, OfTwoColumnsCanBeATable) {
               ElementsAre("a/a/1/1.5/(1, 2]/2/", "b/b/1/1.5/(1, 2]/3/"));
 }
 
-// Many days are shown by one year, in cells that know other ones of them.
+// Many days are shown by one year, in cells that know other ones of them. What is in no cell doesn't count.
 TEST_P(FrequenciesTest, OfTwoColumnsHaveTheSmallestValueOfEachText) {
   std::vector<SizedRow> rows;
   for (int day = 0; day < 600; ++day) {
     rows.push_back({std::to_string(99 - day % 30), static_cast<double>(day), static_cast<double>(day)});
   }
+  rows.front().kind = "";
   Upload("T", rows);
   const CrossTabQuestion sides{.rows = {U"size", U"YEAR4."}, .columns = {U"kind"}};
-  EXPECT_THAT(AskCrossTab(address, {"T"}, sides).at(0).rows.values, ElementsAre(0, 366));
+  EXPECT_THAT(AskCrossTab(address, {"T"}, sides).at(0).rows.values, ElementsAre(1, 366));
   const Selection byYear{.table = "T", .by = {{U"price"}, {U"YEAR4."}}};
   const QJTable cells = AskRows(address, {{AskCrossTabTable(address, byYear, sides)}});
   EXPECT_EQ(cells.Columns()[0].Name(), U"price");
-  EXPECT_THAT(cells.Columns()[0].Numbers(), testing::Each(testing::AnyOf(0, 366)));
+  EXPECT_THAT(cells.Columns()[0].Numbers(), testing::Each(testing::AnyOf(1, 366)));
 }
 
 TEST_P(FrequenciesTest, OfOneSideAndOfBins) {
