@@ -300,6 +300,7 @@ std::string ProbabilityText(double value) {
 
 std::string ReadableNumber(double value) {
   if (IsMissing(value)) return NumberToText(value, 2);
+  value += 0.0;                         // -0 becomes 0
   constexpr double kAllExact = 0x1p53;  // so far every whole number is a double
   const bool isWhole = value == std::trunc(value);
   const bool isPlain = std::abs(value) < kAllExact && (isWhole || std::abs(value) >= 1e5);
