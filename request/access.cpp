@@ -366,7 +366,7 @@ Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status 
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   ccx.client.Write(std::int32_t{0});
 
-  const double now = qjzdttme();
+  const double now = SteadyTime();
   ccx.work.table->life->lastUsed = now;
   for (const Work& further : ccx.furtherTables) further.table->life->lastUsed = now;
   if (use != TableUse::Publish) return {};

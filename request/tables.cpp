@@ -26,7 +26,7 @@ void LoadedTables::Keep(const std::shared_ptr<TableLife>& life, KeptOrders::Orde
 }
 
 void LoadedTables::ForgetIdleOrders() {
-  for (const SharedTable& table : list.All()) table->life->orders.ForgetUnused(qjzdttme() - kIdleOrder);
+  for (const SharedTable& table : list.All()) table->life->orders.ForgetUnused(SteadyTime() - kIdleOrder);
 }
 
 // Without the lock of the list: whoever has that may wait for another process, where somebody needs memory.
@@ -46,7 +46,7 @@ bool LoadedTables::GiveBack() {
 
 void LoadedTables::Housekeep() {
   constexpr double kLater = 5;  // than the other processes, which use an order at almost the same time
-  const auto isOver = [now = qjzdttme()](const SharedTable& table) {
+  const auto isOver = [now = SteadyTime()](const SharedTable& table) {
     return table->life->IsOver(now) || table->life->orders.HasUnused(now - kIdleOrder - kLater);
   };
   if (std::ranges::none_of(list.All(), isOver)) return;
@@ -90,7 +90,8 @@ ServerTable NewTable(const InstanceState& instance, std::string_view name) {
   table.wideName = instance.transcoder.Decode(name);
   table.encoding = &instance.transcoder;
   table.creationText = TimeText(std::time(nullptr));
-  table.created = table.modified = table.life->lastUsed = qjzdttme();
+  table.created = table.modified = qjzdttme();
+  table.life->lastUsed = SteadyTime();
   return table;
 }
 

@@ -74,7 +74,7 @@ TablesAtHand::TablesAtHand(InstanceState& instance) : mostBytes(std::int64_t{1} 
 
 void TablesAtHand::Housekeep() {
   const std::lock_guard guard(lock);
-  const double end = qjzdttme() - kIdle;
+  const double end = SteadyTime() - kIdle;
   std::erase_if(
       entries, [end](const auto& entry) { return entry.first.expired() || entry.second.lastQuestion < end; });
 }
@@ -82,7 +82,7 @@ void TablesAtHand::Housekeep() {
 SharedTable TablesAtHand::Find(const SharedTable& table, bool& isWanted) {
   const std::lock_guard guard(lock);
   Entry& entry = entries[table];
-  entry.lastQuestion = qjzdttme();
+  entry.lastQuestion = SteadyTime();
   // Who asks once may never come again. Where it can't be made others try, less and less often.
   isWanted = !entry.copy && ++entry.questions > 1 && std::has_single_bit(entry.questions);
   return entry.copy;
@@ -118,7 +118,7 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, con
   }
   (void)ccx.client.TakeRecord();
   ccx.client.Write(std::int32_t{0});
-  table->life->lastUsed = qjzdttme();
+  table->life->lastUsed = SteadyTime();
   return action.run(ccx);
 }
 

@@ -143,10 +143,10 @@ void Server::RemoveNames() {
 
 bool Server::HasOutlivedItsUse() const {
   const ServerOptions& options = instance.options;
-  const double now = qjzdttme();
+  const double now = SteadyTime();
   return instance.role == Role::General && options.lifetime > 0 &&
-         now - instance.startTime > static_cast<double>(options.lifetime) &&
-         now - instance.lastConnection > static_cast<double>(options.idleTime);
+         now - start > static_cast<double>(options.lifetime) &&
+         now - lastClient > static_cast<double>(options.idleTime);
 }
 
 Status Server::ServeClients(Door& door) {
@@ -181,6 +181,7 @@ std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
     });
   }
   if (client) {
+    lastClient = SteadyTime();
     instance.lastConnection = qjzdttme();
     figures.Set(&RuntimeStatusBlock::lastConnection, std::time(nullptr));
   }

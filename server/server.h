@@ -15,6 +15,7 @@
 #include "host/api/server.h"
 #include "host/api/sockets.h"
 #include "request/instance.h"
+#include "runtime/process/clock.h"
 #include "runtime/process/keys.h"
 #include "server/admission.h"
 #include "server/announcement.h"
@@ -82,6 +83,8 @@ class Server final : public ServerExtension {
   std::unique_ptr<VisitorsOfGrid> visitors;  // of a child
 
   std::atomic<int> serving = 0;  // threads with a client
+  const double start = SteadyTime();
+  std::atomic<double> lastClient = start;
   std::mutex threadLock;
   std::list<std::unique_ptr<QJThread>> threads;
 

@@ -16,13 +16,13 @@ std::vector<KeptOrders::Order> KeptOrders::All() const {
 
 void KeptOrders::Add(Order order) {
   const std::lock_guard guard(lock);
-  entries.insert(entries.begin(), {std::move(order), qjzdttme()});
+  entries.insert(entries.begin(), {std::move(order), SteadyTime()});
 }
 
 void KeptOrders::Use(const Order& order) {
   const std::lock_guard guard(lock);
   const auto used = std::ranges::find(entries, order, &Entry::order);
-  if (used != entries.end()) used->lastUsed = qjzdttme();
+  if (used != entries.end()) used->lastUsed = SteadyTime();
 }
 
 bool KeptOrders::HasUnused(double since) const {

@@ -52,8 +52,8 @@ class GridLock {
 // What a table keeps through all its changes.
 struct TableLife {
   std::recursive_mutex changing;  // held by the request that changes the table
-  // Date-times in seconds. A lifetime above 1 is the time at which the table ends, one of -1 or less the
-  // seconds without use after which it does; others have no meaning.
+  // By SteadyTime. A lifetime above 1 is the time at which the table ends, one of -1 or less the seconds
+  // without use after which it does; others have no meaning.
   std::atomic<double> lifetime = 0;
   std::atomic<double> lastUsed = 0;
 

@@ -48,7 +48,7 @@ Status DropExpiredTables(RequestContext& ccx) {
   std::vector<SharedTable> dropped;
   std::string names;
   const auto tables = LockTables(ccx);
-  const double now = qjzdttme();
+  const double now = SteadyTime();
   for (const SharedTable& table : tables->All()) {
     if (table->life->IsOver(now)) (names += table->name) += '\0';
   }
@@ -57,7 +57,7 @@ Status DropExpiredTables(RequestContext& ccx) {
     SharedTable table;
     if (tables->Find(TakeText(rest), table).Ok()) dropped.push_back(tables->Remove(*table));
   }
-  if (!dropped.empty()) ccx.instance.lastTableChange = now;
+  if (!dropped.empty()) ccx.instance.lastTableChange = qjzdttme();
   TablesOf(ccx).ForgetIdleOrders();
   return {};
 }
@@ -71,7 +71,7 @@ Status Settablelifetime(RequestContext& ccx) {
                                                               : ZOLT_E_TABLE_NOT_FOUND;
   }
   const double value = ccx.header.value1;
-  if (value >= 1) ccx.work.table->life->lifetime = qjzdttme() + value;
+  if (value >= 1) ccx.work.table->life->lifetime = SteadyTime() + value;
   if (value <= -1) ccx.work.table->life->lifetime = value;
   return {};
 }

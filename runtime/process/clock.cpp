@@ -3,6 +3,7 @@
 #include <sys/time.h>
 
 #include <array>
+#include <chrono>
 #include <ctime>
 
 namespace {
@@ -42,6 +43,10 @@ double qjzdttme() {
 double bkztod() { return Seconds(Now()); }
 
 namespace zolt {
+
+double SteadyTime() {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
 
 std::string TimeText(std::time_t time, const char* form) {
   const std::tm local = LocalTime(time);

@@ -14,6 +14,9 @@ ZOLT_EXPORT double bkztod();  // seconds since 1970, universal time
 
 namespace zolt {
 
+// Seconds that pass evenly, for ages and limits of time: the clocks on the wall jump, too, when summer comes.
+double SteadyTime();
+
 // A local time in the form that strftime takes; without one like "Fri Jan  1 12:00:00 1960".
 std::string TimeText(std::time_t time, const char* form = "%a %b %e %T %Y");
 

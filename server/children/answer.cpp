@@ -155,7 +155,7 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, c
     if (passed == Passed::Broken) return ReportLost(ccx);
     connection.isOver = passed == Passed::Ended;
     if (passed == Passed::Answered || passed == Passed::Ended) {
-      table.life->lastUsed = qjzdttme();
+      table.life->lastUsed = SteadyTime();
       ccx.answered = true;
       MeasureNewTables(*visit);
       return Status();
@@ -169,7 +169,7 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, c
     if (!conversation.HearVerdict(ccx.client, message, verdict)) break;
     // What it refuses the grid may still do: the copy may just have gone.
     if (verdict.status != 0 && !table.isElsewhere) return {};
-    table.life->lastUsed = qjzdttme();
+    table.life->lastUsed = SteadyTime();
     const Status status = Relay(ccx, connection.socket, visit->At(), conversation.Socket(), verdict);
     MeasureNewTables(*visit);
     return status;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 
 #include "request/action_codes.h"
@@ -34,7 +35,7 @@ bool IsDue(InstanceState& instance, const ServerTable& table) {
   switch (instance.Kept<Children>().Knows(table)) {
     case Children::Known::Never: return true;
     case Children::Known::Earlier:
-      return BytesOf(table) <= kSmallTable || qjzdttme() - table.modified > kQuiet;
+      return BytesOf(table) <= kSmallTable || std::abs(qjzdttme() - table.modified) > kQuiet;
     case Children::Known::Now: return false;
   }
   return false;

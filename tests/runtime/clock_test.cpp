@@ -40,6 +40,18 @@ TEST(Clock, CountsLocalSecondsSince1960) {
   tzset();
 }
 
+TEST(Clock, PassesEvenlyWhenLocalTimeJumps) {
+  const double local = qjzdttme(), steady = SteadyTime();
+  setenv("TZ", "XYZ-14", 1);
+  tzset();
+  const double passed = SteadyTime() - steady;
+  EXPECT_GT(qjzdttme() - local, 3600);
+  EXPECT_GE(passed, 0);
+  EXPECT_LT(passed, 3600);
+  unsetenv("TZ");
+  tzset();
+}
+
 TEST(Clock, StampsLines) {
   const std::regex stamp(R"(\[\d\d:\d\d:\d\d\] )");
   char time[12];

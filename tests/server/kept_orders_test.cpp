@@ -23,9 +23,9 @@ TEST(KeptOrders, GoWhenNobodyHasUsedThemForLong) {
   };
   const KeptOrders::Order first = make(), second = make();
   const auto wait = [] {
-    const double begin = qjzdttme();
-    while (qjzdttme() <= begin) continue;
-    return qjzdttme();
+    const double begin = SteadyTime();
+    while (SteadyTime() <= begin) continue;
+    return SteadyTime();
   };
   orders.Add(first);
   const double before = wait();
