@@ -69,7 +69,10 @@ Status Server::Start() {
     };
   }
   const Status status = Open();
-  if (status.Failed()) {
+  if (status == ZOLT_E_KEY_FILES) {
+    instance.host.Journal().Message(
+        StatusLevel::Error, U"Files of keys can't be made in \"" + instance.options.directory + U"\".");
+  } else if (status.Failed()) {
     const std::int64_t port = instance.options.port;
     (void)instance.host.Journal().Report(status, {port, instance.grid.ProcessorName()});
   }

@@ -1,4 +1,7 @@
+#include <sys/prctl.h>
+
 #include <array>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -9,14 +12,13 @@
 namespace zolt {
 namespace {
 
-// What the starters of the common MPIs tell their processes: how many they are.
-bool HasCompany() {
+// What the starters of the common MPIs tell their processes: how many they are. 0 without one.
+int CountProcesses() {
   constexpr std::array kNames = {"OMPI_COMM_WORLD_SIZE", "PMI_SIZE"};
   for (const char* name : kNames) {
-    const char* const size = std::getenv(name);
-    if (size && std::atoi(size) > 1) return true;
+    if (const char* const size = std::getenv(name)) return std::atoi(size);
   }
-  return false;
+  return 0;
 }
 
 // Stands beside the folder of the program, like the server's module.
@@ -28,7 +30,10 @@ Text ModulePath() {
 }  // namespace
 
 std::unique_ptr<QJGrid> JoinGrid(QJHandle& host) {
-  if (!HasCompany()) return CreateLocalGrid();
+  const int processes = CountProcesses();
+  // A starter that is killed takes its processes along: MPI sees to that, but one alone needs none.
+  if (processes == 1) (void)prctl(PR_SET_PDEATHSIG, SIGTERM);
+  if (processes <= 1) return CreateLocalGrid();
   // The module is linked so that closing it leaves its code in the process: the grid outlives this object.
   const auto module = host.LoadLibrary(ModulePath(), &host.Journal());
   if (!module) return nullptr;
