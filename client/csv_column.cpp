@@ -1,5 +1,6 @@
 #include "client/csv_column.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <stdexcept>
@@ -39,6 +40,7 @@ bool CsvFinding::AddDate(std::string_view text) {
   if (orders.possible == 0) return false;
   dateOrders &= orders.possible;
   hasTimes |= orders.hasTime;
+  timeDecimals = std::max(timeDecimals, orders.decimals);
   return hasDates = true;
 }
 
@@ -60,6 +62,7 @@ void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
   hasLongNumbers = found.hasLongNumbers;
   hasDates = found.AreDates();
   dateOrders = found.dateOrders;
+  timeDecimals = found.timeDecimals;
   dates = DateKind::None;
   if (hasDates && std::has_single_bit(found.dateOrders)) {
     isNumeric = true;

@@ -19,6 +19,7 @@ struct CsvFinding {
   // Numbers that only one of the two marks before decimals makes, and any that a comma may make.
   bool needsPoint = false, needsComma = false, hasComma = false;
   bool hasDates = false, hasTimes = false;
+  std::uint8_t timeDecimals = 0;  // the most that seconds have
   std::uint8_t dateOrders = kAnyOrder;
   bool hasMissingWord = false;
   bool hasLongNumbers = false;  // whole ones
@@ -42,6 +43,7 @@ struct CsvFinding {
     hasComma |= other.hasComma;
     hasDates |= other.hasDates;
     hasTimes |= other.hasTimes;
+    timeDecimals = std::max(timeDecimals, other.timeDecimals);
     dateOrders &= other.dateOrders;
     hasMissingWord |= other.hasMissingWord;
     hasLongNumbers |= other.hasLongNumbers;
@@ -67,6 +69,7 @@ struct CsvColumn {
   std::string name;
   bool isNumeric = false;           // every field is a number or a missing one, and none a code such as 01234
   DateKind dates = DateKind::None;  // numbers, too
+  std::uint8_t timeDecimals = 0;    // of their seconds
   bool hasTexts = false;            // some field can't be read as a number
   std::size_t width = 1;            // bytes of the longest text
   bool hasLongNumbers = false;      // with more digits than the usual format has

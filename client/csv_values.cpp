@@ -31,12 +31,17 @@ struct Digits {
   }
 };
 
+struct TimeOfDay {
+  double seconds = 0;
+  std::uint8_t decimals = 0;
+};
+
 struct DateParts {
   std::array<std::int32_t, 3> numbers{};
   std::array<bool, 3> hasFourDigits{};
   std::size_t namedMonth = 3;  // which part it is; 3: none
   char mark = 0;
-  std::optional<double> time{};  // seconds of the day
+  std::optional<TimeOfDay> time{};
 };
 
 // "Jan", "JAN" or "January". The number of the month, or 0.
@@ -57,8 +62,16 @@ std::int32_t TakeMonth(std::string_view& text) {
   return 0;
 }
 
+// That say something, and that a date-time can hold.
+std::uint8_t CountDecimals(std::string_view seconds) {
+  constexpr std::size_t kMost = 6;
+  const std::size_t point = std::min(seconds.find('.'), seconds.size());
+  const std::size_t end = seconds.find_last_not_of("0.") + 1;
+  return static_cast<std::uint8_t>(std::min(std::max(end, point + 1) - point - 1, kMost));
+}
+
 // 12:30, 12:30:05.5, 12:30Z or 1:30 PM, behind what parts it from the date.
-std::optional<double> ReadTime(std::string_view text) {
+std::optional<TimeOfDay> ReadTime(std::string_view text) {
   if (text.empty() || std::string_view("T :").find(text[0]) == text.npos) return {};
   text.remove_prefix(1);
   const Digits hour(text);
@@ -67,21 +80,23 @@ std::optional<double> ReadTime(std::string_view text) {
   const Digits minute(text);
   if (minute.count != 2 || minute.number > 59) return {};
   double seconds = 0;
+  std::uint8_t decimals = 0;
   if (text.starts_with(':')) {
     const std::size_t end = std::min(text.find_first_not_of("0123456789.", 1), text.size());
     const auto [rest, error] = std::from_chars(text.data() + 1, text.data() + end, seconds);
     if (error != std::errc() || rest != text.data() + end || !(seconds < 60)) return {};
+    decimals = CountDecimals(text.substr(0, end));
     text.remove_prefix(end);
   }
   std::int32_t hours = hour.number;
-  if (text == "Z") text = {};
+  if (text == "Z" || text == "+00:00") text = {};
   text = TrimBlanks(text);
   if (text.size() == 2 && ToLower(text[1]) == 'm' && hours >= 1 && hours <= 12) {
     const char half = ToLower(text[0]);
     if (half == 'a' || half == 'p') hours = hours % 12 + (half == 'p' ? 12 : 0), text = {};
   }
   if (!text.empty() || hours > 23) return {};
-  return hours * 3600 + minute.number * 60 + seconds;
+  return TimeOfDay{hours * 3600 + minute.number * 60 + seconds, decimals};
 }
 
 std::optional<DateParts> SplitDate(std::string_view text) {
@@ -206,7 +221,7 @@ DateOrders OrdersOfDate(std::string_view text) {
   if (const auto usual = ReadUsualDate(text)) return {kYearFirst, usual->second.has_value()};
   const auto parts = SplitDate(text);
   if (!parts) return {};
-  DateOrders orders{0, parts->time.has_value()};
+  DateOrders orders{0, parts->time.has_value(), parts->time.value_or(TimeOfDay{}).decimals};
   for (const DateOrder order : {kYearFirst, kDayFirst, kMonthFirst}) {
     if (DayOf(*parts, order)) orders.possible |= order;
   }
@@ -220,7 +235,7 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
   const auto parts = SplitDate(text);
   const auto day = parts ? DayOf(*parts, order) : std::nullopt;
   if (!day) return {};
-  return asSeconds ? *day * kDayLength + parts->time.value_or(0) : *day;
+  return asSeconds ? *day * kDayLength + parts->time.value_or(TimeOfDay{}).seconds : *day;
 }
 
 }  // namespace zolt

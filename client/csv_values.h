@@ -99,6 +99,7 @@ enum DateOrder : std::uint8_t { kYearFirst = 1, kDayFirst = 2, kMonthFirst = 4, 
 struct DateOrders {
   std::uint8_t possible = 0;  // those that make a date of the text
   bool hasTime = false;
+  std::uint8_t decimals = 0;  // of its seconds
 };
 DateOrders OrdersOfDate(std::string_view text);
 

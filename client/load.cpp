@@ -158,7 +158,8 @@ struct CsvLayout {
         const bool hasTimes = column.dates == DateKind::DateTimes;
         qjVar date = NumericColumn(name);
         date.format = hasTimes ? U"E8601DT" : U"E8601DA";
-        date.formatWidth = date.formatW = hasTimes ? 19 : 10;
+        date.formatD = column.timeDecimals;
+        date.formatWidth = date.formatW = DateTextWidth(hasTimes, date.formatD);
         table.AddVar(std::move(date));
       } else if (column.isNumeric) {
         // Those of bar codes and telephones are told apart by all their digits. All have the same width, so

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "host/api/calendar.h"
@@ -101,11 +102,11 @@ void AddPattern(NumberText& text, std::string_view pattern, DateTime time) {
   for (const char part : pattern) AddDatePart(text, part, time, date);
 }
 
-// In the first of the patterns that fits. The text stays empty when none does.
-void AddDate(NumberText& text, std::span<const std::string_view> patterns, DateTime time, int width) {
-  for (const std::string_view pattern : patterns) {
-    if (!pattern.empty() && Fits(pattern, time.day, width)) return AddPattern(text, pattern, time);
-  }
+// The first of the patterns that fits, or an empty one.
+std::string_view ChoosePattern(std::span<const std::string_view> patterns, std::int32_t day, int width) {
+  const auto found =
+      std::ranges::find_if(patterns, [&](std::string_view pattern) { return Fits(pattern, day, width); });
+  return found == patterns.end() ? std::string_view() : *found;
 }
 
 // Rounded down, also before 1960. Nothing outside the calendar.
@@ -121,14 +122,36 @@ std::optional<DateTime> ToDateTime(double value, std::int64_t unit) {
 
 class DateFormat : public NumericFormat {
  public:
-  explicit DateFormat(const DateForm& dateForm) : form(dateForm) {}
+  DateFormat(const DateForm& dateForm, int decimalPlaces)
+      : form(dateForm), decimals(std::clamp(decimalPlaces, 0, kMostDecimals)) {}
 
  private:
+  static constexpr int kMostDecimals = 6;  // that date-times have
+
   void Add(NumberText& text, double value, int width) const override {
-    if (const auto time = ToDateTime(value, form.unit)) AddDate(text, form.patterns, *time, width);
+    if (decimals > 0) AddWithDecimals(text, value, width);
+    if (text.Size() > 0) return;
+    if (const auto time = ToDateTime(value, form.unit)) {
+      AddPattern(text, ChoosePattern(form.patterns, time->day, width), *time);
+    }
+  }
+
+  // Nothing where there are no seconds or no room for all of it.
+  void AddWithDecimals(NumberText& text, double value, int width) const {
+    constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6};
+    const double whole = std::floor(value), power = kPowers[decimals];
+    const double rest = std::round((value - whole) * power);
+    const auto time = ToDateTime(rest < power ? whole : whole + 1, form.unit);
+    const std::string_view pattern =
+        time ? ChoosePattern(form.patterns, time->day, width - 1 - decimals) : std::string_view();
+    if (!pattern.ends_with('S')) return;
+    AddPattern(text, pattern, *time);
+    text.Add('.');
+    text.AddDigits(rest < power ? static_cast<std::uint64_t>(rest) : 0, decimals);
   }
 
   const DateForm& form;
+  const int decimals;  // of seconds
 };
 
 struct TimeForm {
@@ -171,25 +194,27 @@ class TimeFormat : public NumericFormat {
   const TimeForm& form;
 };
 
-template <typename MadeFormat, typename Form, std::size_t count>
-std::shared_ptr<const Format> Make(const Form (&forms)[count], TextView name) {
+template <typename MadeFormat, typename Form, std::size_t count, typename... Further>
+std::shared_ptr<const Format> Make(const Form (&forms)[count], TextView name, Further... further) {
   for (const Form& form : forms) {
-    if (name == FromAscii(form.name)) return std::make_shared<MadeFormat>(form);
+    if (name == FromAscii(form.name)) return std::make_shared<MadeFormat>(form, further...);
   }
   return nullptr;
 }
 
 }  // namespace
 
-std::shared_ptr<const Format> MakeDateFormat(TextView name) {
-  if (auto format = Make<DateFormat>(kDateForms, name)) return format;
+std::shared_ptr<const Format> MakeDateFormat(TextView name, int decimals) {
+  if (auto format = Make<DateFormat>(kDateForms, name, decimals)) return format;
   return Make<TimeFormat>(kTimeForms, name);
 }
 
 std::optional<std::string> FormatDateTime(double value, int width) {
   constexpr std::string_view kPatterns[] = {"Y-m-d H:M:S", "Y-m-d"};
   NumberText text;
-  if (const auto time = ToDateTime(value, 1)) AddDate(text, kPatterns, *time, width);
+  if (const auto time = ToDateTime(value, 1)) {
+    AddPattern(text, ChoosePattern(kPatterns, time->day, width), *time);
+  }
   if (text.Size() == 0) return {};
   return std::string(text.View());
 }

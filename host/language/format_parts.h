@@ -21,7 +21,7 @@ class NumericFormat : public Format {
 
 // Null when the family has no format of that name, which is in upper case.
 std::shared_ptr<const Format> MakeNumberFormat(TextView name, int decimals);
-std::shared_ptr<const Format> MakeDateFormat(TextView name);
+std::shared_ptr<const Format> MakeDateFormat(TextView name, int decimals);
 
 // The text at the left, cut at the end of a character.
 void WriteText(std::string_view text, const Transcoder& encoding, std::span<char> field);

@@ -58,7 +58,7 @@ std::shared_ptr<const Format> Formatter::GetFormat(TextView name, int decimals) 
   const Text wanted = NormalFormatName(name);
   if (wanted == U"$") return std::make_shared<TextFormat>(encoding);
   if (auto format = MakeNumberFormat(wanted.empty() ? U"F" : wanted, decimals)) return format;
-  if (auto format = MakeDateFormat(wanted)) return format;
+  if (auto format = MakeDateFormat(wanted, decimals)) return format;
   for (const auto& catalog : catalogs) {
     if (auto format = catalog->Find(wanted, encoding)) return format;
   }

@@ -116,7 +116,6 @@ void DateColumns::Form::Write(double value, std::span<char> field) const {
 }
 
 DateColumns::DateColumns(const ServerAddress& server, const std::string& table) {
-  constexpr std::size_t kDay = 10, kSecond = 19;
   std::vector<ColumnInfo> known;
   try {
     known = AskColumnInfo(server, table);
@@ -128,10 +127,13 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
     const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
     if (kind == DateKind::None) continue;
-    Form form{kind, formatter.GetFormat(name), static_cast<std::size_t>(std::max(record.formattedWidth, 1))};
+    const std::int32_t decimals = record.formatDecimals;
+    Form form{kind, formatter.GetFormat(name, decimals),
+              static_cast<std::size_t>(std::max(record.formattedWidth, 1))};
     if (!TextTable::IsForPeople()) {
-      const bool isDate = kind == DateKind::Dates;
-      form = {kind, formatter.GetFormat(isDate ? U"E8601DA" : U"E8601DT"), isDate ? kDay : kSecond};
+      const bool hasTimes = kind == DateKind::DateTimes;
+      form = {kind, formatter.GetFormat(hasTimes ? U"E8601DT" : U"E8601DA", decimals),
+              static_cast<std::size_t>(DateTextWidth(hasTimes, decimals))};
     }
     if (form.format) forms.emplace(FieldText(record.name), form);
   }

@@ -17,4 +17,10 @@ DateKind DatesOfFormat(TextView name) {
   return areDates ? DateKind::Dates : DateKind::None;
 }
 
+int DateTextWidth(bool hasTime, int decimals) {
+  constexpr int kDate = 10, kWithTime = 19, kMostDecimals = 6;
+  if (!hasTime) return kDate;
+  return decimals > 0 ? kWithTime + 1 + std::min(decimals, kMostDecimals) : kWithTime;
+}
+
 }  // namespace zolt

@@ -10,4 +10,7 @@ enum class DateKind { None, Dates, DateTimes };  // days or seconds since 1960
 // What numbers are that have this format. Files of others may have formats that nothing here can write.
 DateKind DatesOfFormat(TextView name);
 
+// Of 2015-01-31 or 2015-01-31T12:30:00.25: in the format E8601DA or E8601DT.
+int DateTextWidth(bool hasTime, int decimals);
+
 }  // namespace zolt

@@ -90,6 +90,16 @@ TEST_F(ClientProgram, KnowsMonthsOfDatesWithTimes) {
   }
 }
 
+TEST_F(ClientProgram, KeepsPartsOfSeconds) {
+  const std::string rows =
+      "at,n\n2020-01-31T23:59:59.250,1\n2020-02-01T00:00:00.000,2\n2020-02-01T00:00:00.007,4\n";
+  std::ofstream(file) << rows;
+  Run("zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt fetch t --csv").text, rows);
+  EXPECT_EQ(Run("zolt frequency t at --csv | wc -l").text, "4\n");
+  EXPECT_EQ(Run("zolt count t --where \"at > '2020-02-01 00:00:00.005'\"").text, "1\n");
+}
+
 // A model says nothing about rows that miss one of its columns.
 TEST_F(ClientProgram, ScoresOnlyTablesWithTheColumnsOfTheModel) {
   Run("printf 'unit price,n,y\\n1,1,1\\n2,3,2\\n3,2,4\\n4,5,5\\n' > " + file + "; zolt load " + file + " t");
