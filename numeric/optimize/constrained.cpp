@@ -72,6 +72,7 @@ class ActiveSet {
     }
     return d;
   }
+  const std::vector<std::size_t>& Active() const { return active; }
 
  private:
   static constexpr double kTiny = 1e-12, kRounding = 1e-14;
@@ -138,8 +139,11 @@ class ActiveSet {
 }  // namespace
 
 Vector MinimizeQuadratic(const Vector& g, const Vector& h, const LinearConstraints& constraints,
-                         const Vector& x) {
-  return ActiveSet(g, h, constraints, x).Minimize();
+                         const Vector& x, std::vector<std::size_t>* held) {
+  ActiveSet set(g, h, constraints, x);
+  Vector d = set.Minimize();
+  if (held) *held = set.Active();
+  return d;
 }
 
 // With one more variable, the share of what is missing at x, the constraints hold there; then it falls to 0.
@@ -252,6 +256,43 @@ bool ConstrainedSearch::Raise(double& ridge, Vector& h) const {
   return false;
 }
 
+// Adds to the second derivatives across constraints that hold, along which no step goes. False when the
+// others aren't definite, either.
+bool ConstrainedSearch::Stiffen(const std::vector<std::size_t>& held, double ridge, Vector& h) const {
+  constexpr double kMost = 1e8, kMore = 100;
+  for (double stiffness = 1; stiffness <= kMost && !held.empty(); stiffness *= kMore) {
+    h = here.hessian;
+    for (std::size_t i = 0; i < x.size(); ++i) h[PackedPlace(i, i)] += ridge * OwnSize(i);
+    for (const std::size_t row : held) {
+      const Vector& a = constraints.rows[row].a;
+      double size = 0;
+      for (std::size_t i = 0; i < a.size(); ++i) {
+        if (a[i] != 0) size = std::max(size, OwnSize(i) / (a[i] * a[i]));
+      }
+      for (std::size_t i = 0; i < a.size(); ++i) {
+        for (std::size_t j = 0; j <= i; ++j) h[PackedPlace(i, j)] += stiffness * size * a[i] * a[j];
+      }
+    }
+    Vector factor = h;
+    if (FactorDefinite(factor, x.size())) return true;
+  }
+  return false;
+}
+
+// The way to the lowest point of the model of the function. The ridge is raised where that has none.
+bool ConstrainedSearch::FindStep(double& ridge, Vector& h, Vector& d) const {
+  const double wanted = ridge;
+  if (!Raise(ridge, h)) return false;
+  std::vector<std::size_t> held;
+  d = MinimizeQuadratic(here.gradient, h, constraints, x, &held);
+  Vector stiff;
+  if (ridge == wanted || !Stiffen(held, wanted, stiff)) return true;
+  ridge = wanted;
+  h = std::move(stiff);
+  d = MinimizeQuadratic(here.gradient, h, constraints, x);
+  return true;
+}
+
 // Where the second derivatives leave a way open, all of its points are as good. From the smallest of them the
 // function may fall on, as it does from a saddle.
 bool ConstrainedSearch::LeaveSaddle() {
@@ -261,14 +302,14 @@ bool ConstrainedSearch::LeaveSaddle() {
     for (std::size_t i = 0; i < way.size(); ++i) squares += OwnSize(i) * way[i] * way[i];
     return std::sqrt(squares);
   };
-  Vector h, pull = x;
+  Vector h, pull = x, down;
   double ridge = kOpen;
-  if (!Raise(ridge, h)) return false;
+  if (!FindStep(ridge, h, down)) return false;
   if (ridge == kOpen) {
     for (std::size_t i = 0; i < x.size(); ++i) pull[i] *= kOpen * OwnSize(i);
     const Vector d = MinimizeQuadratic(pull, h, constraints, x);
     if (lengthOf(d) <= kFar * lengthOf(x) || !Try(d, 1, kHardly * std::abs(here.value))) return false;
-    if (!Raise(ridge, h) || ridge == kOpen) return true;
+    if (!FindStep(ridge, h, down) || ridge == kOpen) return true;
   }
   Vector usual = x;
   for (std::size_t i = 0; i < x.size(); ++i) {
@@ -305,14 +346,19 @@ NewtonSearch::End ConstrainedSearch::Descend() {
   constexpr double kFirstRidge = 1e-4, kSmallRidge = 1e-3;
   constexpr double kNoise = 1e-15;  // of the value
   double ridge = 0, lastGain = std::numeric_limits<double>::infinity();
+  bool isFreshRidge = true;
   while (std::ssize(steps) <= limits.mostSteps && evaluations < limits.mostEvaluations) {
     // The more the model has been wrong, the less far it is trusted.
-    Vector h;
-    if (!Raise(ridge, h)) return NewtonSearch::kNoBottom;
-    const Vector d = MinimizeQuadratic(here.gradient, h, constraints, x);
+    Vector h, d;
+    if (!FindStep(ridge, h, d)) return NewtonSearch::kNoBottom;
     const double gain = -Times(here.gradient, d) - Times(d, TimesPacked(h, d)) / 2;
     const double size = std::max(std::abs(here.value), leastSize);
-    const bool isNear = ridge <= kSmallRidge && gain <= limits.gradient * size;
+    const bool hasSettled = gain <= limits.gradient * size;
+    if (hasSettled && ridge > kSmallRidge && !std::exchange(isFreshRidge, true)) {
+      ridge = 0;  // it was needed further up
+      continue;
+    }
+    const bool isNear = hasSettled && ridge <= kSmallRidge;
     // Near a minimum each step gains far less than the one before. Else the function falls for ever, though
     // hardly any more.
     const bool fallsOn = gain > lastGain / 10 && gain > 100 * kNoise * size;
@@ -324,6 +370,7 @@ NewtonSearch::End ConstrainedSearch::Descend() {
       ridge = std::max(kFactor * ridge, kFirstRidge);
       continue;
     }
+    isFreshRidge = false;
     const double change = steps.back().change;
     if (std::ssize(steps) - 1 < limits.fewestSteps) continue;
     if (isNear && gain <= 1e-3 * limits.gradient * size) return endNear;

@@ -24,9 +24,10 @@ struct LinearConstraints {
 };
 
 // Minimises g'd + d'Hd/2 for a definite matrix H, given as a packed triangle, where the constraints hold for
-// x + d. They do for x.
+// x + d. They do for x. `held` gets the places of those that keep it from falling further.
 std::vector<double> MinimizeQuadratic(const std::vector<double>& g, const std::vector<double>& h,
-                                      const LinearConstraints& constraints, const std::vector<double>& x);
+                                      const LinearConstraints& constraints, const std::vector<double>& x,
+                                      std::vector<std::size_t>* held = nullptr);
 
 // The nearest point where the constraints hold. Nothing when there is none.
 std::optional<std::vector<double>> FindAllowed(const std::vector<double>& x,
@@ -65,6 +66,8 @@ class ConstrainedSearch {
   bool Try(const std::vector<double>& d, double share = 1, double slack = 0);
   double OwnSize(std::size_t i) const;
   bool Raise(double& ridge, std::vector<double>& h) const;
+  bool FindStep(double& ridge, std::vector<double>& h, std::vector<double>& d) const;
+  bool Stiffen(const std::vector<std::size_t>& held, double ridge, std::vector<double>& h) const;
 
   const LinearConstraints constraints;
   const NewtonSearch::Limits limits;

@@ -165,6 +165,29 @@ TEST_P(OptimizeTest, StaysWithinBoundsAndConstraints) {
   EXPECT_EQ(FailureOf(question).status, ZOLT_E_INVALID_OPTION);
 }
 
+// Beyond a bound the function may curve the other way. That says nothing about the point where it holds.
+TEST_P(OptimizeTest, IsSureOfWhatABoundLeaves) {
+  AddLine();
+  OptimizeQuestion question{.program = U"r = (y - a - b*x)/exp(c); _objfnc_ = -0.5*r*r - c;",
+                            .parameters = {{U"a", {1}}, {U"b", {0.5}}, {U"c", {0.1}}}};
+  double mean = 0, squares = 0;
+  const auto restOf = [](int i) { return 3 + 2 * (i / 10.0) + std::sin(i) - 1.5 * (i / 10.0); };
+  for (int i = 0; i < 100; ++i) mean += restOf(i) / 100;
+  for (int i = 0; i < 100; ++i) squares += std::pow(restOf(i) - mean, 2);
+  const double deviation = std::sqrt(squares / 100);
+  const auto expectBest = [&] {
+    EXPECT_THAT(Estimates(question), Pointwise(DoubleNear(1e-6), {mean, 1.5, std::log(deviation)}));
+    EXPECT_EQ(Numbers(answer, U"ConvergenceStatus", U"Status"), std::vector<double>{0});
+    EXPECT_THAT(Numbers(answer, U"ParameterEstimates", U"StdErr"),
+                Pointwise(DoubleNear(1e-6), {deviation / 10, 0.0, std::sqrt(0.005)}));
+  };
+  question.bounds = {{"b", BoundSpec::kAtMost, 1.5}};
+  expectBest();
+  question.bounds = {};
+  question.constraints = {{{{"b", 2}}, LinearConstraint::kEqual, 3}};
+  expectBest();
+}
+
 TEST_P(OptimizeTest, WorksOnPartitionsAndOnRowsInTheirOrder) {
   std::vector<double> g, y;
   for (int i = 0; i < 300; ++i) {
