@@ -333,11 +333,16 @@ SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double pr
   const std::size_t size = first.size(), reach = sums.Reach();
   Equations equations(sums);
   equations.AddPrice(first, differences, price);
-  // Where the points don't tell a coefficient, neither does rounding: the first curve does.
-  constexpr double kHardly = 1e-11;
+  // Where the points don't tell a coefficient, neither does rounding: the first curve does. Nor do points at
+  // the very end of a spline, which its neighbours reach with less.
+  constexpr double kHardly = 3e-12;
   for (std::size_t i = 0; i < size; ++i) {
+    double most = 0;
+    for (std::size_t k = i - std::min(i, reach); k < std::min(i + reach + 1, size); ++k) {
+      most = std::max(most, sums.Of(k)[1]);
+    }
     double& own = equations.matrix[i][0];
-    own += kHardly * sums.Of(i)[1] + 10 * kRounding * own;
+    own += kHardly * most + 10 * kRounding * own;
   }
   const BandFactor factor(std::move(equations.matrix));
   const Band inverse = factor.Inverse();

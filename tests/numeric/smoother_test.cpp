@@ -74,6 +74,20 @@ TEST(SmootherTest, UsesNoMoreFreedomThanThereArePlaces) {
   EXPECT_NEAR(FitCurve(AddUp(points, 3, 4), 1, 0).freedom, 5, 1e-4);
 }
 
+// Every other knot has points, all but rounding errors beside it.
+TEST(SmootherTest, StaysNearItsPointsBetweenThem) {
+  Points points;
+  for (int i = 0; i < 102; ++i) {
+    points.x.push_back(i % 51 * 0.2);
+    points.y.push_back(i * 17 % 13 / 13.0);
+  }
+  for (const std::int32_t degree : {1, 2}) {
+    const SmoothCurve curve = FitCurve(AddUp(points, 100, degree), 0, 0);
+    EXPECT_NEAR(curve.freedom, 51, 1e-4);
+    for (const double each : curve.coefficients) EXPECT_NEAR(each, 0.5, 1.5);
+  }
+}
+
 // All that the first sums know of such a curve is that it is close.
 TEST(SmootherTest, TellsWhatACloseCurveLeaves) {
   Points points = Wave();
