@@ -54,12 +54,12 @@ ModelTables::ModelTables(const RequestContext& request, const ModelDesign& itsDe
     : ccx(request), design(itsDesign), models(itsModels), report(std::move(itsReport)) {
   const std::size_t by = design.groups.keys.size();
   for (const ClassColumns::Effect& effect : models.columns.Effects()) {
-    EffectLevels& its = levels.emplace_back();
+    std::vector<VariableLevels>& variables = levels.emplace_back();
     for (std::size_t i = by; i < effect.keys.size(); ++i) {
-      std::vector<std::string>& texts = its.ofVariable.emplace_back();
+      auto& [texts, width] = variables.emplace_back();
       const Levels& known = effect.cells.Column(i);
       for (std::uint32_t level = 0; level < known.Size(); ++level) {
-        texts.emplace_back(TrimBlanks(known.Text(level)));
+        width = std::max(width, texts.emplace_back(TrimBlanks(known.Text(level))).size());
       }
     }
   }
@@ -351,10 +351,8 @@ std::string ModelTables::LevelText(std::size_t classEffect, const FittedModel& m
   const auto& cells = (*models.Cells(PlaceOf(model)))[classEffect];
   const std::uint32_t cell = effect.order[cells.first + static_cast<std::size_t>(place)];
   std::string label;
-  for (std::size_t i = 0; i < levels[classEffect].ofVariable.size(); ++i) {
-    const std::vector<std::string>& texts = levels[classEffect].ofVariable[i];
-    std::size_t width = 0;
-    for (const std::string& text : texts) width = std::max(width, text.size());
+  for (std::size_t i = 0; i < levels[classEffect].size(); ++i) {
+    const auto& [texts, width] = levels[classEffect][i];
     const std::string& text = texts[effect.cells.Level(cell, design.groups.keys.size() + i)];
     label.append(1 + width - text.size(), ' ') += text;
   }

@@ -68,9 +68,10 @@ class ModelTables {
   std::string Key(std::size_t model) const { return design.groups.keys.empty() ? "" : models.Key(model); }
 
  private:
-  // Texts of the levels that the variables of a class effect have, by their numbers.
-  struct EffectLevels {
-    std::vector<std::vector<std::string>> ofVariable;
+  // The levels of a variable of a class effect.
+  struct VariableLevels {
+    std::vector<std::string> texts;  // by their numbers
+    std::size_t width = 0;           // of the longest
   };
 
   QJTable Begin(TextView name, const FittedModel& model) const;
@@ -105,7 +106,7 @@ class ModelTables {
   const ModelDesign& design;
   const FittedModels& models;
   const ModelReport report;
-  std::vector<EffectLevels> levels;  // of the class effects
+  std::vector<std::vector<VariableLevels>> levels;  // of the class effects
 };
 
 }  // namespace zolt
