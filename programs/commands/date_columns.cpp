@@ -103,6 +103,22 @@ std::vector<WordOfProgram> SplitProgram(TextView program) {
   return words;
 }
 
+// Whether the word at a place is all that a function of dates is asked about: year(at).
+bool IsDateOfFunction(std::span<const WordOfProgram> words, std::size_t place) {
+  constexpr TextView kFunctions[] = {U"year", U"month", U"day", U"weekday"};
+  // Past blanks, to the left or the right. Empty at either end.
+  const auto skip = [words](std::size_t& at, std::size_t step) {
+    do at += step;
+    while (at < words.size() && words[at].text == U" ");
+    return at < words.size() ? TextView(words[at].text) : TextView();
+  };
+  constexpr std::size_t kLeft = -1, kRight = 1;
+  std::size_t before = place, after = place;
+  if (skip(before, kLeft) != U"(" || skip(after, kRight) != U")") return false;
+  const TextView function = skip(before, kLeft);
+  return std::ranges::any_of(kFunctions, [&](TextView name) { return IsSameName(name, function); });
+}
+
 }  // namespace
 
 // Missing dates are empty for programs.
@@ -166,7 +182,12 @@ DateKind DateColumns::KindIn(std::span<const WordOfProgram> comparison) const {
 Text DateColumns::WithNumbers(TextView program) const {
   constexpr int kExact = 24;
   if (forms.empty()) return Text(program);
-  const std::vector<WordOfProgram> words = SplitProgram(program);
+  std::vector<WordOfProgram> words = SplitProgram(program);
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    const bool isTime =
+        words[i].kind == WordOfProgram::Kind::Name && KindOf(words[i].value) == DateKind::DateTimes;
+    if (isTime && IsDateOfFunction(words, i)) words[i].text = U"floor(" + words[i].text + U" / 86400)";
+  }
   Text result;
   for (std::span<const WordOfProgram> left = words; !left.empty();) {
     const auto end = std::ranges::find(left.subspan(1), WordOfProgram::Kind::End, &WordOfProgram::kind);

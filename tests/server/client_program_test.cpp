@@ -486,6 +486,7 @@ TEST_F(ClientProgram, ComparesDates) {
       {"at >= '2015-02-01'", "2\n"},
       {"at = '2015-01-31T12:00:00' and n = 1", "1\n"},
       {"put(day, E8601DA10.) = '2015-02-01'", "2\n"},
+      {"year(at) = 2015 and day( at ) = 31", "1\n"},
       {"n = 2015-2-2012", "1\n"}};
   for (const auto& [clause, answer] : cases) {
     EXPECT_EQ(Run("zolt fetch t n --csv --where \"" + std::string(clause) + "\" | tail -n +2").text, answer)
