@@ -4,7 +4,8 @@
 
 namespace zolt {
 
-Admission::Place Admission::Enter(const std::stop_token& gone) {
+Admission::Place Admission::Enter(const RequestContext& ccx) {
+  constexpr Milliseconds kLook{1000};  // whether the client still waits
   std::unique_lock guard(lock);
   if (waiting.empty() && running < maximum) {
     ++running;
@@ -14,10 +15,18 @@ Admission::Place Admission::Enter(const std::stop_token& gone) {
   Waiter self;
   waiting.push_back(&self);
   Show();
-  if (self.called.wait(guard, gone, [&] { return self.isAdmitted; })) return Place(this);
-  std::erase(waiting, &self);
-  Show();
-  return nullptr;
+  const auto isAdmitted = [&] { return self.isAdmitted; };
+  while (!self.called.wait_for(guard, ccx.client.Over(), kLook, isAdmitted) && CheckClient(ccx).Ok()) {
+  }
+  if (!self.isAdmitted) {
+    std::erase(waiting, &self);
+    Show();
+    return nullptr;
+  }
+  guard.unlock();
+  // Who has lost patience may ask again and again: each time would cost some work that nobody wants.
+  Place place(this);
+  return CheckClient(ccx).Ok() ? std::move(place) : nullptr;
 }
 
 void Admission::Release() {

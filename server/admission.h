@@ -6,16 +6,15 @@
 #include <deque>
 #include <memory>
 #include <mutex>
-#include <stop_token>
 
+#include "request/request.h"
 #include "server/status_block.h"
 
 namespace zolt {
 
 class Admission {
  public:
-  // The right to run. It ends with this object, which is empty when the client had gone before a place was
-  // free.
+  // The right to run. It ends with this object, which is empty when the client has gone while it waited.
   struct Leave {
     void operator()(Admission* admission) const { admission->Release(); }
   };
@@ -24,7 +23,7 @@ class Admission {
   // The limit may change at any time; it counts from the next place that becomes free.
   Admission(const std::atomic<int>& limit, StatusBlock& shown) : maximum(limit), figures(shown) {}
 
-  Place Enter(const std::stop_token& gone);
+  Place Enter(const RequestContext& ccx);
 
   // While a client keeps its request waiting, others may run in its place. The request goes on as soon as the
   // client does, however many run by then: they may wait for what it holds.

@@ -131,7 +131,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     }
   }
   if (isCounted) {
-    place = admission.Enter(ccx.client.Over());
+    place = admission.Enter(ccx);
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }

@@ -1,4 +1,7 @@
 // Many clients at once, and how they wait for each other.
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include <fstream>
 #include <functional>
 #include <list>
@@ -123,6 +126,25 @@ TEST_F(CrowdTest, ServesOthersWhileAClientIsSilent) {
   silent.WriteText(U"x");
   silent.Expect();
   AwaitFigures(0, 0);
+}
+
+// Who loses patience and asks again and again would fill the line with questions that nobody waits for.
+TEST_F(CrowdTest, ForgetsWhoLeavesWhileHeWaits) {
+  Start();
+  InstanceState& instance = server->Instance();
+  StatusBlock figures;
+  const std::atomic<int> one = 1;
+  Admission admission(one, figures);
+  ClientLink nobody(nullptr, instance.end);
+  const RequestContext first(instance, nobody);
+  const Admission::Place place = admission.Enter(first);
+  EXPECT_NE(place, nullptr);
+
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+  close(ends[0]);
+  ClientLink gone(std::make_shared<QJSocket>(ends[1]), instance.end);
+  EXPECT_EQ(admission.Enter(RequestContext(instance, gone)), nullptr);
 }
 
 TEST_F(CrowdTest, EndsWhileClientsWaitForTheirTurn) {
