@@ -138,7 +138,11 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   if (work.table->isView && !TakesViews(ccx.header.action)) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
   // After the proof of the right to change it: a stranger must not keep others waiting.
-  if (use == TableUse::Change || use == TableUse::Publish) RETURN_IF_FAILED(HoldTable(ccx));
+  if (use == TableUse::Change || use == TableUse::Publish) {
+    RETURN_IF_FAILED(HoldTable(ccx));
+    // Who has lost patience with another one's change doesn't expect his own any more.
+    RETURN_IF_FAILED(ReconcileStatus(ccx, CheckPatience(ccx)));
+  }
   if (use == TableUse::Look) {  // who may not read the table finds out nothing by clauses
     work.file = work.table->file;
     return {};

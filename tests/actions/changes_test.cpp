@@ -157,6 +157,18 @@ TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
   EXPECT_EQ(Count("T", U"kind = 'a'"), 100);
 }
 
+TEST_P(ChangesTest, AreNotMadeForThoseWhoLeaveWhileTheyWait) {
+  Load("T", 10);
+  Connection other = Ask(MakeHeader(action::update, "T"));
+  other.ProveRight();  // and has the table now
+  Connection connection = Ask(MakeHeader(action::deleteRows, "T"));
+  connection.AnswerChallenge();
+  connection.EndWriting();
+  other.EndWriting();
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_CLIENT_IO);
+  EXPECT_EQ(Count("T"), 10);
+}
+
 TEST_P(ChangesTest, AppendRows) {
   Load("T", 10);
   AskAddColumn(address, "T", U"half", U"half = x / 2");
