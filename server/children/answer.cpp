@@ -149,8 +149,9 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, c
     const Message message(ccx, header, visit->keys[0]);
     // About a table that only the child has, the client must hear why it refuses.
     const bool isNear = visit->At().host == ServerAddress().host && !table.isElsewhere;
-    const Passed passed =
-        isNear ? PassToChild(ccx, visit->At().port, connection.socket, message.Bytes()) : Passed::Nowhere;
+    Status status;
+    Passed passed = Passed::Nowhere;
+    if (isNear) passed = PassToChild(ccx, visit->At().port, connection.socket, message.Bytes(), status);
     if (passed == Passed::Refused || passed == Passed::Lost) return {};
     if (passed == Passed::Broken) return ReportLost(ccx);
     connection.isOver = passed == Passed::Ended;
@@ -158,7 +159,7 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, c
       table.life->lastUsed = SteadyTime();
       ccx.answered = true;
       MeasureNewTables(*visit);
-      return Status();
+      return status;
     }
     Conversation conversation;
     Verdict verdict;
@@ -170,7 +171,7 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, c
     // What it refuses the grid may still do: the copy may just have gone.
     if (verdict.status != 0 && !table.isElsewhere) return {};
     table.life->lastUsed = SteadyTime();
-    const Status status = Relay(ccx, connection.socket, visit->At(), conversation.Socket(), verdict);
+    status = Relay(ccx, connection.socket, visit->At(), conversation.Socket(), verdict);
     MeasureNewTables(*visit);
     return status;
   }

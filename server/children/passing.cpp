@@ -17,10 +17,16 @@ namespace {
 // No file: nobody has to remove it when the child was killed.
 std::string NameOfChild(std::uint16_t port) { return '\0' + ("zolt child " + std::to_string(port)); }
 
-std::optional<Passed> Hear(QJSocket& child) {
+// The child's last words about a client.
+struct Report {
   Passed outcome;
-  const bool isHeard = child.ReadExactly(std::as_writable_bytes(std::span(&outcome, 1))).status.Ok();
-  return isHeard ? std::optional(outcome) : std::nullopt;
+  std::uint32_t status;  // of the request
+};
+
+std::optional<Report> Hear(QJSocket& child) {
+  Report report;
+  const bool isHeard = child.ReadExactly(std::as_writable_bytes(std::span(&report, 1))).status.Ok();
+  return isHeard ? std::optional(report) : std::nullopt;
 }
 
 // Bytes that all who share a client's connection have told him and got of him.
@@ -39,21 +45,22 @@ std::optional<Words> WordsOver(const QJSocket& connection) {
 }  // namespace
 
 Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
-                   std::span<const std::byte> said) {
+                   std::span<const std::byte> said, Status& status) {
   if (said.size() > kMostBeside || ccx.client.Flush().Failed()) return Passed::Nowhere;
   const std::optional<Words> before = WordsOver(client);
   if (!before) return Passed::Nowhere;
   WaysToChildren& ways = ccx.instance.Kept<WaysToChildren>();
   std::unique_ptr<QJSocket> way = ways.Take(port);
   if (!way) return Passed::Nowhere;
-  std::optional<Passed> outcome;
+  std::optional<Report> report;
   {
     const std::stop_callback hangUp(ccx.client.Over(), [&way] { way->Shutdown(); });
-    if (SendBeside(*way, client, said)) outcome = Hear(*way);
+    if (SendBeside(*way, client, said)) report = Hear(*way);
   }
-  if (outcome) {
+  if (report) {
     ways.Keep(port, std::move(way));
-    return *outcome;
+    status = Status(report->status);
+    return report->outcome;
   }
   const std::size_t unheard = client.BytesAvailable();
   const Words after = WordsOver(client).value_or(*before);
@@ -107,7 +114,6 @@ std::shared_ptr<QJSocket> VisitorsOfGrid::NextWay() const {
 }
 
 void VisitorsOfGrid::ServeAll(QJSocket& way, const Serve& serve) const {
-  const auto tell = [&way](Passed outcome) { (void)way.WriteAll(std::as_bytes(std::span(&outcome, 1))); };
   const std::stop_callback last(server.end.reading.get_token(), [&way] { way.Shutdown(); });
   std::vector<std::byte> said;
   while (std::shared_ptr<QJSocket> visitor = ReceiveBeside(way, said)) {
@@ -120,7 +126,9 @@ void VisitorsOfGrid::ServeAll(QJSocket& way, const Serve& serve) const {
       outcome = Passed::Answered;
     });
     // Who is refused may still be speaking.
-    tell(outcome == Passed::Answered && status.Ok() ? Passed::Ended : outcome);
+    if (outcome == Passed::Answered && status.Ok()) outcome = Passed::Ended;
+    const Report report{outcome, status.Code()};
+    (void)way.WriteAll(std::as_bytes(std::span(&report, 1)));
   }
 }
 

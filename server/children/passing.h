@@ -22,7 +22,7 @@
 
 namespace zolt {
 
-enum class Passed : std::uint8_t {
+enum class Passed : std::uint32_t {
   Nowhere,  // there is no such way, or what he says is too long for it
   Lost,     // he has heard nothing from the child, as it has ended before
   Broken,   // it has ended when he had heard only that he may go on
@@ -32,9 +32,10 @@ enum class Passed : std::uint8_t {
   Ended,     // he has nothing more to say
 };
 
-// Returns when the child needs neither this process nor the client any more.
+// Returns when the child needs neither this process nor the client any more. `status` tells how the request
+// has ended there, if it has.
 Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
-                   std::span<const std::byte> said);
+                   std::span<const std::byte> said, Status& status);
 
 // Whether a client comes over a local socket, as guests of the server do: they hear its status last.
 bool IsGuest(const QJSocket& client);

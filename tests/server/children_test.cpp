@@ -31,8 +31,8 @@ class ChildrenTest : public testing::Test {
  protected:
   static constexpr int kProcesses = 3;
 
-  explicit ChildrenTest(const std::string& copies = "2")
-      : grid(kProcesses, {"--children", copies, "--log", "none"}) {}
+  explicit ChildrenTest(const std::string& copies = "2", const std::string& log = "none")
+      : grid(kProcesses, {"--children", copies, "--log", log}) {}
 
   // One column `x` with the numbers from `first` on.
   static std::vector<std::byte> Rows(double first, int count) {
@@ -329,6 +329,30 @@ TEST_F(ChildrenTest, TrustNobodyElse) {
     EXPECT_TRUE(connection.ReadStatus().status.Failed());
   }
   EXPECT_EQ(Sum(table), 110);
+}
+
+struct LoggedChildrenTest : ChildrenTest {
+  LoggedChildrenTest() : ChildrenTest("1", "standard") {}
+
+  // What the grid has noted down so far.
+  std::string Log() const {
+    std::string all;
+    for (const pid_t member : grid.Members()) {
+      for (const auto& file : std::filesystem::directory_iterator("/tmp")) {
+        const std::string end = "." + std::to_string(member) + ".ulbzolt.log";
+        if (file.path().string().ends_with(end)) std::getline(std::ifstream(file.path()), all, '\0');
+      }
+    }
+    return all;
+  }
+};
+
+TEST_F(LoggedChildrenTest, TellTheGridHowRequestsEnd) {
+  AddTable("T", 10);
+  EXPECT_THROW(AskSummary(server, {"T"}, std::array{Text(U"none")}), RequestFailed);
+  std::string log;
+  Await([&] { return (log = Log()).find("=Summary ") != log.npos && log.ends_with('\n'); });
+  EXPECT_EQ(log.find("StatusMsg=Success.", log.find("=Summary ")), log.npos);
 }
 
 TEST_F(ChildrenTest, LeaveNothingBehind) {
