@@ -174,22 +174,22 @@ void WritePlot(ClientLink& client, const Plot& plot, bool withLevelsOfY) {
 struct PlotQuestion : QJPLIM_SCATTERPLOT_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_SCATTERPLOT_PARMS>(*this);
-    list.Item("Yvarname=", yName);
-    list.Item("Xvarname=", xName);
-    list.Item("Yvarid=", yId);
-    list.Item("Xvarid=", xId);
+    list.Item("Aggregator=", aggregator);
     list.Item("Category=", category);
+    list.Item("Smoothertype=", smootherType);
     list.Item("Weight=", weight);
     list.Item("Xformatname=", xFormatName);
-    list.Item("Yformatname=", yFormatName);
-    list.Item("Xpixels=", xPixels);
-    list.Item("Ypixels=", yPixels);
-    list.Item("Xmin=", xMin);
     list.Item("Xmax=", xMax);
-    list.Item("Ymin=", yMin);
+    list.Item("Xmin=", xMin);
+    list.Item("Xpixels=", xPixels);
+    list.Item("Xvarid=", xId);
+    list.Item("Xvarname=", xName);
+    list.Item("Yformatname=", yFormatName);
     list.Item("Ymax=", yMax);
-    list.Item("Smoothertype=", smootherType);
-    list.Item("Aggregator=", aggregator);
+    list.Item("Ymin=", yMin);
+    list.Item("Ypixels=", yPixels);
+    list.Item("Yvarid=", yId);
+    list.Item("Yvarname=", yName);
   }
 };
 

@@ -26,18 +26,19 @@ void ClusterQuestion::DescribeRest(ParameterList& list) {
   list.ItemOrZero("Distance=", distance);
   list.ItemOrZero("InitType=", initType);
   list.ItemOrZero("clusterFlag=", static_cast<std::int32_t>(clusterFlag));
-  list.Item("Convergence=", convergence);
+  const auto number = [&](const char* key, double value) { list.Item(key, std::vector{value}); };  // or "."
+  number("Convergence=", convergence);
   list.ItemOrZero("MaxIterations=", maxIterations);
   list.ItemOrZero("numClusters=", numClusters);
   list.ItemOrZero("numSamples=", numSamples);
   list.ItemOrZero("groupRepresentatives=", groupRepresentatives);
   list.ItemOrZero("groupMinPoints=", groupMinPoints);
   list.ItemOrZero("groupMaxPoints=", groupMaxPoints);
-  list.Item("groupResolutionLevel=", groupResolutionLevel);
-  list.Item("groupMaxDistance=", groupMaxDistance);
-  list.Item("groupAlpha=", groupAlpha);
+  number("groupResolutionLevel=", groupResolutionLevel);
+  number("groupMaxDistance=", groupMaxDistance);
+  number("groupAlpha=", groupAlpha);
   list.ItemOrZero("clusterMinPoints=", clusterMinPoints);
-  list.Item("clusterEps=", clusterEps);
+  number("clusterEps=", clusterEps);
   list.Names("tempTableVarNames=", carried, tempTableVarNamesLength, tempTableVarCount);
   if (!Has(kDocuments)) return;
   list.Record(documents);

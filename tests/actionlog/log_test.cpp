@@ -17,6 +17,7 @@
 #include "client/networks.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/parameters.h"
@@ -220,6 +221,7 @@ TEST_F(ActionLogTest, TellsWhatPhasesTake) {
   ClusterWish wish;
   wish.parameters.method = ClusterParms::kDensity;
   wish.parameters.clusterEps = wish.parameters.clusterMinPoints = 1;
+  wish.parameters.convergence = kMissing;
   for (const std::uint32_t flags2 : {std::uint32_t{0}, flag2::timePhases}) {
     const Selection rows{.table = "t", .by = {.flags2 = flags2}};
     AskClusters(address, rows, wish);
@@ -227,6 +229,7 @@ TEST_F(ActionLogTest, TellsWhatPhasesTake) {
   }
   const auto lines = Lines();
   EXPECT_THAT(lines.at(1) + lines.at(2), Not(HasSubstr("EventMsg=")));
+  EXPECT_THAT(lines.at(1), HasSubstr(R"( "Convergence=." )"));
   constexpr auto kHeading =
       "EventMsg=Timing=Timing On Rank 0 Tag Percent TtlTime Freq AveTime MinTime MaxTime ";
   EXPECT_THAT(lines.at(3), AllOf(HasSubstr(std::string(kHeading) + "CLUST 100 "), HasSubstr(" DBScan "),
