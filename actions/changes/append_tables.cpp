@@ -84,9 +84,11 @@ class Collector {
   std::set<const std::byte*> known;  // memory that the target or the new rows have already
 };
 
-Status CheckTables(RequestContext& ccx, bool keepsPartitions) {
+Status CheckTables(RequestContext& ccx, bool replaces, bool keepsPartitions) {
   const ServerTable& target = *ccx.work.table;
   if (ccx.furtherTables.empty()) return ZOLT_E_INVALID_OPTION;
+  // Rows that the request may not see would go.
+  if (replaces && ccx.work.grant && !ccx.work.grant->rowFilter.empty()) return ZOLT_E_NOT_AUTHORIZED;
   if (HasLevels(target)) return ZOLT_E_ROWS_ARE_FIXED;
   const auto isSame = [&](const Work& source) { return HasSamePartitions(*source.table, target); };
   const bool fits = !keepsPartitions || !target.partitions || std::ranges::all_of(ccx.furtherTables, isSame);
@@ -97,7 +99,8 @@ Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile&
   Collector collector(ccx, *ccx.work.table, added);
   if (replaces) {
     Work own = ccx.work;
-    own.clause = nullptr;  // which comes later, as for the others
+    own.clause = nullptr;        // which comes later, as for the others
+    own.file = own.table->file;  // the other partitions, too, when the request names one
     RETURN_IF_FAILED(collector.Add(own));
     next.file = std::make_shared<TableFile>(added.RowLength(), added.Limit(), next.file->IsCompressed());
     if (next.partitions) {
@@ -173,10 +176,11 @@ class LeavingSources {
 
 Status AppendTables(RequestContext& ccx) {
   const std::int32_t options = ccx.header.subAction;
+  const bool replaces = options & append::replaceRows;
   const bool keepsPartitions = !(options & append::dropPartitioning);
   LeavingSources leaving(ccx);
   if (options & append::dropSources) RETURN_IF_FAILED(leaving.Hide());
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTables(ccx, keepsPartitions); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTables(ccx, replaces, keepsPartitions); }));
   const auto next = std::make_shared<ServerTable>(*ccx.work.table);
   if (!keepsPartitions) {
     next->partitionBy.clear();
@@ -184,7 +188,7 @@ Status AppendTables(RequestContext& ccx) {
     next->partitions = nullptr;
   }
   auto added = std::make_shared<TableFile>(next->file->RowLength(), next->file->Limit());
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Collect(ccx, options & append::replaceRows, *next, *added); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Collect(ccx, replaces, *next, *added); }));
   if (next->partitions) RETURN_IF_FAILED(SendHome(ccx, *next, added));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AppendRows(ccx.Workers(), *next, added); }));
   RETURN_IF_FAILED(PublishRows(ccx, next));

@@ -11,6 +11,7 @@
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/wire.h"
 #include "tests/await.h"
 #include "tests/service_fixture.h"
@@ -305,6 +306,27 @@ TEST_P(ChangesTest, AppendPartitionedTablesThatAreAlike) {
   EXPECT_EQ(FailureOf([&] { append("PLAIN"); }), ZOLT_E_PARTITIONS_DIFFER);
   EXPECT_EQ(append("PLAIN", append::dropPartitioning), 3000);
   EXPECT_THAT(AskTable(address, "T").partitionBy, IsEmpty());
+}
+
+// All rows are replaced, not only those of a partition that the request names.
+TEST_P(ChangesTest, ReplaceRowsOfAllPartitions) {
+  Load("T", 300, Text(U"kind\0", 5));
+  Load("MORE", 30, Text(U"kind\0", 5));
+  QJPLIM_ACTION header = MakeHeader(action::settables, "T");
+  header.subAction = append::replaceRows;
+  header.flags2 = flag2::partitionKey | flag2::multiTable;
+  Connection connection(address);
+  connection.Write(header);
+  connection.Write(std::int32_t{1});
+  connection.Write('b');
+  connection.Write(QJPLIM_MULTITABLE{.namesLength = 5});
+  connection.Write(std::as_bytes(std::span("MORE")));
+  connection.AnswerChallenge();
+  EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_TABLE_RIGHT_WANTED.Code());
+  connection.AnswerChallenge();
+  connection.Expect();
+  connection.Expect();
+  EXPECT_EQ(Count("T"), 330);
 }
 
 // A source that goes takes nothing along that came while its rows were read.

@@ -94,8 +94,9 @@ class SignatureTest : public ServerTest {
 
   // Begins a request that reads a further table, with a grant for each.
   static void Begin(Connection& connection, std::int32_t action, const std::string& table,
-                    const GrantTerms& further) {
+                    const GrantTerms& further, std::int32_t subAction = 0, TextView rowFilter = {}) {
     QJPLIM_ACTION header = MakeHeader(action, table);
+    header.subAction = subAction;
     header.flags |= flag::isSigned | 0x2000000;
     header.flags2 |= flag2::multiTable;
     const auto write = [&](const std::string& token) {
@@ -103,7 +104,7 @@ class SignatureTest : public ServerTest {
       connection.Write(std::as_bytes(std::span(token)));
     };
     connection.Write(header);
-    write(MakeToken(kKey, {.action = action, .tableName = table}));
+    write(MakeToken(kKey, {.action = action, .tableName = table, .rowFilter = rowFilter}));
     const std::string name(further.tableName);
     connection.Write(QJPLIM_MULTITABLE{.namesLength = static_cast<std::int32_t>(name.size() + 1)});
     connection.Write(std::as_bytes(std::span(name.c_str(), name.size() + 1)));
@@ -389,6 +390,21 @@ TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
   };
   EXPECT_EQ(append(TextView(U"id\0age\0", 7)), std::pair(Status(ZOLT_E_VAR_NOT_GRANTED), std::int64_t{0}));
   EXPECT_EQ(append({}), std::pair(Status(), std::int64_t{9}));
+}
+
+// Who sees some rows of a table can't put others in the place of all.
+TEST_F(SignatureTest, KeepsRowsThatARequestDoesNotSee) {
+  Serve(kKey);
+  Upload(address, "MINE", TestRows({{U"age", {1, 2, 3}}}));
+  const auto replace = [&](TextView rowFilter) {
+    Connection connection(address);
+    Begin(connection, action::settables, "MINE", {.action = action::fetchRows, .tableName = "STAFF"},
+          append::replaceRows, rowFilter);
+    return connection.ReadStatus().status;
+  };
+  EXPECT_EQ(replace(U"age > 2"), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(AskNumRows(address, {"MINE"}), 3);
+  EXPECT_EQ(replace({}), Status());
 }
 
 // Who may read some of a kept network doesn't get its weights by training it further.
