@@ -2,13 +2,18 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "actions/derived/wire.h"
 #include "client/results.h"
+#include "client/statistics.h"
+#include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/columns.h"
 #include "request/flags.h"
 #include "request/wire.h"
+#include "runtime/text/literals.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -18,6 +23,65 @@ void FillBytes(char (&field)[capacity], const std::string& text) {
   if (text.size() >= capacity) throw std::runtime_error("The name \"" + text + "\" is too long.");
   std::ranges::copy(text, field);
 }
+
+// The server joins texts of one width. A dimension whose keys have another one takes part as a copy, with
+// keys as wide as those of the facts: longer ones belong to none of these.
+class FittedDimensions {
+ public:
+  FittedDimensions(const ServerAddress& address, const std::string& facts, std::vector<StarDimension> all)
+      : server(address), dimensions(std::move(all)) {
+    const std::vector<ColumnInfo> columns = AskColumnInfo(server, facts);
+    for (StarDimension& dimension : dimensions) Fit(FindText(columns, dimension.factKey), dimension);
+  }
+  ~FittedDimensions() {
+    for (const std::string& copy : copies) {
+      try {
+        AskDrop(server, copy);
+      } catch (const std::exception&) {  // the server has gone, and the copy with it
+      }
+    }
+  }
+  FittedDimensions(const FittedDimensions&) = delete;
+  FittedDimensions& operator=(const FittedDimensions&) = delete;
+
+  const std::vector<StarDimension>& All() const { return dimensions; }
+
+ private:
+  static const QJPLIM_COLINFO* FindText(const std::vector<ColumnInfo>& columns, TextView name) {
+    for (const auto& [column, label] : columns) {
+      if (column.type != QJPLIM_COLINFO::kNumeric && IsSameName(FieldText(column.name), name)) return &column;
+    }
+    return nullptr;
+  }
+
+  void Fit(const QJPLIM_COLINFO* factKey, StarDimension& dimension) {
+    const std::vector<ColumnInfo> columns = AskColumnInfo(server, dimension.table);
+    const Text old = dimension.key.empty() ? dimension.factKey : dimension.key;
+    const QJPLIM_COLINFO* const key = FindText(columns, old);
+    if (!factKey || !key || key->length == factKey->length) return;
+    if (dimension.columns.empty()) {
+      for (const auto& [column, label] : columns) {
+        if (column.offset >= 0) dimension.columns.emplace_back(FieldText(column.name));
+      }
+    }
+    std::erase_if(dimension.columns, [&](const Text& name) { return IsSameName(name, old); });
+    Text fitted = U"key";
+    const auto isTaken = [&](const ColumnInfo& column) {
+      return IsSameName(FieldText(column.record.name), fitted);
+    };
+    while (std::ranges::any_of(columns, isTaken)) fitted += U'_';
+    const Text width = FromAscii(std::to_string(factKey->length)), name = GenerateNLiteral(old);
+    const Text program = U"length " + fitted + U" $" + width + U"; " + fitted + U" = " + name + U"; if " +
+                         fitted + U" ~= " + name + U" then delete;";
+    dimension.table = copies.emplace_back(
+        AskDerive(server, {.rows = {dimension.table}, .columns = dimension.columns, .program = program}));
+    dimension.key = fitted;
+  }
+
+  const ServerAddress& server;
+  std::vector<StarDimension> dimensions;
+  std::vector<std::string> copies;
+};
 
 }  // namespace
 
@@ -63,8 +127,10 @@ std::string AskDerive(const ServerAddress& server, const Derivation& derivation)
   return ReadTableName(connection);
 }
 
-std::string AskJoin(const ServerAddress& server, Selection facts,
-                    const std::vector<StarDimension>& dimensions, bool asView) {
+namespace {
+
+std::string Join(const ServerAddress& server, Selection facts, const std::vector<StarDimension>& dimensions,
+                 bool asView) {
   for (const StarDimension& dimension : dimensions) facts.furtherTables.push_back(dimension.table);
   Connection connection(server);
   Ask(connection, action::defineSchema, facts);
@@ -87,6 +153,19 @@ std::string AskJoin(const ServerAddress& server, Selection facts,
   }
   connection.Expect();
   return ReadTableName(connection);
+}
+
+}  // namespace
+
+std::string AskJoin(const ServerAddress& server, const Selection& facts,
+                    const std::vector<StarDimension>& dimensions, bool asView) {
+  try {
+    return Join(server, facts, dimensions, asView);
+  } catch (const RequestFailed& refusal) {
+    if (refusal.reply.status != ZOLT_E_KEY_VARS_DIFFER) throw;
+  }
+  const FittedDimensions fitted(server, facts.table, dimensions);
+  return Join(server, facts, fitted.All(), asView);
 }
 
 }  // namespace zolt

@@ -31,8 +31,8 @@ struct StarDimension {
   std::vector<Text> columns{};  // none: all
   std::string prefix{};         // of their new names; none: Dim1 for the first
 };
-// Facts with what their dimensions know of them.
-std::string AskJoin(const ServerAddress& server, Selection facts,
+// Facts with what their dimensions know of them. Texts may be wider on one side.
+std::string AskJoin(const ServerAddress& server, const Selection& facts,
                     const std::vector<StarDimension>& dimensions, bool asView = false);
 
 }  // namespace zolt

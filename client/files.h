@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "client/selection.h"
 #include "client/tables.h"
@@ -34,5 +35,12 @@ std::string AskLoad(const ServerAddress& server, const std::string& path, const 
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
                  const std::string& path);
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table);
+
+struct TableFormula {
+  Text column;
+  Text program;
+};
+// Of its computed columns, in the order in which they can be added to a copy.
+std::vector<TableFormula> AskFormulas(const ServerAddress& server, const std::string& table);
 
 }  // namespace zolt

@@ -1,6 +1,7 @@
 // Exported tables are the streams that servers of one process send. On a grid each process has one, with the
 // rows that lie there.
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <filesystem>
 
@@ -12,6 +13,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
+#include "runtime/varlist/blob.h"
 
 namespace zolt {
 namespace {
@@ -144,6 +146,17 @@ void ExpectAll(std::span<Connection> all) {
   for (Connection& one : all) one.Expect();
 }
 
+// Returns when the table is about to come.
+std::vector<ExportHeader> BeginExport(std::span<Connection> all) {
+  for (Connection& one : all) one.AnswerChallenge();
+  ExpectAll(all);
+  TellAll(all, 0);
+  std::vector<ExportHeader> headers;
+  for (Connection& one : all) headers.push_back(ReadHeader(one));
+  TellAll(all, 0);
+  return headers;
+}
+
 // No text of it is longer than the file.
 bool IsExportedTable(const Descriptor& file) {
   ExportHeader header;
@@ -184,12 +197,7 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
     throw std::runtime_error(path + " can't be written.");
   }
   std::vector<Connection> all = ConnectAll(server, MakeHeader(action::exportTable, table), where);
-  for (Connection& one : all) one.AnswerChallenge();
-  ExpectAll(all);
-  TellAll(all, 0);
-  std::vector<ExportHeader> headers;
-  for (Connection& one : all) headers.push_back(ReadHeader(one));
-  TellAll(all, 0);
+  const std::vector<ExportHeader> headers = BeginExport(all);
   ToFile stream(file.File());
   stream.Write(headers[0]);
   for (std::size_t i = 0; i < all.size(); ++i) {
@@ -208,6 +216,24 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   if (file.Keep().Failed()) {
     throw std::runtime_error(path + " can't be written.");
   }
+}
+
+// Only an export tells them: here one without rows, of which the rest can stay where it is.
+std::vector<TableFormula> AskFormulas(const ServerAddress& server, const std::string& table) {
+  std::vector<Connection> all = ConnectAll(server, MakeHeader(action::exportTable, table), U"0");
+  const ExportHeader header = BeginExport(all)[0];
+  Connection& first = all[0];
+  const auto columns =
+      zqjvCreateVarListFromBlob(first.Read<std::vector<std::byte>>(header.columnsLength)).value();
+  (void)first.Read<std::array<std::int32_t, 2>>();  // encoding and flags
+  (void)first.Read<Text>(header.labelLength + header.formatCatalogLength + header.partitionByLength +
+                         header.orderByLength);
+  std::vector<TableFormula> formulas(static_cast<std::size_t>(first.Read<std::int32_t>()));
+  for (auto& [name, program] : formulas) {
+    name = columns[static_cast<std::size_t>(first.Read<std::int32_t>()) - 1].name;
+    program = first.Read<Text>(first.Read<std::int32_t>());
+  }
+  return formulas;
 }
 
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table) {

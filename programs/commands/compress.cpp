@@ -1,8 +1,9 @@
-#include <cstdio>
+#include <algorithm>
 #include <stdexcept>
 
+#include "client/files.h"
 #include "client/results.h"
-#include "client/tables.h"
+#include "client/statistics.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 
@@ -13,12 +14,27 @@ struct Tables {
   std::string table, copy;
 };
 
+// The server copies what rows hold. Columns that it works out are none of that.
+void AddComputed(const ServerAddress& server, const std::string& table, const std::string& copy) {
+  const auto isComputed = [](const ColumnInfo& column) { return column.record.offset < 0; };
+  if (std::ranges::none_of(AskColumnInfo(server, table), isComputed)) return;
+  try {
+    for (const auto& [column, program] : AskFormulas(server, table)) {
+      AskAddColumn(server, copy, column, program);
+    }
+  } catch (...) {
+    AskDrop(server, copy);
+    throw;
+  }
+}
+
 void Run(const ServerAddress& server, const Tables& names, Packing packing) {
   const PackedTable packed = AskPacking(server, {names.table}, packing);
   if (packed.copy.empty()) {
     const char* const form = packing == Packing::Compress ? "compressed" : "uncompressed";
     throw std::runtime_error(names.table + " is " + form + " already. There is no copy.");
   }
+  AddComputed(server, names.table, packed.copy);
   KeepTable(server, packed.copy, names.copy);
   Print(packed.report);
   PrintRemark("\nThe copy is now " + names.copy + ".");

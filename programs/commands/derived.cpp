@@ -83,10 +83,11 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<Question>();
   AddNewTable(command, *question);
   command
-      .add_option("--with", question->dimensions,
-                  "Another table and the column whose values choose its row, such as products:item, or "
-                  "products:item=id where it has another name there. Texts need the same width in both. "
-                  "Its columns come as Dim1_price, those of a second --with as Dim2_price")
+      .add_option(
+          "--with", question->dimensions,
+          "Another table and the column whose values choose its row, such as products:item, or "
+          "products:item=id where it has another name there. Its columns come as Dim1_price, those of "
+          "a second --with as Dim2_price")
       ->required();
   command.add_flag("--view", question->asView, "Put the rows together when they are read: saves memory");
   command.callback([&server, question] {

@@ -230,6 +230,13 @@ TEST_F(ClientProgram, FailsWhenThereIsNoCopy) {
   EXPECT_EQ(Run("zolt uncompress t --into plain > /dev/null; zolt count plain").text, "2\n");
 }
 
+TEST_F(ClientProgram, CopiesComputedColumns) {
+  Run("printf 'a\n1\n2\n' > " + file + "; zolt load " + file +
+      " t; zolt column t 'b = a + 1'; "
+      "zolt column t 'c = a * 2'; zolt compress t --into packed; zolt update packed 'a = a + 10'");
+  EXPECT_EQ(Run("zolt head packed --csv").text, "a,b,c\n11,12,22\n12,13,24\n");
+}
+
 // Other tables have longer texts, which aren't those that they begin with.
 TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   Run("printf 'side,y\\nnorth,1\\nsouth,5\\nnorth,2\\n' > " + file + "; zolt load " + file + " t");
@@ -394,6 +401,12 @@ TEST_F(ClientProgram, MakesTablesOfOthers) {
             "prices has 2 rows.\nall,shop\n5,Oslo\n6,Rome\n");
   EXPECT_EQ(Run("zolt join t --into both --with lands:shop --view; zolt head both --csv").text,
             "both has 4 rows.\nshop,price,Dim1_land\nRome,3,it\nOslo,4,no\n,1,\nRome,5,it\n");
+  // What is wider on one side needn't be the same where the other one ends.
+  Run("printf 'town,size\nRome,1\nOslo,2\nOsloveien,3\n' > " + file + "; zolt load " + file + " towns");
+  EXPECT_EQ(Run("zolt join lands --into wide --with towns:shop=town; zolt head wide --csv").text,
+            "wide has 2 rows.\nshop,land,Dim1_size\nRome,it,1\nOslo,no,2\n");
+  EXPECT_EQ(Run("zolt join towns --into more --with lands:town=shop; zolt head more --csv").text,
+            "more has 3 rows.\ntown,size,Dim1_land\nRome,1,it\nOslo,2,no\nOsloveien,3,\n");
 }
 
 TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
