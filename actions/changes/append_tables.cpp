@@ -114,15 +114,11 @@ Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile&
 }
 
 // Sources that go when the table has their rows. Nobody finds them until then, since what came to them
-// meanwhile would go, too. They are back when the request fails.
+// meanwhile would go, too. When the request fails they have to come back.
 class LeavingSources {
  public:
   explicit LeavingSources(RequestContext& request) : ccx(request) {}
-  ~LeavingSources() {
-    for (Source& source : sources) {
-      if (source.name) TablesOf(ccx).list.Publish(std::move(source.name), std::move(source.table));
-    }
-  }
+  ~LeavingSources() { Publish(); }
   LeavingSources(const LeavingSources&) = delete;
   LeavingSources& operator=(const LeavingSources&) = delete;
 
@@ -131,17 +127,30 @@ class LeavingSources {
       sources.reserve(ccx.furtherTables.size());
       return Status();
     }));
+    const Work* missing = nullptr;
     {
       const auto tables = LockTables(ccx);
       for (const Work& work : ccx.furtherTables) {
-        if (work.table->life == ccx.work.table->life) continue;
+        if (missing || work.table->life == ccx.work.table->life || Find(work) != sources.end()) continue;
         SharedTable last = tables->Remove(*work.table);
-        if (!last) continue;  // somebody has dropped it, or it was named twice
+        if (!last) {
+          missing = &work;
+          continue;
+        }
         Source& source = sources.emplace_back(std::move(last));
         (void)tables->Reserve(source.table->name, source.name);  // free: nobody else has the list
       }
     }
-    return Agreed(ccx, [&] { return ReadLastStates(); });
+    return Agreed(ccx, [&] {
+      if (!missing) return ReadLastStates();
+      // Another request may have taken its rows to another table.
+      return ccx.journal->Report(ZOLT_E_TABLE_NOT_FOUND, {TextView(missing->table->wideName)});
+    });
+  }
+  // In all processes at once, or others would find a table in some of them.
+  void Restore() {
+    const auto tables = LockTables(ccx);
+    Publish();
   }
   void Drop() {
     const auto tables = LockTables(ccx);
@@ -156,10 +165,20 @@ class LeavingSources {
     SharedTable table;
   };
 
+  std::vector<Source>::iterator Find(const Work& work) {
+    return std::ranges::find_if(sources,
+                                [&](const Source& source) { return source.table->life == work.table->life; });
+  }
+
+  void Publish() {
+    for (Source& source : sources) {
+      if (source.name) TablesOf(ccx).list.Publish(std::move(source.name), std::move(source.table));
+    }
+  }
+
   Status ReadLastStates() {
     for (Work& work : ccx.furtherTables) {
-      const auto isState = [&](const Source& source) { return source.table->life == work.table->life; };
-      const auto last = std::ranges::find_if(sources, isState);
+      const auto last = Find(work);
       if (last == sources.end() || last->table == work.table) continue;
       work.table = last->table;
       work.file = work.table->file;
@@ -172,13 +191,10 @@ class LeavingSources {
   std::vector<Source> sources;
 };
 
-}  // namespace
-
-Status AppendTables(RequestContext& ccx) {
+Status AppendAll(RequestContext& ccx, LeavingSources& leaving) {
   const std::int32_t options = ccx.header.subAction;
   const bool replaces = options & append::replaceRows;
   const bool keepsPartitions = !(options & append::dropPartitioning);
-  LeavingSources leaving(ccx);
   if (options & append::dropSources) RETURN_IF_FAILED(leaving.Hide());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTables(ccx, replaces, keepsPartitions); }));
   const auto next = std::make_shared<ServerTable>(*ccx.work.table);
@@ -198,6 +214,15 @@ Status AppendTables(RequestContext& ccx) {
   ccx.client.Write(std::int32_t{1});
   WriteTableInfo(ccx.client, *next);
   return {};
+}
+
+}  // namespace
+
+Status AppendTables(RequestContext& ccx) {
+  LeavingSources leaving(ccx);
+  const Status status = AppendAll(ccx, leaving);
+  if (status.Failed()) leaving.Restore();
+  return status;
 }
 
 }  // namespace zolt

@@ -329,6 +329,25 @@ TEST_P(ChangesTest, ReplaceRowsOfAllPartitions) {
   EXPECT_EQ(Count("T"), 330);
 }
 
+// Of two tables that want the rows of a third one for themselves, one gets them.
+TEST_P(ChangesTest, GiveLeavingRowsToOneTable) {
+  Load("ONE", 0);
+  Load("OTHER", 0);
+  for (int round = 1; round <= 10; ++round) {
+    Load("SOURCE", 1000);
+    std::vector<std::jthread> clients;
+    for (const char* const target : {"ONE", "OTHER"}) {
+      clients.emplace_back([this, target] {
+        (void)FailureOf([&] {
+          AskAppendTables(address, {target}, std::array{std::string("SOURCE")}, append::dropSources);
+        });
+      });
+    }
+    clients.clear();
+    EXPECT_EQ(Count("ONE") + Count("OTHER"), 1000 * round);
+  }
+}
+
 // A source that goes takes nothing along that came while its rows were read.
 TEST_P(ChangesTest, KeepRowsThatComeToTablesThatAreDropped) {
   Load("T", 0);
