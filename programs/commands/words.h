@@ -24,11 +24,11 @@ inline std::string Encode(TextView text) { return ToUtf8(text); }
 
 inline std::string Trimmed(std::string_view text) { return std::string(TrimBlanks(text)); }
 
-// A column that makes groups, perhaps by what a format shows of its values: day:MONYY7.
+// A column that makes groups, perhaps by what a format shows of its values: day:MONYY7. or price:8.1
 struct GroupWord {
   explicit GroupWord(const std::string& word) : name(word) {
-    const std::size_t colon = word.rfind(':');
-    if (colon == word.npos || !word.ends_with('.')) return;
+    const std::size_t colon = word.rfind(':'), point = word.find_last_not_of("0123456789");
+    if (colon == word.npos || word[point] != '.') return;
     name = word.substr(0, colon);
     format = word.substr(colon + 1);
   }

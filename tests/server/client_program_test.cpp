@@ -459,6 +459,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
   Run("printf 'day,n\\n2015-01-31,1\\n2015/1/2,2\\n2016-2-29,3\\nNA,4\\n' > " + file + "; zolt load " + file +
       " t");
   EXPECT_EQ(Run("zolt fetch t day --csv").text, "day\n2015-01-31\n2015-01-02\n2016-02-29\n\"\"\n");
+  EXPECT_THAT(Run("zolt summary t n --by n:5.1 --csv").text, testing::HasSubstr("\n1.0,"));
   EXPECT_EQ(Run("zolt summary t n --by day:month --csv | cut -d, -f 1,2,4").text,
             "day,Values,Sum\n2015-01,2,3\n2016-02,1,3\n");
   EXPECT_THAT(Run("zolt summary t day").text, testing::HasSubstr("2015-01-02"));
