@@ -18,27 +18,31 @@ constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of the row
 // Files from many countries and programs have others than commas. What divides the names divides the rows.
 // Names may have blanks in them: these divide only where all names stand in quotes, or the first row is as
 // many numbers.
-char FindSeparator(std::string_view text) {
+CsvDivision FindDivision(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
-  std::array<int, kSeparators.size()> counts{};
+  std::array<int, kSeparators.size()> counts{}, blanks{};
   bool isInQuotes = false;
   std::size_t end = 0, gaps = 0;
   for (; end < text.size() && (text[end] != '\n' || isInQuotes); ++end) {
     isInQuotes ^= text[end] == '"';
     gaps += !isInQuotes && text.substr(end).starts_with("\" \"");
     const std::size_t which = isInQuotes ? kSeparators.npos : kSeparators.find(text[end]);
-    if (which != kSeparators.npos) ++counts[which];
+    if (which == kSeparators.npos) continue;
+    ++counts[which];
+    blanks[which] += text.substr(end + 1).starts_with(' ');
   }
   const auto most = std::ranges::max_element(counts);
-  if (*most > 0) return kSeparators[static_cast<std::size_t>(most - counts.begin())];
+  const auto found = static_cast<std::size_t>(most - counts.begin());
+  if (*most > 0) return {kSeparators[found], blanks[found] == *most};
   if (gaps > 0 && std::ranges::count(text.substr(0, end), '"') == 2 * static_cast<std::ptrdiff_t>(gaps + 1)) {
-    return ' ';
+    return {' '};
   }
   std::string_view row = text.substr(std::min(end + 1, text.size()));
   row = row.substr(0, row.find_first_of("\r\n"));
-  const auto blanks = std::ranges::count(text.substr(0, end), ' ');
+  const auto gapsOfNames = std::ranges::count(text.substr(0, end), ' ');
   const bool areNumbers = row.find_first_not_of("0123456789.+-eE ") == row.npos;
-  return blanks > 0 && areNumbers && std::ranges::count(row, ' ') == blanks ? ' ' : kSeparators[0];
+  const bool isDivided = gapsOfNames > 0 && areNumbers && std::ranges::count(row, ' ') == gapsOfNames;
+  return {isDivided ? ' ' : kSeparators[0]};
 }
 
 void CheckIsText(std::string_view text) {
@@ -135,7 +139,7 @@ std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow e
     std::size_t column = 0;
     bool another = true;
     while (another) {
-      another = NextField(at, end, separator, field);
+      another = NextField(at, end, division, field);
       if (column == columnCount) {
         throw std::runtime_error(file.LineOf(lines, field.text.data()) +
                                  " has more fields than there are columns: \"" +
@@ -166,7 +170,7 @@ void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
     const std::size_t start = begin;
     const char* const end = text.data() + text.size();
     for (const char* at = text.data(); at < end;) {
-      for (CsvField field; NextField(at, end, separator, field);) {
+      for (CsvField field; NextField(at, end, division, field);) {
       }
       if (at == end && start + text.size() < file.Size()) break;  // the row may go on
       begin = start + static_cast<std::size_t>(at - text.data());
@@ -176,13 +180,27 @@ void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
   }
 }
 
+// That of a first line for spreadsheets, "sep=;", or 0.
+char CsvFile::TakeSeparator(std::size_t& begin) const {
+  constexpr std::string_view kMark = "sep=", kLine = "sep=;\r\n";
+  const std::string_view line = file.Read(begin, kLine.size()).text;
+  const std::size_t end = line.find('\n');
+  const bool isThere = line.starts_with(kMark) && end != line.npos && end > kMark.size() &&
+                       (end == kMark.size() + 1 || line[end - 1] == '\r');
+  if (!isThere) return 0;
+  const char separator = line[kMark.size()];
+  begin += end + 1;
+  return separator;
+}
+
 void CsvFile::ReadNames() {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-  const std::size_t begin =
-      file.Read(0, kByteOrderMark.size()).text == kByteOrderMark ? kByteOrderMark.size() : 0;
+  std::size_t begin = file.Read(0, kByteOrderMark.size()).text == kByteOrderMark ? kByteOrderMark.size() : 0;
   CheckIsText(file.Read(0, kTextPiece).text);
   firstRow = begin;
-  separator = FindSeparator(file.Read(begin, kTextPiece).text);
+  const char told = TakeSeparator(begin);
+  division = FindDivision(file.Read(begin, kTextPiece).text);
+  if (told != 0 && told != division.separator) division = {told};
   WalkRows(begin, [&](std::size_t end) {
     firstRow = end;
     return false;
@@ -192,7 +210,7 @@ void CsvFile::ReadNames() {
   const char* at = names.data();
   for (bool another = true; another;) {
     CsvField field;
-    another = NextField(at, names.data() + names.size(), separator, field);
+    another = NextField(at, names.data() + names.size(), division, field);
     columns.push_back({.name = std::string(field.Length(), ' ')});
     field.Copy(columns.back().name.data(), columns.back().name.size());
     if (field.isOpen) throw std::runtime_error("Line 1 has a name whose quotes are never closed.");
@@ -226,7 +244,7 @@ void CsvFile::NameAllFields() {
     if (IsBlankLine(at, end)) continue;
     CsvField field;
     std::size_t count = 1;
-    while (NextField(at, end, separator, field)) ++count;
+    while (NextField(at, end, division, field)) ++count;
     longer += count == columns.size() + 1;
     haveNames |= !field.text.empty();
     ++rows;
@@ -297,7 +315,7 @@ void CsvFile::KeepPortion(const Communicator& readers) {
 }
 
 void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
-  std::vector<CsvFinding> all(columns.size(), CsvFinding{.needsPoint = separator == ','});
+  std::vector<CsvFinding> all(columns.size(), CsvFinding{.needsPoint = division.separator == ','});
   Together<OpenQuotes>(readers, [&] {
     std::vector<std::vector<CsvFinding>> findings(pieces.size(), all);
     RunAll(threads, pieces.size(), [&](std::size_t i) {
@@ -313,7 +331,7 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
     }
   });
   MergeOverGrid(readers, std::span(all));
-  decimalMark = FindDecimalMark(all, separator);
+  decimalMark = FindDecimalMark(all, division.separator);
   hasMissingWord = false;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     columns[i].Learn(all[i], decimalMark);

@@ -1,6 +1,7 @@
 // CSV files, read by several threads at once, and by the workers of a grid. The first line names the columns;
 // a field that holds commas, line ends or quotes stands in quotes, the latter doubled. Semicolons, tabs or
-// bars may stand in the place of the commas, which may then be the marks before decimals.
+// bars may stand in the place of the commas, which may then be the marks before decimals. A line "sep=;" may
+// say so before all others.
 #pragma once
 
 #include <cstddef>
@@ -43,6 +44,7 @@ class CsvFile {
             std::byte* rows) const;
 
  private:
+  char TakeSeparator(std::size_t& begin) const;
   void ReadNames();
   void NameAllFields();
   template <typename Visit>
@@ -56,7 +58,7 @@ class CsvFile {
   std::size_t ReadRows(const TextFile::Part& lines, Visit visit, EndRow endRow) const;
 
   TextFile file;
-  char separator = ',';
+  CsvDivision division;
   char decimalMark = '.';
   bool hasMissingWord = false;  // the file writes NA where numbers are missing
   std::size_t firstRow = 0;     // where it begins

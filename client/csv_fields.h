@@ -35,6 +35,12 @@ struct CsvField {
   }
 };
 
+// What divides the fields of a file.
+struct CsvDivision {
+  char separator = ',';
+  bool hasBlanks = false;  // each separator has some behind it, which belong to no field
+};
+
 inline const char* FindFieldEnd(const char* at, const char* end, char separator) {
   const Word separators = Repeat(separator);
   for (; at < end; at += sizeof(Word)) {
@@ -47,7 +53,9 @@ inline const char* FindFieldEnd(const char* at, const char* end, char separator)
 
 // Takes the next field off a line and tells whether another one follows. `at` ends behind the separator or
 // the end of the line.
-inline bool NextField(const char*& at, const char* end, char separator, CsvField& field) {
+inline bool NextField(const char*& at, const char* end, CsvDivision division, CsvField& field) {
+  const char separator = division.separator;
+  while (division.hasBlanks && at < end && *at == ' ') ++at;
   const char* begin = at;
   const char* last;
   field.hasQuotes = field.isOpen = field.hasMore = false;

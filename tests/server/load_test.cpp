@@ -92,6 +92,12 @@ TEST_F(LoadTest, TakesFilesAsOtherProgramsWriteThem) {
   }
   // Others than what divides the names are parts of the fields.
   EXPECT_THAT(RowTexts(*Load("a,\"b;c;d\"\n1;2,3|4\n0,0.5\n")), ElementsAre("1;2|3|4|", "0  |0.5|"));
+  const SharedTable spaced =
+      Load("\"Month\", \"1958\", size\n\"JAN, 1\",  340, \"a 5\"\"\"\n\"FEB\",  318, b c\n");
+  EXPECT_THAT(Names(*spaced), ElementsAre("Month", "1958", "size"));
+  EXPECT_THAT(RowTexts(*spaced), ElementsAre("JAN, 1|340|a 5\"|", "FEB   |318|b c |"));
+  EXPECT_THAT(RowTexts(*Load("a, b,c\n1, 2, 3\n4,x,y\n")), ElementsAre("1| 2| 3|", "4|x |y |"));
+  EXPECT_THAT(RowTexts(*Load("sep=;\r\na, b;c\r\n1,5;x\r\n")), ElementsAre("1.5|x|"));
 }
 
 TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {
