@@ -361,6 +361,8 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
     } else if (hasMissingWord && field.text == CsvColumn::kMissingWord && !field.isQuoted &&
                !columns[column].isVerbatim) {
       std::memset(target, ' ', columns[column].width);
+    } else if (columns[column].encoding) {
+      columns[column].Encode(field, {reinterpret_cast<char*>(target), columns[column].width});
     } else {
       CheckIsTheSame(field.Length() <= columns[column].width);
       field.Copy(reinterpret_cast<char*>(target), columns[column].width);

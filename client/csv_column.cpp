@@ -81,7 +81,7 @@ void CsvColumn::ReadAs(bool asNumbers, std::size_t itsWidth, DateKind itsDates) 
     throw std::runtime_error("Column \"" + name + "\" of the file has " + (areDates ? "dates" : "texts") +
                              ", that of the table " + (itsDates != DateKind::None ? "dates." : "numbers."));
   }
-  if (!asNumbers && width > itsWidth) {
+  if (!asNumbers && width > itsWidth && !encoding) {
     throw std::runtime_error("Column \"" + name + "\" of the file has texts of " + std::to_string(width) +
                              " bytes, that of the table takes " + std::to_string(itsWidth) + ".");
   }
@@ -104,6 +104,18 @@ void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
   }
   isNumeric = true;
   if (dates == DateKind::None) dates = DateKind::Dates;
+}
+
+void CsvColumn::Encode(const CsvField& field, std::span<char> target) const {
+  std::string written(field.Length(), ' ');
+  field.Copy(written.data(), written.size());
+  const std::string encoded = encoding->Encode(FromUtf8(written));
+  if (encoded.size() > target.size() || ToUtf8(encoding->Decode(encoded)) != written) {
+    throw std::runtime_error("\"" + written + "\" can't stand in column \"" + name +
+                             "\" of the table, whose " + std::to_string(target.size()) + " bytes are in " +
+                             std::string(encoding->Name()) + ".");
+  }
+  std::ranges::fill(std::ranges::copy(encoded, target.begin()).out, target.end(), ' ');
 }
 
 std::optional<double> CsvColumn::ReadValue(std::string_view text, char decimalMark) const {

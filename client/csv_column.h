@@ -7,6 +7,7 @@
 #include <string>
 
 #include "client/csv_fields.h"
+#include "host/api/language.h"
 #include "runtime/time/date_formats.h"
 
 namespace zolt {
@@ -76,6 +77,7 @@ struct CsvColumn {
   bool hasDates = false;            // all fields are, in one of these orders
   std::uint8_t dateOrders = 0;      // those in which all fields are dates
   bool isVerbatim = false;          // NA is a text, too
+  const Transcoder* encoding = nullptr;  // of the table's texts, where that isn't UTF-8
 
   void Learn(const CsvFinding& found, char decimalMark);
 
@@ -86,6 +88,9 @@ struct CsvColumn {
   bool HasUnclearDates() const { return hasDates && !isVerbatim && dates == DateKind::None; }
   // Fields that are no dates can't be read then. The order is needed where the fields don't tell it.
   void ReadAsDate(std::optional<DateOrder> order = {});
+
+  // For a table with another encoding. Fails where the text has characters that this lacks, or is too long.
+  void Encode(const CsvField& field, std::span<char> target) const;
 
   // Nothing where the field is no number, or no date if it should be one.
   std::optional<double> ReadValue(std::string_view text, char decimalMark) const;

@@ -1,5 +1,7 @@
 #include "client/rows.h"
 
+#include <unicode/utf8.h>
+
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -108,7 +110,23 @@ class ScoredRows final : public RowStream {
   std::int32_t left;
 };
 
+bool IsUtf8(std::string_view text) {
+  const auto isAscii = [](char each) { return static_cast<signed char>(each) >= 0; };
+  if (std::ranges::all_of(text, isAscii)) return true;
+  const auto length = static_cast<std::int32_t>(text.size());
+  for (std::int32_t at = 0; at < length;) {
+    UChar32 character;
+    U8_NEXT(text.data(), at, length, character);
+    if (character < 0) return false;
+  }
+  return true;
+}
+
 }  // namespace
+
+std::string InUtf8(std::string text) {
+  return IsUtf8(text) ? std::move(text) : ToUtf8(CreateTranscoder(kWindows1252)->Decode(text));
+}
 
 std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question) {
   return std::make_unique<FetchedRows>(server, question);
@@ -170,7 +188,13 @@ QJTable Collect(RowStream& rows, std::int64_t most) {
   table.AddColumns(descriptions);
   for (const char* row; most-- > 0 && (row = rows.Next()) != nullptr;) {
     for (const RowStream::Column& column : rows.Columns()) {
-      column.isText ? table.Add(RowStream::TextOf(row, column)) : table.Add(RowStream::Number(row, column));
+      if (!column.isText) {
+        table.Add(RowStream::Number(row, column));
+      } else if (const std::string_view text = RowStream::TextOf(row, column); IsUtf8(text)) {
+        table.Add(text);
+      } else {
+        table.Add(InUtf8(std::string(text)));
+      }
     }
     table.EndRow();
   }

@@ -50,7 +50,11 @@ class RowStream {
   std::vector<char> row;
 };
 
+// Texts have the encoding of their table: UTF-8, or Windows-1252 where it comes from a file of others.
+std::string InUtf8(std::string text);
+
 std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question);
+// All texts in UTF-8.
 QJTable Collect(RowStream& rows, std::int64_t most = std::numeric_limits<std::int64_t>::max());
 
 // Lets the table keep an order of its rows as long as they don't change, and gives its number.

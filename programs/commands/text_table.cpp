@@ -11,6 +11,7 @@
 #include <limits>
 #include <span>
 
+#include "client/rows.h"
 #include "host/api/formats.h"
 #include "host/api/language.h"
 #include "host/api/missing.h"
@@ -78,7 +79,7 @@ TextTable::TextTable(const std::vector<Heading>& headings) {
 
 void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const std::string cell = IsForPeople() ? WithoutControls(row.at(i)) : row.at(i);
+    const std::string cell = IsForPeople() ? WithoutControls(row.at(i)) : InUtf8(row.at(i));
     columns[i].MakeRoom(cell);
     cells.append(cell).push_back('\0');
   }
@@ -281,7 +282,7 @@ void PrintGap() {
 
 std::string WithoutControls(const std::string& text) {
   if (IsPlain(text)) return text;
-  Text characters = Decode(text);
+  Text characters = Decode(InUtf8(text));
   std::ranges::replace_if(
       characters, [](QJChar each) { return IsInClass(each, character::cntrl); }, U' ');
   return Encode(characters);

@@ -298,6 +298,23 @@ TEST_F(ClientProgram, GivesProgramsNothingButTables) {
               testing::StartsWith("Compression ratio,"));
 }
 
+TEST_F(ClientProgram, KnowsTheEncodingsOfTables) {
+  constexpr std::string_view kRows = "caf\xE9    n\x80      ";  // in words of 8 bytes
+  RowLayout layout;
+  layout.AddChrVar(U"word", 4);
+  TableUpload upload(address, "T", *layout.Columns(), {.recordLength = 8, .encoding = kWindows1252});
+  upload.Send(std::as_bytes(std::span(kRows)));
+  upload.Finish();
+  EXPECT_EQ(Run("printf 'word\nna\303\257f\n' > " + file + "; zolt append t " + file).text, "1 row added.\n");
+  EXPECT_EQ(Run("zolt fetch t --csv").text, "word\ncafé\nn€\nnaïf\n");
+  EXPECT_EQ(Run("zolt frequency t word --csv | cut -d, -f1 | sort").text, "café\nnaïf\nn€\nword\n");
+  EXPECT_EQ(Run("zolt frequency t word | grep -c -e café -e naïf -e n€").text, "3\n");
+  for (const std::string word : {"naïve", "ła"}) {
+    EXPECT_THAT(Run("printf 'word\n" + word + "\n' > " + file + "; zolt append t " + file).text,
+                testing::HasSubstr("\"" + word + "\" can't stand in column \"word\""));
+  }
+}
+
 TEST_F(ClientProgram, DrawsAlongDates) {
   Run("(echo day,n,m; for i in 1 2 3 4 5 6 7 8 9; do echo 2020-01-0$i,$i,$((i % 4)); done) > " + file +
       "; zolt load " + file + " t");
