@@ -227,6 +227,20 @@ qjVarList AskColumns(const ServerAddress& server, const std::string& table) {
   return columns;
 }
 
+// Texts are as long in all rows as the longest one, which makes large tables of some short files.
+[[noreturn]] void ExplainSize(const RequestFailed& failure, const CsvFile& file) {
+  constexpr std::size_t kLong = 1000;  // bytes
+  const CsvColumn& longest = *std::ranges::max_element(
+      file.Columns(), {}, [](const CsvColumn& column) { return column.isNumeric ? 0 : column.width; });
+  if (failure.reply.status != ZOLT_E_MEMORY_LIMIT || longest.isNumeric || longest.width < kLong)
+    throw failure;
+  StatusReply reply = failure.reply;
+  reply.message =
+      FromUtf8(std::string(failure.what()) + " The longest text in \"" + longest.name + "\" has " +
+               std::to_string(longest.width) + " bytes, and all rows take as many for theirs.");
+  throw RequestFailed(std::move(reply));
+}
+
 // Null where texts are written as they are.
 const Transcoder* EncodingOf(const ServerAddress& server, const std::string& table) {
   const Text name(FieldText(AskTable(server, table).info.encodingName));
@@ -246,8 +260,12 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   const CsvLayout layout(reader.File());
   TableUpload upload(server, table, *layout.table.Columns(), MakeUpload(options, layout.table.RowLength()));
   const auto send = [&](std::span<const std::byte> rows) { upload.Send(rows); };
-  reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
-  upload.Finish();
+  try {
+    reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
+    upload.Finish();
+  } catch (const RequestFailed& failure) {
+    ExplainSize(failure, reader.File());
+  }
   return Kept(reader, server, table, options);
 }
 

@@ -111,8 +111,9 @@ class ScoredRows final : public RowStream {
 };
 
 bool IsUtf8(std::string_view text) {
-  const auto isAscii = [](char each) { return static_cast<signed char>(each) >= 0; };
-  if (std::ranges::all_of(text, isAscii)) return true;
+  unsigned char all = 0;
+  for (const char each : text) all |= static_cast<unsigned char>(each);
+  if (all < 0x80) return true;
   const auto length = static_cast<std::int32_t>(text.size());
   for (std::int32_t at = 0; at < length;) {
     UChar32 character;
@@ -125,7 +126,14 @@ bool IsUtf8(std::string_view text) {
 }  // namespace
 
 std::string InUtf8(std::string text) {
-  return IsUtf8(text) ? std::move(text) : ToUtf8(CreateTranscoder(kWindows1252)->Decode(text));
+  if (IsUtf8(text)) return text;
+  std::string changed;
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
+    changed += IsUtf8(line) ? std::string(line) : ToUtf8(CreateTranscoder(kWindows1252)->Decode(line));
+    rest.remove_prefix(line.size());
+  }
+  return changed;
 }
 
 std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question) {

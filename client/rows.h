@@ -50,7 +50,8 @@ class RowStream {
   std::vector<char> row;
 };
 
-// Texts have the encoding of their table: UTF-8, or Windows-1252 where it comes from a file of others.
+// Texts have the encoding of their table: UTF-8, or Windows-1252 where it comes from a file of others. Goes
+// line by line.
 std::string InUtf8(std::string text);
 
 std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question);

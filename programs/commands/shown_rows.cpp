@@ -25,15 +25,14 @@ void PrintCsv(RowStream& rows, std::int64_t most) {
   const CsvLines lines(columns);
   std::string text;
   lines.AddNames(*CreateTranscoder(kUtf8), text);
-  std::string line;
   for (const char* row; most-- > 0 && (row = rows.Next()) != nullptr;) {
-    line.clear();
-    lines.AddRow(row, line);
-    text += line = InUtf8(std::move(line));
+    lines.AddRow(row, text);
     if (text.size() < kPiece) continue;
+    text = InUtf8(std::move(text));
     if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main tells
     text.clear();
   }
+  text = InUtf8(std::move(text));
   std::fwrite(text.data(), 1, text.size(), stdout);
 }
 
