@@ -43,7 +43,7 @@ class NetworkProgram {
   }
 
  private:
-  std::string Number(double value) const { return FormatNumber(value, std::max(options.numberWidth, 12)); }
+  std::string Number(double value) const { return FormatNumber(value, options.numberWidth); }
   // An element of one of the arrays, which count from 1.
   std::string Element(const char* array, std::size_t place) const {
     return array + id + "_{" + std::to_string(place + 1) + '}';

@@ -1,5 +1,7 @@
 #include "results/program_options.h"
 
+#include <algorithm>
+
 #include "runtime/process/keys.h"
 
 namespace zolt {
@@ -21,7 +23,10 @@ ProgramLayout LayoutOf(const QJPLIM_CODEGEN_PARMS& wanted) {
   return layout;
 }
 
-int NumberWidthOf(const QJPLIM_CODEGEN_PARMS& wanted) { return Within(wanted.formatWidth, 1, 32, 20); }
+int NumberWidthOf(const QJPLIM_CODEGEN_PARMS& wanted) {
+  constexpr int kLeast = 12;  // fewer digits make another model
+  return std::max(Within(wanted.formatWidth, 1, 32, 20), kLeast);
+}
 
 ProgramOptions ReadProgramOptions(const RequestContext& ccx, const QJPLIM_CODEGEN_PARMS& wanted) {
   constexpr std::uint32_t kLargestID = 999'999'999;

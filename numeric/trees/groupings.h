@@ -1,17 +1,18 @@
 // The search for the best way to group the levels of a column into branches.
 //
 // Levels are known by sums over their rows, and a judge knows no more of a branch than the sums of its
-// levels:
+// levels. What it thinks of each is added up, so that a branch that stays as it was isn't judged again:
 //
-//   std::optional<Merit> operator()(std::span<const double> branches) const;
-//
-// `branches` has the sums of one branch after the other. Nothing stands for a grouping that can't be.
+//   struct Opinion { void operator+=(const Opinion& ofAnother); };
+//   Opinion Of(std::span<const double> branch) const;
+//   std::optional<Merit> operator()(const Opinion& ofAll) const;  // nothing: a grouping that can't be
 #pragma once
 
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -92,8 +93,13 @@ class GroupingSearch {
   }
   // The merit where it counts.
   Merit Try(std::size_t count) {
+    typename Judge::Opinion all;
+    for (std::size_t i = 0; i < count; ++i) all += judge.Of(Branch(i));
     effort.Spend(count * sums.width);
-    const std::optional<Merit> merit = judge(std::span<const double>(branches).first(count * sums.width));
+    return Try(count, all);
+  }
+  Merit Try(std::size_t count, const typename Judge::Opinion& all) {
+    const std::optional<Merit> merit = judge(all);
     if (!merit || std::abs(merit->gain) <= merit->noise) return {};
     best.Offer(*merit, count, branchOf);
     return *merit;
@@ -129,30 +135,46 @@ class GroupingSearch {
 
   void SplitOff(std::span<const std::int32_t> order) {
     std::vector<std::vector<std::int32_t>> groups{{order.begin(), order.end()}};
+    const auto put = [&](std::int32_t level, std::size_t group) {
+      branchOf[static_cast<std::size_t>(level)] = static_cast<std::int32_t>(group);
+    };
+    for (const std::int32_t level : order) put(level, 0);
     while (groups.size() < most) {
       double bestGain = 0;
       std::size_t bestGroup = 0, bestCount = 0;
+      std::vector<std::vector<double>> rests;  // of each group, behind its first levels
+      for (const std::vector<std::int32_t>& group : groups) rests.push_back(Rests(group));
+      const auto restOf = [&](std::size_t group, std::size_t count) {
+        return std::span<const double>(rests[group]).subspan(count * sums.width, sums.width);
+      };
       for (std::size_t group = 0; group < groups.size(); ++group) {
-        std::ranges::fill(branches, 0);
+        typename Judge::Opinion others;
         for (std::size_t i = 0; i < groups.size(); ++i) {
-          for (const std::int32_t level : groups[i]) Add(level, i);
+          if (i != group) others += judge.Of(restOf(i, 0));
         }
-        const std::vector<double> rests = Rests(groups[group]);
+        std::vector<double> first(sums.width);
         for (std::size_t count = 1; count < groups[group].size(); ++count) {
-          Add(groups[group][count - 1], groups.size());
-          std::ranges::copy(std::span(rests).subspan(count * sums.width, sums.width), Branch(group).begin());
-          const Merit merit = Try(groups.size() + 1);
+          const std::int32_t level = groups[group][count - 1];
+          put(level, groups.size());
+          std::ranges::transform(first, sums.Of(static_cast<std::size_t>(level)), first.begin(), std::plus());
+          typename Judge::Opinion all = others;
+          all += judge.Of(restOf(group, count));
+          all += judge.Of(first);
+          effort.Spend(2 * sums.width);
+          const Merit merit = Try(groups.size() + 1, all);
           if (merit.gain <= bestGain + merit.noise) continue;
           bestGain = merit.gain;
           bestGroup = group;
           bestCount = count;
         }
+        for (const std::int32_t level : groups[group]) put(level, group);
       }
       if (bestCount == 0) return;
       std::vector<std::int32_t>& from = groups[bestGroup];
       const auto end = from.begin() + static_cast<std::ptrdiff_t>(bestCount);
       std::vector<std::int32_t> split(from.begin(), end);
       from.erase(from.begin(), end);
+      for (const std::int32_t level : split) put(level, groups.size());
       groups.push_back(std::move(split));
     }
   }

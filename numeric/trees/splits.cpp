@@ -32,24 +32,31 @@ class ClassJudge {
     entropy = Entropy(target, rows) / rows;
   }
 
-  std::optional<Merit> operator()(std::span<const double> branches) const {
+  struct Opinion {
     double inBranches = 0, ofSplit = 0, tie = 0;
-    std::size_t large = 0;
-    for (std::size_t i = 0; i < branches.size(); i += classes) {
-      const std::span<const double> branch = branches.subspan(i, classes);
-      const double count = Total(branch);
-      large += count >= rules.leastRows;
-      if (count == 0) continue;
-      inBranches += Entropy(branch, count);
-      ofSplit -= count * std::log2(count / rows);
-      tie += branch.back() / count;
+    std::size_t branches = 0, large = 0;
+
+    void operator+=(const Opinion& other) {
+      inBranches += other.inBranches;
+      ofSplit += other.ofSplit;
+      tie += other.tie;
+      branches += other.branches;
+      large += other.large;
     }
-    const std::size_t needed = rules.isStrict ? branches.size() / classes : rules.byGainAlone ? 0 : 2;
-    if (large < needed) return {};
-    const double gain = entropy - inBranches / rows;
-    ofSplit /= rows;
+  };
+
+  Opinion Of(std::span<const double> branch) const {
+    const double count = Total(branch);
+    const std::size_t isLarge = count >= rules.leastRows;
+    if (count == 0) return {.branches = 1, .large = isLarge};
+    return {Entropy(branch, count), -count * std::log2(count / rows), branch.back() / count, 1, isLarge};
+  }
+  std::optional<Merit> operator()(const Opinion& all) const {
+    const std::size_t needed = rules.isStrict ? all.branches : rules.byGainAlone ? 0 : 2;
+    if (all.large < needed) return {};
+    const double gain = entropy - all.inBranches / rows, ofSplit = all.ofSplit / rows;
     constexpr double kLeastSplit = 1.110223024625157e-12;
-    return Merit{rules.byGainAlone ? gain : ofSplit > kLeastSplit ? gain / ofSplit : 0, tie};
+    return Merit{rules.byGainAlone ? gain : ofSplit > kLeastSplit ? gain / ofSplit : 0, all.tie};
   }
 
  private:
@@ -61,17 +68,28 @@ class ClassJudge {
 
 // Of branches with rows, sum and sum of squares.
 struct MeanJudge {
+  struct Opinion {
+    double rows = 0, sum = 0, squares = 0;
+    bool isPossible = true;
+
+    void operator+=(const Opinion& other) {
+      rows += other.rows;
+      sum += other.sum;
+      squares += other.squares;
+      isPossible &= other.isPossible;
+    }
+  };
+
   const SplitRules& rules;
 
-  std::optional<Merit> operator()(std::span<const double> branches) const {
-    double rows = 0, sum = 0, squares = 0;
-    for (std::size_t i = 0; i < branches.size(); i += 3) {
-      if (branches[i] < rules.leastRows || branches[i] == 0) return {};
-      rows += branches[i];
-      sum += branches[i + 1];
-      squares += branches[i + 1] * branches[i + 1] / branches[i];
-    }
-    return Merit{.gain = squares - sum * sum / rows, .noise = RoundingOf(rows, squares)};
+  Opinion Of(std::span<const double> branch) const {
+    if (branch[0] < rules.leastRows || branch[0] == 0) return {.isPossible = false};
+    return {branch[0], branch[1], branch[1] * branch[1] / branch[0]};
+  }
+  std::optional<Merit> operator()(const Opinion& all) const {
+    if (!all.isPossible) return {};
+    return Merit{.gain = all.squares - all.sum * all.sum / all.rows,
+                 .noise = RoundingOf(all.rows, all.squares)};
   }
 };
 
@@ -118,11 +136,17 @@ std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses
   if (column.random) std::ranges::generate(places, column.random);
   std::vector<std::int32_t> levels(rows.size());
   std::iota(levels.begin(), levels.end(), 0);
+  const auto dropEmpty = [&] {
+    std::erase_if(levels, [&](std::int32_t level) { return rows[static_cast<std::size_t>(level)] == 0; });
+  };
+  // Most of many texts are in other nodes. Empty intervals count in the heap, which has equal ones in no
+  // order.
+  if (column.text) dropEmpty();
   HeapSort(levels, [&](std::int32_t a, std::int32_t b) {
     const auto i = static_cast<std::size_t>(a), j = static_cast<std::size_t>(b);
     return places[i] != places[j] ? places[i] < places[j] : column.text && column.text(i) > column.text(j);
   });
-  std::erase_if(levels, [&](std::int32_t level) { return rows[static_cast<std::size_t>(level)] == 0; });
+  dropEmpty();
   return levels;
 }
 
@@ -166,7 +190,10 @@ class ClassClusters {
         double* const target = &branches[static_cast<std::size_t>(Of(level)) * classes];
         std::transform(rows.begin(), rows.end(), target, target, std::plus());
       }
-      best.Offer(judge(branches).value_or(Merit()), count, clusterOf);
+      ClassJudge::Opinion all;
+      for (std::size_t i = 0; i < count; ++i)
+        all += judge.Of(std::span(branches).subspan(i * classes, classes));
+      best.Offer(judge(all).value_or(Merit()), count, clusterOf);
     }
     return best;
   }

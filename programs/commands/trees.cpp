@@ -50,6 +50,9 @@ TreeWish TreeOptions::Wish(const ServerAddress& server) const {
   wish.parameters.multiVar = 1;
   wish.parameters.confidence = 0.25;
   wish.parameters.pruneThreshold = kMissing;
+  // Branches of neighbouring numbers, chosen by what they tell alone: such trees are wrong about fewer new
+  // rows.
+  wish.parameters.treeFlag = QJPLIM_DTREE_PARMS::kTryAll | QJPLIM_DTREE_PARMS::kByGain;
   if (HasManyNumbers(server, *this) || isNumber) wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
   return wish;
 }

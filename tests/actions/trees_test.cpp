@@ -303,7 +303,7 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   wish.parameters.bins = 10;
   wish.parameters.multiVar = 1;
   wish.parameters.maxBranches = 3;
-  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  wish.scoreCode = QJPLIM_CODEGEN_PARMS{.formatWidth = 3};  // too few digits for the edges of bins
   const TreeReply tree = AskTree(address, {"KNOWN"}, wish);
   ASSERT_GT(tree.nodes.size(), 10U);
   ASSERT_THAT(tree.tables, SizeIs(1));

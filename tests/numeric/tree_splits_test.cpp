@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+
 namespace zolt {
 namespace {
 
@@ -21,6 +23,38 @@ TEST(ClassSplits, BeginWithTheLastOfEqualLevelsInAHeap) {
     const Branching found = FindClassSplit({.rows = {3, rows}, .isOrdered = true}, {});
     EXPECT_EQ(found.branches, 2);
     EXPECT_THAT(found.branchOf, ElementsAreArray(branchOf));
+  }
+}
+
+// Too many intervals to try all groups of them: 4 times 5 that are alike.
+TEST(ManyLevels, AreCutWhereTheTargetChanges) {
+  constexpr std::size_t kBlocks = 4, kLevels = 5;
+  std::vector<double> classes, sums;
+  std::vector<std::int32_t> blocks;
+  double between = 0, all = 0, sum = 0;
+  for (std::size_t block = 0; block < kBlocks; ++block) {
+    const double rows = 10 + 2 * static_cast<double>(block), mean = block % 2 == 0 ? 1 : 6 + rows;
+    for (std::size_t i = 0; i < kLevels; ++i) {
+      const bool isFirst = block % 2 == 0;
+      classes.insert(classes.end(), {isFirst ? rows : 0, isFirst ? 0 : rows});
+      sums.insert(sums.end(), {rows, rows * mean, rows * mean * mean});
+      blocks.push_back(static_cast<std::int32_t>(block));
+      all += rows, sum += rows * mean, between += rows * mean * mean;
+    }
+  }
+  between -= sum * sum / all;
+  const SplitRules rules{.mostBranches = kBlocks, .byGainAlone = true, .triesAll = true};
+  const Branching ofClasses = FindClassSplit({.rows = {2, classes}, .isOrdered = true}, rules),
+                  ofMeans = FindMeanSplit({.rows = {3, sums}, .isOrdered = true}, rules);
+  EXPECT_NEAR(ofClasses.merit.gain, -(60 * std::log2(60.0 / 130) + 70 * std::log2(70.0 / 130)) / 130, 1e-12);
+  EXPECT_NEAR(ofMeans.merit.gain, between, 1e-9 * between);
+  for (const Branching& found : {ofClasses, ofMeans}) {
+    ASSERT_EQ(found.branches, 4);
+    std::vector<std::int32_t> ofBlock;
+    for (std::size_t i = 0; i < kBlocks; ++i) ofBlock.push_back(found.branchOf[i * kLevels]);
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+      EXPECT_EQ(found.branchOf[i], ofBlock[static_cast<std::size_t>(blocks[i])]) << i;
+    }
   }
 }
 
