@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
 #include <utility>
 
@@ -113,20 +114,24 @@ class TreeGrower {
   }
   std::size_t OpenNodes() const { return open.size(); }
   void FindSplit(std::size_t place, std::span<const double> counts);
-  void Split();
+  void Split(std::span<const double> counts);
 
   GrownTree tree;
 
  private:
+  using SomeLevels = std::vector<std::int32_t>;  // ascending
   struct Tried {
     std::uint32_t column;
-    std::size_t cells;  // where they begin
+    std::size_t cells = 0;                // where they begin
+    const SomeLevels* present = nullptr;  // that have cells; null: all
   };
   struct OpenNode {
     std::int32_t node;
     // Where its own counts begin: distinct rows, then the levels of the target, then its sums.
     std::size_t counts = 0;
     std::vector<Tried> tried{};
+    // By columns with many levels: those that rows here can have. Most are in other nodes.
+    std::map<std::uint32_t, std::shared_ptr<const SomeLevels>> present{};
     std::vector<std::int32_t> branchOf{};  // of each level of the best column
     std::vector<std::int32_t> binOf{};     // of its fine bins, where the node has bins of its own
   };
@@ -144,6 +149,24 @@ class TreeGrower {
     sums[2] += weight * number * number;
   }
 
+  bool HasManyLevels(std::size_t column) const {
+    return design.columns[column].isNominal && design.columns[column].Levels() >= kManyLevels;
+  }
+  std::size_t CellsOf(const Tried& tried) const {
+    const std::size_t levels = tried.present ? tried.present->size() : design.columns[tried.column].Levels();
+    return levels * design.CellWidth();
+  }
+  static std::size_t CellOf(const Tried& tried, std::size_t code, std::size_t width) {
+    if (tried.present) {
+      const auto place = std::ranges::lower_bound(*tried.present, static_cast<std::int32_t>(code));
+      code = static_cast<std::size_t>(place - tried.present->begin());
+    }
+    return tried.cells + code * width;
+  }
+  static std::size_t LevelOf(const Tried& tried, std::size_t i) {
+    return tried.present ? static_cast<std::size_t>((*tried.present)[i]) : i;
+  }
+
   bool IsLastLevel() const { return level >= rules.mostLevels; }
   void ChooseColumns(OpenNode& node);
   template <typename Code>
@@ -154,7 +177,8 @@ class TreeGrower {
   bool IsDivisible(const GrownNode& node) const;
   bool MaySplit(const GrownNode& node) const;
   bool IsWorthIt(const GrownNode& parent) const;
-  void AddChildren(const OpenNode& place, std::vector<OpenNode>& next);
+  std::shared_ptr<const SomeLevels> FindPresent(const Tried& tried, std::span<const double> counts) const;
+  void AddChildren(const OpenNode& place, std::span<const double> counts, std::vector<OpenNode>& next);
 
   const TreeDesign& design;
   const TreeRules& rules;
@@ -204,7 +228,10 @@ void TreeGrower::ChooseColumns(OpenNode& place) {
     columns.resize(wanted);
     std::ranges::sort(columns);
   }
-  for (const std::uint32_t column : columns) place.tried.push_back({column, 0});
+  for (const std::uint32_t column : columns) {
+    const auto present = place.present.find(column);
+    place.tried.push_back({column, 0, present == place.present.end() ? nullptr : present->second.get()});
+  }
 }
 
 std::size_t TreeGrower::LayOut() {
@@ -216,7 +243,7 @@ std::size_t TreeGrower::LayOut() {
     if (isSplit) ChooseColumns(place);
     for (Tried& tried : place.tried) {
       tried.cells = next;
-      next += design.columns[tried.column].Levels() * design.CellWidth();
+      next += CellsOf(tried);
     }
   }
   return next;
@@ -251,14 +278,14 @@ void TreeGrower::CountRows(const Code* codes, std::size_t piece, std::span<doubl
     if (!numbers.empty() && !IsMissing(numbers[row])) AddNumber(numbers[row], weight, own + 1 + targetLevels);
     if (!design.isRegression) {
       for (const Tried& tried : node.tried) {
-        counts[tried.cells + code[tried.column] * targetLevels + target] += weight;
+        counts[CellOf(tried, code[tried.column], targetLevels) + target] += weight;
       }
       continue;
     }
     const double number = numbers.empty() ? static_cast<double>(target) : numbers[row];
     if (IsMissing(number)) continue;
     for (const Tried& tried : node.tried) {
-      AddNumber(number, weight, &counts[tried.cells + code[tried.column] * kSums]);
+      AddNumber(number, weight, &counts[CellOf(tried, code[tried.column], kSums)]);
     }
   }
   rows.rows.resize(kept);
@@ -348,7 +375,7 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
   std::size_t branches = 0, levels = 0;
   for (const Tried& tried : place.tried) {
     const TreeColumn& column = design.columns[tried.column];
-    std::span<const double> cells = counts.subspan(tried.cells, column.Levels() * design.CellWidth());
+    std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
     if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) continue;
     std::shared_ptr<const BinEdges> bins = column.bins;
     std::vector<std::int32_t> binOf;
@@ -357,17 +384,19 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
 
     SplitColumn split{.rows = {design.CellWidth(), cells}, .isOrdered = !column.isNominal};
     if (column.isNominal) {
-      split.text = [&](std::size_t i) { return std::string_view(column.texts[i]); };
+      split.text = [&](std::size_t i) { return std::string_view(column.texts[LevelOf(tried, i)]); };
       if (random) split.random = [&] { return random->Next(); };
     }
-    Branching found =
-        design.isRegression ? FindMeanSplit(split, rules.split) : FindClassSplit(split, rules.split);
+    SplitRules how = rules.split;
+    how.triesAll &= !HasManyLevels(tried.column);  // however few are left here
+    Branching found = design.isRegression ? FindMeanSplit(split, how) : FindClassSplit(split, how);
     if (rules.keepsStatistics) {
       node.statistics[tried.column] =
           design.isRegression ? SplitStats{.gain = found.merit.gain} : TestClassSplit(split, found);
     }
     // Of columns with the same gain the one with the simplest split.
-    const std::size_t size = split.rows.Size(), count = static_cast<std::size_t>(found.branches);
+    const std::size_t size = column.isNominal ? column.Levels() : split.rows.Size(),
+                      count = static_cast<std::size_t>(found.branches);
     const bool isSame = std::abs(found.merit.gain - best.gain) <= found.merit.noise &&
                         std::abs(found.merit.tie - best.tie) < kRounding && node.column >= 0;
     const bool isSimpler = isSame && (count < branches || (count == branches && size < levels));
@@ -379,6 +408,11 @@ void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
     node.gain = best.gain;
     node.bins = bins;
     place.branchOf = std::move(found.branchOf);
+    if (tried.present) {
+      std::vector<std::int32_t> ofAll(column.Levels(), -1);
+      for (std::size_t i = 0; i < place.branchOf.size(); ++i) ofAll[LevelOf(tried, i)] = place.branchOf[i];
+      place.branchOf = std::move(ofAll);
+    }
     place.binOf = std::move(binOf);
   }
 }
@@ -403,11 +437,30 @@ bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
   return !(ofChildren - mine > rules.confidence * ofChildren);
 }
 
-void TreeGrower::AddChildren(const OpenNode& place, std::vector<OpenNode>& next) {
+std::shared_ptr<const TreeGrower::SomeLevels> TreeGrower::FindPresent(const Tried& tried,
+                                                                      std::span<const double> counts) const {
+  const std::size_t width = design.CellWidth();
+  const std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
+  auto found = std::make_shared<SomeLevels>();
+  for (std::size_t i = 0; i * width < cells.size(); ++i) {
+    const auto isThere = [](double rows) { return rows != 0; };
+    if (std::ranges::any_of(cells.subspan(i * width, width), isThere)) {
+      found->push_back(static_cast<std::int32_t>(LevelOf(tried, i)));
+    }
+  }
+  return found;
+}
+
+void TreeGrower::AddChildren(const OpenNode& place, std::span<const double> counts,
+                             std::vector<OpenNode>& next) {
+  auto present = place.present;
+  for (const Tried& tried : place.tried) {
+    if (HasManyLevels(tried.column)) present[tried.column] = FindPresent(tried, counts);
+  }
   const std::int32_t count = *std::ranges::max_element(place.branchOf) + 1;
   for (std::int32_t branch = 0; branch < count; ++branch) {
     const auto number = static_cast<std::int32_t>(tree.nodes.size());
-    next.push_back({.node = number});
+    next.push_back({.node = number, .present = present});
     GrownNode& child = tree.nodes.emplace_back();
     GrownNode& node = tree.At(place.node);
     node.children.push_back(number);
@@ -416,10 +469,12 @@ void TreeGrower::AddChildren(const OpenNode& place, std::vector<OpenNode>& next)
     for (std::size_t i = 0; i < place.branchOf.size(); ++i) {
       if (place.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
     }
+    const auto column = static_cast<std::uint32_t>(node.column);
+    if (HasManyLevels(column)) next.back().present[column] = std::make_shared<SomeLevels>(child.levels);
   }
 }
 
-void TreeGrower::Split() {
+void TreeGrower::Split(std::span<const double> counts) {
   const bool checksParents = rules.pruning == Pruning::WhileGrowing && !design.isRegression && level > 1 &&
                              rules.confidence > 0 && rules.confidence < 1;
   const std::size_t before = tree.nodes.size();
@@ -433,7 +488,7 @@ void TreeGrower::Split() {
       // Other columns may be drawn for it the next time.
       const bool goesOn = forest && design.isRegression && node.column < 0 && IsDivisible(node);
       way.places = {goesOn ? first : -1};
-      if (goesOn) next.push_back({.node = place.node});
+      if (goesOn) next.push_back({.node = place.node, .present = place.present});
       continue;
     }
     way.column = node.column;
@@ -443,7 +498,7 @@ void TreeGrower::Split() {
       for (std::int32_t& bin : way.places) bin = place.branchOf[static_cast<std::size_t>(bin)];
     }
     for (std::int32_t& branch : way.places) branch = branch < 0 ? -1 : first + branch;
-    AddChildren(place, next);
+    AddChildren(place, counts, next);
   }
   open = tree.nodes.size() > before ? std::move(next) : std::vector<OpenNode>();
   ++level;
@@ -515,14 +570,14 @@ class Growth {
   Status Split() {
     const auto splitTree = [this](std::size_t tree) {
       for (std::size_t i = 0; i < growing[tree]->OpenNodes(); ++i) growing[tree]->FindSplit(i, counts[tree]);
-      growing[tree]->Split();
+      growing[tree]->Split(counts[tree]);
       return Status();
     };
     if (isForest) return RunJobs(ccx.Workers(), growing.size(), growing.size(), splitTree);
     const std::size_t nodes = growing[0]->OpenNodes();
     const auto findSplit = [this](std::size_t i) { return growing[0]->FindSplit(i, counts[0]), Status(); };
     RETURN_IF_FAILED(RunJobs(ccx.Workers(), nodes, nodes, findSplit));
-    growing[0]->Split();
+    growing[0]->Split(counts[0]);
     return {};
   }
 

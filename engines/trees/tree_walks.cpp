@@ -62,11 +62,11 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
         for (std::size_t i = 0; i < ranges.lower.size(); ++i) {
           if (ranges.lower[i] < step.low) step.low = ranges.lower[i], step.lowest = child;
           if (ranges.upper[i] > step.high) step.high = ranges.upper[i], step.highest = child;
-          step.intervals.lower.push_back(ranges.lower[i]);
-          step.intervals.upper.push_back(ranges.upper[i]);
-          step.children.push_back(child);
+          step.ranges.push_back({ranges.lower[i], ranges.upper[i], child});
         }
       }
+      std::ranges::stable_sort(
+          step.ranges, [](const Range& a, const Range& b) { return CompareNumbers(a.lower, b.lower) < 0; });
     }
   }
   const TargetLevels& levels = *forest.First().nodes.front().target;
@@ -79,10 +79,10 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
 }
 
 std::int32_t TreeWalks::ByNumber(const Step& step, double value) const {
-  const BinEdges& intervals = step.intervals;
-  for (std::size_t i = 0; i < intervals.lower.size(); ++i) {
-    if (IsInInterval(value, intervals.lower[i], intervals.upper[i])) return step.children[i];
-  }
+  const auto next = std::ranges::partition_point(
+      step.ranges, [value](const Range& range) { return !IsBelowEdge(value, range.lower); });
+  if (next != step.ranges.begin() && IsBelowEdge(value, std::prev(next)->upper))
+    return std::prev(next)->child;
   if (!IsBelowEdge(step.low, value)) return step.lowest;
   return IsBelowEdge(value, step.high) ? step.largest : step.highest;
 }

@@ -33,12 +33,15 @@ class TreeWalks {
  private:
   friend class TreeWalker;
 
+  struct Range {
+    double lower, upper;
+    std::int32_t child;
+  };
   struct Step {
     std::int32_t column = -1;  // -1: a leaf
     bool isNominal = false;
-    std::int32_t largest = -1;  // child; -1: none has rows
-    BinEdges intervals{};
-    std::vector<std::int32_t> children{};  // of the intervals
+    std::int32_t largest = -1;    // child; -1: none has rows
+    std::vector<Range> ranges{};  // ascending
     // Where all of them begin and end, and the children there.
     double low = std::numeric_limits<double>::infinity(), high = -low;
     std::int32_t lowest = -1, highest = -1;

@@ -286,8 +286,7 @@ double LogWorth(double pValue) {
 }  // namespace
 
 Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
-  constexpr std::size_t kMostForAll = 1024;
-  if (rules.triesAll && column.rows.Size() < kMostForAll) {
+  if (rules.triesAll && column.rows.Size() < kManyLevels) {
     return TryGroupings(column, rules, true, ClassJudge(column.rows, rules));
   }
   return ClassClusters(column, rules).Find();

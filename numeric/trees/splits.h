@@ -15,6 +15,9 @@
 
 namespace zolt {
 
+// Of columns with as many levels not all groupings are tried.
+constexpr std::size_t kManyLevels = 1024;
+
 struct SplitRules {
   double leastRows = 1;  // of a branch
   std::size_t mostBranches = 2;

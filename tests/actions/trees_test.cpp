@@ -250,6 +250,38 @@ TEST_P(TreesTest, LeavesHaveTheRowsThatEndThere) {
   }
 }
 
+// Of so many levels a node counts only those that its rows have.
+TEST_P(TreesTest, FindsFewLevelsAmongMany) {
+  std::mt19937 random(7);
+  std::vector<std::string> codes;
+  std::vector<double> x, y;
+  for (int i = 0; i < 6000; ++i) {
+    const unsigned code = random() % 2000;
+    codes.push_back("code " + std::to_string(code));
+    x.push_back(static_cast<double>(random() % 100));
+    y.push_back(static_cast<double>(code % 3 + (x.back() < 50 ? 0 : 4) + random() % 2));
+  }
+  AddTable("T", {{U"code", {}, codes}, {U"x", x}, {U"y", y}});
+  for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{Parms::kRegression}}) {
+    TreeWish wish = Growing(U"y", flags);
+    wish.inputs = {U"code", U"x"};
+    wish.parameters.bins = 10;
+    wish.parameters.multiVar = 1;
+    const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+    ASSERT_GT(nodes.size(), 10U);
+    std::vector<double> rows(nodes.size()), sums(nodes.size());
+    for (std::size_t i = 0; i < x.size(); ++i) {
+      const auto leaf = static_cast<std::size_t>(Descend(nodes, {{U"code", codes[i]}}, {{U"x", x[i]}}));
+      ++rows[leaf], sums[leaf] += y[i];
+    }
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+      if (!nodes[i].children.empty()) continue;
+      EXPECT_EQ(nodes[i].record.rows, rows[i]) << flags << ' ' << i;
+      EXPECT_NEAR(nodes[i].record.mean, sums[i] / rows[i], 1e-9) << flags << ' ' << i;
+    }
+  }
+}
+
 // Steps of 0.2 from -1.8 on come to nearly 0 and to 0 itself, depending on the way.
 TEST_P(TreesTest, BinsBeginWhereOthersEnd) {
   std::vector<double> x, y;
@@ -303,7 +335,8 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   wish.parameters.bins = 10;
   wish.parameters.multiVar = 1;
   wish.parameters.maxBranches = 3;
-  wish.scoreCode = QJPLIM_CODEGEN_PARMS{.formatWidth = 3};  // too few digits for the edges of bins
+  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  wish.scoreCode->formatWidth = 3;  // too few digits for the edges of bins
   const TreeReply tree = AskTree(address, {"KNOWN"}, wish);
   ASSERT_GT(tree.nodes.size(), 10U);
   ASSERT_THAT(tree.tables, SizeIs(1));
