@@ -42,6 +42,9 @@ find_library(OPENBLAS openblas PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/open
 # Missing values are NaNs with a payload and results must not change with the compiler's mood: neither
 # -ffast-math nor silent fused operations. A fault in a task becomes an exception, hence non-call exceptions.
 add_compile_options(-Wall -Wextra -Wshadow -Werror -ffp-contract=off -fnon-call-exceptions -fno-math-errno)
+# So that programs leave out what they never call, and the libraries that only this would need: the client would load
+# and set up those for matrices and dictionaries at each start.
+add_compile_options(-ffunction-sections -fdata-sections)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # Nobody looks at floating-point traps, and without them loops over numbers become vector loops.
   add_compile_options(-fno-trapping-math -fvect-cost-model=dynamic)
@@ -213,7 +216,7 @@ function(zolt_program name)
   set_target_properties(program_${name} PROPERTIES OUTPUT_NAME ${name})
   target_link_libraries(program_${name} PRIVATE zolt_all)
   # What only the module uses stays out: a library that starts threads at once would take the server's signals.
-  target_link_options(program_${name} PRIVATE -Wl,--as-needed)
+  target_link_options(program_${name} PRIVATE -Wl,--gc-sections -Wl,--as-needed)
   add_dependencies(programs program_${name})
 endfunction()
 
@@ -288,6 +291,7 @@ function(zolt_tests)
       if(sources)
         add_executable(bench_${name} ${sources})
         target_link_libraries(bench_${name} PRIVATE zolt_all benchmark::benchmark_main)
+        target_link_options(bench_${name} PRIVATE -Wl,--undefined=zoltMatricesAreSerial)
       endif()
     endforeach()
   endif()

@@ -24,16 +24,6 @@ constexpr int64_t kLongSum = 1000;
 
 }  // namespace
 
-extern "C" int blas_thread_shutdown_();
-
-namespace {
-
-// The library runs inside our threads and must not start its own. It has done so already when a program
-// begins with it, and they would keep the processors busy for a while with waiting.
-[[maybe_unused]] const bool kIsSerial = (openblas_set_num_threads(1), blas_thread_shutdown_(), true);
-
-}  // namespace
-
 // Called by name only: in a header it would catch calls that mean std::min.
 ZOLT_EXPORT int32_t min(int32_t a, int32_t b);
 int32_t min(int32_t a, int32_t b) { return std::min(a, b); }
