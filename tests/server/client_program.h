@@ -24,12 +24,13 @@ class ClientProgram : public testing::Test {
     for (const TableDescription& table : AskTables(address)) AskDrop(address, table.name);
   }
 
-  // In a shell that knows the program and the port of the server.
+  // In a shell that knows the program and the port of the server. Where leaks are looked for, that would take
+  // as long as all else that the program does, and it ends at once.
   Answer Run(const std::string& commands) const {
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const std::string port = std::to_string(address.port);
-    const std::string line =
-        "exec 2>&1; export PATH='" + folder + "':$PATH ZOLT_PORT=" + port + "; " + commands;
+    const std::string line = "exec 2>&1; export PATH='" + folder + "':$PATH ZOLT_PORT=" + port +
+                             " ASAN_OPTIONS=detect_leaks=0; " + commands;
     std::FILE* const output = popen(line.c_str(), "r");
     std::string text;
     for (int byte; (byte = std::fgetc(output)) != EOF;) text += static_cast<char>(byte);

@@ -659,7 +659,9 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
   }
 }
 
-TEST_F(ClientProgram, HelpsWithinTheTerminal) {
+using HelpSlow = ClientProgram;
+
+TEST_F(HelpSlow, FitsIntoTheTerminal) {
   EXPECT_EQ(
       Run("for command in '' $(zolt --help | awk '/^  [a-z]/ {print $1}'); do zolt $command --help; done "
           "| awk 'length > 80'")

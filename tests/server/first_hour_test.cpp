@@ -104,8 +104,10 @@ class ShownAnswers : public PublicFiles {
   }
 };
 
+using ShownAnswersSlow = ShownAnswers;
+
 // Those for programs take other ways than the ones for people, in each command.
-TEST_F(ShownAnswers, FitIntoTerminalsAndAreNeverLostInSilence) {
+TEST_F(ShownAnswersSlow, FitIntoTerminalsAndAreNeverLostInSilence) {
   for (const std::string command : kCommands) {
     const Answer shown = RunThere("script -qec 'stty cols 80; zolt " + command + "' /dev/null");
     EXPECT_EQ(shown.exitCode, 0) << command << '\n' << shown.text;
@@ -114,8 +116,6 @@ TEST_F(ShownAnswers, FitIntoTerminalsAndAreNeverLostInSilence) {
     ExpectLoss(command, " --arrow");
   }
 }
-
-using ShownAnswersSlow = ShownAnswers;
 
 TEST_F(ShownAnswersSlow, AreNeverLostInSilenceAsTextsEither) {
   for (const std::string command : kCommands) {
