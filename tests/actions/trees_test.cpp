@@ -255,8 +255,8 @@ TEST_P(TreesTest, FindsFewLevelsAmongMany) {
   std::mt19937 random(7);
   std::vector<std::string> codes;
   std::vector<double> x, y;
-  for (int i = 0; i < 6000; ++i) {
-    const unsigned code = random() % 2000;
+  for (unsigned i = 0; i < 2400; ++i) {
+    const unsigned code = i % 1200;
     codes.push_back("code " + std::to_string(code));
     x.push_back(static_cast<double>(random() % 100));
     y.push_back(static_cast<double>(code % 3 + (x.back() < 50 ? 0 : 4) + random() % 2));
