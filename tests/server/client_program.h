@@ -24,8 +24,8 @@ class ClientProgram : public testing::Test {
     for (const TableDescription& table : AskTables(address)) AskDrop(address, table.name);
   }
 
-  // In a shell that knows the program and the port of the server. Where leaks are looked for, that would take
-  // as long as all else that the program does, and it ends at once.
+  // In a shell that knows the program and the port of the server. To look for leaks would take a third more
+  // time, and the program ends at once.
   Answer Run(const std::string& commands) const {
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const std::string port = std::to_string(address.port);
