@@ -1,9 +1,17 @@
 #include "scan/batch_columns.h"
 
+#include <cstdlib>
+#include <cstring>
 #include <limits>
 
 namespace zolt {
 namespace {
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kCompares = true;  // what is handed out with the rows
+#else
+constexpr bool kCompares = false;
+#endif
 
 constexpr std::size_t kAhead = 1024;  // rows whose bytes take less time than the memory
 
@@ -26,7 +34,24 @@ void BatchColumns::Open(const FileBlock& itsBlock, const PlainRows& itsRows, std
   batchBegin = batchEnd = begin;
 }
 
+template <typename ValueOf>
+void BatchColumns::CompareWithRows(const ValuePlace& column, ValueOf valueOf) const {
+  if (!kCompares) return;
+  const char* inRow = rows.first + batchBegin * rows.length + column.offset;
+  for (std::size_t i = 0; i < batchEnd - batchBegin; ++i, inRow += rows.length) {
+    if (std::memcmp(valueOf(i), inRow, static_cast<std::size_t>(column.length)) != 0) std::abort();
+  }
+}
+
 const char* BatchColumns::Find(const ValuePlace& column) {
+  const char* const first = FindValues(column);
+  if (first)
+    CompareWithRows(column,
+                    [&](std::size_t i) { return first + i * static_cast<std::size_t>(column.length); });
+  return first;
+}
+
+const char* BatchColumns::FindValues(const ValuePlace& column) {
   constexpr std::size_t kGain = 2;  // it reads less than half of what rows take
   if (!block) return nullptr;
   if (const char* const few = column.isText ? nullptr : ReadFew(column)) return few;
@@ -68,7 +93,9 @@ FewNumbers BatchColumns::FindFew(const ValuePlace& column) {
   if (!known) return {};
   const char* const first = known->first + batchBegin;
   FetchNext(first + kAhead, batchEnd - batchBegin);
-  return {reinterpret_cast<const std::uint8_t*>(first), known->column->Numbers()};
+  const FewNumbers few{reinterpret_cast<const std::uint8_t*>(first), known->column->Numbers()};
+  CompareWithRows(column, [&](std::size_t i) { return &few.numbers[few.codes[i]]; });
+  return few;
 }
 
 ValueRanks BatchColumns::FindRanks(const ValuePlace& column) {

@@ -61,8 +61,11 @@ class BatchColumns final : public ColumnsBeside {
   };
 
   Known* Find(const ValuePlace& column, BlockColumn::Form form);
+  const char* FindValues(const ValuePlace& column);
   const char* ReadFew(const ValuePlace& column);
   const char* ValuesAtHand(const ValuePlace& column) const;
+  template <typename ValueOf>
+  void CompareWithRows(const ValuePlace& column, ValueOf valueOf) const;
   void Look(const BlockColumn::Place& place, Known& known);
 
   const MemoryLimit limit;

@@ -11,6 +11,7 @@
 
 #include "engines/external/columns.h"
 #include "engines/external/row_supply.h"
+#include "request/columns.h"
 
 namespace zolt {
 
@@ -21,7 +22,7 @@ class NarrowRows {
     constexpr std::size_t kGain = 2, kMost = 16;
     for (const qjVar* const column : asked) {
       if (column->offset < 0) continue;  // computed values lie elsewhere
-      columns.push_back({.offset = column->offset});
+      columns.push_back(PlaceOf(*column));
     }
     const auto isNumber = [](const qjVar* column) { return column->type == qjVar::kNumeric; };
     const bool areNumbers = std::ranges::all_of(asked, isNumber);

@@ -15,7 +15,7 @@ constexpr std::size_t kColumns = 10;
 constexpr std::size_t kRowLength = 16 + 8 * (1 + kColumns);
 constexpr std::size_t kRows = 4'000'000;
 constexpr ValuePlace kText{.isText = true, .offset = 0, .length = 12};
-constexpr ValuePlace kNumber{.offset = 16};
+constexpr ValuePlace kNumber{.isText = false, .offset = 16};
 
 // Of so many different texts and numbers.
 std::unique_ptr<TableFile> MakeRows(std::size_t different) {
@@ -74,7 +74,7 @@ void MergeGroups(benchmark::State& state, const std::vector<KeyColumn>& columns)
   WorkerPool pool(threads, 8);
   std::vector<ValuePlace> places;
   for (std::size_t i = 0; i < kColumns; ++i)
-    places.push_back({.offset = static_cast<std::int64_t>(24 + 8 * i)});
+    places.push_back({.isText = false, .offset = static_cast<std::int64_t>(24 + 8 * i)});
   const ColumnsPerGroup<SummaryStats> fresh(places);
   const RowSource source{file.get()};
   double peak = 0, result = 0;

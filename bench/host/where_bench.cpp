@@ -58,7 +58,7 @@ BENCHMARK(ReadRows)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void SelectRows(benchmark::State& state, TextView text) {
   const auto resolve = [](TextView name) -> std::optional<ValuePlace> {
-    return ValuePlace{.offset = 8 * static_cast<std::int64_t>(name.back() - '1')};
+    return ValuePlace{.isText = false, .offset = 8 * static_cast<std::int64_t>(name.back() - '1')};
   };
   std::shared_ptr<const WhereClause> clause;
   if (CompileWhere(text, {.encoding = CreateTranscoder(kUtf8)}, resolve, clause).Failed()) return;

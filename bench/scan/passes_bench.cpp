@@ -13,8 +13,10 @@ namespace {
 constexpr std::size_t kRows = 1'000'000;
 constexpr std::size_t kRowLength = 61;
 
-constexpr ValuePlace Column(std::size_t i) { return {.offset = static_cast<std::int64_t>(13 + 8 * i)}; }
-constexpr ValuePlace kRatio{.isComputed = true, .offset = 0};
+constexpr ValuePlace Column(std::size_t i) {
+  return {.isText = false, .offset = static_cast<std::int64_t>(13 + 8 * i)};
+}
+constexpr ValuePlace kRatio{.isText = false, .isComputed = true, .offset = 0};
 
 // How well a line through the origin fits: what most models sum up in each pass.
 struct Line {

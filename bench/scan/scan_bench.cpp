@@ -17,7 +17,9 @@ constexpr std::size_t kRowLength = 61;
 constexpr std::size_t kBlockRows = 100'000;
 constexpr std::size_t kColumns = 6;
 
-constexpr ValuePlace Column(std::size_t i) { return {.offset = static_cast<std::int64_t>(13 + 8 * i)}; }
+constexpr ValuePlace Column(std::size_t i) {
+  return {.isText = false, .offset = static_cast<std::int64_t>(13 + 8 * i)};
+}
 
 const TableFile& File() {
   static const MemoryLimit noLimit{0, 0};

@@ -21,7 +21,7 @@ namespace zolt {
 // Where a row keeps the value of a column: `offset` bytes from the beginning of the row, or of the row's
 // computed values. Numbers are doubles at any address, texts are padded with blanks to `length` bytes.
 struct ValuePlace {
-  bool isText = false;
+  bool isText;  // always told: texts have copies of another form than numbers
   bool isComputed = false;
   std::int64_t offset = 0;
   std::int32_t length = 8;

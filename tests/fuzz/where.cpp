@@ -42,8 +42,8 @@ const std::string& Rows() {
 
 std::optional<ValuePlace> Resolve(TextView name) {
   switch (name.size() == 1 ? name[0] | 0x20 : 0) {
-    case 'x': return ValuePlace{.offset = 1};
-    case 'y': return ValuePlace{.isComputed = true, .offset = 9};
+    case 'x': return ValuePlace{.isText = false, .offset = 1};
+    case 'y': return ValuePlace{.isText = false, .isComputed = true, .offset = 9};
     case 'a': return ValuePlace{.isText = true, .offset = 17, .length = 6};
     case 'b': return ValuePlace{.isText = true, .isComputed = true, .offset = 23, .length = 3};
     default: return {};

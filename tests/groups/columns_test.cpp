@@ -14,8 +14,8 @@ namespace {
 
 // Rows with a number, one that changes slowly, a text of few values, and one of many.
 constexpr std::size_t kLength = 61;
-constexpr ValuePlace kValue{.offset = 5};
-constexpr ValuePlace kSlow{.offset = 13};
+constexpr ValuePlace kValue{.isText = false, .offset = 5};
+constexpr ValuePlace kSlow{.isText = false, .offset = 13};
 constexpr ValuePlace kFew{.isText = true, .offset = 0, .length = 5};
 constexpr ValuePlace kMany{.isText = true, .offset = 30, .length = 7};
 constexpr double kDeletedFrom = 2000, kDeletedTo = 9000;

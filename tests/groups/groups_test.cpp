@@ -65,7 +65,8 @@ struct Rows {
   RowLayout layout;
   std::unique_ptr<TableFile> file;
 };
-constexpr ValuePlace kText{.isText = true, .offset = 0, .length = 11}, kX{.offset = 16}, kY{.offset = 24};
+constexpr ValuePlace kText{.isText = true, .offset = 0, .length = 11}, kX{.isText = false, .offset = 16},
+    kY{.isText = false, .offset = 24};
 
 class GroupsTest : public testing::Test {
  protected:

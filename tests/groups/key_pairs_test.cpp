@@ -14,8 +14,8 @@
 namespace zolt {
 namespace {
 
-constexpr ValuePlace kUser{.isText = true, .offset = 0, .length = 8}, kItem{.offset = 8},
-    kRating{.offset = 16};
+constexpr ValuePlace kUser{.isText = true, .offset = 0, .length = 8}, kItem{.isText = false, .offset = 8},
+    kRating{.isText = false, .offset = 16};
 const PairColumns kPairs{{.place = kUser, .width = 8}, {.place = kItem}, kRating};
 
 using Ratings = std::map<std::pair<std::string, std::string>, double>;

@@ -32,9 +32,9 @@ class WhereTest : public testing::Test {
   }
 
   static std::optional<ValuePlace> Resolve(TextView name) {
-    if (name == U"x" || name == U"X") return ValuePlace{.offset = 1};
+    if (name == U"x" || name == U"X") return ValuePlace{.isText = false, .offset = 1};
     if (name == U"name") return ValuePlace{.isText = true, .offset = 9, .length = 6};
-    if (name == U"c") return ValuePlace{.isComputed = true};
+    if (name == U"c") return ValuePlace{.isText = false, .isComputed = true};
     return {};
   }
 

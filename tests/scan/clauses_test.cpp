@@ -13,9 +13,9 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kLength = 52;
-constexpr ValuePlace kFew{.offset = 1};
-constexpr ValuePlace kMany{.offset = 9};
-constexpr ValuePlace kOdd{.offset = 17};  // has every kind of value
+constexpr ValuePlace kFew{.isText = false, .offset = 1};
+constexpr ValuePlace kMany{.isText = false, .offset = 9};
+constexpr ValuePlace kOdd{.isText = false, .offset = 17};  // has every kind of value
 constexpr ValuePlace kWord{.isText = true, .offset = 25, .length = 3};
 constexpr ValuePlace kCode{.isText = true, .offset = 28, .length = 8};
 constexpr ValuePlace kLong{.isText = true, .offset = 36, .length = 16};

@@ -13,7 +13,7 @@ namespace zolt {
 
 // Rows of a number, which is that of the row, and three bytes that leave it at odd addresses.
 inline constexpr std::size_t kRowLength = 11;
-inline constexpr ValuePlace kNumber{.offset = 3};
+inline constexpr ValuePlace kNumber{.isText = false, .offset = 3};
 
 inline std::unique_ptr<TableFile> MakeFile(const std::vector<std::int64_t>& blocks, bool compress) {
   static const MemoryLimit noLimit{0, 0};

@@ -8,7 +8,7 @@
 namespace zolt {
 namespace {
 
-constexpr ValuePlace kComputed{.isComputed = true, .offset = 8};
+constexpr ValuePlace kComputed{.isText = false, .isComputed = true, .offset = 8};
 
 // Two computed columns; the second is the square of the number.
 std::shared_ptr<const ComputedValues> Squares(const std::shared_ptr<TableFile>& file) {

@@ -3,9 +3,11 @@
 
 #include "actions/stats/wire.h"
 #include "client/changes.h"
+#include "client/derived.h"
 #include "client/distributions.h"
 #include "client/frequencies.h"
 #include "client/groups.h"
+#include "client/models.h"
 #include "client/pairs.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -15,6 +17,7 @@
 #include "request/wire.h"
 #include "tables/columns/block_columns.h"
 #include "tables/columns/row_layout.h"
+#include "tests/row_lines.h"
 #include "tests/server/grid_fixture.h"
 
 namespace zolt {
@@ -27,11 +30,16 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
   ColumnsBeside() {
     Start({.threads = 3, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
     layout.AddChrVar(U"kind", 8);
+    for (const auto& [name, width] : kTexts) layout.AddChrVar(name, width);
+    layout.AddChrVar(U"filling", 50);  // no copy is made of what fills half of the rows
     for (const TextView name : {U"x", U"y", U"z", U"rate"}) layout.AddNumVar(name);
     TableUpload upload(address, "T", *layout.Columns(), {.recordLength = Length()});
     for (int row = 0; row < 60'000; row += 20'000) upload.Send(Rows(row, 20'000));
     upload.Finish();
   }
+
+  static constexpr std::pair<TextView, std::int32_t> kTexts[] = {
+      {U"three", 3}, {U"five", 5}, {U"thirteen", 13}, {U"hundred", 100}};
 
   std::int32_t Length() const { return static_cast<std::int32_t>(layout.RowLength()); }
   // With sums that depend on the order in which they are added up. Rates are few, now and then missing in two
@@ -40,7 +48,11 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
     static constexpr std::string_view kKinds[] = {"red", "green", "", "blue"};
     RowWriter rows(layout);
     for (int row = first; row < first + count; ++row) {
-      rows.Add(kKinds[row / 7 % 4]).Add(row % 17 == 3 ? kMissing : std::sqrt(row) / 3);
+      rows.Add(kKinds[row / 7 % 4]);
+      for (const auto& [name, width] : kTexts) {
+        rows.Add(std::string(static_cast<std::size_t>(width), static_cast<char>('a' + row / 5 % 4)));
+      }
+      rows.Add("").Add(row % 17 == 3 ? kMissing : std::sqrt(row) / 3);
       rows.Add(row % 90 / 7.).Add(std::cos(row) * 1e6);
       const double few[] = {-0.0, 0.1, kMissing, 1 / 3., MissingOfRank(5), 0.0, 2.5};
       rows.Add(row > 30'000 && row % 20'000 > 13'000 ? std::sin(row) : few[row / 3 % 7]);
@@ -81,6 +93,18 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
     add(AskSummary(address, made, std::array{Text(U"r"), Text(U"z")}));
     add(AskSummary(address, {"T", U"rate <= 0.1 and x > 9 and rate ~= 0", {U"s"}, U"s = rate * x + y"},
                    std::array{Text(U"rate"), Text(U"s")}));
+    for (const auto& [name, width] : kTexts) {
+      const Text program = U"f = 0; if " + Text(name) + U" > 'bz' then f = 1;";
+      add(AskSummary(address, {"T", U"", {U"f"}, program}, std::array{Text(U"f")}));
+      const std::string derived = AskDerive(address, {.rows = {"T"}, .program = program});
+      add(AskSummary(address, {derived}));
+      AskDrop(address, derived);
+    }
+    const ModelAnswer best =
+        AskOptimum(address, some, {.program = U"f = 0; if five > 'bz' then f = y; _objfnc_ = -(f - m)**2;"});
+    for (const QJTable& table : best.tables) {
+      for (const std::string& line : RowLines(table)) all += line + '\n';
+    }
     add(AskFiltered(U"y < 7 and kind in ('red' 'blue')"));
     add(AskCorrelations(address, some));
     for (const TextView key : {U"kind", U"y", U"rate"}) {

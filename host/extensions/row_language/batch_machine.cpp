@@ -225,14 +225,13 @@ inline auto BatchMachine::Lanes(std::int32_t operand, std::size_t position, bool
   } else if constexpr (kKind == OperandKind::Buffer) {
     return BufferLanes{bytes.data() + bufferOffsets[index], code->buffers[index]};
   } else if constexpr (kKind == OperandKind::Cell) {
-    const Place& place = code->places[index];
-    const Area& area = areas[place.area];
-    const auto length = static_cast<std::size_t>(place.length);
-    const ValuePlace column{.offset = place.offset, .length = place.length};
-    if (const char* const dense = area.beside ? area.beside->Find(column) : nullptr) {
+    const auto& [place, value] = code->places[index];
+    const Area& area = areas[place];
+    const auto length = static_cast<std::size_t>(value.length);
+    if (const char* const dense = area.beside ? area.beside->Find(value) : nullptr) {
       return CellLanes{const_cast<char*>(dense) + firstRow * length, length, length};
     }
-    return CellLanes{area.Of(firstRow) + place.offset, area.step, length};
+    return CellLanes{area.Of(firstRow) + value.offset, area.step, length};
   } else {
     return SharedLanes<std::remove_cvref_t<T>>{code->Shared<T>(index)};
   }

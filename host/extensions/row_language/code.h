@@ -13,6 +13,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "host/api/where.h"
 #include "host/extensions/row_language/operations.h"
 
 namespace zolt::programs {
@@ -52,11 +53,10 @@ struct Instruction {
       : opcode(operation), result(target), operands(given) {}
 };
 
-// Where a bound variable's value lies: `offset` bytes from an address that the caller gives for every row.
+// Where a bound variable's value lies: from an address on that the caller gives for every row.
 struct Place {
   std::int32_t area;
-  std::int32_t length;
-  std::int64_t offset;
+  ValuePlace value;
 };
 
 // What a variable holds at the beginning of a pass over the rows.

@@ -146,11 +146,11 @@ class Compiler : public ProgramCompiler {
   std::size_t DeclareArray() override { return areaCount++; }
 
   ProgramSymbol* BindNumeric(std::size_t area, TextView name, std::int64_t offset) override {
-    return Bind(name, false, {static_cast<std::int32_t>(area), 8, offset});
+    return Bind(name, area, {.isText = false, .offset = offset});
   }
   ProgramSymbol* BindString(std::size_t area, TextView name, std::int64_t offset,
                             std::int32_t length) override {
-    return Bind(name, true, {static_cast<std::int32_t>(area), length, offset});
+    return Bind(name, area, {.isText = true, .offset = offset, .length = length});
   }
 
   void AddSource(TextView text) override { sources.emplace_back(text); }
@@ -167,7 +167,7 @@ class Compiler : public ProgramCompiler {
   std::optional<std::vector<DerivativeEntry>> Differentiate(
       std::span<ProgramSymbol* const> functions, std::span<ProgramSymbol* const> variables) override;
   void BindDerivative(std::size_t area, ProgramSymbol& derivative, std::int64_t offset) override {
-    SetPlace(static_cast<Symbol&>(derivative), {static_cast<std::int32_t>(area), 8, offset});
+    SetPlace(static_cast<Symbol&>(derivative), area, {.isText = false, .offset = offset});
   }
 
   Status GenerateCode() override;
@@ -183,8 +183,8 @@ class Compiler : public ProgramCompiler {
   }
 
  private:
-  ProgramSymbol* Bind(TextView name, bool isText, const Place& place);
-  void SetPlace(Symbol& symbol, const Place& place);
+  ProgramSymbol* Bind(TextView name, std::size_t area, const ValuePlace& place);
+  void SetPlace(Symbol& symbol, std::size_t area, const ValuePlace& place);
 
   CompilerOptions options;
   Surroundings surroundings;
@@ -196,19 +196,19 @@ class Compiler : public ProgramCompiler {
   std::shared_ptr<const Code> code;
 };
 
-ProgramSymbol* Compiler::Bind(TextView name, bool isText, const Place& place) {
+ProgramSymbol* Compiler::Bind(TextView name, std::size_t area, const ValuePlace& place) {
   Symbol& symbol = program.symbols.Mention(name, 0);
-  if (symbol.isTyped && symbol.isText != isText) return nullptr;
-  if (isText) symbol.length = place.length;
-  symbol.isText = isText;
+  if (symbol.isTyped && symbol.isText != place.isText) return nullptr;
+  if (place.isText) symbol.length = place.length;
+  symbol.isText = place.isText;
   symbol.isTyped = symbol.hasLength = true;
-  SetPlace(symbol, place);
+  SetPlace(symbol, area, place);
   return &symbol;
 }
 
-void Compiler::SetPlace(Symbol& symbol, const Place& place) {
+void Compiler::SetPlace(Symbol& symbol, std::size_t area, const ValuePlace& place) {
   symbol.place = static_cast<std::int32_t>(places.size());
-  places.push_back(place);
+  places.push_back({static_cast<std::int32_t>(area), place});
 }
 
 std::optional<std::vector<DerivativeEntry>> Compiler::Differentiate(

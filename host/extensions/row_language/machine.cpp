@@ -37,8 +37,8 @@ struct Frame {
     } else if constexpr (std::is_same_v<Bare, Buffer>) {
       return buffers[index];
     } else if constexpr (std::is_same_v<Bare, Cell>) {
-      const Place& place = code.places[index];
-      return Cell{areas[place.area] + place.offset, static_cast<std::size_t>(place.length)};
+      const auto& [area, value] = code.places[index];
+      return Cell{areas[area] + value.offset, static_cast<std::size_t>(value.length)};
     } else if constexpr (std::is_same_v<Bare, NumberArray>) {
       return NumberArray{code.arrays[index], numbers, wasOutside};
     } else if constexpr (std::is_same_v<Bare, TextArray>) {

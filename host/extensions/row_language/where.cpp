@@ -99,7 +99,7 @@ void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Clause& clause
     symbol.isText = column->isText;
     symbol.length = column->length;
     symbol.place = static_cast<std::int32_t>(clause.columns.size());
-    clause.code.places.push_back({symbol.place, column->length, 0});
+    clause.code.places.push_back({symbol.place, {.isText = column->isText, .length = column->length}});
     clause.columns.push_back(*column);
   }
 }
