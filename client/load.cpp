@@ -21,16 +21,11 @@
 namespace zolt {
 namespace {
 
-// A name that no earlier column has, not too long for any part of the system.
-Text UniqueName(const qjVarList& columns, const std::string& written) {
-  const Text wanted = FromUtf8(written).substr(0, RowLayout::kLongestName);
-  const Text stem = wanted.find_first_not_of(U' ') == wanted.npos ? U"column" : wanted;
-  Text name = wanted == stem ? wanted : stem + FromAscii(std::to_string(columns.size() + 1));
-  for (int copy = 2; columns.FindName(name); ++copy) {
-    const Text number = FromAscii("_" + std::to_string(copy));
-    name = stem.substr(0, RowLayout::kLongestName - number.size()) + number;
-  }
-  return name;
+// A column needs a name, even if the file has none for it.
+Text NameOf(const CsvColumn& column, std::size_t place) {
+  Text name = FromUtf8(column.name);
+  const bool isBlank = name.find_first_not_of(U' ') == name.npos;
+  return isBlank ? U"column" + FromAscii(std::to_string(place)) : name;
 }
 
 constexpr std::size_t kMostWaiting = std::size_t{256} << 20;  // bytes of rows, unless one is longer
@@ -152,7 +147,7 @@ class CsvReader {
 struct CsvLayout {
   explicit CsvLayout(const CsvFile& file) {
     for (const CsvColumn& column : file.Columns()) {
-      const Text name = UniqueName(*table.Columns(), column.name);
+      const Text name = NameOf(column, offsets.size() + 1);
       offsets.push_back(table.RowLength());
       if (column.dates != DateKind::None) {
         const bool hasTimes = column.dates == DateKind::DateTimes;

@@ -24,7 +24,7 @@ Text NameOf(const GroupBy& groupBy, std::size_t place) {
   Text name = groupBy.columns[place].column->name;
   if (std::find_if(groupBy.columns.begin(), end, isSame) == end) return name;
   const std::string number = std::to_string(place + 1);
-  name.resize(std::min(name.size(), RowLayout::kLongestName - 2 - number.size()));  // "_f" follows
+  name.resize(std::min(name.size(), ColumnName::kLongest - 2 - number.size()));  // "_f" follows
   return name.append(number.begin(), number.end());
 }
 
@@ -232,14 +232,21 @@ bool HasManyGroups(RequestContext& ccx, const std::vector<const GroupKeys*>& par
 
 }  // namespace
 
+void AddKeyColumn(const FormattedColumn& column, std::size_t width, const NameSet& names, RowLayout& layout) {
+  const auto isTaken = [&](TextView name) {
+    return layout.Columns()->FindName(name) || names.contains(Text(name));
+  };
+  const qjVar& raw = layout.AddRawVar(*column.column, column.format);
+  layout.AddChrVar(FreeName(WithEnding(raw.name, U"_f"), isTaken), static_cast<std::int64_t>(width));
+}
+
 void AddKeyColumns(const GroupBy& groupBy, RowLayout& layout) {
+  NameSet names;
+  for (std::size_t i = 0; i < groupBy.columns.size(); ++i) names.insert(NameOf(groupBy, i));
   for (std::size_t i = 0; i < groupBy.columns.size(); ++i) {
-    const auto& [source, format] = groupBy.columns[i];
-    const auto width = static_cast<std::int32_t>(Levels(groupBy.keys[i]).Width());
-    qjVar column = *source;
+    qjVar column = *groupBy.columns[i].column;
     column.name = NameOf(groupBy, i);
-    layout.AddRawVar(column, format);
-    layout.AddFormattedVar(column, {.name = U"$", .width = width, .w = width});
+    AddKeyColumn({&column, groupBy.columns[i].format}, Levels(groupBy.keys[i]).Width(), names, layout);
   }
 }
 

@@ -17,11 +17,14 @@
 #include "groups/by_group.h"
 #include "groups/group_by.h"
 #include "request/temporary.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 
 // For each key the value that it stands for, and its text: `year` and `year_f`.
 void AddKeyColumns(const GroupBy& groupBy, RowLayout& layout);
+// The same for one of several whose texts are `width` bytes wide. All keep their names, even `year_f`.
+void AddKeyColumn(const FormattedColumn& column, std::size_t width, const NameSet& names, RowLayout& layout);
 
 // One key of a group in those two columns.
 void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, std::size_t column,

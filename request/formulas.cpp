@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "request/columns.h"
+#include "request/copied_columns.h"
 #include "request/flags.h"
 #include "request/program_log.h"
 #include "request/terms.h"
@@ -191,9 +192,7 @@ Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
   if (symbol->isInput) {
     const qjVar& column = *columns->FindName(symbol->name);
     RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
-    const ValuePlace from = PlaceOf(column);
-    const qjVar& copy = made.layout.AddRawVar(column);
-    made.copies.push_back({from.isComputed, from.offset, copy.offset, static_cast<std::size_t>(from.length)});
+    made.copies.push_back(CopyColumn(table, column, made.layout));
   } else if (!symbol->isSpecial) {
     constexpr std::size_t kNewRow = 2;
     if (symbol->isText) {

@@ -11,6 +11,7 @@
 #include "results/model_tables.h"
 #include "results/program_parts.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/column_name.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -91,11 +92,13 @@ QJTable ModelProgram::Write() {
 std::string ModelProgram::NameOf(const qjVar& column) const { return NameInProgram(column.name); }
 
 // One that neither the table nor the program has yet.
-std::string ModelProgram::OwnName(Text name) {
-  const auto isSame = [&](const Text& other) { return IsSameName(other, name); };
-  while (ColumnsOf(ccx.work).FindName(name) || std::ranges::any_of(ownNames, isSame)) name += U'_';
-  ownNames.push_back(name);
-  return NameInProgram(name);
+std::string ModelProgram::OwnName(const Text& name) {
+  const auto isTaken = [&](TextView wanted) {
+    const auto isSame = [&](const Text& other) { return IsSameName(other, wanted); };
+    return ColumnsOf(ccx.work).FindName(wanted) || std::ranges::any_of(ownNames, isSame);
+  };
+  ownNames.push_back(FreeName(name, isTaken));
+  return NameInProgram(ownNames.back());
 }
 
 std::string ModelProgram::Quote(std::string_view value) const {

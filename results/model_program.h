@@ -27,7 +27,7 @@ class ModelProgram {
   struct Placed;  // an effect in the model of a group
 
   std::string NameOf(const qjVar& column) const;  // as the program reads it
-  std::string OwnName(Text name);
+  std::string OwnName(const Text& name);
   const std::string& WorkNameOf(const qjVar& column) const {  // of its formatted value
     return workNames.at(&column);
   }

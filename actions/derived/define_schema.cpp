@@ -7,6 +7,7 @@
 #include "engines/join/join.h"
 #include "host/api/interruption.h"
 #include "request/columns.h"
+#include "request/copied_columns.h"
 #include "request/parameters.h"
 #include "runtime/text/strings.h"
 
@@ -83,6 +84,7 @@ class SchemaMaker {
  private:
   struct NewColumn {
     qjVar column;
+    const ServerTable* source;
     bool isRenamed;  // so that it may have the name of another one
   };
 
@@ -140,22 +142,21 @@ class SchemaMaker {
       }
     }
     std::erase(columns, dimension.key);
-    for (const qjVar* const column : columns) AddColumn(*column, wanted);
+    for (const qjVar* const column : columns) AddColumn(*column, *table.table, wanted);
     dimensions.push_back(std::move(dimension));
     return {};
   }
 
-  void AddColumn(const qjVar& source, const DimensionQuestion& dimension) {
+  void AddColumn(const qjVar& source, const ServerTable& table, const DimensionQuestion& dimension) {
     const Text prefix = PrefixOf(dimension);
     qjVar column = source;
     column.name = prefix + U"_" + source.name;
-    const bool isCut = column.name.size() > RowLayout::kLongestName;
-    if (isCut) column.name.resize(RowLayout::kLongestName);
     if (dimension.flags & dimension.kPrefixLabels && !column.label.empty()) {
       column.label = prefix + U" " + column.label;
     }
-    const bool isRenamed = isCut || ccx.work.table->columns->FindName(column.name);
-    added.push_back({std::move(column), isRenamed});
+    const bool isRenamed =
+        column.name.size() > ColumnName::kLongest || ccx.work.table->columns->FindName(column.name);
+    added.push_back({std::move(column), &table, isRenamed});
   }
 
   // A number takes the place of the last characters.
@@ -170,14 +171,19 @@ class SchemaMaker {
   void LayOut() {
     NameSet taken;
     for (const qjVar& column : *ccx.work.table->columns) {
-      if (column.offset >= 0) taken.insert(layout.AddRawVar(column).name);
+      if (column.offset < 0) continue;
+      (void)CopyColumn(*ccx.work.table, column, layout);
+      taken.insert(column.name);
     }
     for (const NewColumn& each : added) {
       if (!each.isRenamed) taken.insert(each.column.name);
     }
-    for (auto& [column, isRenamed] : added) {
+    for (auto& [column, source, isRenamed] : added) {
+      const Text whole = column.name;
+      column.name.resize(std::min(whole.size(), ColumnName::kLongest));
       if (isRenamed) MakeUnique(taken, column.name);
-      layout.AddRawVar(column);
+      if (column.label.empty() && column.name != whole) column.label = whole;
+      (void)CopyColumn(*source, column, layout);
     }
   }
 

@@ -91,12 +91,8 @@ class GroupValues {
     const GroupBy& groupBy = graph.groupBy;
     AddKeyColumns(groupBy, layout);
     for (std::size_t i = 0; i < layout.Columns()->size(); ++i) {
-      qjVar column = (*layout.Columns())[i];
-      if (i % 2 == 0) {
-        if (column.name.size() + 2 > RowLayout::kLongestName) column.name.resize(column.name.size() - 2);
-        column.name += U"_s";
-      }
-      table.AddVar(std::move(column));
+      const qjVar& column = (*layout.Columns())[i];
+      table.AddVar(column, i % 2 == 0 ? WithEnding(column.name, U"_s") : ColumnName(column.name));
     }
     if (groupBy.keys.empty()) return;
     const GroupKeys& groups = *graph.rows.columns.groups;

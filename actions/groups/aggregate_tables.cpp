@@ -26,14 +26,11 @@ Text HeadingOf(const AggregateColumn& result) {
   return FromAscii("P_" + std::to_string(result.use) + "_" + std::to_string(result.inList));
 }
 
-// `_sales_Mean_`, which has room for 32 characters.
-Text NameInTable(const AggregatePlan& plan, const AggregateColumn& result) {
-  constexpr std::size_t kRoom = RowLayout::kLongestName - 1;
-  if (!result.aggregator) return plan.smallest[result.item]->name;
+// `_sales_Mean_`
+ColumnName NameInTable(const AggregatePlan& plan, const AggregateColumn& result) {
   const Text ending = result.inList < 0 ? Text(result.aggregator->ending) + NumberOfUse("", result.use, "_")
                                         : U"_" + HeadingOf(result) + U"_";
-  const TextView name = plan.columns[result.item].column->name;
-  return U"_" + Text(name.substr(0, kRoom - std::min(ending.size(), kRoom))) + ending;
+  return {U"_", plan.columns[result.item].column->name, ending};
 }
 
 Text LabelOf(const AggregateQuestion& question, const AggregatePlan& plan, const AggregateColumn& result) {
@@ -146,13 +143,12 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
   RowLayout layout;
   AddKeyColumns(answer.groupBy, layout);
   for (const AggregateColumn& result : plan.results) {
-    const Text name = NameInTable(plan, result);
     if (!result.aggregator) {
       layout.AddRawVar(*plan.smallest[result.item]);
     } else if (result.isText) {
-      layout.AddChrVar(name, static_cast<std::int64_t>(WidthOf(plan, result)));
+      layout.AddChrVar(NameInTable(plan, result), static_cast<std::int64_t>(WidthOf(plan, result)));
     } else {
-      layout.AddNumVar(name);
+      layout.AddNumVar(NameInTable(plan, result));
     }
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {

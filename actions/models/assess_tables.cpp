@@ -103,7 +103,7 @@ const std::vector<TableKind> kOfNumbers{
      {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT"}}};
 
 // In temporary tables.
-Text ColumnName(TextView name) {
+Text NameInTable(TextView name) {
   constexpr std::pair<TextView, TextView> kOthers[] = {
       {U"CutOff", U"Cutoff"}, {U"Gini", U"GINI"}, {U"Gamma", U"GAMMA"}, {U"Tau", U"TAU"},
       {U"meanP", U"MeanP"},   {U"minP", U"MinP"}, {U"maxP", U"MaxP"},   {U"meanT", U"MeanT"},
@@ -153,7 +153,7 @@ Status KeepTable(RequestContext& ccx, const Assessment& of, const TableKind& kin
   if (hasEvents) {
     layout.AddChrVar(U"_Event_", static_cast<std::int64_t>(std::max<std::size_t>(of.events[0].size(), 1)));
   }
-  for (const TextView name : kind.columns) layout.AddNumVar(ColumnName(name));
+  for (const TextView name : kind.columns) layout.AddNumVar(NameInTable(name));
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     const auto add = [&](const qjVar& column, std::size_t event, std::span<const double> numbers) {
       const auto place = std::ranges::find(of.predictions, &column) - of.predictions.begin();

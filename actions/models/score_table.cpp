@@ -27,15 +27,6 @@ void CarryColumns(const RequestContext& ccx, const FitQuestion& question, const 
   for (const qjVar& var : design.effects.vars) scored.Carry(var);
 }
 
-// _PRED1_ where the table has a column _PRED_ already.
-Text FreeName(const qjVarList& columns, TextView name) {
-  Text free(name);
-  for (int i = 1; columns.FindName(free); ++i) {
-    free = Text(name.substr(0, name.size() - 1)) + FromAscii(std::to_string(i)) + U'_';
-  }
-  return free;
-}
-
 struct ModelScorer {
   const std::vector<std::size_t>& wanted;  // statistics
   RowScores scores;
@@ -59,7 +50,7 @@ Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDe
     const auto& [name, flag] = kScoreStatistics[i];
     if (!(question.scoreVarFlags & flag)) continue;
     wanted.push_back(i);
-    scored.layout.AddNumVar(FreeName(*scored.layout.Columns(), name));
+    scored.layout.AddNumVar(name);
   }
   const int process = ccx.Grid().Rank();
   const auto newScorer = [&](Worker&) {

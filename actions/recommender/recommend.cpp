@@ -156,7 +156,6 @@ void AddDescribingColumns(const Recommendations& found, RowLayout& layout) {
   const bool isSame = found.Of().encoding->Id() == table.encoding->Id();
   for (qjVar column : *table.columns) {
     if (!isSame && column.type != qjVar::kNumeric) column.length *= kLongest;
-    column.name = layout.FreeName(Text(column.name));
     layout.AddRawVar(column);
   }
 }

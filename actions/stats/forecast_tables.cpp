@@ -112,12 +112,11 @@ QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuestion& questio
   return table;
 }
 
-// `_sales_Mean_Predict_`: only the name of the column is cut.
-Text ComposeName(TextView name, std::initializer_list<TextView> parts) {
-  constexpr std::size_t kRoom = 31;
+// `_sales_Mean_Predict_`
+ColumnName ComposeName(TextView name, std::initializer_list<TextView> parts) {
   Text ending = U"_";
   for (const TextView part : parts) (ending += part) += U'_';
-  return U"_" + Text(name.substr(0, kRoom - std::min(kRoom, ending.size() + 1))) + ending;
+  return {U"_", name, ending, 31};
 }
 
 Status KeepInformation(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,

@@ -25,8 +25,10 @@ constexpr struct {
 
 }  // namespace
 
-void AddStatistics(RowLayout& layout, TextView suffix) {
-  for (const auto& [name, value] : kTableColumns) layout.AddNumVar(Text(name).append(suffix));
+void AddStatistics(RowLayout& layout, TextView column) {
+  for (const auto& [name, value] : kTableColumns) {
+    layout.AddNumVar(column.empty() ? ColumnName(name) : ColumnName(Text(name), column, {}));
+  }
 }
 
 void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& row) {

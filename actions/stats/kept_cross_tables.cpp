@@ -34,11 +34,10 @@ RowLayout LayOutCells(const GroupBy& groupBy, const GroupBy& keys, const CrossTa
   AddKeyColumns(keys, layout);
   if (tables.hasRows) layout.AddNumVar(U"_RowId_");
   if (tables.hasColumns) layout.AddNumVar(U"_ColId_");
+  NameSet names;
+  for (const FormattedColumn& column : groupBy.columns) names.insert(column.column->name);
   for (std::size_t side = keys.keys.size(); side < groupBy.keys.size(); ++side) {
-    const auto& [column, format] = groupBy.columns[side];
-    const auto width = static_cast<std::int32_t>(Levels(groupBy.keys[side]).Width());
-    layout.AddRawVar(*column, format);
-    layout.AddFormattedVar(*column, {.name = U"$", .width = width, .w = width});
+    AddKeyColumn(groupBy.columns[side], Levels(groupBy.keys[side]).Width(), names, layout);
   }
   for (const auto& [code, name] : kStatistics) {
     if (std::ranges::count(statistics, code) > 0) layout.AddNumVar(name);

@@ -81,14 +81,14 @@ Status ReadGroups(RequestContext& ccx, const GroupBySet& set, GroupBy& groupBy) 
 struct KeyColumns {
   struct Key {
     const FormattedColumn* column;
-    std::int32_t width;
+    std::size_t width;
   };
   std::vector<Key> keys;
 
   explicit KeyColumns(const std::vector<GroupSummary>& sets) {
     for (const GroupSummary& set : sets) {
       for (std::size_t i = 0; i < set.groupBy.keys.size(); ++i) {
-        const auto width = static_cast<std::int32_t>(Levels(set.groupBy.keys[i]).Width());
+        const std::size_t width = Levels(set.groupBy.keys[i]).Width();
         const FormattedColumn& column = set.groupBy.columns[i];
         const auto known =
             std::ranges::find(keys, column.column, [](const Key& key) { return key.column->column; });
@@ -102,10 +102,9 @@ struct KeyColumns {
   }
 
   void AddTo(RowLayout& layout) const {
-    for (const auto& [column, width] : keys) {
-      layout.AddRawVar(*column->column, column->format);
-      layout.AddFormattedVar(*column->column, {.name = U"$", .width = width, .w = width});
-    }
+    NameSet names;
+    for (const Key& key : keys) names.insert(key.column->column->name);
+    for (const auto& [column, width] : keys) AddKeyColumn(*column, width, names, layout);
   }
 
   // Those that the set doesn't group by are missing.

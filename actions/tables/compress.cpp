@@ -1,9 +1,10 @@
 // Copies of tables whose rows are compressed or plain, and how much that saves.
-#include "request/wire.h"
 #include "results/compress.h"
 #include "actions/tables/actions.h"
 #include "engines/new_tables/copy.h"
+#include "engines/values/class_levels.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 #include "results/answer.h"
 
 namespace zolt {
@@ -26,7 +27,9 @@ Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize
   RowLayout layout;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOutCopy(ccx, ccx.work, layout); }));
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made, rows));
-  return CopyRows(ccx, ccx.work, *made.table, bytes);
+  RETURN_IF_FAILED(CopyRows(ccx, ccx.work, *made.table, bytes));
+  FinishFile(ccx, *made.table->file);
+  return KeepLevels(ccx, made.table);
 }
 
 // Copies the table unless it is as wanted already.

@@ -69,7 +69,7 @@ struct ShareScorer : TextScorer {
 // Columns of the texts' table stand there under their own names, which may be any.
 void AddDimensions(std::size_t count, RowLayout& layout) {
   for (std::size_t i = 1; i <= count; ++i) {
-    layout.AddNumVar(layout.FreeName(U"Col" + FromAscii(std::to_string(i))));
+    layout.AddNumVar(U"Col" + FromAscii(std::to_string(i)));
   }
 }
 
@@ -128,7 +128,7 @@ Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const P
   if (document.type == qjVar::kNumeric) {
     table.layout.AddNumVar(U"_document_");
   } else {
-    table.layout.AddChrVar(table.layout.FreeName(Text(document.name)), document.length);
+    table.layout.AddChrVar(document.name, document.length);
   }
   struct Scorer : TextScorer {
     TextCells::Reader cells;
@@ -234,7 +234,7 @@ Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const 
   (void)table.Carry(*question.documentColumn);
   for (const qjVar* const column : question.carried) (void)table.Carry(*column);
   AddDimensions(topics.Size(), table.layout);
-  if (question.Has(question.kSentiment)) table.layout.AddNumVar(table.layout.FreeName(U"SentimentProb"));
+  if (question.Has(question.kSentiment)) table.layout.AddNumVar(U"SentimentProb");
   struct Scorer : ShareScorer {
     void Write(std::size_t row, ScoredRows& to) {
       const std::uint32_t text = TextOf(row);

@@ -30,7 +30,7 @@ TextView FormatOf(const ExtColumn& column) {
 }
 
 qjVar ReadColumn(const ExtColumn& declared) {
-  const TextView name = NameOf(declared).substr(0, RowLayout::kLongestName);
+  const TextView name = NameOf(declared).substr(0, ColumnName::kLongest);
   qjVar column =
       declared.type == qjVar::kNumeric ? NumericColumn(name) : CharacterColumn(name, declared.length);
   column.offset = declared.offset;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "request/columns.h"
+#include "request/copied_columns.h"
 #include "request/tables.h"
 #include "scan/computed.h"
 #include "scan/row_reader.h"
@@ -23,7 +24,7 @@ RowMap MapCopy(const ServerTable& source, const ServerTable& target) {
   auto to = target.columns->begin();
   for (const qjVar& from : *source.columns) {
     if (!IsStored(from)) continue;
-    moves.push_back({false, from.offset, to->offset, static_cast<std::size_t>(from.length)});
+    moves.push_back({false, from.offset, to->offset, BytesInRow(source, from)});
     ++to;
   }
   return {*target.columns, target.file->RowLength(), std::move(moves)};
@@ -209,7 +210,7 @@ Status LayOutCopy(RequestContext& ccx, const Work& work, RowLayout& layout) {
   for (const qjVar& column : *work.table->columns) {
     if (!IsStored(column)) continue;
     RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
-    layout.AddRawVar(column);
+    layout.AddVar(column, column.name, CountValues(*work.table->columns, column, work.file->RowLength()));
   }
   return {};
 }

@@ -22,7 +22,8 @@ struct TableSize {
   std::int64_t compressed = 0;  // 0: nobody knows
 };
 
-// The columns that are kept in rows. A request that may not see all of them gets no copy.
+// The columns that are kept in rows, class columns as such. A request that may not see all of them gets no
+// copy.
 Status LayOutCopy(RequestContext& ccx, const Work& work, RowLayout& layout);
 
 // `target` has the columns of such a layout and no rows, and gets the partitions of its source. Each process

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "request/columns.h"
+#include "request/copied_columns.h"
 #include "runtime/text/strings.h"
 #include "tables/partitions.h"
 
@@ -42,12 +43,7 @@ ScoredRows& ScoredRows::Add(std::string_view text) {
 
 bool ScoredTable::Carry(const qjVar& column) {
   if (!IsGranted(work, column)) return false;
-  if (layout.Columns()->FindName(column.name)) return true;
-  qjVar copy = column;
-  copy.measure = copy.role = 0;
-  const ValuePlace from = PlaceOf(column);
-  const std::int64_t to = layout.AddVar(std::move(copy)).offset;
-  moves.push_back({from.isComputed, from.offset, to, static_cast<std::size_t>(from.length)});
+  if (!IsCopied(column, layout, moves)) moves.push_back(CopyColumn(*work.table, column, layout));
   return true;
 }
 

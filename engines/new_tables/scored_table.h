@@ -66,7 +66,7 @@ class ScoredTable {
   // Of the rows of another table.
   ScoredTable(RequestContext& request, const Work& itsWork) : ccx(request), work(itsWork) {}
 
-  // Nothing happens to a name that is there already. False for a column that the request may not use.
+  // Nothing happens to a column that is there already. False for one that the request may not use.
   bool Carry(const qjVar& column);
   // Carries the columns by which the rows are partitioned and ordered, and so the new table is, too, if the
   // request may use all of them.

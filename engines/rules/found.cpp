@@ -103,7 +103,7 @@ void KeyWriter::AddColumn(RowLayout& layout, std::size_t number, std::size_t las
   constexpr std::size_t kFormattedSuffix = 2;
   const std::size_t suffix = std::to_string(last).size() + (its.IsFormatted() ? kFormattedSuffix : 0);
   qjVar column = *its.column;
-  column.name = column.name.substr(0, RowLayout::kLongestName - suffix) + FromAscii(std::to_string(number));
+  column.name = column.name.substr(0, ColumnName::kLongest - suffix) + FromAscii(std::to_string(number));
   AddColumn(layout, std::move(column));
 }
 

@@ -9,6 +9,7 @@
 #include "engines/spread/dealer.h"
 #include "engines/spread/exchange.h"
 #include "groups/group_by.h"
+#include "request/copied_columns.h"
 #include "request/order_by.h"
 
 namespace zolt {
@@ -175,15 +176,13 @@ Status PackRows(std::shared_ptr<TableFile>& rows) {
 }  // namespace
 
 Status CopiedColumns::Add(const Work& work, const qjVar& column, const FormatRecord& format) {
-  const bool isThere = layout.Columns()->FindName(column.name);
-  return isThere ? CheckVarWithSig(ccx, work, column) : AddAnyway(work, column, format);
+  return IsCopied(column, layout, moves) ? CheckVarWithSig(ccx, work, column)
+                                         : AddAnyway(work, column, format);
 }
 
 Status CopiedColumns::AddAnyway(const Work& work, const qjVar& column, const FormatRecord& format) {
   RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
-  const ValuePlace from = PlaceOf(column);
-  const qjVar& copy = layout.AddRawVar(column, format);
-  moves.push_back({from.isComputed, from.offset, copy.offset, static_cast<std::size_t>(from.length)});
+  moves.push_back(CopyColumn(*work.table, column, layout, format));
   return {};
 }
 
@@ -236,7 +235,7 @@ Status MapColumns(RequestContext& ccx, const Work& work, const std::vector<const
     RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *from));
     const ValuePlace place = PlaceOf(*from);
     moves.push_back({place.isComputed, place.offset, to->offset,
-                     static_cast<std::size_t>(std::min(from->length, to->length))});
+                     std::min(BytesInRow(*work.table, *from), BytesInRow(target, *to))});
   }
   return {};
 }

@@ -19,9 +19,9 @@ class CopiedColumns {
  public:
   explicit CopiedColumns(RequestContext& request) : ccx(request) {}
 
-  // Nothing happens when there is one of its name already. Fails for a column that the request may not use.
+  // Nothing happens to a column that is there already. Fails for one that the request may not use.
   Status Add(const Work& work, const qjVar& column, const FormatRecord& format = {});
-  // The same for a column that may have the name of another one.
+  // The same, but a column may be there twice.
   Status AddAnyway(const Work& work, const qjVar& column, const FormatRecord& format = {});
   // The same for a column that these rows have no values for.
   void AddEmpty(const qjVar& column) {

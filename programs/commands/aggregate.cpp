@@ -12,6 +12,7 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/interval_formats.h"
@@ -311,7 +312,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     if (!asked->made.empty()) {
       const std::string made = AskAggregateTable(server, rows, question);
       if (made.empty()) throw std::runtime_error("A table needs --by or --time.");
-      return KeepTable(server, made, asked->made);
+      return KeepMade(server, made, asked->made);
     }
     const std::vector<QJTable> tables = AskAggregates(server, rows, question);
     const Found found = ChooseColumns(*asked, question, tables);

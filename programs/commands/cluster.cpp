@@ -9,6 +9,7 @@
 #include "client/tables.h"
 #include "programs/commands/box.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 
@@ -41,13 +42,12 @@ struct ClusterOptions : TableRows {
   }
 };
 
-// Those that the user names, or all but the clusters of an earlier time.
+// Those that the user names, or all.
 std::vector<Text> CarriedColumns(const ServerAddress& server, const ClusterOptions& options) {
-  if (options.members.empty() || !options.carried.empty()) return Decode(options.carried);
-  std::vector<Text> columns;
+  std::vector<Text> columns = Decode(options.carried);
+  if (options.members.empty() || !columns.empty()) return columns;
   for (const ColumnInfo& column : AskColumnInfo(server, options.table)) {
-    const TextView name = FieldText(column.record.name);
-    if (!IsSameName(name, U"_ClusterID_")) columns.emplace_back(name);
+    columns.emplace_back(FieldText(column.record.name));
   }
   return columns;
 }
@@ -128,10 +128,12 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       return;
     }
     const std::vector<Text> columns = Decode(options->columns);
+    std::ranges::copy(columns, std::back_inserter(wish.carried));
+    const Text cluster = AddedColumns(server, reply.members, wish.carried).Find(U"_ClusterID_");
     PrintSpreads(AskBoxPlot(server, {.table = reply.members}, columns),
-                 AskBoxPlot(server, {.table = reply.members, .by = {.columns = {U"_ClusterID_"}}}, columns));
+                 AskBoxPlot(server, {.table = reply.members, .by = {.columns = {cluster}}}, columns));
     options->members.empty() ? AskDrop(server, reply.members)
-                             : KeepTable(server, reply.members, options->members);
+                             : KeepMade(server, reply.members, options->members);
   });
 }
 const Command kCluster("cluster", "Find rows that belong together", AddCluster, Topic::Patterns);

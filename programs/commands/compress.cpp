@@ -5,6 +5,7 @@
 #include "client/results.h"
 #include "client/statistics.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -35,7 +36,7 @@ void Run(const ServerAddress& server, const Tables& names, Packing packing) {
     throw std::runtime_error(names.table + " is " + form + " already. There is no copy.");
   }
   AddComputed(server, names.table, packed.copy);
-  KeepTable(server, packed.copy, names.copy);
+  KeepMade(server, packed.copy, names.copy);
   Print(packed.report);
   PrintRemark("\nThe copy is now " + names.copy + ".");
 }

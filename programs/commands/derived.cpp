@@ -5,6 +5,7 @@
 
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/mistakes.h"
 
 namespace zolt {
@@ -15,7 +16,7 @@ struct NewTable : TableRows {
   std::vector<std::string> columns;
 
   void Keep(const ServerAddress& server, const std::string& made) const {
-    KeepTable(server, made, name);
+    KeepMade(server, made, name);
     std::printf("%s has %s.\n", name.c_str(), CountText(AskTable(server, name).info.rows, "row").c_str());
   }
 };

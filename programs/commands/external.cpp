@@ -2,6 +2,7 @@
 #include "client/external.h"
 
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/passing_table.h"
 #include "programs/commands/shown_rows.h"
 
@@ -34,7 +35,7 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
                             .limit = question->limit,
                             .isBeside = question->isBeside};
     PassingTable made(server, AskExternal(server, question->Selected(), wish).table);
-    if (!question->kept.empty()) return KeepTable(server, made.Release(), question->kept);
+    if (!question->kept.empty()) return KeepMade(server, made.Release(), question->kept);
     ShowRows(server, {.rows = {made.Name()}, .count = question->output.Most()});
   });
 }

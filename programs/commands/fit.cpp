@@ -9,6 +9,7 @@
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/model_words.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/text_table.h"
@@ -135,7 +136,7 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   for (const std::string& name : {arguments.residuals, arguments.results}) {
     if (!name.empty()) made.emplace_back(answer.kept.at(made.size()), name);
   }
-  KeepTables(server, made);
+  KeepMade(server, made);
   const QJTable* const code = answer.Find(U"CodeGen");
   const std::string_view program = code ? code->Columns()[0].Texts() : "";
   if (arguments.wantsProgram) {
@@ -148,7 +149,7 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
                                              AskColumnInfo(server, arguments.table));
     const auto& [model, into, columns] = arguments.kept;
     if (!model.empty()) UploadProgram(server, model, kept);
-    if (!into.empty()) KeepTable(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);
+    if (!into.empty()) KeepMade(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);
   }
   for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group);
 }

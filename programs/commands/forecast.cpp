@@ -13,6 +13,7 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/passing_table.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
@@ -185,7 +186,7 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked)
   FutureWanted wanted = WantedBy(asked);
   if (asked.made.empty()) wanted.flags = ForecastParms::kAheadOnly;
   const std::string made = AskForecastTables(server, {groups.Name()}, wanted).tables.at(0);
-  if (!asked.made.empty()) return KeepTable(server, made, asked.made);
+  if (!asked.made.empty()) return KeepMade(server, made, asked.made);
   const PassingTable shown(server, made);
   RowQuestion question{.rows = {made}, .order = Decode(asked.by)};
   question.order.push_back(U"_Date_");

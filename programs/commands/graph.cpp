@@ -8,6 +8,7 @@
 #include "client/tables.h"
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -42,9 +43,9 @@ struct Part {
 void KeepGraph(const ServerAddress& server, const GraphReply& reply, const std::string& name) {
   const std::string& messages = reply[GraphTable::Journal];
   if (!messages.empty()) AskDrop(server, messages);
-  KeepTables(server, {{reply[GraphTable::Rows], name},
-                      {reply[GraphTable::Vertices], name + "_VERTICES"},
-                      {reply[GraphTable::Pairs], name + "_EDGES"}});
+  KeepMade(server, {{reply[GraphTable::Rows], name},
+                    {reply[GraphTable::Vertices], name + "_VERTICES"},
+                    {reply[GraphTable::Pairs], name + "_EDGES"}});
 }
 
 void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) {

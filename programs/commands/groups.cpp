@@ -8,6 +8,7 @@
 #include "groups/group_scores.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -120,7 +121,7 @@ void AddGroups(CLI::App& command, const ServerAddress& server) {
     for (std::string& column : question->by) column = dates.WithFormat(column);
     const Selection rows = question->Selected(question->by);
     if (!question->made.empty()) {
-      return KeepTable(server, AskGroupTable(server, rows, question->Scores()), question->made);
+      return KeepMade(server, AskGroupTable(server, rows, question->Scores()), question->made);
     }
     const GroupsQuestion wanted{
         .ranking = question->Scores(), .most = question->count, .areLargest = !question->areSmallest};

@@ -8,6 +8,7 @@
 #include "client/together.h"
 #include "host/api/kernel.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/progress.h"
 #include "tables/saved/names.h"
 #include "tables/saved/passwords.h"
@@ -62,7 +63,9 @@ void HandOverText(Communicator& world, const ServerAddress& server, const Wishes
     loaded = HandOverCsv(world, server, wishes.path, table, show, wishes.Options());
   }
   world.Barrier();  // the line of the progress is gone
-  if (IsGeneral(world)) PrintLoaded(table, loaded);
+  if (!IsGeneral(world)) return;
+  PrintLoaded(table, loaded);
+  TellNames(server, table);
 }
 
 void Run(const ServerAddress& server, const Wishes& wishes) {

@@ -9,6 +9,7 @@
 #include "client/tables.h"
 #include "client/trees.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/passing_table.h"
 #include "runtime/text/literals.h"
@@ -29,29 +30,23 @@ std::vector<Text> NamesOf(const ServerAddress& server, const std::string& table)
 }
 
 bool Has(const std::vector<Text>& names, TextView name) {
-  return std::ranges::find(names, name) != names.end();
+  return std::ranges::any_of(names, [&](const Text& each) { return IsSameName(each, name); });
 }
 
-// Such as those of a table that has had its predictions before.
-void CheckAreFree(const std::vector<Text>& names, const std::vector<Text>& columns) {
-  for (const Text& name : names) {
-    if (std::ranges::any_of(columns, [&](const Text& column) { return IsSameName(column, name); })) {
-      throw std::runtime_error("There is a column \"" + Encode(name) + "\" already.");
-    }
-  }
+// Another name for a result where a column has it, such as in a table with predictions of another model.
+Text NameBeside(const std::vector<Text>& columns, const Text& result) {
+  const Text name = FreeName(result, [&](TextView wanted) { return Has(columns, wanted); });
+  if (name != result) TellName(result, name);
+  return name;
 }
 
 Text Quoted(TextView text) { return U'\'' + DupSingleQuote(Text(text)) + U'\''; }
 
-Text NameOfResult(TextView first, TextView second) {
-  return Text(first.substr(0, RowLayout::kLongestName - std::min(second.size(), RowLayout::kLongestName))) +
-         Text(second.substr(0, RowLayout::kLongestName));
+Text Cut(const ColumnName& name) {
+  return FreeName(name, [](TextView) { return false; });
 }
-Text NameOfPrediction(TextView target) { return NameOfResult(target, U"_predicted"); }
-Text NameOfChance(TextView level) {
-  constexpr TextView kStart = U"chance_of_";
-  return Text(kStart) + Text(level.substr(0, RowLayout::kLongestName - kStart.size()));
-}
+Text NameOfPrediction(TextView target) { return Cut({{}, target, U"_predicted"}); }
+Text NameOfChance(TextView level) { return Cut({U"chance_of_", level, {}}); }
 
 Text Assign(TextView name, TextView value) {
   return GenerateNLiteral(Text(name)) + U" = " + Text(value) + U"; ";
@@ -72,7 +67,8 @@ struct Choice {
 };
 
 Choice Choose(const ServerAddress& server, const Answers& answers) {
-  const Text prediction = NameOfPrediction(answers.target);
+  const std::vector<Text> names = NamesOf(server, answers.table);
+  const Text prediction = NameBeside(names, NameOfPrediction(answers.target));
   const bool hasClasses = !answers.level.empty();
   // The texts of numbers stand at the right.
   const Text value = hasClasses ? U"left(" + answers.prediction + U")" : answers.prediction;
@@ -89,7 +85,8 @@ Choice Choose(const ServerAddress& server, const Answers& answers) {
   std::ranges::sort(levels);
   levels.erase(std::unique(levels.begin(), levels.end()), levels.end());
   const bool areTwo = levels.size() == 2;
-  const Text chance = areTwo ? NameOfChance(levels.back()) : NameOfResult(answers.target, U"_chance");
+  const Text chance =
+      NameBeside(names, areTwo ? NameOfChance(levels.back()) : Cut({{}, answers.target, U"_chance"}));
   choice.program += Assign(chance, answers.chance);
   choice.results.push_back(chance);
   // Rows that can't be predicted have no class.
@@ -102,7 +99,6 @@ Choice Choose(const ServerAddress& server, const Answers& answers) {
 
 std::string Finish(const ServerAddress& server, const Answers& answers, std::vector<Text> columns) {
   const Choice choice = Choose(server, answers);
-  CheckAreFree(choice.results, columns);
   columns.insert(columns.end(), choice.results.begin(), choice.results.end());
   return AskScoredTable(
       server,
@@ -111,8 +107,7 @@ std::string Finish(const ServerAddress& server, const Answers& answers, std::vec
 
 // Trees look for the column that they tell, which new rows may lack. Their leaves know its type.
 void AddTarget(const ServerAddress& server, const Text& target, const std::string& model, Selection& rows) {
-  const auto isIt = [&](const Text& name) { return IsSameName(name, target); };
-  if (std::ranges::any_of(NamesOf(server, rows.table), isIt)) return;
+  if (Has(NamesOf(server, rows.table), target)) return;
   const QJTable leaf = AskRows(
       server, {.rows = {model, U"_NodeName_ = " + Quoted(target)}, .columns = {U"_VarType_"}, .count = 1});
   const bool isNumber = leaf.Rows() > 0 && leaf.Columns()[0].Numbers()[0] == 1;
@@ -137,11 +132,12 @@ std::string PredictWithTrees(const ServerAddress& server, Selection rows, const 
     if (!areNumbers) wish.parameters.treeFlag |= Tree::kShares;
     scored.Take(AskTree(server, rows, wish).scored);
   }
-  Answers answers{scored.Name(), wish.target, isForest ? U"_Vote_" : U"_TargetMean_"};
+  const AddedColumns added(server, scored.Name(), columns);
+  Answers answers{scored.Name(), wish.target, added.Find(isForest ? U"_Vote_" : U"_TargetMean_")};
   if (!areNumbers) {
-    answers.prediction = NamesOf(server, scored.Name()).at(columns.size());
-    answers.level = isForest ? U"_RF_Level_" : U"_DT_Level_";
-    answers.chance = isForest ? U"_RF_P_" : U"_DT_P_";
+    answers.prediction = added.Front();
+    answers.level = added.Find(isForest ? U"_RF_Level_" : U"_DT_Level_");
+    answers.chance = added.Find(isForest ? U"_RF_P_" : U"_DT_P_");
   }
   return Finish(server, answers, columns);
 }
@@ -157,9 +153,9 @@ std::string PredictWithNetwork(const ServerAddress& server, const Selection& row
   NetworkWish wish{.carried = columns, .model = model};
   wish.parameters.neuralFlags = ANNParms::kScore | ANNParms::kShares;
   const PassingTable scored(server, AskNetwork(server, rows, wish, true).made);
-  const std::vector<Text> names = NamesOf(server, scored.Name());
-  Answers answers{scored.Name(), Decode(Trimmed(outputs.Columns()[0].TextAt(0))), names.at(columns.size())};
-  if (Has(names, U"_NN_Level_")) answers.level = U"_NN_Level_", answers.chance = U"_NN_P_";
+  const AddedColumns added(server, scored.Name(), columns);
+  const Answers answers{scored.Name(), Decode(Trimmed(outputs.Columns()[0].TextAt(0))), added.Front(),
+                        added.Find(U"_NN_Level_"), added.Find(U"_NN_P_")};
   return Finish(server, answers, columns);
 }
 
@@ -173,6 +169,20 @@ KeptProgram DownloadProgram(const ServerAddress& server, const std::string& tabl
     if (!result.empty()) kept.results.push_back(result);
   }
   return kept;
+}
+
+// Nothing else in the programs of models has the name of a result.
+Text Renamed(Text program, const Text& result, const Text& name) {
+  const Text from = GenerateNLiteral(result), to = GenerateNLiteral(name);
+  const auto isOfName = [&](std::size_t at) {
+    return at < program.size() && GenerateNLiteral(U'_' + Text(1, program[at])).size() == 2;
+  };
+  for (std::size_t at = 0; (at = program.find(from, at)) != program.npos; ++at) {
+    if (isOfName(at - 1) || isOfName(at + from.size())) continue;
+    program.replace(at, from.size(), to);
+    at += to.size() - 1;
+  }
+  return program;
 }
 
 std::vector<std::string> SplitLines(const std::string& text) {
@@ -231,8 +241,8 @@ void KeptModel::CheckNames(const ServerAddress& server) const {
 
 void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {
   PassingTable kept(server, made);
-  if (!into.empty()) KeepTable(server, Predict(server, rows, made, Decode(columns)), into);
-  if (!model.empty()) KeepTable(server, kept.Release(), model);
+  if (!into.empty()) KeepMade(server, Predict(server, rows, made, Decode(columns)), into);
+  if (!model.empty()) KeepMade(server, kept.Release(), model);
 }
 
 Text WithWholeTexts(const Text& program, const std::vector<ColumnInfo>& columns) {
@@ -283,7 +293,7 @@ void UploadProgram(const ServerAddress& server, const std::string& table, const 
   RowLayout layout;
   layout.AddNumVar(kNumber);
   layout.AddChrVar(kProgram, static_cast<std::int64_t>(width));
-  layout.AddChrVar(kResult, 4 * RowLayout::kLongestName);
+  layout.AddChrVar(kResult, 4 * ColumnName::kLongest);
   RowWriter writer(layout);
   for (std::size_t i = 0; i < lines.size(); ++i) {
     const std::string result = i < program.results.size() ? Encode(program.results[i]) : "";
@@ -295,15 +305,18 @@ void UploadProgram(const ServerAddress& server, const std::string& table, const 
   upload.Finish();
 }
 
-std::string Predict(const ServerAddress& server, const Selection& rows, const KeptProgram& program,
+std::string Predict(const ServerAddress& server, const Selection& rows, const KeptProgram& kept,
                     std::vector<Text> columns) {
   const std::vector<Text> all = NamesOf(server, rows.table);
-  CheckAreFree(program.results, all);
   if (columns.empty()) columns = all;
-  columns.insert(columns.end(), program.results.begin(), program.results.end());
-  const std::vector<std::string> mistakes = AskMistakes(server, rows.table, program.program);
+  Text program = kept.program;
+  for (const Text& result : kept.results) {
+    columns.push_back(NameBeside(all, result));
+    if (columns.back() != result) program = Renamed(std::move(program), result, columns.back());
+  }
+  const std::vector<std::string> mistakes = AskMistakes(server, rows.table, program);
   if (!mistakes.empty()) throw std::runtime_error(mistakes.front());
-  return AskScoredTable(server, {.rows = rows, .program = program.program, .variables = std::move(columns)});
+  return AskScoredTable(server, {.rows = rows, .program = program, .variables = std::move(columns)});
 }
 
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,

@@ -6,6 +6,7 @@
 
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 
@@ -90,7 +91,7 @@ void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
   if (!options.person.empty()) wish.users = {options.person};
   const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), wish);
   if (!wish.asTable) return Print(answer, 1);
-  KeepTable(server, answer.Columns()[2].TextAt(1), options.kept);
+  KeepMade(server, std::string(answer.Columns()[2].TextAt(1)), options.kept);
 }
 
 void AddAdding(CLI::App& command, const ServerAddress& server,

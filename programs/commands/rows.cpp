@@ -9,6 +9,7 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/passing_table.h"
 #include "programs/commands/predictions.h"
@@ -87,13 +88,13 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, names] {
     if (!names->model.empty()) {
       PassingTable scored(server, Predict(server, names->Selected(), names->model, Decode(names->columns)));
-      if (!names->copy.empty()) return KeepTable(server, scored.Release(), names->copy);
+      if (!names->copy.empty()) return KeepMade(server, scored.Release(), names->copy);
       return ShowRows(server, {.rows = {scored.Name()}, .count = names->output.Most()});
     }
     const std::string program = names->file.empty() ? names->program : ReadFile(names->file);
     const ScoreQuestion question{names->Selected(), ReadProgram(server, names->table, program),
                                  Decode(names->columns), Decode(names->variables)};
-    if (!names->copy.empty()) return KeepTable(server, AskScoredTable(server, question), names->copy);
+    if (!names->copy.empty()) return KeepMade(server, AskScoredTable(server, question), names->copy);
     Show(*DateColumns(server, names->table).Dated(OpenScores(server, question)), names->output.Most());
   });
 }

@@ -4,6 +4,7 @@
 
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
@@ -90,7 +91,7 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   selected.furtherTables = {options.scores};
   const std::string scored = AskRules(server, selected, question).kept.at(0);
   ShowRows(server, {.rows = {scored}, .count = options.output.Most()});
-  options.kept.empty() ? AskDrop(server, scored) : KeepTable(server, scored, options.kept);
+  options.kept.empty() ? AskDrop(server, scored) : KeepMade(server, scored, options.kept);
 }
 
 void AddRules(CLI::App& command, const ServerAddress& server) {
@@ -141,7 +142,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       rows.columns = {U"_Sequ_", U"_Count_"};
       PrintSequences(AskRows(server, rows));
     }
-    options->kept.empty() ? AskDrop(server, made) : KeepTable(server, made, options->kept);
+    options->kept.empty() ? AskDrop(server, made) : KeepMade(server, made, options->kept);
   });
 }
 const Command kRules("rules", "Find what is bought together, or one after the other", AddRules,

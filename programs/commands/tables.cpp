@@ -8,6 +8,7 @@
 #include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
 #include "tables/saved/names.h"
@@ -24,6 +25,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
         server, file, table, [&](double part) { progress.Show(part); }, options);
   }
   PrintLoaded(table, loaded);
+  TellNames(server, table);
 }
 
 void PrintTables(const std::vector<TableDescription>& tables, const std::map<std::string, int>& copies) {

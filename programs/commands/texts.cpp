@@ -15,6 +15,7 @@
 #include "client/tables.h"
 #include "engines/texts/lexicon.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/passing_table.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
@@ -167,7 +168,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
           ? AskDrop(server, table)
           : void(kept.emplace_back(table, options->keep + name->second));
     }
-    KeepTables(server, kept);
+    KeepMade(server, kept);
   });
 }
 const Command kText("text", "Tell what texts are about", AddText, Topic::Patterns);

@@ -8,6 +8,7 @@
 #include "engines/transform/transformation.h"
 #include "host/api/formats.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
@@ -197,7 +198,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       if (!reply.made.empty()) AskDrop(server, reply.made);
       throw CLI::ValidationError("--target", "No row has this value, or all have it.");
     }
-    if (!options->kept.empty()) KeepTable(server, reply.made, options->kept);
+    if (!options->kept.empty()) KeepMade(server, reply.made, options->kept);
     if (options->wantsCode) {
       const std::string_view program = reply.Table(U"CodeGen").Columns()[0].Texts();
       std::fwrite(program.data(), 1, program.size(), stdout);

@@ -78,7 +78,7 @@ qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bo
 }
 
 std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::size_t rowLength) {
-  if (column.type != qjVar::kNumeric || column.offset < 0) return 1;
+  if (column.type != qjVar::kNumeric || column.offset < 0 || column.attrA <= 1) return 1;
   auto end = static_cast<std::int64_t>(rowLength);
   for (const qjVar& other : columns) {
     if (other.offset > column.offset) end = std::min<std::int64_t>(end, other.offset);
@@ -86,16 +86,19 @@ std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::siz
   return std::clamp<std::int64_t>(column.attrA, 1, std::max<std::int64_t>((end - column.offset) / 8, 1));
 }
 
-const qjVar& RowLayout::AddVar(qjVar var) {
+const qjVar& RowLayout::AddVar(qjVar var, const ColumnName& name, std::int64_t values) {
   constexpr std::size_t kAlignment = 8;
-  var.name.resize(std::min(var.name.size(), kLongestName));
+  var.name = FreeName(name, [&](TextView each) { return columns->FindName(each) != nullptr; });
+  if (var.label.empty() && var.name != name.Whole()) var.label = name.Whole();
   var.offset = static_cast<std::int32_t>(length);
   var.tag = static_cast<std::int32_t>(columns->size()) + 1;
-  length += (static_cast<std::size_t>(var.length) + kAlignment - 1) / kAlignment * kAlignment;
+  if (values > 1) var.attrA = static_cast<std::int32_t>(values);
+  const auto bytes = static_cast<std::size_t>(var.length * values);
+  length += (bytes + kAlignment - 1) / kAlignment * kAlignment;
   return columns->AddVar(std::move(var));
 }
 
-const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& format) {
+const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& format, std::int64_t values) {
   qjVar var = source;
   var.measure = 0;  // levels are those of another table
   if (!format.name.empty()) {
@@ -104,20 +107,11 @@ const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& forma
     var.formatW = format.w;
     var.formatD = format.d;
   }
-  return AddVar(std::move(var));
-}
-
-Text RowLayout::FreeName(Text name) const {
-  while (columns->FindName(name)) name += U'_';
-  return name;
+  return AddVar(var, var.name, values);
 }
 
 const qjVar& RowLayout::AddFormattedVar(const qjVar& source, const FormatRecord& format) {
-  constexpr TextView kSuffix = U"_f";
-  Text name = source.name.substr(0, kLongestName);
-  // It takes the place of the last characters where there is no room behind them.
-  if (name.size() + kSuffix.size() > kLongestName) name.resize(name.size() - kSuffix.size());
-  return AddChrVar(name.append(kSuffix), format.name.empty() ? source.formatWidth : format.width);
+  return AddChrVar(WithEnding(source.name, U"_f"), format.name.empty() ? source.formatWidth : format.width);
 }
 
 std::span<std::byte> RowWriter::NextField() {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "runtime/varlist/varlist.h"
+#include "tables/columns/column_name.h"
 #include "tables/columns/formats.h"
 
 namespace zolt {
@@ -26,24 +27,24 @@ qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bo
 // How many values a column has in each stored row: more than one only where there is room for them.
 std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::size_t rowLength);
 
-// Lays columns into a row, one after the other, each at a multiple of 8 bytes. Names are cut to 32
-// characters.
+// Lays columns into a row, one after the other, each at a multiple of 8 bytes. Each has a name of its own.
+// One that can't have the name that is wanted tells it in its label.
 class RowLayout {
  public:
-  static constexpr std::size_t kLongestName = 32;
   static constexpr std::size_t kLongestRow = std::size_t{1} << 30;  // places in rows have 32 bits
 
-  const qjVar& AddVar(qjVar var);
-  const qjVar& AddNumVar(TextView name) { return AddVar(NumericColumn(name)); }
-  const qjVar& AddChrVar(TextView name, std::int64_t width) { return AddVar(CharacterColumn(name, width)); }
+  const qjVar& AddVar(qjVar var) { return AddVar(var, var.name); }
+  // One that may have several values in a row; see CopyColumn.
+  const qjVar& AddVar(qjVar var, const ColumnName& name, std::int64_t values = 1);
+  const qjVar& AddNumVar(const ColumnName& name) { return AddVar(NumericColumn({}), name); }
+  const qjVar& AddChrVar(const ColumnName& name, std::int64_t width) {
+    return AddVar(CharacterColumn({}, width), name);
+  }
 
   // A copy of a column of another table, with the format that a request asks for, if it asks for one.
-  const qjVar& AddRawVar(const qjVar& source, const FormatRecord& format = {});
+  const qjVar& AddRawVar(const qjVar& source, const FormatRecord& format = {}, std::int64_t values = 1);
   // A column for the formatted values of another one, named after it: `sales_f`.
   const qjVar& AddFormattedVar(const qjVar& source, const FormatRecord& format = {});
-
-  // The name, or `name_` where a column has it already.
-  Text FreeName(Text name) const;
 
   std::size_t RowLength() const { return length; }
   std::shared_ptr<const qjVarList> Columns() const { return columns; }

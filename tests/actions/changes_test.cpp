@@ -371,7 +371,7 @@ TEST_P(ChangesTest, KeepRowsThatComeToTablesThatAreDropped) {
     EXPECT_EQ(Count("T"), expected);
   }
   Load("SOURCE", 10);
-  AddTable("OTHER", {{U"kind", {1}}});  // a number
+  AddTable("OTHER", {{U"id", {}, {"a text"}}});
   const std::array<std::string, 2> sources{"SOURCE", "OTHER"};
   EXPECT_NE(FailureOf([&] { AskAppendTables(address, {"T"}, sources, append::dropSources); }), Status());
   EXPECT_EQ(Count("SOURCE"), 10);  // is there again

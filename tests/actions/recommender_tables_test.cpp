@@ -175,7 +175,7 @@ TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsUnderNamesOfTheirOwn) {
   Teach("ITEMS", TaughtBy::Items);
   const QJTable answer = AskRecommendations(address, "R", means, {.users = {"b"}, .asTable = true});
   const std::string name(answer.Columns()[2].TextAt(1));
-  const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"Rating", U"rating_"}});
+  const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"Rating", U"rating_2"}});
   ASSERT_EQ(rows.Rows(), 1u);
   EXPECT_EQ(rows.Columns()[0].Numbers()[0], 3.5);
   EXPECT_EQ(rows.Columns()[1].Numbers()[0], 8);

@@ -296,7 +296,7 @@ TEST_P(TextsTest, TellTopicsFromColumnsOfTheSameName) {
   const QJTable rows = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kProjections);
   std::vector<Text> names;
   for (const QJTabColumn& column : rows.Columns()) names.emplace_back(column.Name());
-  EXPECT_THAT(names, ElementsAre(U"col1", U"Col1_", U"Col2"));
+  EXPECT_THAT(names, ElementsAre(U"col1", U"Col1_2", U"Col2"));
   EXPECT_EQ(rows.Columns()[0].Numbers()[0], 7);
 }
 

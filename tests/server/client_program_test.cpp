@@ -197,11 +197,14 @@ TEST_F(ClientProgram, RefusesPatternsThatCannotBe) {
   }
 }
 
-TEST_F(ClientProgram, PredictsOnlyOnceInTheSameTable) {
+TEST_F(ClientProgram, PredictsBesideWhatWasPredictedBefore) {
   Run("(echo x,y; seq 12 | sed 's/.*/&,&/') > " + file + "; zolt load " + file + " t");
   for (const std::string model : {"fit t 'y = x'", "tree t y x"}) {
     Run("zolt " + model + " --model m --into u");
-    EXPECT_EQ(Run("zolt score u --model m").text, "There is a column \"y_predicted\" already.\n") << model;
+    EXPECT_EQ(
+        Run("zolt score u --model m --csv | head -2").text,
+        "The column \"y_predicted\" is called \"y_predicted_2\".\nx,y,y_predicted,y_predicted_2\n1,1,1,1\n")
+        << model;
     Run("zolt drop m; zolt drop u");
   }
 }
@@ -387,7 +390,8 @@ TEST_F(ClientProgram, CountsTheTextsOfTopics) {
       "\n"
       "0 texts praise, 0 texts blame\n";
   EXPECT_EQ(Run("zolt text t body --topics 3 --terms 0").text, answer);
-  EXPECT_EQ(Run("zolt text t body --topics 3 --terms 0 --id Col1 --into known").text, answer);
+  EXPECT_EQ(Run("zolt text t body --topics 3 --terms 0 --id Col1 --into known").text,
+            "The column \"Col1\" is called \"Col1_2\" in known_TEXTS.\n" + answer);
   EXPECT_EQ(Run("zolt tables | cut -d' ' -f1 | tail -n +2 | sort").text,
             "KNOWN_TERMS\nKNOWN_TEXTS\nKNOWN_TOPICS\nKNOWN_WEIGHTS\nT\n");
 }
