@@ -119,7 +119,9 @@ class GroupValues {
 GroupValues BeginRows(const FoundGraph& graph, ScoredTable& table) {
   GroupValues groups(graph, table.layout);
   for (const FormattedColumn& column : graph.groupBy.columns) table.Carry(*column.column);
-  table.layout.AddNumVar(graph.hypergroupColumn);
+  qjVar hypergroups = NumericColumn(graph.hypergroupColumn);
+  if (constexpr TextView kUsual = U"_HypGrp_"; hypergroups.name != kUsual) hypergroups.label = kUsual;
+  table.layout.AddVar(std::move(hypergroups));
   return groups;
 }
 

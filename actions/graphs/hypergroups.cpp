@@ -246,10 +246,11 @@ Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer&
   }
   if (graph.groups) RETURN_IF_FAILED(MakeJournalTable(ccx, answer[GraphTable::Journal]));
 
-  std::vector<const qjVar*> keys;
-  for (const FormattedColumn& key : groupBy.columns) keys.push_back(key.column);
+  std::vector<const qjVar*> known = columns.vertices;
+  std::ranges::copy(columns.others, std::back_inserter(known));
+  for (const FormattedColumn& key : groupBy.columns) known.push_back(key.column);
   const FoundGraph all{
-      rows, found, groupBy, columns.valueWidth, !question.spaces.empty(), NameHypergroups(keys)};
+      rows, found, groupBy, columns.valueWidth, !question.spaces.empty(), NameHypergroups(known)};
   const std::int32_t wanted = question.numbers.createTempLast;
   const bool areSeveral = std::ranges::max(found.hypergroups) > 1;
   if (wanted == GraphNumbers::kAlways || (wanted == GraphNumbers::kForSeveral && areSeveral)) {

@@ -53,7 +53,11 @@ Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
     if (plan.weight) table.Carry(*plan.weight);
     for (const qjVar* const column : carried) table.Carry(*column);
     for (const TransformVariable& variable : plan.variables) table.Carry(*variable.column);
-    for (const TransformedColumn& column : plan.columns) table.layout.AddNumVar(column.result);
+    for (const TransformedColumn& column : plan.columns) {
+      qjVar result = NumericColumn(column.result);
+      result.label = plan.variables[column.variable].column->name;
+      table.layout.AddVar(std::move(result));
+    }
     return Status();
   }));
   return table.Make([&](Worker&) { return Transformer(plan, binsMissing ? 0 : kMissing); }, made);

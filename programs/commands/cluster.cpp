@@ -124,8 +124,9 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       return;
     }
     if (reply.clusters.empty()) {
-      PrintRemark("There are no clusters.");
-      return;
+      constexpr const char* kNothing = "There are no clusters.";
+      if (!options->members.empty()) throw std::runtime_error(kNothing);
+      return PrintRemark(kNothing);
     }
     const std::vector<Text> columns = Decode(options->columns);
     std::ranges::copy(columns, std::back_inserter(wish.carried));

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "client/statistics.h"
 #include "host/api/formats.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
@@ -66,11 +67,21 @@ Selection TableRows::Selected(const std::vector<std::string>& by) const {
   return rows;
 }
 
-Selection TableRows::With(const Text& column) const {
+Selection TableRows::With(const std::vector<Text>& columns) const {
   Selection rows = Selected();
-  const Text isThere = U"not missing(" + GenerateNLiteral(column) + U")";
-  rows.where = rows.where.empty() ? isThere : U"(" + rows.where + U") and " + isThere;
+  if (!rows.where.empty()) rows.where = U"(" + rows.where + U")";
+  for (const Text& column : columns) {
+    if (!rows.where.empty()) rows.where += U" and ";
+    rows.where += U"not missing(" + GenerateNLiteral(column) + U")";
+  }
   return rows;
+}
+
+void TableRows::CheckAnyHas(const ServerAddress& server, const std::vector<Text>& columns) const {
+  if (AskNumRows(server, With(columns)) > 0) return;
+  std::string names;
+  for (const Text& column : columns) names += (names.empty() ? "\"" : ", \"") + Encode(column) + '"';
+  throw std::runtime_error("No row has a value in " + (columns.size() > 1 ? "all of " + names : names) + ".");
 }
 
 void AddRows(CLI::App& command, TableRows& rows) {

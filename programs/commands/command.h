@@ -67,7 +67,9 @@ struct TableRows {
   std::string table, where;
 
   Selection Selected(const std::vector<std::string>& by = {}) const;  // grouped by these columns
-  Selection With(const Text& column) const;                           // only those that have a value there
+  Selection With(const std::vector<Text>& columns) const;             // only those that have values there
+  // For those who learn from such rows: fails when there is none.
+  void CheckAnyHas(const ServerAddress& server, const std::vector<Text>& columns) const;
 };
 void AddRows(CLI::App& command, TableRows& rows);
 void AddWhere(CLI::App& command, std::string& where);

@@ -108,7 +108,7 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
     const auto summary = AskSummary(server, question->Selected(), std::vector{column});
     const double least = summary.at(0).min, largest = summary.at(0).max;
     // Bins of one each suit a few whole numbers, which missing ones would hide. Of others they may hold all.
-    Selection rows = summary.at(0).nMiss > 0 ? question->With(column) : question->Selected();
+    Selection rows = summary.at(0).nMiss > 0 ? question->With({column}) : question->Selected();
     if (std::floor(least) != least || std::floor(largest) != largest) rows.by.flags2 |= flag2::noUnitBins;
     auto bins = AskHistogram(
         server, rows,

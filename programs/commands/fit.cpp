@@ -126,12 +126,40 @@ std::vector<std::string> LevelsOf(const ModelAnswer& answer) {
   return levels;
 }
 
+// Models tell how many rows have taught them, here or, if that is wanted, in a table of results.
+bool HasLearnt(const ServerAddress& server, const FitQuestion& arguments, const ModelAnswer& answer) {
+  const std::string_view used = GetMessageText(ZOLT_T_ANNTAB_8D7);
+  if (!arguments.results.empty()) {
+    const std::string& results = answer.kept.at(!arguments.residuals.empty());
+    return AskNumRows(server, {results, U"Descr = '" + Decode(used) + U"' and NumValue > 0"}) > 0;
+  }
+  return std::ranges::any_of(answer.groups, [&](const ModelAnswer::Group& group) {
+    const QJTable& dimensions = *std::ranges::find(group.tables, U"Dimensions", &QJTable::Name);
+    const auto facts = dimensions.Columns().last(2);
+    for (std::size_t row = 0; row < dimensions.Rows(); ++row) {
+      if (facts[0].TextAt(row) == used) return facts[1].Numbers()[row] > 0;
+    }
+    return true;
+  });
+}
+
+[[noreturn]] void Refuse(const ServerAddress& server, const FitQuestion& arguments,
+                         const ModelQuestion& question, const ModelAnswer& answer) {
+  for (const std::string& table : answer.kept) AskDrop(server, table);
+  std::vector<Text> columns{question.response};
+  for (const std::vector<Text>& effect : question.effects)
+    std::ranges::copy(effect, std::back_inserter(columns));
+  if (!arguments.useMissing) arguments.CheckAnyHas(server, columns);
+  throw std::runtime_error("The model can use no row.");
+}
+
 void Run(const ServerAddress& server, const FitQuestion& arguments) {
   arguments.kept.CheckNames(server);
   const ModelQuestion question = MakeQuestion(server, arguments);
   Selection rows = arguments.Selected(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 = flag2::resultAsTable;
   const ModelAnswer answer = AskFitModel(server, rows, question);
+  if (!HasLearnt(server, arguments, answer)) Refuse(server, arguments, question, answer);
   std::vector<std::pair<std::string, std::string>> made;
   for (const std::string& name : {arguments.residuals, arguments.results}) {
     if (!name.empty()) made.emplace_back(answer.kept.at(made.size()), name);

@@ -96,7 +96,7 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
     for (const Text& column : Decode(question->columns)) {
       wanted.columns = {column};
       // Missing values are no smallest ones, though they are often few.
-      const Selection rows = question->areSmallest ? question->With(column) : question->Selected();
+      const Selection rows = question->areSmallest ? question->With({column}) : question->Selected();
       const std::vector<TopValues> found = AskTop(server, rows, wanted);
       if (column != Decode(question->columns.front())) PrintGap();
       const QJTable& list = found.at(0).tables.front();

@@ -129,7 +129,11 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       parameters.flags &= ~parameters.kShares;
     }
     const BasketAnswer answer = AskRules(server, options->Selected(), question);
-    if (answer.kept.empty()) return PrintRemark(areRules ? "No rules" : "No sequences");
+    if (answer.kept.empty()) {
+      const char* const nothing = areRules ? "No rules" : "No sequences";
+      if (!options->kept.empty()) throw std::runtime_error(nothing);
+      return PrintRemark(nothing);
+    }
     const std::string& made = answer.kept.back();
     RowQuestion rows{.rows = {made}, .count = options->output.Most()};
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};

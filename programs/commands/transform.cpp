@@ -150,7 +150,8 @@ void PrintReport(const TransformReply& reply) {
                                               {U"IV", "IV"},
                                               {U"Gini", "Gini"},
                                               {U"ChiSqValue", "chi-square"},
-                                              {U"ProbChiSq", "p"}});
+                                              {U"ProbChiSq", "p"},
+                                              {U"ResultVar", "new column"}});
 }
 
 void AddTransform(CLI::App& command, const ServerAddress& server) {

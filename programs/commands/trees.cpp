@@ -165,8 +165,9 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
     TreeWish wish = options->Wish(server);
     wish.parameters.pruneTree = 1;
     wish.parameters.treeFlag |= Tree::kGrow;
-    const Selection known = options->With(wish.target);
+    const Selection known = options->With({wish.target});
     const std::vector<ReceivedNode> nodes = AskTree(server, known, wish).nodes;
+    if (options->kept.IsWanted()) options->CheckAnyHas(server, {wish.target});
     TreePicture(nodes, DateColumns(server, options->table)).Print();
     if (!options->kept.IsWanted()) return;
     // The server tells of a tree or keeps it, one at a time.
@@ -238,7 +239,9 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
     TreeWish wish = options->Wish(server);
     wish.forest.nTree = options->trees;
     wish.forest.seed = options->seed;
-    const ForestReply reply = GrowForest(server, options->With(wish.target), wish, options->kept.IsWanted());
+    options->CheckAnyHas(server, {wish.target});
+    const ForestReply reply =
+        GrowForest(server, options->With({wish.target}), wish, options->kept.IsWanted());
     for (const QJTable& table : reply.tables) {
       if (&table != reply.tables.data()) PrintGap();
       Print(table, 1);

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "client/frequencies.h"
 #include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -158,6 +159,21 @@ TEST_F(CompressTest, TakesTheRowsThatTheRequestSees) {
   const PackedTable none = AskPacking(address, {"T", U"x > 8"}, Packing::Compress);
   EXPECT_THAT(RowsOf(none.copy), IsEmpty());
   EXPECT_THAT(Values(none.report), ElementsAre("T", none.copy, "0KB", ".", "."));
+}
+
+TEST_F(CompressTest, KeepsLevels) {
+  RowLayout layout;
+  layout.AddChrVar(U"kind", 8);
+  TableUpload upload(address, "T", *layout.Columns(), {.recordLength = 8, .withLevels = true});
+  upload.Send(std::as_bytes(std::span<const char>("b       a       b       ", 24)));
+  upload.Finish();
+  const PackedTable packed = AskPacking(address, {"T"}, Packing::Compress);
+  for (const std::string& name : {std::string("T"), packed.copy}) {
+    const std::vector<ColumnLevels> found = AskClassLevels(address, name);
+    ASSERT_THAT(found, SizeIs(1)) << name;
+    EXPECT_THAT(found[0].levels, SizeIs(2)) << name;
+    EXPECT_TRUE(Find(name)->levels) << name;
+  }
 }
 
 TEST_F(CompressTest, KeepsPartitions) {

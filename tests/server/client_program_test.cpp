@@ -158,7 +158,7 @@ TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
   Run("printf 'x,r,id\\n1,a,7\\n1,b,6\\n1,,5\\n2,a,4\\n2,a,3\\n2,b,2\\n' > " + file + "; zolt load " + file +
       " t");
   EXPECT_THAT(Run("zolt transform t x --bins 2 --target r=a --into u --csv | tail -1").text,
-              testing::MatchesRegex("x,2,0.2202926.*,-0.1666666.*,0.1388888.*,0.7093881.*\n"));
+              testing::MatchesRegex("x,2,0.2202926.*,-0.1666666.*,0.1388888.*,0.7093881.*,_TRAN1_x\n"));
   EXPECT_EQ(Run("zolt fetch u --csv --rows 1").text, "x,r,id,_event_,_TRAN1_x\n1,a,7,1,1\n");
   Run("zolt transform t x --bins 2 --into v --keep id");
   EXPECT_EQ(Run("zolt fetch v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");

@@ -10,8 +10,8 @@
 namespace zolt {
 namespace {
 
-// Dates, texts and numbers with gaps, names that differ at their end, and some that results like to have.
-constexpr const char* kSource =
+// Dates, texts and numbers with gaps, and names that differ at their end.
+constexpr const char* kPeople =
     "city,city_f,day,average_household_income_2023,average_household_income_2024,_ClusterID_\n"
     "Rome,a,2020-01-31,10,20,7\n"
     "Oslo,b,2020-02-01,12,25,7\n"
@@ -21,19 +21,108 @@ constexpr const char* kSource =
     ",a,,11,22,9\n"
     "Rome,a,2020-04-05,13,26,7\n"
     "Bern,b,2019-12-24,8,16,8\n";
+// Names that results like to have.
+constexpr const char* kResults =
+    "x,y,y_predicted,_TargetMean_,NN_y,_PRED_,_Score_,_HypGrp_\n"
+    "1,2,10,20,30,40,a,6\n"
+    "2,4,11,21,31,41,b,6\n"
+    "3,6,12,22,32,42,a,6\n"
+    "4,8,13,23,33,43,b,7\n"
+    "5,10,14,24,34,44,a,7\n"
+    ",12,15,25,35,45,,7\n";
+
+constexpr const char* kAny = "any rows";
 
 struct MadeTable {
   const char* command;  // makes the table `made`
-  const char* columns;  // that it has beside those of its source, if these come along: NAME FORMAT
-  const char* rows;     // null when they are those of the source with something beside them
+  // What it has, as pandas has the values: NAME FORMAT for each column, and the rows. Without rows all
+  // columns of the source come along unchanged, and these are the others.
+  const char* columns;
+  const char* rows = nullptr;
 };
 
 const MadeTable kTables[] = {
-    {"aggregate t average_household_income_2023:mean average_household_income_2024:mean --by city",
+    {"aggregate people average_household_income_2023:mean average_household_income_2024:mean --by city "
+     "--into made",
      "city $,city_f $,_average_household_income__Mean_ BEST,_average_household_incom_2_Mean_ BEST",
      "Bern,Bern,8.75,16\n"
      "Oslo,Oslo,13,26.5\n"
      "Rome,Rome,11.5,25.333333333333332\n"},
+    {"aggregate people _ClusterID_:n --by city,city_f --into made",
+     "city $,city_2_f $,city_f $,city_f_f $,__ClusterID__N_ BEST",
+     "Bern,Bern,a,a,1\n"
+     "Bern,Bern,b,b,1\n"
+     "Oslo,Oslo,b,b,1\n"
+     "Rome,Rome,a,a,2\n"
+     "Rome,Rome,b,b,1\n"},
+    {"groups people city --rank _ClusterID_ --into made", "city $,city_f $,_Score_ BEST",
+     "Bern,Bern,16\n"
+     "Oslo,Oslo,16\n"
+     "Rome,Rome,22\n"},
+    {"groups results _Score_ --rank x --into made", "_Score_ $,_Score__f $,_Score1_ BEST",
+     "a,a,9\n"
+     "b,b,6\n"},
+    {"partition people --by city --order -day --into made",
+     "city $,city_f $,day E8601DA,average_household_income_2023 BEST,average_household_income_2024 BEST,"
+     "_ClusterID_ BEST",
+     ",a,,11,22,9\n"
+     "Bern,a,2021-04-01,9.5,,8\n"
+     "Bern,b,2019-12-24,8,16,8\n"
+     "Oslo,,2021-01-15,14,28,9\n"
+     "Oslo,b,2020-02-01,12,25,7\n"
+     "Rome,a,2020-04-05,13,26,7\n"
+     "Rome,b,2020-02-29,,30,8\n"
+     "Rome,a,2020-01-31,10,20,7\n"},
+    {"derive people 'average_household_income_in_all_years_a = average_household_income_2023 + 1; "
+     "average_household_income_in_all_years_b = average_household_income_2024 + 1;' --keep day --into made",
+     "average_household_income_in_all_ BEST,average_household_income_in_al_2 BEST,day E8601DA",
+     "11,21,2020-01-31\n"
+     "13,26,2020-02-01\n"
+     ",31,2020-02-29\n"
+     "10.5,,2021-04-01\n"
+     "15,29,2021-01-15\n"
+     "12,23,\n"
+     "14,27,2020-04-05\n"
+     "9,17,2019-12-24\n"},
+    {"score people 'next = _ClusterID_ + 1' --keep day --into made", "next BEST,day E8601DA",
+     "8,2020-01-31\n"
+     "8,2020-02-01\n"
+     "9,2020-02-29\n"
+     "9,2021-04-01\n"
+     "10,2021-01-15\n"
+     "10,\n"
+     "8,2020-04-05\n"
+     "9,2019-12-24\n"},
+    {"rules people --basket _ClusterID_ --item city --into made",
+     "_SetSize_ BEST,_SetCount_ BEST,_SetSupport_ BEST,_Confidence_ BEST,_ExpConf_ BEST,_Lift_ BEST,"
+     "_NumLHS_ BEST,_NumRHS_ BEST,_Rule_ $,city1 $,city2 $,city3 $",
+     kAny},
+    {"graph results x y --into made",
+     "_HypGrp2_ BEST,x BEST,y BEST,y_predicted BEST,_TargetMean_ BEST,NN_y BEST,_PRED_ BEST,_Score_ $,"
+     "_HypGrp_ BEST",
+     kAny},
+    {"forecast people average_household_income_2023 average_household_income_2024 --time day --by city "
+     "--ahead 1 --into made",
+     "city $,city_f $,_Date_ E8601DA,"
+     "_average_household_Mean_Actual_ BEST,_average_househol_Mean_Predict_ BEST,"
+     "_average_househo_Mean_Residual_ BEST,_average_household_Mean_StdErr_ BEST,"
+     "_average_household__Mean_Upper_ BEST,_average_household__Mean_Lower_ BEST,"
+     "_average_househo_2_Mean_Actual_ BEST,_average_househ_2_Mean_Predict_ BEST,"
+     "_average_house_2_Mean_Residual_ BEST,_average_househo_2_Mean_StdErr_ BEST,"
+     "_average_househol_2_Mean_Upper_ BEST,_average_househol_2_Mean_Lower_ BEST",
+     kAny},
+    {"derive people --into made", ""},
+    {"compress people --into made", ""},
+    {"join people --with land:city=place --into made",
+     "Dim1_a_name_of_a_land_that_is_to $,Dim1_a_name_of_a_land_that_is_t1 BEST"},
+    {"transform people average_household_income_2023 --impute mean --into made", "_TRAN1_v1 BEST"},
+    {"fit results 'y = x' --into made", "y_predicted_2 BEST"},
+    {"fit results 'y = x' --residuals made",
+     "_PRED1_ BEST,_RESID_ BEST,_STUDENT_ BEST,_RSTUDENT_ BEST,_LEVERAGE_ BEST,_PRESS_ BEST"},
+    {"tree results y x --number --into made", "y_predicted_2 BEST"},
+    {"forest results y x --number --into made", "y_predicted_2 BEST"},
+    {"network results y = x --hidden 2 --into made", "y_predicted_2 BEST"},
+    {"cluster people average_household_income_2023 --clusters 2 --into made", "_ClusterID1_ BEST"},
 };
 
 using Cells = std::vector<std::string>;
@@ -42,17 +131,19 @@ Cells Split(const std::string& text, char end) {
   Cells cells;
   std::istringstream rest(text);
   for (std::string cell; std::getline(rest, cell, end);) cells.push_back(cell);
-  if (text.ends_with(end) && end != '\n') cells.emplace_back();
+  if (end != '\n' && text.ends_with(end)) cells.emplace_back();
   return cells;
 }
 
-// What all readers know of a column.
-struct Known {
+// What the rows of a table say of a column: as text, so that no digit is lost.
+struct Facts {
   std::size_t missing = 0;
-  std::string least, largest;  // of numbers and dates
+  std::string least, largest;      // of numbers and dates
+  std::set<std::string> values{};  // of texts
 
-  void Add(const std::string& cell) {
+  void Add(const std::string& cell, bool isText) {
     if (cell.empty()) return void(++missing);
+    if (isText) return void(values.insert(cell));
     if (least.empty() || IsLess(cell, least)) least = cell;
     if (largest.empty() || IsLess(largest, cell)) largest = cell;
   }
@@ -65,10 +156,18 @@ struct Known {
 class MadeTables : public ClientProgram {
  protected:
   MadeTables() {
-    std::ofstream(file) << kSource;
-    EXPECT_EQ(Run("zolt load " + file + " t").text, "t has 8 rows of 6 columns.\n");
+    Load("people", kPeople);
+    Load("results", kResults);
+    Load("land",
+         "place,a_name_of_a_land_that_is_too_long,a_name_of_a_land_that_is_too_wide\nRome,it,1\nOslo,no,2\n");
   }
 
+  void Load(const std::string& name, const char* rows) const {
+    std::ofstream(file) << rows;
+    EXPECT_EQ(Run("zolt load " + file + ' ' + name).exitCode, 0);
+  }
+
+  // NAME FORMAT
   Cells Columns(const std::string& table) const {
     Cells columns = Split(Run("zolt columns " + table + " --csv | tail -n +2 | cut -d, -f 1,4").text, '\n');
     for (std::string& column : columns) std::ranges::replace(column, ',', ' ');
@@ -77,50 +176,57 @@ class MadeTables : public ClientProgram {
 
   void ExpectSameAnswers(const std::string& rows) const {
     EXPECT_EQ(Run("zolt export made " + file + " && cat " + file).text, rows);
-    const Cells lines = Split(rows, '\n'), names = Split(lines.at(0), ',');
-    std::string statistics, expected;
+    const Cells lines = Split(rows, '\n'), columns = Columns("made"), names = Split(lines.at(0), ',');
+    const Cells summary = Split(Run("zolt summary made --csv").text, '\n');
+    const Cells headings = Split(summary.at(0), ',');
+    const auto told = [&](const std::string& name, const char* heading) {
+      const auto isIts = [&](const std::string& line) { return line.starts_with(name + ','); };
+      const auto line = std::ranges::find_if(summary, isIts);
+      const auto place = std::ranges::find(headings, heading) - headings.begin();
+      return line == summary.end() ? "nothing" : Split(*line, ',').at(static_cast<std::size_t>(place));
+    };
+    std::string question, answer;
     for (std::size_t i = 0; i < names.size(); ++i) {
-      const std::string line = Run("zolt summary made --csv | grep '^" + names[i] + ",'").text;
-      const Cells told = Split(line, ',');
-      Known known;
-      const bool isText = told.at(2).empty() && !told.at(7).empty();
-      std::set<std::string> values;
-      for (std::size_t row = 1; row < lines.size(); ++row) {
-        const std::string cell = Split(lines[row], ',').at(i);
-        isText ? void(values.insert(cell)) : known.Add(cell);
-      }
+      const bool isText = columns.at(i).ends_with('$');
+      Facts facts;
+      for (std::size_t row = 1; row < lines.size(); ++row) facts.Add(Split(lines[row], ',').at(i), isText);
+      const std::string missing = std::to_string(facts.missing);
+      EXPECT_EQ(told(names[i], "Missing"), missing) << names[i];
+      question += " '" + names[i] + ":missing'";
+      answer += (answer.empty() ? "" : ",") + missing;
       if (isText) {
-        EXPECT_EQ(told[7], std::to_string(values.size() - values.count(""))) << names[i];
+        EXPECT_EQ(told(names[i], "Different"), std::to_string(facts.values.size())) << names[i];
         continue;
       }
-      EXPECT_EQ(told[1] + ' ' + told[2] + ' ' + told[3],
-                std::to_string(known.missing) + ' ' + known.least + ' ' + known.largest)
-          << names[i];
-      statistics += " '" + names[i] + ":missing' '" + names[i] + ":min' '" + names[i] + ":max'";
-      expected += (expected.empty() ? "" : ",") + std::to_string(known.missing) + ',' + known.least + ',' +
-                  known.largest;
+      EXPECT_EQ(told(names[i], "Minimum"), facts.least) << names[i];
+      EXPECT_EQ(told(names[i], "Maximum"), facts.largest) << names[i];
+      question += " '" + names[i] + ":min' '" + names[i] + ":max'";
+      answer += ',' + facts.least + ',' + facts.largest;
     }
-    EXPECT_EQ(Run("zolt aggregate made" + statistics + " --csv | tail -1").text, expected + '\n');
+    EXPECT_EQ(Run("zolt aggregate made" + question + " --csv | tail -1").text, answer + '\n');
   }
 };
 
 TEST_F(MadeTables, AnswerAllReadersAlike) {
-  const Cells source = Columns("t");
   for (const auto& [command, columns, rows] : kTables) {
     SCOPED_TRACE(command);
-    const Answer made = Run(std::string("zolt ") + command + " --into made");
+    const Answer made = Run(std::string("zolt ") + command);
     ASSERT_EQ(made.exitCode, 0) << made.text;
-    Cells expected = Split(columns, ',');
-    if (!rows) expected.insert(expected.begin(), source.begin(), source.end());
-    EXPECT_EQ(Columns("made"), expected);
     const std::string found = Run("zolt fetch made --csv").text;
-    if (rows) {
+    Cells expected = Split(columns, ',');
+    if (rows && rows != kAny) {
       EXPECT_EQ(found.substr(found.find('\n') + 1), rows);
-    } else {
-      EXPECT_EQ(Run("zolt fetch made --csv | cut -d, -f -" + std::to_string(source.size())).text, kSource);
     }
+    if (!rows) {
+      const std::string name = Split(command, ' ').at(1);
+      const Cells source = Columns(name);
+      expected.insert(expected.begin(), source.begin(), source.end());
+      const std::string begin = " --csv | cut -d, -f -" + std::to_string(source.size());
+      EXPECT_EQ(Run("zolt fetch made" + begin).text, Run("zolt fetch " + name + begin).text);
+    }
+    EXPECT_EQ(Columns("made"), expected);
     ExpectSameAnswers(found);
-    Run("for table in $(zolt tables --csv | grep -i '^made' | cut -d, -f 1); do zolt drop $table; done");
+    Run("for table in $(zolt tables --csv | grep '^MADE' | cut -d, -f 1); do zolt drop $table; done");
   }
 }
 
