@@ -14,6 +14,7 @@
 #include "request/wire.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/column_name.h"
 
 namespace zolt {
 namespace {
@@ -65,11 +66,10 @@ class FittedDimensions {
       }
     }
     std::erase_if(dimension.columns, [&](const Text& name) { return IsSameName(name, old); });
-    Text fitted = U"key";
-    const auto isTaken = [&](const ColumnInfo& column) {
-      return IsSameName(FieldText(column.record.name), fitted);
-    };
-    while (std::ranges::any_of(columns, isTaken)) fitted += U'_';
+    const Text fitted = FreeName(U"key", [&](TextView name) {
+      return std::ranges::any_of(
+          columns, [&](const ColumnInfo& column) { return IsSameName(FieldText(column.record.name), name); });
+    });
     const Text width = FromAscii(std::to_string(factKey->length)), name = GenerateNLiteral(old);
     const Text program = U"length " + fitted + U" $" + width + U"; " + fitted + U" = " + name + U"; if " +
                          fitted + U" ~= " + name + U" then delete;";

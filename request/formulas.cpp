@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -75,6 +76,7 @@ class FormulaCompiler {
   std::unique_ptr<ProgramCompiler> compiler;
   const std::shared_ptr<qjVarList> columns;
   std::vector<std::pair<const qjVar*, const ProgramSymbol*>> inputs;
+  std::set<const ProgramSymbol*> inRow;  // that a program makes
 };
 
 Status FormulaCompiler::Run(ComputedColumns& made) {
@@ -188,7 +190,7 @@ Status FormulaCompiler::KeepPartitions(DeriveQuestion::Partitions wanted, Derive
 
 // Nothing happens to names that the program doesn't know, and to those that the row has already.
 Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
-  if (!symbol || made.layout.Columns()->FindName(symbol->name)) return {};
+  if (!symbol || !inRow.insert(symbol).second) return {};
   if (symbol->isInput) {
     const qjVar& column = *columns->FindName(symbol->name);
     RETURN_IF_FAILED(CheckVarWithSig(ccx, column));

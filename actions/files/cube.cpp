@@ -66,7 +66,7 @@ qjVarList Cube::Columns(const Transcoder& ofNames) const {
   qjVarList columns(qjVarList::Namesakes::Keep);
   std::int64_t offset = 0;
   const auto add = [&](qjVar column, std::int64_t bytes) {
-    column.name = FreeName(column.name, [&](TextView name) { return columns.FindName(name); });
+    GiveName(column.name, columns, column);
     column.offset = static_cast<std::int32_t>(offset);
     columns.AddVar(std::move(column));
     offset += (bytes + 7) / 8 * 8;

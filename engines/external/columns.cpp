@@ -30,9 +30,7 @@ TextView FormatOf(const ExtColumn& column) {
 }
 
 qjVar ReadColumn(const ExtColumn& declared) {
-  const TextView name = NameOf(declared).substr(0, ColumnName::kLongest);
-  qjVar column =
-      declared.type == qjVar::kNumeric ? NumericColumn(name) : CharacterColumn(name, declared.length);
+  qjVar column = declared.type == qjVar::kNumeric ? NumericColumn({}) : CharacterColumn({}, declared.length);
   column.offset = declared.offset;
   const auto format = StripFormat(FormatOf(declared), declared.type == qjVar::kNumeric);
   if (!format) return column;
@@ -74,6 +72,7 @@ Status ReadColumns(std::span<const ExtColumn> declared, std::int32_t recordLengt
   for (const ExtColumn& column : declared) {
     if (!FitsInto(column, recordLength)) return ZOLT_E_EXTACTION_OUTPUT;
     qjVar read = ReadColumn(column);
+    GiveName(NameOf(column), columns, read);
     read.tag = static_cast<std::int32_t>(columns.size()) + 1;
     columns.AddVar(std::move(read));
   }

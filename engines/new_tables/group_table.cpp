@@ -61,7 +61,9 @@ Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGrou
                         TemporaryTable& made) {
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
   Text partitionBy;
-  for (const FormattedColumn& column : groupBy.columns) (partitionBy += column.column->name) += U'\0';
+  for (std::size_t i = 0; i < groupBy.columns.size(); ++i) {
+    (partitionBy += (*layout.Columns())[i].name) += U'\0';
+  }
   const auto deal = [&](RowDealer& dealer) {
     RowsByGroup rows(*this, dealer);
     write(rows);

@@ -7,6 +7,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/mistakes.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/column_name.h"
 
 namespace zolt {
 namespace {
@@ -42,6 +43,10 @@ void AddColumn(CLI::App& command, const ServerAddress& server) {
     }
     const Text formula = ReadProgram(server, question->table, question->formula);
     const Text name = question->name.empty() ? NameIn(formula) : Decode(question->name);
+    if (name.size() > ColumnName::kLongest) {
+      throw std::runtime_error("The name \"" + Encode(name) + "\" is too long: columns have up to " +
+                               std::to_string(ColumnName::kLongest) + " characters there.");
+    }
     AskAddColumn(server, question->table, name, formula);
   });
 }

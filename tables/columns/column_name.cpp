@@ -41,6 +41,12 @@ Text FreeName(const ColumnName& name, const std::function<bool(TextView)>& isTak
   return with(free);
 }
 
+void GiveName(const ColumnName& name, const qjVarList& others, qjVar& column) {
+  column.name = FreeName(name, [&](TextView wanted) { return others.FindName(wanted) != nullptr; });
+  if (Text whole = name.Whole(); column.label.empty() && column.name != whole)
+    column.label = std::move(whole);
+}
+
 bool StandsFor(TextView name, TextView whole) {
   const auto begin = std::ranges::mismatch(name, whole);
   const TextView rest(begin.in1, name.end()), restOfWhole(begin.in2, whole.end());

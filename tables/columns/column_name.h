@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "host/api/text.h"
+#include "runtime/varlist/varlist.h"
 
 namespace zolt {
 
@@ -31,6 +32,10 @@ ColumnName WithEnding(TextView name, Text ending);
 
 // The name itself, or with a number: `price_2`. Those of the system have it as clients know it: `_PRED1_`.
 Text FreeName(const ColumnName& name, const std::function<bool(TextView)>& isTaken);
+
+// Gives a new column a free name beside others. One that can't have the name that is wanted tells it in its
+// label.
+void GiveName(const ColumnName& name, const qjVarList& others, qjVar& column);
 
 // Whether a column has its name because it couldn't have this one.
 bool StandsFor(TextView name, TextView whole);

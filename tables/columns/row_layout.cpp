@@ -88,8 +88,7 @@ std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::siz
 
 const qjVar& RowLayout::AddVar(qjVar var, const ColumnName& name, std::int64_t values) {
   constexpr std::size_t kAlignment = 8;
-  var.name = FreeName(name, [&](TextView each) { return columns->FindName(each) != nullptr; });
-  if (var.label.empty() && var.name != name.Whole()) var.label = name.Whole();
+  GiveName(name, *columns, var);
   var.offset = static_cast<std::int32_t>(length);
   var.tag = static_cast<std::int32_t>(columns->size()) + 1;
   if (values > 1) var.attrA = static_cast<std::int32_t>(values);

@@ -27,8 +27,7 @@ qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bo
 // How many values a column has in each stored row: more than one only where there is room for them.
 std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::size_t rowLength);
 
-// Lays columns into a row, one after the other, each at a multiple of 8 bytes. Each has a name of its own.
-// One that can't have the name that is wanted tells it in its label.
+// Lays columns into a row, one after the other, each at a multiple of 8 bytes. Each gets a name of its own.
 class RowLayout {
  public:
   static constexpr std::size_t kLongestRow = std::size_t{1} << 30;  // places in rows have 32 bits

@@ -1,10 +1,14 @@
 // Columns with several values in a row, as cubes and uploads have them, in tables that are made of others.
 #include <gmock/gmock.h>
 
+#include <unistd.h>
+
+#include <cstdio>
 #include <cstring>
 
 #include "client/changes.h"
 #include "client/derived.h"
+#include "client/files.h"
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/tables.h"
@@ -15,7 +19,20 @@ namespace {
 
 class ManyValues : public ActionsTest {
  protected:
-  // Rows 0, 1, 2, ... with three values each, of which the first ones are ten times the row's number.
+  static constexpr std::int32_t kLength = 40;
+
+  // 0, 1, 2, ... with three values each, of which the first ones are ten times the row's number.
+  static std::vector<std::byte> Rows() {
+    std::vector<double> rows;
+    for (int i = 0; i < 9; ++i) {
+      double kind;
+      std::memcpy(&kind, i % 2 == 0 ? "even    " : "odd     ", sizeof kind);
+      for (const double value : {i + 0.0, 10.0 * i, 10.0 * i + 1, 10.0 * i + 2, kind}) rows.push_back(value);
+    }
+    const auto bytes = std::as_bytes(std::span(rows));
+    return {bytes.begin(), bytes.end()};
+  }
+
   void Upload(const std::string& name) {
     qjVarList columns;
     std::int32_t offset = 0;
@@ -24,15 +41,16 @@ class ManyValues : public ActionsTest {
       offset += column.name == U"many" ? 24 : 8;
       columns.AddVar(std::move(column));
     }
-    std::vector<double> rows;
-    for (int i = 0; i < 9; ++i) {
-      double kind;
-      std::memcpy(&kind, i % 2 == 0 ? "even    " : "odd     ", sizeof kind);
-      for (const double value : {i + 0.0, 10.0 * i, 10.0 * i + 1, 10.0 * i + 2, kind}) rows.push_back(value);
-    }
-    TableUpload upload(address, name, columns, {.recordLength = offset});
-    upload.Send(std::as_bytes(std::span(rows)));
+    TableUpload upload(address, name, columns, {.recordLength = kLength});
+    upload.Send(Rows());
     upload.Finish();
+  }
+
+  // The same rows, as a client has them.
+  void Append(const std::string& name) {
+    TableAppend target(address, name, {kLength});
+    target.Send(Rows());
+    target.Finish();
   }
 
   void ExpectAll(const std::string& name, std::int64_t rows, TextView many = U"many") {
@@ -74,9 +92,16 @@ TEST_F(ManyValues, ComeAlongWhole) {
     ExpectAll(name, 9);
   }
   ExpectAll(std::end(made)[-1].second, 9, U"Dim1_many");
+  const std::string file = testing::TempDir() + "many_values_" + std::to_string(getpid());
+  ExportTable(address, "T", {}, file);
+  ImportTable(address, file, "IMPORTED");
+  std::remove(file.c_str());
+  ExpectAll("IMPORTED", 9);
   const std::string some = AskDerive(address, {.rows = {"T", U"x < 5"}});
   AskAppendTables(address, {some}, std::array{std::string("U")});
   ExpectAll(some, 14);
+  Append("T");
+  ExpectAll("T", 18);
 }
 
 }  // namespace
