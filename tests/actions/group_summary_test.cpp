@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <random>
+#include <set>
 
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -279,6 +280,22 @@ TEST_P(GroupSummaryTest, CanBeATable) {
 
   const TableDescription table = AskTable(address, made);
   EXPECT_EQ(table.partitionBy, Text(U"region\0day\0region3\0", 19));
+}
+
+TEST_P(GroupSummaryTest, TellsColumnsApartThatDifferAtTheirEnd) {
+  const Text alike = U"average_household_income_202", first = alike + U'3', second = alike + U'4';
+  AddTable("T", {{U"shop", {1, 1}}, {first, {3, 5}}, {second, {7, 9}}});
+  const std::vector<Text> columns{first, second};
+  const QJTable rows = AskRows(
+      address,
+      {{AskSummaryTable(address, {.table = "T", .by = {{U"shop"}}}, columns, SummaryRows::OfGroups)}});
+  std::set<Text> names;
+  std::vector<double> means;
+  for (const QJTabColumn& column : rows.Columns()) {
+    EXPECT_TRUE(names.insert(column.Name()).second);
+    if (column.Name().starts_with(U"_Mean_")) means.push_back(column.Numbers()[0]);
+  }
+  EXPECT_THAT(means, ElementsAre(4, 8));
 }
 
 TEST_P(GroupSummaryTest, ShowsTheSmallestValueOfEachTextInTables) {
