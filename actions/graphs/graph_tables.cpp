@@ -120,7 +120,7 @@ GroupValues BeginRows(const FoundGraph& graph, ScoredTable& table) {
   GroupValues groups(graph, table.layout);
   for (const FormattedColumn& column : graph.groupBy.columns) table.Carry(*column.column);
   qjVar hypergroups = NumericColumn(graph.hypergroupColumn);
-  if (constexpr TextView kUsual = U"_HypGrp_"; hypergroups.name != kUsual) hypergroups.label = kUsual;
+  if (hypergroups.name != kHypergroups) hypergroups.label = kHypergroups;
   table.layout.AddVar(std::move(hypergroups));
   return groups;
 }
@@ -220,7 +220,7 @@ std::int64_t WidthOf(const FoundGraph& graph) { return static_cast<std::int64_t>
 // The number in a name such as _HypGrp7_: -1 for the plain one, -2 for any other name.
 std::int64_t NumberIn(TextView name) {
   constexpr TextView kBegin = U"_HypGrp";
-  if (name == U"_HypGrp_") return -1;
+  if (name == kHypergroups) return -1;
   if (name.size() <= kBegin.size() + 1 || !name.starts_with(kBegin) || !name.ends_with(U'_')) return -2;
   std::string digits;
   for (const QJChar character : name.substr(kBegin.size(), name.size() - kBegin.size() - 1)) {
@@ -236,7 +236,7 @@ std::int64_t NumberIn(TextView name) {
 Text NameHypergroups(const std::vector<const qjVar*>& others) {
   std::int64_t highest = -2;
   for (const qjVar* const column : others) highest = std::max(highest, NumberIn(column->name));
-  if (highest == -2) return U"_HypGrp_";
+  if (highest == -2) return Text(kHypergroups);
   return U"_HypGrp" + FromAscii(std::to_string(highest == -1 ? 2 : highest + 1)) + U"_";
 }
 

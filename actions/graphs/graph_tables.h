@@ -12,6 +12,8 @@
 
 namespace zolt {
 
+inline constexpr TextView kHypergroups = U"_HypGrp_";  // what their column is called, if no other is
+
 // What tables are made of, the same in all processes.
 struct FoundGraph {
   const GraphRows& rows;
@@ -19,10 +21,10 @@ struct FoundGraph {
   const GroupBy& groupBy;  // without columns all rows are one graph
   std::size_t valueWidth;  // of a vertex
   bool hasSpaces = false;
-  Text hypergroupColumn = U"_HypGrp_";
+  Text hypergroupColumn{kHypergroups};
 };
 
-// "_HypGrp_", or with a number where a column has that name.
+// Or with a number where a column has that name.
 Text NameHypergroups(const std::vector<const qjVar*>& others);
 
 // All of them are collective.

@@ -114,9 +114,10 @@ QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuestion& questio
 
 // `_sales_Mean_Predict_`
 ColumnName ComposeName(TextView name, std::initializer_list<TextView> parts) {
+  constexpr std::size_t kLongest = 31;  // as clients know them
   Text ending = U"_";
   for (const TextView part : parts) (ending += part) += U'_';
-  return {U"_", name, ending, 31};
+  return {U"_", name, ending, kLongest};
 }
 
 Status KeepInformation(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,

@@ -41,11 +41,7 @@ void RowsByGroup::Deal() {
 
 GroupTable::GroupTable(const GroupBy& itsGroupBy, const GroupKeys& itsGroups)
     : groupBy(itsGroupBy), groups(itsGroups) {
-  for (const FormattedColumn& each : groupBy.columns) {
-    qjVar column = *each.column;
-    column.measure = column.role = 0;
-    layout.AddRawVar(column, each.format);
-  }
+  for (const FormattedColumn& each : groupBy.columns) layout.AddRawVar(*each.column, each.format);
 }
 
 void GroupTable::WriteGroup(std::uint32_t group, std::byte* row) const {

@@ -88,8 +88,7 @@ void KeepLargest(std::atomic<std::uint32_t>& largest, std::uint32_t next) {
   }
 }
 
-void KeyWriter::AddColumn(RowLayout& layout, qjVar column) const {
-  column.measure = column.role = 0;
+void KeyWriter::AddColumn(RowLayout& layout, const qjVar& column) const {
   if (!its.IsFormatted()) return void(layout.AddRawVar(column));
   layout.AddFormattedVar(column, {.name = U"$", .width = static_cast<std::int32_t>(its.key.width)});
 }
@@ -104,7 +103,7 @@ void KeyWriter::AddColumn(RowLayout& layout, std::size_t number, std::size_t las
   const std::size_t suffix = std::to_string(last).size() + (its.IsFormatted() ? kFormattedSuffix : 0);
   qjVar column = *its.column;
   column.name = column.name.substr(0, ColumnName::kLongest - suffix) + FromAscii(std::to_string(number));
-  AddColumn(layout, std::move(column));
+  AddColumn(layout, column);
 }
 
 void KeyWriter::Write(std::uint32_t key, RowWriter& row) const {

@@ -66,7 +66,7 @@ class KeyWriter {
   void Append(std::uint32_t key, std::string& text) const;
 
  private:
-  void AddColumn(RowLayout& layout, qjVar column) const;
+  void AddColumn(RowLayout& layout, const qjVar& column) const;
 
   const KeyedColumn& its;
   const TextKeys& keys;

@@ -99,7 +99,7 @@ const qjVar& RowLayout::AddVar(qjVar var, const ColumnName& name, std::int64_t v
 
 const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& format, std::int64_t values) {
   qjVar var = source;
-  var.measure = 0;  // levels are those of another table
+  var.measure = var.role = 0;  // levels are those of another table, roles those of a model
   if (!format.name.empty()) {
     var.format = format.name;
     var.formatWidth = format.width;
