@@ -66,23 +66,33 @@ void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) 
   table.Print();
 }
 
+// What a table of vertices tells of each value beside its keys.
+AddedColumns Findings(const ServerAddress& server, const std::string& vertices,
+                      const GraphArguments& question) {
+  return AddedColumns(server, vertices, question.Selected(question.by).by.columns);
+}
+
 // What a table of vertices calls the texts of the keys, and then the part of each value. Long names are cut,
-// and that of the parts is another than usual when rows are grouped by parts that somebody found before.
-std::vector<Text> PlaceColumns(const ServerAddress& server, const std::string& vertices, std::size_t keys) {
+// and that of the parts is another than usual when a column has it, such as of parts that were found before.
+std::vector<Text> PlaceColumns(const ServerAddress& server, const std::string& vertices,
+                               const GraphArguments& question) {
   const QJTable rows = AskRows(server, {.rows = {vertices}, .count = 1});
   std::vector<Text> names;
-  for (std::size_t i = 0; i < keys; ++i) names.push_back(rows.Columns()[2 * i + 1].Name());
-  names.push_back(std::next(std::ranges::find(rows.Columns(), U"_Index_", &QJTabColumn::Name))->Name());
+  for (std::size_t i = 0; i < question.by.size(); ++i) names.push_back(rows.Columns()[2 * i + 1].Name());
+  const Text index = Findings(server, vertices, question).Find(U"_Index_");
+  names.push_back(std::next(std::ranges::find(rows.Columns(), index, &QJTabColumn::Name))->Name());
   return names;
 }
 
 void PrintCentral(const ServerAddress& server, const std::string& vertices, std::vector<Text> columns,
                   const GraphArguments& question) {
-  columns.insert(columns.end() - 1, U"_Value_");
-  columns.insert(columns.end(), {U"_Betweenness_", U"_Closeness_"});
+  const AddedColumns found = Findings(server, vertices, question);
+  const Text betweenness = found.Find(U"_Betweenness_");
+  columns.insert(columns.end() - 1, found.Find(U"_Value_"));
+  columns.insert(columns.end(), {betweenness, found.Find(U"_Closeness_")});
   const QJTable rows = AskRows(
       server,
-      {.rows = {vertices}, .columns = columns, .count = question.count, .order = {U"-_Betweenness_"}});
+      {.rows = {vertices}, .columns = columns, .count = question.count, .order = {U'-' + betweenness}});
   std::vector<Heading> headings = KeyHeadings(question.by);
   headings.insert(headings.end(),
                   {{"Most central"}, {"Part", kNumbers}, {"Betweenness", kNumbers}, {"Closeness", kNumbers}});
@@ -98,9 +108,9 @@ void PrintCentral(const ServerAddress& server, const std::string& vertices, std:
 }
 
 std::vector<Part> CountParts(const ServerAddress& server, const std::string& vertices,
-                             std::vector<Text> columns) {
+                             std::vector<Text> columns, const GraphArguments& question) {
   const std::size_t keyCount = columns.size() - 1;
-  columns.push_back(U"_Community_");
+  columns.push_back(Findings(server, vertices, question).Find(U"_Community_"));
   const QJTable rows = AskRows(server, {.rows = {vertices}, .columns = columns});
   std::map<std::pair<std::vector<std::string>, double>, Part> parts;
   for (std::size_t row = 0; row < rows.Rows(); ++row) {
@@ -139,8 +149,8 @@ void Drop(const ServerAddress& server, const GraphReply& reply) {
 // Parts are found in seconds, and tell how long it takes to find out which of their values are central.
 void ShowGraph(const ServerAddress& server, const GraphArguments& question) {
   GraphReply reply = Ask(server, question, false, false);
-  const std::vector<Text> columns = PlaceColumns(server, reply[GraphTable::Vertices], question.by.size());
-  const std::vector<Part> parts = CountParts(server, reply[GraphTable::Vertices], columns);
+  const std::vector<Text> columns = PlaceColumns(server, reply[GraphTable::Vertices], question);
+  const std::vector<Part> parts = CountParts(server, reply[GraphTable::Vertices], columns, question);
   double pairs = 0;
   for (const Part& part : parts) pairs += part.vertices * part.vertices;
   const bool isCentral = question.isCentral || pairs < kManyPairs, isKept = !question.made.empty();

@@ -346,6 +346,11 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
               testing::StartsWith("3 parts\n\n"
                                   "_HypGrp_  Part  Values  Communities\n"
                                   "0            0       2            1  "));
+  for (const std::string key : {"_Value_", "_Index_", "_Community_"}) {
+    EXPECT_THAT(Run("zolt column k '" + key + " = c'; zolt graph k a b --by " + key).text,
+                testing::StartsWith("3 parts\n"))
+        << key;
+  }
   const std::string name = "a_name_that_takes_31_characters";
   EXPECT_THAT(Run("zolt column k '" + name + " = 1'; zolt graph k a b --by " + name).text,
               testing::HasSubstr("3 parts\n\n" + name + "  Part"));
