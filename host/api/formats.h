@@ -38,6 +38,9 @@ class Format {
  public:
   virtual ~Format() = default;
   virtual bool IsNumeric() const = 0;
+  // Of a field, where nobody gives one: all that the format says of a usual value has room. 0 for texts that
+  // stay as they are.
+  virtual int UsualWidth() const = 0;
 
   // Fills the whole field, whose length is the width of the format: numbers stand at the right, texts and
   // labels at the left. What doesn't fit loses decimals, then becomes the text of NumberToText, then

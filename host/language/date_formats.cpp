@@ -20,28 +20,31 @@ struct DateTime {
 struct DateForm {
   std::string_view name;
   std::int64_t unit;             // seconds in 1
+  int width;                     // that is usual
   std::string_view patterns[5];  // the longest one that fits is used
 };
 
 constexpr DateForm kDateForms[] = {
-    {"DATE", kDay, {"d-B-Y", "dBY", "dBy", "dB"}},
-    {"DTDATE", 1, {"d-B-Y", "dBY", "dBy", "dB"}},
-    {"B8601DA", kDay, {"Ymd"}},
-    {"E8601DA", kDay, {"Y-m-d"}},
-    {"E8601DT", 1, {"Y-m-dTH:M:S"}},
-    {"YYMMD", kDay, {"Y-m", "y-m"}},
-    {"DTYYMMD", 1, {"Y-m", "y-m"}},
-    {"MONYY", kDay, {"BY", "By"}},
-    {"DTMONYY", 1, {"BY", "By"}},
-    {"YYQC", kDay, {"Y:q", "y:q"}},
-    {"DTYYQC", 1, {"Y:q", "y:q"}},
-    {"YEAR", kDay, {"Y", "y"}},
-    {"DTYEAR", 1, {"Y", "y"}},
-    {"WEEKV", kDay, {"G-WV", "GWV"}},
-    {"DTWEEKV", 1, {"G-WV", "GWV"}},
-    {"WEEKDATX", kDay, {"a, e b Y", "a, e b y"}},
-    {"DTWKDATX", 1, {"a, e b Y", "a, e b y"}},
-    {"DATETIME", 1, {"dBY:H:M:S", "dBy:H:M:S", "dBy:H:M", "dBy:H", "dBy"}},
+    {"DATE", kDay, 9, {"d-B-Y", "dBY", "dBy", "dB"}},
+    {"DTDATE", 1, 9, {"d-B-Y", "dBY", "dBy", "dB"}},
+    {"B8601DA", kDay, 8, {"Ymd"}},
+    {"E8601DA", kDay, 10, {"Y-m-d"}},
+    {"E8601DT", 1, 19, {"Y-m-dTH:M:S", "Y-m-dTH:M", "Y-m-dTH", "Y-m-d"}},
+    {"YYMMD", kDay, 7, {"Y-m", "y-m"}},
+    {"DTYYMMD", 1, 7, {"Y-m", "y-m"}},
+    {"MONYY", kDay, 7, {"BY", "By"}},
+    {"DTMONYY", 1, 7, {"BY", "By"}},
+    {"YYQ", kDay, 6, {"YQq", "yQq"}},
+    {"DTYYQ", 1, 6, {"YQq", "yQq"}},
+    {"YYQC", kDay, 6, {"Y:q", "y:q"}},
+    {"DTYYQC", 1, 6, {"Y:q", "y:q"}},
+    {"YEAR", kDay, 4, {"Y", "y"}},
+    {"DTYEAR", 1, 4, {"Y", "y"}},
+    {"WEEKV", kDay, 8, {"G-WV", "GWV"}},
+    {"DTWEEKV", 1, 8, {"G-WV", "GWV"}},
+    {"WEEKDATX", kDay, 16, {"a, e b Y", "a, e b y"}},
+    {"DTWKDATX", 1, 16, {"a, e b Y", "a, e b y"}},
+    {"DATETIME", 1, 18, {"dBY:H:M:S", "dBy:H:M:S", "dBy:H:M", "dBy:H", "dBy"}},
 };
 
 int WidestPart(char part, std::int32_t day) {
@@ -120,14 +123,37 @@ std::optional<DateTime> ToDateTime(double value, std::int64_t unit) {
                   static_cast<std::int32_t>(seconds % kDay)};
 }
 
+// Of seconds that show so many decimals: the whole ones, and digits for the rest.
+struct RoundedSeconds {
+  static constexpr int kMostDecimals = 6;  // that date-times have
+
+  RoundedSeconds(double value, int decimals) : whole(std::floor(value)) {
+    constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6};
+    const double rounded = std::round((value - whole) * kPowers[decimals]);
+    rounded < kPowers[decimals] ? void(digits = static_cast<std::uint64_t>(rounded)) : void(++whole);
+  }
+
+  double whole;
+  std::uint64_t digits = 0;
+};
+
+int LimitDecimals(int decimals) { return std::clamp(decimals, 0, RoundedSeconds::kMostDecimals); }
+
+void AddDecimals(NumberText& text, const RoundedSeconds& seconds, int decimals) {
+  text.Add('.');
+  text.AddDigits(seconds.digits, decimals);
+}
+
 class DateFormat : public NumericFormat {
  public:
   DateFormat(const DateForm& dateForm, int decimalPlaces)
-      : form(dateForm), decimals(std::clamp(decimalPlaces, 0, kMostDecimals)) {}
+      : form(dateForm), decimals(LimitDecimals(decimalPlaces)) {}
+
+  int UsualWidth() const override {
+    return form.width + (decimals > 0 && form.patterns[0].ends_with('S') ? 1 + decimals : 0);
+  }
 
  private:
-  static constexpr int kMostDecimals = 6;  // that date-times have
-
   void Add(NumberText& text, double value, int width) const override {
     if (decimals > 0) AddWithDecimals(text, value, width);
     if (text.Size() > 0) return;
@@ -138,16 +164,13 @@ class DateFormat : public NumericFormat {
 
   // Nothing where there are no seconds or no room for all of it.
   void AddWithDecimals(NumberText& text, double value, int width) const {
-    constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6};
-    const double whole = std::floor(value), power = kPowers[decimals];
-    const double rest = std::round((value - whole) * power);
-    const auto time = ToDateTime(rest < power ? whole : whole + 1, form.unit);
+    const RoundedSeconds seconds(value, decimals);
+    const auto time = ToDateTime(seconds.whole, form.unit);
     const std::string_view pattern =
         time ? ChoosePattern(form.patterns, time->day, width - 1 - decimals) : std::string_view();
     if (!pattern.ends_with('S')) return;
     AddPattern(text, pattern, *time);
-    text.Add('.');
-    text.AddDigits(rest < power ? static_cast<std::uint64_t>(rest) : 0, decimals);
+    AddDecimals(text, seconds, decimals);
   }
 
   const DateForm& form;
@@ -158,19 +181,36 @@ struct TimeForm {
   std::string_view name;
   std::int64_t unit;  // seconds of the first part, which grows without limit
   int parts;
+  int width;  // that is usual
+  bool hasSeconds;
 };
 
-constexpr TimeForm kTimeForms[] = {{"TIME", 3600, 3}, {"HHMM", 3600, 2}, {"MMSS", 60, 2}, {"HOUR", 3600, 1}};
+constexpr TimeForm kTimeForms[] = {{"TIME", 3600, 3, 8, true},
+                                   {"HHMM", 3600, 2, 5, false},
+                                   {"MMSS", 60, 2, 5, true},
+                                   {"HOUR", 3600, 1, 2, false}};
 
 class TimeFormat : public NumericFormat {
  public:
-  explicit TimeFormat(const TimeForm& timeForm) : form(timeForm) {}
+  TimeFormat(const TimeForm& timeForm, int decimalPlaces)
+      : form(timeForm), decimals(form.hasSeconds ? LimitDecimals(decimalPlaces) : 0) {}
+
+  int UsualWidth() const override { return form.width + (decimals > 0 ? 1 + decimals : 0); }
 
  private:
-  // The last parts go first when the width is too small.
+  // The last parts go first when the width is too small, and decimals before them.
   void Add(NumberText& text, double value, int width) const override {
     constexpr double kLimit = 1e15;
     if (!(std::abs(value) < kLimit)) return;
+    if (decimals > 0) {
+      const RoundedSeconds seconds(std::abs(value), decimals);
+      const bool isNegative = value < 0 && (seconds.whole > 0 || seconds.digits > 0);
+      if (isNegative) text.Add('-');
+      AddParts(text, static_cast<std::int64_t>(seconds.whole), form.parts);
+      AddDecimals(text, seconds, decimals);
+      if (static_cast<int>(text.Size()) <= width) return;
+      text.Clear();
+    }
     const auto seconds = static_cast<std::int64_t>(std::floor(value));
     for (int parts = form.parts; parts > 0; --parts) {
       AddParts(text, seconds, parts);
@@ -192,12 +232,13 @@ class TimeFormat : public NumericFormat {
   }
 
   const TimeForm& form;
+  const int decimals;  // of seconds
 };
 
-template <typename MadeFormat, typename Form, std::size_t count, typename... Further>
-std::shared_ptr<const Format> Make(const Form (&forms)[count], TextView name, Further... further) {
+template <typename MadeFormat, typename Form, std::size_t count>
+std::shared_ptr<const Format> Make(const Form (&forms)[count], TextView name, int decimals) {
   for (const Form& form : forms) {
-    if (name == FromAscii(form.name)) return std::make_shared<MadeFormat>(form, further...);
+    if (name == FromAscii(form.name)) return std::make_shared<MadeFormat>(form, decimals);
   }
   return nullptr;
 }
@@ -206,7 +247,7 @@ std::shared_ptr<const Format> Make(const Form (&forms)[count], TextView name, Fu
 
 std::shared_ptr<const Format> MakeDateFormat(TextView name, int decimals) {
   if (auto format = Make<DateFormat>(kDateForms, name, decimals)) return format;
-  return Make<TimeFormat>(kTimeForms, name);
+  return Make<TimeFormat>(kTimeForms, name, decimals);
 }
 
 std::optional<std::string> FormatDateTime(double value, int width) {

@@ -51,6 +51,16 @@ class UserFormat : public Format {
 
   bool IsNumeric() const override { return labels->numeric; }
 
+  int UsualWidth() const override {
+    std::size_t widest = 1;
+    const auto measure = [&](const Text& label) { widest = std::max(widest, encoding.Encode(label).size()); };
+    std::ranges::for_each(labels->labels, measure);
+    for (const auto* const label : {&labels->missing, &labels->other}) {
+      if (*label) measure(**label);
+    }
+    return static_cast<int>(widest);
+  }
+
   void Write(double value, std::span<char> field) const override {
     if (!labels->numeric) return Format::Write(value, field);
     if (const Text* label = labels->Label(labels->numbers.Find(value), IsMissing(value))) {

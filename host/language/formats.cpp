@@ -13,6 +13,7 @@ class TextFormat : public Format {
  public:
   explicit TextFormat(const Transcoder& tableEncoding) : encoding(tableEncoding) {}
   bool IsNumeric() const override { return false; }
+  int UsualWidth() const override { return 0; }
   using Format::Write;
   void Write(std::string_view value, std::span<char> field) const override {
     WriteText(value, encoding, field);

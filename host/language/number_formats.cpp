@@ -71,6 +71,11 @@ class NumberFormat : public NumericFormat {
   NumberFormat(const NumberForm& numberForm, int decimalPlaces)
       : form(numberForm), decimals(std::clamp(decimalPlaces, 0, kMostDecimals)) {}
 
+  int UsualWidth() const override {
+    constexpr int kNumber = 12;
+    return std::max(kNumber, decimals + 3);
+  }
+
  private:
   void Add(NumberText& text, double value, int width) const override {
     if (form.add) form.add(text, value, width, decimals);

@@ -88,6 +88,9 @@ TEST(Format, ShowsDatesAndTimes) {
       {"E8601DT26.6", 2147483647.000001, "2028-01-19T03:14:07.000001"},
       {"E8601DT24.3", -0.0001, " 1960-01-01T00:00:00.000"},
       {"E8601DT22.3", 0.25, "   1960-01-01T00:00:00"},
+      {"E8601DT16.", 86461, "1960-01-02T00:01"},
+      {"E8601DT13.", 86461, "1960-01-02T00"},
+      {"E8601DT10.", 86461, "1960-01-02"},
       {"DATETIME22.3", 59.9994, "01JAN1960:00:00:59.999"},
       {"DATETIME20.3", 59.9996, "01JAN60:00:01:00.000"},
       {"DATE9.2", 0.5, "01JAN1960"},
@@ -95,6 +98,8 @@ TEST(Format, ShowsDatesAndTimes) {
       {"DTYYMMD5.", 86400, "60-01"},
       {"MONYY7.", 0, "JAN1960"},
       {"DTMONYY5.", -1, "DEC59"},
+      {"YYQ6.", 366, "1961Q1"},
+      {"DTYYQ4.", 0, "60Q1"},
       {"YYQC6.", 366, "1961:1"},
       {"DTYYQC4.", 0, "60:1"},
       {"YEAR4.", 0, "1960"},
@@ -116,12 +121,46 @@ TEST(Format, ShowsDatesAndTimes) {
       {"TIME8.", -0.5, "-0:00:01"},
       {"TIME3.", 360000, "100"},
       {"TIME2.", 360000, "**"},
+      {"TIME11.2", 3661.25, " 1:01:01.25"},
+      {"TIME8.2", 3661.25, " 1:01:01"},
+      {"TIME11.2", -0.5, "-0:00:00.50"},
+      {"TIME11.2", -0.001, " 0:00:00.00"},
+      {"MMSS7.1", 59.96, " 1:00.0"},
       {"HHMM5.", 3661, " 1:01"},
       {"HHMM5.", -59, " 0:00"},
       {"MMSS5.", 3661, "61:01"},
       {"HOUR3.", 90000, " 25"},
   };
   ExpectFields(Formatter(utf8), numbers);
+}
+
+// What a format without a width shows, as in put(at, DATETIME.).
+TEST(Format, KnowsItsUsualWidth) {
+  Formatter formatter(utf8);
+  formatter.AddFormatCatalog(
+      U"<formats><format name=\"SIZE\" type=\"number\"><range to=\"9\" label=\"Größe\"/>"
+      U"<other label=\"-\"/></format></formats>");
+  const struct {
+    TextView format;
+    double value;
+    std::string text;
+  } cases[] = {
+      {U"DATE.", 0, "01JAN1960"},
+      {U"DATETIME.", 59.96, "01JAN1960:00:00:59"},
+      {U"DATETIME.1", 59.96, "01JAN1960:00:01:00.0"},
+      {U"E8601DT.", 0, "1960-01-01T00:00:00"},
+      {U"YYMMD.", 0, "1960-01"},
+      {U"TIME.2", 36000.5, "10:00:00.50"},
+      {U"SIZE.", 3, "Größe"},
+      {U"F.2", 1234567.25, "  1234567.25"},
+  };
+  for (const auto& [text, value, expected] : cases) {
+    const auto parts = StripFormat(text, true);
+    const auto format = formatter.GetFormat(parts->name, parts->decimals);
+    std::string field(static_cast<std::size_t>(format->UsualWidth()), '?');
+    format->Write(value, field);
+    EXPECT_EQ(field, expected) << ToUtf8(text);
+  }
 }
 
 TEST(Format, ShowsTextsAtTheLeft) {

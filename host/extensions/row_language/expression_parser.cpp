@@ -340,7 +340,7 @@ Node* ExpressionParser::ParsePut() {
 
   Node* result = tree.Add(isNumeric ? Opcode::PutNumber : Opcode::PutText, value);
   result->constant = static_cast<std::int32_t>(tree.formats.size());
-  result->width = parts->width != 0 ? parts->width : isNumeric ? kNumberWidth : 0;
+  result->width = parts->width != 0 ? parts->width : format->UsualWidth();
   tree.formats.push_back(std::move(format));
   return result;
 }

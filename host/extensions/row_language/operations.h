@@ -116,7 +116,13 @@ inline double Modulo(double x, double y) {
 inline double Round(double x, double unit) {
   if (unit != 0 && std::abs(x) >= 0x1p53 * std::abs(unit)) return Finite(x);
   const double parts = std::round(1 / unit);
-  if (std::abs(unit) < 1 && std::abs(parts * unit - 1) < 1e-15) return Finite(std::round(x * parts) / parts);
+  if (std::abs(unit) < 1 && std::abs(parts * unit - 1) < 1e-15) {
+    // The value is compared with the half as both are written: 1.005 times 100 is less than 100.5.
+    const double scaled = x * parts, below = std::trunc(scaled);
+    const double half = (below + std::copysign(0.5, scaled)) / parts;
+    const bool isFurther = scaled != below && std::abs(x) >= std::abs(half);
+    return Finite((isFurther ? below + std::copysign(1.0, scaled) : below) / parts);
+  }
   return Finite(std::round(x / unit) * unit);
 }
 
