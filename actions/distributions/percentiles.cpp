@@ -10,6 +10,7 @@
 #include "groups/wanted_groups.h"
 #include "request/flags_of.h"
 #include "request/parameters.h"
+#include "tables/columns/kinship.h"
 
 namespace zolt {
 namespace {
@@ -38,7 +39,9 @@ Status Tabulate(RequestContext& ccx, const PercentilesQuestion& question, Percen
   RowLayout layout;
   AddKeyColumns(answer.groupBy, layout);
   const std::vector<std::string> names = AddNameColumn(ccx, question.columns, layout);
-  for (const TextView name : {U"_Pctl_", U"_Value_", U"_Converged_"}) layout.AddNumVar(name);
+  layout.AddNumVar(U"_Pctl_");
+  layout.AddVar(NumberFrom(question.columns, Kinship::Between), U"_Value_");
+  layout.AddNumVar(U"_Converged_");
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     const std::size_t count = question.percentages.size();
     const double* value = &answer.found.values[mine.numbers[group.number] * names.size() * count];

@@ -62,7 +62,7 @@ std::uint32_t UsualAggregator(std::uint32_t asked, bool isText) {
 // What it says is shown and used by nobody yet.
 void CheckComparison(AggregateItem& item, bool isText) {
   const Aggregator* const own = FindAggregator(item.aggregator);
-  const bool isOfText = isText && own->givesValue && item.aggregator != aggregator::mode;
+  const bool isOfText = isText && own->GivesValue() && item.aggregator != aggregator::mode;
   if (isOfText || item.compAggregator == 0) {
     item.compAggregator = UsualAggregator(item.compAggregator, isOfText);
   }
@@ -72,7 +72,7 @@ void CheckComparison(AggregateItem& item, bool isText) {
 void CheckMissingType(AggregateItem& item, bool isText) {
   constexpr std::int32_t kGiven = 9;
   const bool isKnown = item.missingType >= 0 && item.missingType <= kGiven;
-  const bool givesText = isText && FindAggregator(item.aggregator)->givesValue;
+  const bool givesText = isText && FindAggregator(item.aggregator)->GivesValue();
   if (!isKnown || (givesText && (item.missingType == 1 || item.missingType == 3))) item.missingType = 0;
   if (item.missingType != kGiven) return;
   if (!givesText) return item.missingText.clear();
@@ -352,7 +352,7 @@ Status ChooseResults(RequestContext& ccx, AggregateQuestion& question, bool isGr
                            .aggregator = aggregator,
                            .percentage = PercentageOf(item.aggregator),
                            .use = uses[{column.column->name, item.aggregator}]++,
-                           .isText = aggregator->givesValue && wanted.column->isText};
+                           .isText = aggregator->GivesValue() && wanted.column->isText};
     plan.wanted.push_back(std::move(wanted));
     if (item.aggregator != aggregator::percentile) {
       plan.results.push_back(result);

@@ -148,7 +148,8 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
     } else if (result.isText) {
       layout.AddChrVar(NameInTable(plan, result), static_cast<std::int64_t>(WidthOf(plan, result)));
     } else {
-      layout.AddNumVar(NameInTable(plan, result));
+      layout.AddVar(NumberFrom(plan.columns[result.item].column, result.aggregator->kinship),
+                    NameInTable(plan, result));
     }
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {

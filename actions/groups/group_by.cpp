@@ -4,6 +4,7 @@
 #include "actions/groups/actions.h"
 #include "actions/groups/score_columns.h"
 #include "actions/groups/wire.h"
+#include "engines/aggregates/aggregators.h"
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"
 #include "request/body.h"
@@ -41,6 +42,7 @@ struct GroupByAnswer {
   Text names;  // of the keys, as the client has listed them
   GroupBy groupBy;
   ScoreRule rule;
+  const qjVar* scored = nullptr;  // whose statistic is the score
   Groups<ScorePerGroup> groups;
   QJPLIM_GROUPBY record{};
   std::vector<QJTable> best;  // one
@@ -70,11 +72,13 @@ Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAns
   return {};
 }
 
-Status ReadRule(RequestContext& ccx, GroupByQuestion& question, ScoreRule& rule) {
+Status ReadRule(RequestContext& ccx, GroupByQuestion& question, GroupByAnswer& answer) {
   constexpr std::size_t kLongestName = 35;
+  ScoreRule& rule = answer.rule;
   RETURN_IF_FAILED(FindScoreColumn(ccx, question.weightName, ZOLT_E_SCORE_VAR_NOT_NUMERIC, rule.weight));
   RETURN_IF_FAILED(FindScoreColumn(ccx, question.scoreName, ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, rule.value));
   if (rule.value) {
+    RETURN_IF_FAILED(FindColumn(ccx, question.scoreName, answer.scored));
     question.order = ScoreRule::ByStatistic;
     RETURN_IF_FAILED(ChooseStatistic({rule.Rows, rule.Sum, rule.Mean, rule.Minimum, rule.Maximum},
                                      question.aggregator, rule.statistic));
@@ -93,7 +97,7 @@ Status Tabulate(RequestContext& ccx, GroupByAnswer& answer) {
   const bool hasScores = answer.rule.kind != ScoreRule::None;
   RowLayout layout;
   AddKeyColumns(answer.groupBy, layout);
-  if (hasScores) layout.AddNumVar(kScoreColumn);
+  if (hasScores) layout.AddVar(NumberFrom(answer.scored, KinshipOf(answer.rule.statistic)), kScoreColumn);
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     RowWriter& row = rows.Add();
     if (hasScores) row.Add(answer.rule.Of(answer.groups[group]));
@@ -144,7 +148,7 @@ Status Compute(RequestContext& ccx, Parameters<GroupByQuestion>& question, Group
   RETURN_IF_FAILED(question.Read());
   BestWanted wanted;
   const auto read = [&]() -> Status {
-    RETURN_IF_FAILED(ReadRule(ccx, question, answer.rule));
+    RETURN_IF_FAILED(ReadRule(ccx, question, answer));
     RETURN_IF_FAILED(ReadKeys(ccx, question, answer));
     if (question.limit < 0) {
       return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{question.limit}, "Limit"});

@@ -98,10 +98,15 @@ Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& foun
                        const CrossTabLayout& layout, const MemoryLimit& limit,
                        std::vector<CrossTable>& tables);
 
+struct CellStatistics {
+  const qjVar* weight;  // of which column; null: the number of rows alone
+  std::span<const std::int32_t> codes;
+};
+
 // Makes a table of the server with a row for each cell. Collective; only the process that talks to the client
 // needs to know the tables.
 Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossTabLayout& layout,
-                       std::span<const std::int32_t> statistics, const Groups<CrossTabCells>& found,
+                       const CellStatistics& statistics, const Groups<CrossTabCells>& found,
                        const std::vector<CrossTable>& tables, TemporaryTable& made);
 
 // Of values whose squares pass the range of numbers a cell still has what takes no squares.

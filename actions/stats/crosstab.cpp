@@ -160,8 +160,8 @@ Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan
   if (!hasValues) return {};
   RETURN_IF_FAILED(CountTables(ccx, plan, found));
   if (!WantsTable(ccx)) return {};
-  return KeepCrossTables(ccx, plan.groupBy, LayoutOf(ccx, plan), plan.statistics, found.cells, found.tables,
-                         found.kept);
+  return KeepCrossTables(ccx, plan.groupBy, LayoutOf(ccx, plan), {plan.weight, plan.statistics}, found.cells,
+                         found.tables, found.kept);
 }
 
 // Statistic by statistic.

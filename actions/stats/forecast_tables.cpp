@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engines/aggregates/aggregators.h"
 #include "groups/result_table.h"
 #include "results/layout.h"
 
@@ -166,8 +167,11 @@ Status KeepPredictions(RequestContext& ccx, const ForecastQuestion& question, co
   for (const std::size_t column : question.Series()) {
     const TextView name = question.columns[column]->name;
     const TextView aggregator = NameOfAggregator(question.aggregators[column]).inName;
+    const Kinship kinship = KinshipOf(question.aggregators[column]);
     for (const TextView part : {U"Actual", U"Predict", U"Residual", U"StdErr", U"Upper", U"Lower"}) {
-      layout.AddNumVar(ComposeName(name, {aggregator, part}));
+      const bool isDistance = part == U"Residual" || part == U"StdErr";
+      layout.AddVar(NumberFrom(question.columns[column], isDistance ? Kinship::None : kinship),
+                    ComposeName(name, {aggregator, part}));
     }
     if (!question.Has(question.kHelpers)) continue;
     for (const std::size_t helper : question.Helpers()) {

@@ -6,6 +6,7 @@
 #include "groups/answer.h"
 #include "request/body.h"
 #include "request/flags.h"
+#include "tables/columns/kinship.h"
 
 namespace zolt {
 namespace {
@@ -13,27 +14,36 @@ namespace {
 constexpr struct {
   TextView name;
   double QJPLIM_VARINFO::*value;
+  Kinship kinship = Kinship::None;
 } kTableColumns[] = {
-    {U"_Min_", &QJPLIM_VARINFO::min},   {U"_Max_", &QJPLIM_VARINFO::max},
-    {U"_N_", &QJPLIM_VARINFO::n},       {U"_NMiss_", &QJPLIM_VARINFO::nMiss},
-    {U"_Mean_", &QJPLIM_VARINFO::mean}, {U"_Sum_", &QJPLIM_VARINFO::sum},
-    {U"_Std_", &QJPLIM_VARINFO::std},   {U"_StdErr_", &QJPLIM_VARINFO::stdErr},
-    {U"_Var_", &QJPLIM_VARINFO::var},   {U"_USS_", &QJPLIM_VARINFO::uss},
-    {U"_CSS_", &QJPLIM_VARINFO::css},   {U"_CV_", &QJPLIM_VARINFO::cv},
-    {U"_T_", &QJPLIM_VARINFO::t},       {U"_PRT_", &QJPLIM_VARINFO::prT},
+    {U"_Min_", &QJPLIM_VARINFO::min, Kinship::Value},
+    {U"_Max_", &QJPLIM_VARINFO::max, Kinship::Value},
+    {U"_N_", &QJPLIM_VARINFO::n},
+    {U"_NMiss_", &QJPLIM_VARINFO::nMiss},
+    {U"_Mean_", &QJPLIM_VARINFO::mean, Kinship::Between},
+    {U"_Sum_", &QJPLIM_VARINFO::sum},
+    {U"_Std_", &QJPLIM_VARINFO::std},
+    {U"_StdErr_", &QJPLIM_VARINFO::stdErr},
+    {U"_Var_", &QJPLIM_VARINFO::var},
+    {U"_USS_", &QJPLIM_VARINFO::uss},
+    {U"_CSS_", &QJPLIM_VARINFO::css},
+    {U"_CV_", &QJPLIM_VARINFO::cv},
+    {U"_T_", &QJPLIM_VARINFO::t},
+    {U"_PRT_", &QJPLIM_VARINFO::prT},
 };
 
 }  // namespace
 
-void AddStatistics(RowLayout& layout, TextView column) {
-  for (const auto& [name, value] : kTableColumns) {
-    layout.AddNumVar(column.empty() ? ColumnName(name) : ColumnName(Text(name), column, {}));
+void AddStatistics(std::span<const qjVar* const> columns, RowLayout& layout, TextView column) {
+  for (const auto& [name, value, kinship] : kTableColumns) {
+    layout.AddVar(NumberFrom(columns, kinship),
+                  column.empty() ? ColumnName(name) : ColumnName(Text(name), column, {}));
   }
 }
 
 void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& row) {
   const QJPLIM_VARINFO record = StatsForClient(column, stats);
-  for (const auto& [name, value] : kTableColumns) row.Add(record.*value);
+  for (const auto& [name, value, kinship] : kTableColumns) row.Add(record.*value);
 }
 
 // A record for each column, each followed by the key.
@@ -86,8 +96,9 @@ Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& colu
   AddKeyColumns(summary.groupBy, layout);
   const std::vector<std::string> names =
       isWide ? std::vector<std::string>() : AddNameColumn(ccx, columns, layout);
-  for (std::size_t i = 0; i < (isWide ? columns.size() : 1); ++i) {
-    AddStatistics(layout, isWide ? TextView(columns[i]->name) : TextView());
+  if (!isWide) AddStatistics(columns, layout);
+  for (std::size_t i = 0; isWide && i < columns.size(); ++i) {
+    AddStatistics({&columns[i], 1}, layout, columns[i]->name);
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     __builtin_prefetch(groups[rows.soon].data());

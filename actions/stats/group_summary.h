@@ -24,8 +24,9 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
 Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,
                       TemporaryTable& made);
 
-// The columns of such a table, and what stands there. With the name of a column they are its own.
-void AddStatistics(RowLayout& layout, TextView column = {});
+// The columns of such a table, for statistics of some columns one below the other, and what stands there.
+// With the name of a column they are its own.
+void AddStatistics(std::span<const qjVar* const> columns, RowLayout& layout, TextView column = {});
 void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& row);
 
 // The records of the groups behind their number; SendGroups tells the names of the keys before if the client

@@ -1,6 +1,7 @@
 // Cross tables as a table of the server: a row for each of their cells.
 #include "actions/stats/client_stats.h"
 #include "actions/stats/cross_tables.h"
+#include "engines/aggregates/aggregators.h"
 #include "engines/new_tables/dealt_table.h"
 #include "groups/result_table.h"
 #include "request/flags_of.h"
@@ -29,7 +30,7 @@ GroupBy KeysOfTables(const GroupBy& groupBy, std::size_t count) {
 }
 
 RowLayout LayOutCells(const GroupBy& groupBy, const GroupBy& keys, const CrossTabLayout& tables,
-                      std::span<const std::int32_t> statistics) {
+                      const CellStatistics& statistics) {
   RowLayout layout;
   AddKeyColumns(keys, layout);
   if (tables.hasRows) layout.AddNumVar(U"_RowId_");
@@ -40,7 +41,8 @@ RowLayout LayOutCells(const GroupBy& groupBy, const GroupBy& keys, const CrossTa
     AddKeyColumn(groupBy.columns[side], Levels(groupBy.keys[side]).Width(), names, layout);
   }
   for (const auto& [code, name] : kStatistics) {
-    if (std::ranges::count(statistics, code) > 0) layout.AddNumVar(name);
+    if (std::ranges::count(statistics.codes, code) == 0) continue;
+    layout.AddVar(NumberFrom(statistics.weight, KinshipOf(code)), name);
   }
   return layout;
 }
@@ -71,7 +73,7 @@ void AddCell(const GroupBy& groupBy, const CrossTabLayout& layout, const CrossTa
 }  // namespace
 
 Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossTabLayout& layout,
-                       std::span<const std::int32_t> statistics, const Groups<CrossTabCells>& found,
+                       const CellStatistics& statistics, const Groups<CrossTabCells>& found,
                        const std::vector<CrossTable>& tables, TemporaryTable& made) {
   constexpr std::size_t kCellsAtOnce = 4096;
   const GroupBy keys = KeysOfTables(groupBy, layout.groupColumns);
@@ -84,7 +86,7 @@ Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossT
         RowWriter& row = rows.Add();
         AddCell(groupBy, layout, table, cell, row);
         const SimpleStats stats = FinishCell(table.cells[cell]);
-        for (const std::int32_t code : statistics) row.Add(StatisticOf(stats, code));
+        for (const std::int32_t code : statistics.codes) row.Add(StatisticOf(stats, code));
         const std::size_t written = cell + 1;
         if (written % kCellsAtOnce == 0 || written == table.cells.size()) {
           RETURN_IF_FAILED(dealer.Add(rows.Take()));

@@ -132,7 +132,7 @@ Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, M
   RowLayout layout;
   keys.AddTo(layout);
   const std::vector<std::string> names = AddNameColumn(ccx, columns, layout);
-  AddStatistics(layout);
+  AddStatistics(columns, layout);
   RETURN_IF_FAILED(AddTempTable(ccx, layout, answer.table));
   return Agreed(ccx, [&]() -> Status {
     TableFile& file = *answer.table.table->file;

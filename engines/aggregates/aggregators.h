@@ -5,6 +5,7 @@
 #include <span>
 
 #include "host/api/text.h"
+#include "tables/columns/kinship.h"
 
 namespace zolt {
 
@@ -47,15 +48,19 @@ struct Aggregator {
   std::uint32_t code;
   Needs needs;
   bool ofNumbers;    // others are for texts, too
-  bool givesValue;   // one of the column's own, and not a number about them
+  Kinship kinship;   // of what it gives to the values
   TextView name;     // for people who read messages
   TextView heading;  // of a column in a result table
   TextView label;    // there
   TextView ending;   // of a column's name in a new table
+
+  bool GivesValue() const { return kinship == Kinship::Value; }
 };
 
 // Null for what isn't one of them.
 const Aggregator* FindAggregator(std::uint32_t code);
+// Other actions know the same statistics by the same bits.
+Kinship KinshipOf(std::int32_t statistic);
 
 // Those that need sums alone, in the order in which they stand side by side.
 std::span<const std::uint32_t> SumsInOrder();

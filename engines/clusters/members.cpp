@@ -7,6 +7,7 @@
 #include "host/api/missing.h"
 #include "request/tables.h"
 #include "scan/scan.h"
+#include "tables/columns/kinship.h"
 
 namespace zolt {
 
@@ -136,7 +137,12 @@ void AddColumns(const Work& work, bool copies, MemberColumns& columns, RowLayout
     add(U"_ClusterID_");
   }
   if (!columns.hasCentres) return;
-  for (std::size_t i = 0; i < source.Dimension(); ++i) add(U"_MCent" + Number(i) + U'_');
+  for (std::size_t i = 0; i < source.Dimension(); ++i) {
+    const Text name = U"_MCent" + Number(i) + U'_';
+    const bool isOfColumn = i < source.Columns().size();
+    layout.AddVar(NumberFrom(isOfColumn ? source.Columns()[i].source.column : nullptr, Kinship::Between),
+                  name);
+  }
   add(U"_MDist_");
 }
 

@@ -12,6 +12,7 @@
 #include "host/api/status.h"
 #include "host/api/text.h"
 #include "runtime/varlist/varlist.h"
+#include "tables/columns/kinship.h"
 
 namespace zolt {
 
@@ -120,6 +121,7 @@ struct Transformation {
   bool HasOutliers() const { return bounds != OutlierBounds::None; }
   bool HasFunction() const { return function != FunctionType::None; }
   bool HasBins() const { return binning != Binning::None; }
+  Kinship KinshipOfResult() const { return HasFunction() || HasBins() ? Kinship::None : Kinship::Value; }
   bool BinsByClass() const { return HasBins() && binning >= Binning::Groups; }
   bool NeedsTarget() const { return BinsByClass() || (HasBins() && statistics != 0); }
   // Whether the different values of its inputs count.

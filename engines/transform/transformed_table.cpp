@@ -54,8 +54,10 @@ Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
     for (const qjVar* const column : carried) table.Carry(*column);
     for (const TransformVariable& variable : plan.variables) table.Carry(*variable.column);
     for (const TransformedColumn& column : plan.columns) {
-      qjVar result = NumericColumn(column.result);
-      result.label = plan.variables[column.variable].column->name;
+      const qjVar& source = *plan.VariableOf(column).column;
+      qjVar result = NumberFrom(&source, column.transformation->KinshipOfResult());
+      result.name = column.result;
+      result.label = source.name;
       table.layout.AddVar(std::move(result));
     }
     return Status();

@@ -42,7 +42,9 @@ struct ProgramSymbol {
   bool isSpecial = false;  // an automatic variable such as __first_in_partition, never output or parameter
   double value = 0;        // of a constant derivative
 
-  bool isInput = false;  // a mark for callers, which the compiler neither sets nor reads
+  bool isInput = false;                   // a mark for callers, which the compiler neither sets nor reads
+  int unit = 0;                           // of an input: callers number those that sums keep, such as days
+  const ProgramSymbol* unitOf = nullptr;  // the input whose unit a variable has, known after parsing
 };
 
 struct DerivativeEntry {

@@ -675,6 +675,40 @@ TEST(Programs, NamesWithoutValueEarnAWarning) {
 }
 
 // Whole numbers take a way of their own.
+TEST(Programs, KeepTheUnitsOfTheirInputs) {
+  const struct {
+    TextView program;
+    TextView source;  // of x; none where x is just a number
+  } cases[] = {
+      {U"x = day + 1;", U"day"},
+      {U"x = 7 + floor(due) - n;", U"due"},
+      {U"x = due - day;", U""},
+      {U"x = n - day;", U""},
+      {U"x = day * 2;", U""},
+      {U"x = year(day);", U""},
+      {U"x = max(day, due, .);", U"day"},
+      {U"x = max(day, second);", U""},
+      {U"x = second; if n then x = .;", U"second"},
+      {U"if n then x = due; else x = 0;", U""},
+      {U"retain x 0; x = due;", U""},
+      {U"y = day; do i = 1 to n; y = y + 1; x = y; end;", U"day"},
+      {U"do i = 1 to n; x = y; y = day; if i > 5 then y = i; end;", U""},
+      {U"array all{2} x n2; all{n} = day; x = day;", U""},
+  };
+  for (const auto& [text, source] : cases) {
+    const auto compiler = CreateCompiler({.encoding = &Rows::Utf8()});
+    const std::size_t area = compiler->DeclareArray();
+    compiler->BindNumeric(area, U"n", 0);
+    compiler->BindNumeric(area, U"day", 8)->unit = 1;
+    compiler->BindNumeric(area, U"due", 16)->unit = 1;
+    compiler->BindNumeric(area, U"second", 24)->unit = 2;
+    compiler->AddSource(text);
+    ASSERT_TRUE(compiler->ParseProgram().Ok()) << ToUtf8(text);
+    const ProgramSymbol* const found = compiler->FindSymbol(U"x")->unitOf;
+    EXPECT_EQ(found ? TextView(found->name) : TextView(), source) << ToUtf8(text);
+  }
+}
+
 TEST(Programs, RestsAreExact) {
   Rows rows("r = mod(x, y);", {U"x", U"y"});
   ASSERT_TRUE(rows.status.Ok());

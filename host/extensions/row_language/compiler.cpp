@@ -9,6 +9,7 @@
 #include "host/extensions/row_language/messages.h"
 #include "host/extensions/row_language/program_emitter.h"
 #include "host/extensions/row_language/program_types.h"
+#include "host/extensions/row_language/program_units.h"
 #include "host/extensions/row_language/statement_parser.h"
 
 namespace zolt {
@@ -229,6 +230,7 @@ Status Compiler::ParseProgram() {
       StatementParser(program, sources[source], surroundings).Parse();
     }
     FindTypes(program);
+    FindUnits(program);
   } catch (const CompileError& error) {
     Report(options.journal, sources[error.source.value_or(source)], error);
     return ZOLT_E_PROGRAM_INVALID;

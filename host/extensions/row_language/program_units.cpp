@@ -1,0 +1,118 @@
+#include "host/extensions/row_language/program_units.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "host/api/missing.h"
+
+namespace zolt::programs {
+namespace {
+
+// Whose unit a value has. Missing values suit any.
+struct Unit {
+  enum Kind : std::uint8_t { Any, OfInput, None } kind = Any;
+  const ProgramSymbol* input = nullptr;
+
+  friend bool operator==(const Unit&, const Unit&) = default;
+};
+
+constexpr Unit kNoUnit{Unit::None};
+
+// Of values that are one or the other.
+Unit Common(Unit a, Unit b) {
+  if (a.kind == Unit::Any) return b;
+  if (b.kind == Unit::Any) return a;
+  const bool isSame = a.kind == Unit::OfInput && b.kind == Unit::OfInput && a.input->unit == b.input->unit;
+  return isSame ? a : kNoUnit;
+}
+
+class UnitFinder {
+ public:
+  explicit UnitFinder(const Program& itsProgram) : program(itsProgram) {}
+
+  // Whether it has learnt something new about a variable.
+  bool Read() {
+    hasChanged = false;
+    auto node = program.tree.nodes.begin();
+    std::size_t read = 0;
+    for (const Statement& statement : program.statements) {
+      for (; read < statement.nodesEnd; ++read, ++node) {
+        if (const Unit unit = UnitOf(*node); unit != kNoUnit) units[&*node] = unit;
+      }
+      if (statement.kind != Statement::Assign) continue;
+      const Node& target = *statement.target;
+      if (target.kind == Node::Variable) Take(*target.symbol, Of(statement.value));
+      if (target.kind != Node::Element) continue;
+      for (const Symbol* const member : target.array->members) Take(*member, kNoUnit);
+    }
+    return hasChanged;
+  }
+  const ProgramSymbol* Of(const Symbol& variable) { return variables[&variable].input; }
+
+ private:
+  Unit Of(const Node* node) const {
+    const auto known = units.find(node);
+    return known == units.end() ? kNoUnit : known->second;
+  }
+
+  Unit UnitOf(const Node& node) {
+    if (node.isText) return kNoUnit;
+    if (node.kind == Node::Number) return IsMissing(node.number) ? Unit() : kNoUnit;
+    if (node.kind == Node::Variable) return OfVariable(*node.symbol);
+    if (node.kind != Node::Operation) return kNoUnit;
+    const Node *const first = node.arguments[0], *const second = node.arguments[1];
+    switch (node.opcode) {
+      case Opcode::Add: return Moved(Of(first), Of(second));
+      case Opcode::Subtract: return Of(second).kind == Unit::OfInput ? kNoUnit : Of(first);
+      case Opcode::Minimum:
+      case Opcode::Maximum: return Common(Of(first), Of(second));
+      case Opcode::Copy:
+      case Opcode::Truncate:
+      case Opcode::Floor:
+      case Opcode::Ceiling: return Of(first);
+      default: return kNoUnit;
+    }
+  }
+
+  Unit OfVariable(const Symbol& symbol) {
+    if (symbol.unit != 0) return {Unit::OfInput, &symbol};
+    return symbol.isAssigned ? variables[&symbol] : kNoUnit;
+  }
+
+  // A day and a number of days are a day. Two days aren't.
+  static Unit Moved(Unit a, Unit b) {
+    if (a.kind == Unit::OfInput && b.kind == Unit::OfInput) return kNoUnit;
+    return a.kind == Unit::OfInput || b.kind == Unit::Any ? a : b.kind == Unit::OfInput ? b : a;
+  }
+
+  void Take(const Symbol& variable, Unit value) {
+    Unit& its = variables[&variable];
+    const bool startsAsNumber = variable.initial || variable.start;
+    const Unit now = Common(its, startsAsNumber ? kNoUnit : value);
+    hasChanged |= now != its;
+    its = now;
+  }
+
+  const Program& program;
+  std::unordered_map<const Node*, Unit> units;  // without those that have none
+  std::unordered_map<const Symbol*, Unit> variables;
+  bool hasChanged = false;
+};
+
+}  // namespace
+
+void FindUnits(Program& program) {
+  const auto hasUnit = [](const Symbol& symbol) { return symbol.unit != 0; };
+  if (std::ranges::none_of(program.symbols.InOrder(), hasUnit)) return;
+  // Values may come back to the beginning of a loop. What takes more rounds isn't plain.
+  constexpr int kMostRounds = 4;
+  UnitFinder finder(program);
+  for (int round = 0; finder.Read(); ++round) {
+    if (round == kMostRounds) return;
+  }
+  for (Symbol& symbol : program.symbols.InOrder()) {
+    if (symbol.isAssigned) symbol.unitOf = finder.Of(symbol);
+  }
+}
+
+}  // namespace zolt::programs
