@@ -13,6 +13,7 @@
 #include "request/protection.h"
 #include "request/wire.h"
 #include "results/send.h"
+#include "runtime/time/interval_formats.h"
 
 namespace zolt {
 namespace {
@@ -214,7 +215,8 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuestion>& question, Fore
   RETURN_IF_FAILED(FindPeriods(ccx, ccx.work, stamps, periods));
   GroupBy groupBy;
   if (isByPartition) RETURN_IF_FAILED(GroupByPartition(ccx, ccx.work, groupBy));
-  const Calendar calendar(periods.times, DatesOfFormat(stamps.format.name));
+  const Calendar calendar(periods.times, DatesOfFormat(stamps.format.name),
+                          IntervalOf(stamps.format.name, stamps.format.width));
   Groups<PeriodStats> found;
   const std::vector<ValuePlace> places = PlacesOf(question.columns);
   if (periods.axis) {

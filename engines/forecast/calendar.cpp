@@ -6,6 +6,7 @@
 
 #include "host/api/calendar.h"
 #include "host/api/missing.h"
+#include "runtime/time/interval_types.h"
 
 namespace zolt {
 namespace {
@@ -30,14 +31,34 @@ std::vector<double> Distances(const std::vector<double>& times) {
 
 }  // namespace
 
-Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind)
+Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval)
     : times(std::move(itsTimes)), kind(itsKind) {
+  if (!times.empty() && Count(knownInterval)) return;
   if (times.size() < 2) {
     places.assign(times.size(), 0);
     step = kind == DateKind::DateTimes ? kDayLength : 1;
     return;
   }
   if (!FindMonths() && !FindSteps()) TakeInOrder();
+}
+
+bool Calendar::Count(std::string_view knownInterval) {
+  constexpr std::pair<std::string_view, std::size_t> kSeasons[] = {
+      {"QTR", 4}, {"MONTH", 12}, {"DAY", 7}, {"HOUR", 24}};
+  QJIntervalDesc its{};
+  if (ParseInterval(FromAscii(knownInterval), {}, its) != kIntervalParsed) return false;
+  const double begin = StepIntervals(times.front(), 0, its);
+  const double last = CountIntervals(begin, times.back(), its);
+  if (!(last < 1e15) || HasTooManyGaps(static_cast<std::int64_t>(last), times.size())) return false;
+  for (const double time : times) {
+    places.push_back(static_cast<std::int64_t>(CountIntervals(begin, time, its)));
+  }
+  knownPeriod = placeInPeriod = its;
+  if (its.code > kDay) ParseInterval(its.kind == 'd' ? U"DAY" : U"DTDAY", {}, placeInPeriod);
+  interval = knownInterval.substr(knownInterval.starts_with("DT") ? 2 : 0);
+  const auto found = std::ranges::find(kSeasons, interval, &std::pair<std::string_view, std::size_t>::first);
+  if (found != std::end(kSeasons)) season = found->second;
+  return true;
 }
 
 bool Calendar::FindMonths() {
@@ -113,6 +134,10 @@ double Calendar::TimeAt(std::int64_t place) const {
   const auto known = std::ranges::lower_bound(places, place);
   if (known != places.end() && *known == place)
     return times[static_cast<std::size_t>(known - places.begin())];
+  if (knownPeriod.code != 0) {
+    const auto steps = static_cast<double>(place - places.back());
+    return StepToSamePosition(times.back(), steps, knownPeriod, placeInPeriod);
+  }
   if (months == 0) return times.back() + static_cast<double>(place - places.back()) * step;
   const std::int64_t itsMonth = (first + place) * months + month;
   const std::int64_t year = itsMonth / 12;

@@ -12,13 +12,14 @@
 #include <vector>
 
 #include "runtime/time/date_formats.h"
+#include "runtime/time/intervals.h"
 
 namespace zolt {
 
 class Calendar {
  public:
   // Times in ascending order, each of a period of its own. It needn't be where the period begins.
-  Calendar(std::vector<double> itsTimes, DateKind itsKind);
+  Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval = {});
 
   std::int64_t PlaceOf(std::size_t period) const { return places[period]; }
   // Missing where dates end.
@@ -29,6 +30,7 @@ class Calendar {
   std::size_t Season() const { return season; }  // periods that it may have; 1: none
 
  private:
+  bool Count(std::string_view knownInterval);
   bool FindMonths();
   bool FindSteps();
   void TakeInOrder();
@@ -39,6 +41,7 @@ class Calendar {
   std::string_view interval = "OBS";
   std::size_t season = 1;
 
+  QJIntervalDesc knownPeriod{}, placeInPeriod{};  // without them, the others say how periods were found
   double step = 1;
   std::int32_t months = 0;  // of a period; 0: it has `step`
   std::int32_t first = 0;   // period, counted from year 0

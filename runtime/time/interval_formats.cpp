@@ -133,4 +133,23 @@ IntervalFormat FormatOfSpan(const QJIntervalDesc* interval, double first, double
   return make(U"MMSS", width, width);
 }
 
+std::string_view IntervalOf(TextView format, int width) {
+  constexpr struct {
+    TextView format;
+    int width;  // the largest
+    std::string_view interval;
+  } kKnown[] = {
+      {U"YEAR", 99, "YEAR"},       {U"DTYEAR", 99, "DTYEAR"},   {U"YYQ", 99, "QTR"},
+      {U"DTYYQ", 99, "DTQTR"},     {U"YYQC", 99, "QTR"},        {U"DTYYQC", 99, "DTQTR"},
+      {U"YYMMD", 99, "MONTH"},     {U"DTYYMMD", 99, "DTMONTH"}, {U"MONYY", 99, "MONTH"},
+      {U"DTMONYY", 99, "DTMONTH"}, {U"WEEKV", 99, "WEEKV"},     {U"DTWEEKV", 99, "DTWEEKV"},
+      {U"DTDATE", 99, "DTDAY"},    {U"DTWKDATX", 99, "DTDAY"},  {U"E8601DT", 12, "DTDAY"},
+      {U"E8601DT", 15, "HOUR"},    {U"E8601DT", 18, "MINUTE"},  {U"DATETIME", 9, "DTDAY"},
+      {U"DATETIME", 12, "HOUR"},   {U"DATETIME", 15, "MINUTE"},
+  };
+  const auto found = std::ranges::find_if(
+      kKnown, [&](const auto& known) { return known.format == format && width <= known.width; });
+  return found == std::end(kKnown) ? std::string_view() : found->interval;
+}
+
 }  // namespace zolt

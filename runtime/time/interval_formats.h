@@ -1,6 +1,8 @@
 // The formats that suit the values of an interval: years for YEAR, a month and a year for MONTH.
 #pragma once
 
+#include <string_view>
+
 #include "runtime/time/intervals.h"
 
 namespace zolt {
@@ -18,5 +20,9 @@ IntervalFormat FormatOf(const QJIntervalDesc* interval);
 IntervalFormat FormatOfValue(const QJIntervalDesc* interval, double value);
 IntervalFormat FormatOfLength(const QJIntervalDesc* interval);
 IntervalFormat FormatOfSpan(const QJIntervalDesc* interval, double first, double second);
+
+// The other way round: the interval whose values have one text in a format of this width, such as DTMONTH for
+// DTYYMMD7. Empty for formats that tell days of the calendar or more, and for those that aren't of time.
+std::string_view IntervalOf(TextView format, int width);
 
 }  // namespace zolt

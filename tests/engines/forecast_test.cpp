@@ -192,5 +192,31 @@ TEST(CalendarTest, SeesPeriodsOfTime) {
   EXPECT_TRUE(IsMissing(Calendar({0, 31, 60}, DateKind::Dates).TimeAt(1'000'000)));
 }
 
+// Where a format tells the periods, the days on which rows happen to be say nothing about them.
+TEST(CalendarTest, CountsIntervalsThatAreKnown) {
+  constexpr double kDay = 86400;
+  const struct {
+    std::string_view interval;
+    std::vector<double> times;
+    std::int64_t last;  // place
+    std::vector<double> next;
+    std::size_t season;
+  } kCases[] = {
+      {"WEEKV", {5, 10, 26}, 3, {33, 40}, 1},  // Wednesday, Monday and, after a gap, Wednesday
+      {"QTR", {80, 91, 274}, 3, {366, 456}, 4},
+      {"DTDAY", {0.4 * kDay, 1.9 * kDay, 2 * kDay}, 2, {3 * kDay}, 7},
+      {"HOUR", {1800, 3601}, 1, {7201}, 24},
+      {"MONTH", {14}, 0, {45}, 12},
+  };
+  for (const auto& [interval, times, last, next, season] : kCases) {
+    const Calendar calendar(times, DateKind::None, interval);
+    EXPECT_EQ(calendar.PlaceOf(times.size() - 1), last) << interval;
+    EXPECT_EQ(calendar.Season(), season) << interval;
+    for (std::size_t i = 0; i < next.size(); ++i) {
+      EXPECT_EQ(calendar.TimeAt(last + static_cast<std::int64_t>(i) + 1), next[i]) << interval;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace zolt
