@@ -11,6 +11,8 @@
 #include "request/flags.h"
 #include "request/program_log.h"
 #include "request/terms.h"
+#include "runtime/time/date_formats.h"
+#include "tables/columns/kinship.h"
 #include "tables/columns/row_layout.h"
 #include "tables/partitions.h"
 #include "tables/table.h"
@@ -68,6 +70,7 @@ class FormulaCompiler {
   Status CheckIsFree(TextView name);
   Status AddColumn(TextView name, std::string& start);
   ProgramSymbol* Bind(const qjVar& column);
+  qjVar NumberOf(const ProgramSymbol* variable, TextView name) const;
 
   RequestContext& ccx;
   const ServerTable& table;
@@ -110,6 +113,7 @@ void FormulaCompiler::BindInputs(const qjVarList& all) {
     if (compiler->FindSymbol(column.name)) continue;  // the first one of a name is meant
     ProgramSymbol* const symbol = Bind(column);
     symbol->isInput = true;
+    symbol->unit = static_cast<int>(DatesOfFormat(column.format));
     inputs.emplace_back(&column, symbol);
   }
 }
@@ -121,6 +125,13 @@ ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
                       : compiler->BindNumeric(area, column.name, place.offset);
 }
 
+// Days that come of days are shown as these.
+qjVar FormulaCompiler::NumberOf(const ProgramSymbol* variable, TextView name) const {
+  const qjVar* const source =
+      variable && variable->unitOf ? columns->FindName(variable->unitOf->name) : nullptr;
+  return source ? NumberFrom(*source, Kinship::Value, name) : NumericColumn(name);
+}
+
 Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& made) {
   BindInputs(ColumnsOf(ccx.work));
   compiler->AddSource(update);
@@ -129,6 +140,9 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
   bool changesRows = false;
   for (const auto& [column, symbol] : inputs) {
     if (symbol->isRead || symbol->isAssigned) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+    if (symbol->isAssigned && IsPartitionColumn(table, *column)) {
+      return journal->Report(ZOLT_E_UPDATE_PARTITION_VAR, {TextView(column->name)});
+    }
     if (symbol->isAssigned && column->offset < 0) {
       return journal->Report(ZOLT_E_WRITE_COMPUTED_COLUMN,
                              {TextView(column->name), TextView(table.wideName)});
@@ -201,7 +215,7 @@ Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
       const qjVar& column = made.layout.AddChrVar(symbol->name, symbol->length);
       compiler->BindString(kNewRow, symbol->name, column.offset, symbol->length);
     } else {
-      compiler->BindNumeric(kNewRow, symbol->name, made.layout.AddNumVar(symbol->name).offset);
+      compiler->BindNumeric(kNewRow, symbol->name, made.layout.AddVar(NumberOf(symbol, symbol->name)).offset);
     }
   }
   return made.layout.RowLength() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
@@ -310,7 +324,7 @@ Status FormulaCompiler::CheckIsFree(TextView name) {
 Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
   const ProgramSymbol* symbol = compiler->FindSymbol(name);
   const bool isText = symbol && symbol->isText;
-  qjVar column = isText ? CharacterColumn(name, symbol->length) : NumericColumn(name);
+  qjVar column = isText ? CharacterColumn(name, symbol->length) : NumberOf(symbol, name);
   column.tag = static_cast<std::int32_t>(columns->size()) + 1;
   column.offset = -static_cast<std::int32_t>(start.size() / kSlot) - 1;
   const auto slots = (static_cast<std::size_t>(column.length) + kSlot - 1) / kSlot;

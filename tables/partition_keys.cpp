@@ -33,6 +33,11 @@ std::vector<const qjVar*> PartitionColumns(const ServerTable& table) {
   return columns;
 }
 
+bool IsPartitionColumn(const ServerTable& table, const qjVar& column) {
+  return std::ranges::any_of(PartitionColumns(table),
+                             [&](const qjVar* other) { return isSameVar(column, *other); });
+}
+
 PartitionKey::PartitionKey(const ServerTable& table) {
   Formatter formats(*table.encoding);
   for (const Text& catalog : table.formatCatalogs) formats.AddFormatCatalog(catalog);

@@ -20,6 +20,8 @@ namespace zolt {
 
 // By which a table says that it is partitioned. Names that no column has are left out.
 std::vector<const qjVar*> PartitionColumns(const ServerTable& table);
+// Whether new values of the column would belong to other partitions.
+bool IsPartitionColumn(const ServerTable& table, const qjVar& column);
 
 // Writes the keys of rows: the formatted values of these columns, each in a field of its format's width.
 class PartitionKey {

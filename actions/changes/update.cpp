@@ -42,16 +42,12 @@ struct Changes {
   const char* values;
   std::optional<RowMap> map;
   std::unique_ptr<ProgramCompiler> program;  // none: the values are all
-  std::vector<const qjVar*>
-      fixedColumns;  // whose values decide where a row lies: the program can't change them
 };
 
 Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& columns) {
   const ServerTable& table = *ccx.work.table;
-  const std::vector<const qjVar*> fixed = PartitionColumns(table);
   for (const qjVar* const column : columns) {
-    const auto isNamesake = [&](const qjVar* other) { return isSameVar(*column, *other); };
-    if (std::ranges::any_of(fixed, isNamesake)) {
+    if (IsPartitionColumn(table, *column)) {
       return ccx.journal->Report(ZOLT_E_UPDATE_PARTITION_VAR, {TextView(column->name)});
     }
     if (column->offset < 0) {
@@ -70,7 +66,6 @@ Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
   if (!given.columns.empty()) RETURN_IF_FAILED(given.Map(ccx, moves));
   changes.values = given.row.data();
   changes.map.emplace(*table.columns, table.file->RowLength(), std::move(moves));
-  changes.fixedColumns = PartitionColumns(table);
   return given.program.empty() ? Status() : CompileUpdate(ccx, given.program, changes.program);
 }
 
@@ -163,12 +158,6 @@ class BlockUpdater {
     if (program->RunRows(areas, rows.Size()) == RowProgram::Result::Error) {
       PassOnFailure(ccx, *journal, U"The program wrote outside the bounds of an array.");
       return ZOLT_E_PROGRAM_FAILED;
-    }
-    for (const qjVar* const column : changes.fixedColumns) {
-      for (std::size_t i = 0; i < rows.Size(); ++i) {
-        std::memcpy(NewRow(i) + column->offset, rows.Row(i) + column->offset,
-                    static_cast<std::size_t>(column->length));
-      }
     }
     return {};
   }

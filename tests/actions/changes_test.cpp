@@ -152,10 +152,8 @@ TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
   EXPECT_EQ(set(U"half"), ZOLT_E_WRITE_COMPUTED_COLUMN);
   EXPECT_EQ(set(U"x", 4), ZOLT_E_INVALID_OPTION);  // beyond the end of the client's row
   EXPECT_EQ(set(U"x", -1), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(update(U"x = 0; kind = 'z'"), ZOLT_E_UPDATE_PARTITION_VAR);
   EXPECT_EQ(Sum("T", U"x"), 10 * 299 * 150);
-  // A program can change the column by which the table is partitioned for itself only.
-  EXPECT_EQ(AskUpdate(address, {"T"}, U"kind = 'z'; x = 0"), 300);
-  EXPECT_EQ(Count("T", U"kind = 'a'"), 100);
 }
 
 TEST_P(ChangesTest, AreNotMadeForThoseWhoLeaveWhileTheyWait) {
