@@ -40,6 +40,7 @@ bool CsvFinding::AddDate(std::string_view text) {
   if (orders.possible == 0) return false;
   dateOrders &= orders.possible;
   hasTimes |= orders.hasTime;
+  hasZones |= orders.hasZone;
   timeDecimals = std::max(timeDecimals, orders.decimals);
   return hasDates = true;
 }
@@ -62,6 +63,7 @@ void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
   hasLongNumbers = found.hasLongNumbers;
   hasDates = found.AreDates();
   dateOrders = found.dateOrders;
+  hasZones = found.hasZones;
   timeDecimals = found.timeDecimals;
   dates = DateKind::None;
   if (hasDates && std::has_single_bit(found.dateOrders)) {

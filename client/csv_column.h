@@ -19,7 +19,7 @@ struct CsvFinding {
   bool hasCodes = false;  // numbers that are names for something
   // Numbers that only one of the two marks before decimals makes, and any that a comma may make.
   bool needsPoint = false, needsComma = false, hasComma = false;
-  bool hasDates = false, hasTimes = false;
+  bool hasDates = false, hasTimes = false, hasZones = false;
   std::uint8_t timeDecimals = 0;  // the most that seconds have
   std::uint8_t dateOrders = kAnyOrder;
   bool hasMissingWord = false;
@@ -44,6 +44,7 @@ struct CsvFinding {
     hasComma |= other.hasComma;
     hasDates |= other.hasDates;
     hasTimes |= other.hasTimes;
+    hasZones |= other.hasZones;
     timeDecimals = std::max(timeDecimals, other.timeDecimals);
     dateOrders &= other.dateOrders;
     hasMissingWord |= other.hasMissingWord;
@@ -76,6 +77,7 @@ struct CsvColumn {
   bool hasLongNumbers = false;      // with more digits than the usual format has
   bool hasDates = false;            // all fields are, in one of these orders
   std::uint8_t dateOrders = 0;      // those in which all fields are dates
+  bool hasZones = false;            // that some of them name
   bool isVerbatim = false;          // NA is a text, too
   const Transcoder* encoding = nullptr;  // of the table's texts, where that isn't UTF-8
 

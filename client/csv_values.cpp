@@ -34,6 +34,7 @@ struct Digits {
 struct TimeOfDay {
   double seconds = 0;
   std::uint8_t decimals = 0;
+  bool hasZone = false;  // other than UTC
 };
 
 struct DateParts {
@@ -70,7 +71,24 @@ std::uint8_t CountDecimals(std::string_view seconds) {
   return static_cast<std::uint8_t>(std::min(std::max(end, point + 1) - point - 1, kMost));
 }
 
-// 12:30, 12:30:05.5, 12:30Z or 1:30 PM, behind what parts it from the date.
+// Takes Z, +01:00, -0530 or +01 off the end of a time. Whether that is another zone than UTC.
+bool TakeZone(std::string_view& text) {
+  std::string_view zone = TrimBlanks(text);
+  const bool isUtc = zone == "Z" || zone == "UTC";
+  if (isUtc) text = {};
+  if (isUtc || (!zone.starts_with('+') && !zone.starts_with('-'))) return false;
+  zone.remove_prefix(1);
+  const Digits hour(zone);
+  if (hour.count == 2 && zone.starts_with(':')) zone.remove_prefix(1);
+  const Digits minute(zone);
+  const bool isWhole = hour.count == 4 ? minute.count == 0 : hour.count == 2 && minute.count != 1;
+  if (!isWhole || !zone.empty() || minute.count > 2) return false;
+  text = {};
+  return hour.number != 0 || minute.number != 0;
+}
+
+// 12:30, 12:30:05.5, 12:30+01:00 or 1:30 PM, behind what parts it from the date. A time stays what the clocks
+// of its zone show.
 std::optional<TimeOfDay> ReadTime(std::string_view text) {
   if (text.empty() || std::string_view("T :").find(text[0]) == text.npos) return {};
   text.remove_prefix(1);
@@ -89,14 +107,14 @@ std::optional<TimeOfDay> ReadTime(std::string_view text) {
     text.remove_prefix(end);
   }
   std::int32_t hours = hour.number;
-  if (text == "Z" || text == "+00:00") text = {};
+  const bool hasZone = TakeZone(text);
   text = TrimBlanks(text);
   if (text.size() == 2 && ToLower(text[1]) == 'm' && hours >= 1 && hours <= 12) {
     const char half = ToLower(text[0]);
     if (half == 'a' || half == 'p') hours = hours % 12 + (half == 'p' ? 12 : 0), text = {};
   }
   if (!text.empty() || hours > 23) return {};
-  return TimeOfDay{hours * 3600 + minute.number * 60 + seconds, decimals};
+  return TimeOfDay{hours * 3600 + minute.number * 60 + seconds, decimals, hasZone};
 }
 
 std::optional<DateParts> SplitDate(std::string_view text) {
@@ -221,7 +239,8 @@ DateOrders OrdersOfDate(std::string_view text) {
   if (const auto usual = ReadUsualDate(text)) return {kYearFirst, usual->second.has_value()};
   const auto parts = SplitDate(text);
   if (!parts) return {};
-  DateOrders orders{0, parts->time.has_value(), parts->time.value_or(TimeOfDay{}).decimals};
+  const TimeOfDay time = parts->time.value_or(TimeOfDay{});
+  DateOrders orders{0, parts->time.has_value(), time.decimals, time.hasZone};
   for (const DateOrder order : {kYearFirst, kDayFirst, kMonthFirst}) {
     if (DayOf(*parts, order)) orders.possible |= order;
   }

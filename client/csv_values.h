@@ -100,6 +100,7 @@ struct DateOrders {
   std::uint8_t possible = 0;  // those that make a date of the text
   bool hasTime = false;
   std::uint8_t decimals = 0;  // of its seconds
+  bool hasZone = false;       // that the time leaves out: it is what clocks there show
 };
 DateOrders OrdersOfDate(std::string_view text);
 

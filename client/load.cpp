@@ -103,6 +103,7 @@ class CsvReader {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
     for (const CsvColumn& column : file.Columns()) {
       if (column.HasUnclearDates()) loaded.unclearDates.push_back(column.name);
+      if (column.hasZones && column.dates == DateKind::DateTimes) loaded.leftZones.push_back(column.name);
     }
     loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvColumn& column) {
       return TextToNumber(std::string_view(column.name)).has_value();

@@ -16,6 +16,7 @@ struct LoadedFile {
   std::int64_t rows;  // that the table has taken
   std::size_t columns;
   std::vector<std::string> unclearDates{};  // columns that stay texts, see CsvColumn::HasUnclearDates
+  std::vector<std::string> leftZones{};     // columns whose times have lost theirs
   bool hasNumbersAsNames = false;           // the first line may have been a row
 };
 
