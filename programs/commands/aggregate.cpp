@@ -14,8 +14,8 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/time_parts.h"
 #include "runtime/text/strings.h"
-#include "runtime/time/interval_formats.h"
 #include "runtime/time/interval_types.h"
 
 namespace zolt {
@@ -23,7 +23,7 @@ namespace {
 
 struct AggregateArguments : TableRows {
   std::vector<std::string> statistics, by;
-  std::string time, every, window, order, made;
+  std::string time, window, order, made;
   bool isRunning = false;
 };
 
@@ -52,11 +52,15 @@ std::uint32_t CodeOf(const std::string& name) {
 }
 
 // price:mean, or price:p90 for a percentile. The sum when nothing is said.
-AggregateWanted ReadStatistic(const std::string& text) {
+AggregateWanted ReadStatistic(const std::string& text, const DateColumns& dates) {
   const std::size_t colon = text.rfind(':');
-  if (colon == text.npos) return {.column = Decode(text)};
+  if (colon == text.npos) {
+    if (dates.Has(Decode(text))) RefuseSum(text);
+    return {.column = Decode(text)};
+  }
   const std::string name = text.substr(colon + 1);
   AggregateWanted wanted{.column = Decode(text.substr(0, colon)), .aggregator = CodeOf(name)};
+  if (wanted.aggregator == aggregator::sum && dates.Has(wanted.column)) RefuseSum(text.substr(0, colon));
   if (wanted.aggregator != 0) return wanted;
   double percentage = -1;
   const char* const end = name.data() + name.size();
@@ -100,19 +104,20 @@ bool IsWidth(const std::string& text, double& width) {
 
 // A largest value at the edge of a step begins one of its own. The server counts it to the one before, unless
 // the steps go on.
-double EndOfSteps(const ServerAddress& server, const AggregateArguments& asked, double width) {
+double EndOfSteps(const ServerAddress& server, const AggregateArguments& asked, const Text& column,
+                  double width) {
   constexpr double kRounding = 1e-9;
-  const std::vector<Text> time{Decode(asked.time)};
+  const std::vector<Text> time{column};
   const std::vector<QJPLIM_VARINFO> found = AskSummary(server, asked.Selected(), time);
   if (found.empty() || IsMissing(found[0].max)) return kMissing;
   return std::max(found[0].max, (std::floor(found[0].max / width + kRounding) + 0.5) * width);
 }
 
-void AddBins(const ServerAddress& server, const AggregateArguments& asked, double width,
+void AddBins(const ServerAddress& server, const AggregateArguments& asked, const Text& column, double width,
              AggregateParms& steps) {
   steps.binStart = 0;
   steps.binEnd = width;
-  steps.idEnd = EndOfSteps(server, asked, width);
+  steps.idEnd = EndOfSteps(server, asked, column, width);
   if (!asked.window.empty()) {
     steps.windowBinStart = 0;
     if (!IsWidth(asked.window, steps.windowBinEnd)) {
@@ -124,39 +129,28 @@ void AddBins(const ServerAddress& server, const AggregateArguments& asked, doubl
   }
 }
 
-// Programs get the first day or second of a step.
-Text FormatOfSteps(const QJIntervalDesc& interval) {
-  if (!TextTable::IsForPeople() && interval.kind == 'd') return U"E8601DA10.";
-  if (!TextTable::IsForPeople() && interval.kind == 's') return U"E8601DT19.";
-  const IntervalFormat format = FormatOf(&interval);
-  return Text(format.name) + FromAscii(std::to_string(format.width) + ".");
-}
-
-void AddSteps(const ServerAddress& server, const AggregateArguments& asked, AggregationQuestion& question) {
+void AddSteps(const ServerAddress& server, const AggregateArguments& asked, const DateColumns& dates,
+              AggregationQuestion& question) {
   if (asked.time.empty()) return;
-  question.Every(Decode(asked.time), {});
-  if (question.edge.empty()) question.edge = Decode(asked.time);
+  const TakenColumn time(asked.time);
+  const Text column = Decode(time.name);
+  question.Every(column, {});
+  if (question.edge.empty()) question.edge = column;
   if (asked.isRunning) question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
   double width = 0;
-  if (IsWidth(asked.every, width)) return AddBins(server, asked, width, question.steps);
-  // Months of dates with times are called DTMONTH.
-  const bool withTimes = DateColumns(server, asked.table).KindOf(Decode(asked.time)) == DateKind::DateTimes;
-  const auto read = [withTimes](const char* option, const std::string& name, QJIntervalDesc& interval) {
-    if (ParseInterval(Decode(name), {}, interval) != kIntervalParsed) {
-      throw CLI::ValidationError(option, "\"" + name + "\" is no interval.");
-    }
-    if (!withTimes || interval.kind != 'd') return Decode(name);
-    const Text ofTimes = U"DT" + Decode(name);
-    ParseInterval(ofTimes, {}, interval);
-    return ofTimes;
-  };
-  QJIntervalDesc interval{}, longer{};
-  const Text every = read("--every", asked.every, interval);
-  const Text window = !asked.window.empty() ? read("--window", asked.window, longer)
-                      : asked.isRunning     ? WholeTime(interval)
-                                            : Text();
-  question.Every(Decode(asked.time), every, window);
-  FillField(question.steps.idFormatName, FormatOfSteps(interval));
+  if (!dates.Has(column) && IsWidth(time.how, width))
+    return AddBins(server, asked, column, width, question.steps);
+  if (time.how.empty() || IsWidth(time.how, width)) {
+    throw CLI::ValidationError("--time",
+                               "In which steps? Write " + time.name + (dates.Has(column) ? ":month" : ":10"));
+  }
+  const TimeStep step = ReadStep(time, dates);
+  const Text window = !asked.window.empty()
+                          ? ReadStep(TakenColumn(time.name + ':' + asked.window), dates).name
+                      : asked.isRunning ? WholeTime(step.interval)
+                                        : Text();
+  question.Every(column, step.name, window);
+  FillField(question.steps.idFormatName, step.format);
 }
 
 // One result beside the others, with a line that runs down from value to value.
@@ -241,7 +235,7 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
     taken.push_back(&*column);
     found.headings.push_back(heading);
     found.columns.push_back(&*column);
-    const bool isValue = aggregator && (aggregator->givesValue || code == zolt::aggregator::mean);
+    const bool isValue = aggregator && aggregator->kinship != Kinship::None;
     found.values.push_back(isValue ? name : Text());
   }
   return found;
@@ -292,21 +286,21 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
           "p90, mode, first, last, skewness and kurtosis")
       ->required();
   AddBy(command, asked->by);
-  CLI::Option* const time = command.add_option("--time", asked->time, "A column of dates, times or numbers");
-  CLI::Option* const every =
-      command.add_option("--every", asked->every, "Its steps: day, month, dthour or a width");
-  time->needs(every);
-  every->needs(time);
-  command.add_option("--window", asked->window, "Each step with those before it: quarter")->needs(every);
-  command.add_flag("--running", asked->isRunning, "Each step with all before it in its window")->needs(every);
+  CLI::Option* const time = command.add_option(
+      "--time", asked->time,
+      "Step by step, also where nothing is: day:month, and of numbers price:10. Other steps are " +
+          TimeWords());
+  command.add_option("--window", asked->window, "Each step with those before it: quarter")->needs(time);
+  command.add_flag("--running", asked->isRunning, "Each step with all before it in its window")->needs(time);
   command.add_option("--order", asked->order, "What orders rows for first and last; usually the time");
   AddInto(command, asked->made);
   command.callback([&server, asked] {
+    const DateColumns dates(server, asked->table);
     AggregationQuestion question{.edge = Decode(asked->order)};
-    for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each));
-    AddSteps(server, *asked, question);
+    for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each, dates));
+    AddSteps(server, *asked, dates, question);
     if (question.edge.empty() && std::ranges::any_of(question.items, NeedsOrder)) {
-      throw std::runtime_error("What is first and last needs --order COLUMN or --time COLUMN.");
+      throw std::runtime_error("What is first and last needs --order COLUMN or --time COLUMN:month.");
     }
     const Selection rows = asked->Selected(asked->by);
     if (!asked->made.empty()) {
@@ -316,7 +310,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     }
     const std::vector<QJTable> tables = AskAggregates(server, rows, question);
     const Found found = ChooseColumns(*asked, question, tables);
-    Print(found, DateColumns(server, asked->table), tables.front().Rows(), asked->by.size(),
+    Print(found, dates, tables.front().Rows(), asked->by.size(),
           !asked->time.empty() && TextTable::IsForPeople());
   });
 }

@@ -9,6 +9,7 @@
 #include "client/tables.h"
 #include "programs/commands/box.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
@@ -53,13 +54,13 @@ std::vector<Text> CarriedColumns(const ServerAddress& server, const ClusterOptio
 }
 
 // Each column with its mean and spread in all rows, then in those of each cluster, on the same scale.
-void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters) {
+void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters, const DateColumns& dates) {
   constexpr int kWidth = 40;
   TextTable table(
       {{"Column"}, {"Cluster"}, {"Rows", kNumbers}, {"Mean", kNumbers}, {.text = "", .drawnWidth = kWidth}});
   for (const Box& column : all) {
     const auto add = [&](const std::string& name, const std::string& cluster, const QJPLIM_BOXPLOT& box) {
-      table.AddRow({name, cluster, NumberText(box.n), NumberText(box.mean), ""},
+      table.AddRow({name, cluster, NumberText(box.n), dates.Show(FieldText(box.name), box.mean), ""},
                    [box, low = column.record.min, high = column.record.max](int width) {
                      return DrawBox(box, low, high, width);
                    });
@@ -132,7 +133,8 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
     std::ranges::copy(columns, std::back_inserter(wish.carried));
     const Text cluster = AddedColumns(server, reply.members, wish.carried).Find(U"_ClusterID_");
     PrintSpreads(AskBoxPlot(server, {.table = reply.members}, columns),
-                 AskBoxPlot(server, {.table = reply.members, .by = {.columns = {cluster}}}, columns));
+                 AskBoxPlot(server, {.table = reply.members, .by = {.columns = {cluster}}}, columns),
+                 DateColumns(server, options->table));
     options->members.empty() ? AskDrop(server, reply.members)
                              : KeepMade(server, reply.members, options->members);
   });

@@ -57,6 +57,8 @@ CLI::Option* AddInto(CLI::App& command, std::string& table, const std::string& h
 
 Selection TableRows::Selected(const std::vector<std::string>& by) const {
   Selection rows{.table = table, .where = Decode(where)};
+  rows.by.flags = flag::levelsByValue;        // -1 before 0, and days in their order
+  rows.by.flags2 = flag2::withoutPartitions;  // of tables that commands make, unless they are asked for
   for (const std::string& each : by) {
     const GroupWord key(each);
     rows.by.columns.push_back(Decode(key.name));
@@ -114,6 +116,10 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded) {
   if (loaded.hasNumbersAsNames) {
     std::fputs("The first line should name the columns, but has numbers: these are their names now.\n",
                stderr);
+  }
+  for (const std::string& each : loaded.leftZones) {
+    std::fprintf(stderr, "Times in \"%s\" are what the clocks of their zones show; the zones are left out.\n",
+                 WithoutControls(each).c_str());
   }
   for (const std::string& each : loaded.unclearDates) {
     const std::string name = WithoutControls(each);

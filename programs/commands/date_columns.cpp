@@ -1,7 +1,6 @@
 #include "programs/commands/date_columns.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "client/csv_values.h"
@@ -160,6 +159,15 @@ DateKind DateColumns::KindOf(TextView column) const {
   return form == forms.end() ? DateKind::None : form->second.kind;
 }
 
+void DateColumns::Use(TextView column, const std::string& format) {
+  const auto form = forms.find(Text(column));
+  const auto parts = StripFormat(Decode(format), true);
+  if (form == forms.end() || !parts) return;
+  if (auto known = Formatter(*CreateTranscoder(kUtf8)).GetFormat(parts->name, parts->decimals)) {
+    form->second = {form->second.kind, std::move(known), static_cast<std::size_t>(parts->width)};
+  }
+}
+
 std::string DateColumns::Show(TextView column, double value) const {
   const auto form = forms.find(Text(column));
   if (form == forms.end() || IsMissing(value)) return NumberText(value);
@@ -204,23 +212,6 @@ Text DateColumns::WithNumbers(TextView program) const {
     left = left.subspan(comparison.size());
   }
   return result;
-}
-
-std::string DateColumns::WithFormat(const std::string& group) const {
-  // For dates and for those with times.
-  constexpr std::array<std::string_view, 3> kParts[] = {{"year", "YEAR4.", "DTYEAR4."},
-                                                        {"quarter", "YYQC6.", "DTYYQC6."},
-                                                        {"month", "YYMMD7.", "DTYYMMD7."},
-                                                        {"week", "WEEKV8.", "DTWEEKV8."},
-                                                        {"day", "E8601DA10.", "DTDATE9."}};
-  const std::size_t colon = group.rfind(':');
-  if (colon == group.npos) return group;
-  const auto form = forms.find(Decode(group.substr(0, colon)));
-  const auto part =
-      std::ranges::find(kParts, group.substr(colon + 1), [](const auto& each) { return each[0]; });
-  if (form == forms.end() || part == std::end(kParts)) return group;
-  const std::string_view format = (*part)[form->second.kind == DateKind::Dates ? 1 : 2];
-  return group.substr(0, colon + 1) + std::string(format);
 }
 
 std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) const {

@@ -23,15 +23,14 @@ class DateColumns {
 
   bool Has(TextView column) const { return forms.contains(Text(column)); }
   DateKind KindOf(TextView column) const;
+  // From now on programs, too, see the dates of a column as this format shows them: MONYY7.
+  void Use(TextView column, const std::string& format);
   // A date, or the number as NumberText writes it.
   std::string Show(TextView column, double value) const;
 
   // The same clause or program, but dates that stand beside such columns, as in day > '2015-01-31', are
   // numbers.
   Text WithNumbers(TextView program) const;
-
-  // day:month with the format that shows the months of such a column; others as they are.
-  std::string WithFormat(const std::string& group) const;
 
   // The same rows with dates as texts.
   std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;

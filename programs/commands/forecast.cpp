@@ -17,6 +17,7 @@
 #include "programs/commands/passing_table.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/time_parts.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -24,7 +25,7 @@ namespace {
 
 struct ForecastArguments : TableRows {
   std::vector<std::string> columns, by;
-  std::string time, periods, made;
+  std::string time, format, made;  // the format names the periods; without, that of the time does
   std::int32_t ahead = 6;
   double limits = 95;
   bool ofSums = false;
@@ -33,43 +34,12 @@ struct ForecastArguments : TableRows {
 FutureWanted WantedBy(const ForecastArguments& asked) {
   FutureWanted wanted{.columns = Decode(asked.columns),
                       .time = Decode(asked.time),
-                      .format = Decode(asked.periods),
+                      .format = Decode(asked.format),
                       .ahead = asked.ahead,
                       .alpha = 1 - asked.limits / 100};
   if (asked.ofSums) wanted.aggregators.assign(asked.columns.size(), statistic::sum);
   return wanted;
 }
-
-// Shows times as the column does, or as the periods are named.
-class TimeTexts {
- public:
-  TimeTexts(const ServerAddress& server, const ForecastArguments& asked) {
-    if (const auto periods = StripFormat(Decode(asked.periods), true)) {
-      Take(periods->name, periods->width, periods->decimals);
-      return;
-    }
-    for (const auto& [record, label] : AskColumnInfo(server, asked.table)) {
-      if (!IsSameName(FieldText(record.name), Decode(asked.time)) || record.formatNameLength == 0) continue;
-      Take(FieldText(record.formatName), record.formattedWidth, record.formatDecimals);
-    }
-  }
-
-  std::string operator()(double time) const {
-    if (!format || width <= 0 || IsMissing(time)) return NumberText(time);
-    std::string text(static_cast<std::size_t>(width), ' ');
-    format->Write(time, text);
-    return std::string(TrimBlanks(text));
-  }
-
- private:
-  void Take(TextView name, int itsWidth, int decimals) {
-    format = Formatter(*CreateTranscoder(kUtf8)).GetFormat(name, decimals);
-    width = itsWidth;
-  }
-
-  std::shared_ptr<const Format> format;
-  int width = 0;
-};
 
 // A value as a point; one to come with the range between its limits.
 std::string Draw(double low, double high, double value, double from, double to) {
@@ -88,7 +58,7 @@ std::string Draw(double low, double high, double value, double from, double to) 
 // Of columns in the table that the server sends.
 enum Place { kTime = 3, kActual, kPredicted, kResidual, kStdErr, kUpper, kLower };
 
-void ShowFuture(const QJTable& information, const QJTable& forecast, const TimeTexts& timeText) {
+void ShowFuture(const QJTable& information, const QJTable& forecast, const DateColumns& dates) {
   constexpr std::size_t kBefore = 12;  // periods that are shown, too
   const auto numbers = [&](Place place) { return forecast.Columns()[place].Numbers(); };
   const std::size_t known = static_cast<std::size_t>(information.Columns()[9].Numbers()[0]);
@@ -101,17 +71,16 @@ void ShowFuture(const QJTable& information, const QJTable& forecast, const TimeT
       high = std::fmax(high, numbers(place)[i]);
     }
   }
-  TextTable table({{Encode(forecast.Columns()[kTime].Name())},
-                   {std::string(forecast.Columns()[1].TextAt(0)), kNumbers},
-                   {"from", kNumbers},
-                   {"to", kNumbers},
-                   {""}});
+  const Text& time = forecast.Columns()[kTime].Name();
+  const std::string name(forecast.Columns()[1].TextAt(0));
+  const auto text = [&, column = Decode(name)](double value) { return dates.Show(column, value); };
+  TextTable table({{Encode(time)}, {name, kNumbers}, {"from", kNumbers}, {"to", kNumbers}, {""}});
   for (std::size_t i = begin; i < forecast.Rows(); ++i) {
     const bool isAhead = i >= known;
     const double value = numbers(isAhead ? kPredicted : kActual)[i];
     const double from = isAhead ? numbers(kLower)[i] : kMissing, to = isAhead ? numbers(kUpper)[i] : kMissing;
-    table.AddRow({timeText(numbers(kTime)[i]), NumberText(value), isAhead ? NumberText(from) : "",
-                  isAhead ? NumberText(to) : "", Draw(low, high, value, from, to)});
+    table.AddRow({dates.Show(time, numbers(kTime)[i]), text(value), isAhead ? text(from) : "",
+                  isAhead ? text(to) : "", Draw(low, high, value, from, to)});
   }
   table.Print();
   const QJTabColumn& model = information.Columns().back();
@@ -122,19 +91,19 @@ void ShowFuture(const QJTable& information, const QJTable& forecast, const TimeT
 void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& dates) {
   const QJTabColumn& time = forecasts.front().Columns()[kTime];
   std::vector<Heading> headings{{Encode(time.Name()), !dates.Has(time.Name())}};
-  std::vector<const QJTabColumn*> columns;
+  std::vector<std::pair<const QJTabColumn*, Text>> columns;  // and what they forecast
   for (const QJTable& forecast : forecasts) {
     const std::string name(forecast.Columns()[1].TextAt(0));
     for (const auto& [place, ending] :
          {std::pair(kActual, ""), {kPredicted, "_predicted"}, {kLower, "_from"}, {kUpper, "_to"}}) {
       headings.push_back({name + ending, kNumbers});
-      columns.push_back(&forecast.Columns()[place]);
+      columns.emplace_back(&forecast.Columns()[place], Decode(name));
     }
   }
   TextTable table(headings);
   for (std::size_t row = 0; row < forecasts.front().Rows(); ++row) {
     std::vector<std::string> cells{dates.Show(time.Name(), time.Numbers()[row])};
-    for (const QJTabColumn* const column : columns) cells.push_back(NumberText(column->Numbers()[row]));
+    for (const auto& [column, name] : columns) cells.push_back(dates.Show(name, column->Numbers()[row]));
     table.AddRow(cells);
   }
   table.Print();
@@ -145,9 +114,10 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
   wanted.flags = ForecastParms::kTimeName | (TextTable::IsForPeople() ? ForecastParms::kInformation : 0);
   const std::vector<QJTable> tables = AskForecasts(server, asked.Selected(), wanted);
   if (tables.empty()) throw std::runtime_error("No row has a time.");
-  if (!TextTable::IsForPeople()) return PrintFutures(tables, DateColumns(server, asked.table));
-  const TimeTexts timeText(server, asked);
-  for (std::size_t i = 0; i + 1 < tables.size(); i += 2) ShowFuture(tables[i], tables[i + 1], timeText);
+  DateColumns dates(server, asked.table);
+  dates.Use(Decode(asked.time), asked.format);
+  if (!TextTable::IsForPeople()) return PrintFutures(tables, dates);
+  for (std::size_t i = 0; i + 1 < tables.size(); i += 2) ShowFuture(tables[i], tables[i + 1], dates);
 }
 
 // Rows of a table of forecasts under the names that columns have without groups. Those of the table are cut,
@@ -191,7 +161,9 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked)
   RowQuestion question{.rows = {made}, .order = Decode(asked.by)};
   question.order.push_back(U"_Date_");
   question.formatted = TextTable::IsForPeople();
-  FutureRows rows(DateColumns(server, made).Dated(OpenRows(server, question)), asked);
+  DateColumns dates(server, made);
+  dates.Use(U"_Date_", asked.format);
+  FutureRows rows(dates.Dated(OpenRows(server, question)), asked);
   Show(rows);
 }
 
@@ -199,10 +171,12 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
   const auto asked = std::make_shared<ForecastArguments>();
   AddRows(command, *asked);
   AddList(command, "columns", asked->columns, "What to forecast")->required();
-  command.add_option("--time", asked->time, "A column of dates, times or numbers")->required();
-  command.add_option(
-      "--periods", asked->periods,
-      "A format whose texts are the periods, such as MONYY7. for months; else that of the time");
+  command
+      .add_option(
+          "--time", asked->time,
+          "A column of dates, times or numbers. Of dates day:month makes months the periods; others are " +
+              TimeWords())
+      ->required();
   command.add_option("--ahead", asked->ahead, "Periods")->check(AtLeast(1))->capture_default_str();
   command.add_option("--limits", asked->limits, "Percent of the values that they hold")
       ->check(CLI::Range(1.0, 99.99).description(""))
@@ -210,8 +184,16 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
   command.add_flag("--sum", asked->ofSums, "Of the rows in a period, in place of their mean");
   CLI::Option* const by = AddBy(command, asked->by);
   AddInto(command, asked->made)->needs(by);
-  command.callback(
-      [&server, asked] { asked->by.empty() ? ShowAll(server, *asked) : ForecastGroups(server, *asked); });
+  command.callback([&server, asked] {
+    const DateColumns dates(server, asked->table);
+    const GroupWord time(WithFormat(asked->time, dates));
+    asked->time = time.name;
+    asked->format = time.format;
+    for (const std::string& column : asked->columns) {
+      if (asked->ofSums && dates.Has(Decode(column))) RefuseSum(column);
+    }
+    asked->by.empty() ? ShowAll(server, *asked) : ForecastGroups(server, *asked);
+  });
 }
 const Command kForecast("forecast", "Tell how columns will go on, with limits that hold most values",
                         AddForecast, Topic::Patterns);

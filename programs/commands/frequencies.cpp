@@ -1,4 +1,5 @@
 #include "client/frequencies.h"
+#include "client/groups.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,6 +10,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/time_parts.h"
 #include "request/flags.h"
 
 namespace zolt {
@@ -71,7 +73,7 @@ std::vector<std::string> GroupCells(const CrossTabAnswer& answer) {
   return TextTable::IsForPeople() ? std::vector<std::string>() : KeyCells(answer.key);
 }
 
-void PrintCells(const CrossTabAnswer& answer, const LevelsQuestion& question) {
+void PrintCells(const CrossTabAnswer& answer, const LevelsQuestion& question, const DateColumns& dates) {
   const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
   std::vector<Heading> headings = GroupHeadings(question);
   headings.push_back({GroupWord(question.columns[0]).name});
@@ -84,9 +86,8 @@ void PrintCells(const CrossTabAnswer& answer, const LevelsQuestion& question) {
     const double sum = std::accumulate(begin, begin + static_cast<std::ptrdiff_t>(columns), 0.0);
     std::vector<std::string> line = GroupCells(answer);
     line.push_back(Trimmed(answer.rows.labels[row]));
-    for (std::size_t i = 0; i < columns; ++i) {
-      line.push_back(question.asShares ? Percent(begin[static_cast<std::ptrdiff_t>(i)] / sum)
-                                       : NumberText(begin[static_cast<std::ptrdiff_t>(i)]));
+    for (const double cell : std::span(begin, columns)) {
+      line.push_back(question.asShares ? Percent(cell / sum) : dates.Show(Decode(question.weight), cell));
     }
     table.AddRow(line);
   }
@@ -109,13 +110,7 @@ void PrintMeasures(const CrossTabAnswer& answer, const LevelsQuestion& question)
   table.Print();
 }
 
-// Of dates people may want the months.
-std::vector<std::string> WithFormats(const ServerAddress& server, const LevelsQuestion& question) {
-  const DateColumns dates(server, question.table);
-  std::vector<std::string> columns;
-  for (const std::string& column : question.columns) columns.push_back(dates.WithFormat(column));
-  return columns;
-}
+constexpr int kManyValues = 50;  // that numbers may have without being shown in intervals; dates never are
 
 void AddFrequency(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
@@ -123,16 +118,21 @@ void AddFrequency(CLI::App& command, const ServerAddress& server) {
   AddList(command, "columns", question->columns, "Which ones; of dates day:month has the months")->required();
   command.add_option("--bins", question->bins, "Show numbers with many values in so many bins");
   command.callback([&server, question] {
-    constexpr int kManyValues = 50;
-    Selection rows = question->Selected();
-    rows.by.mergeLimit = question->bins > 0 ? question->bins : kManyValues;
-    rows.by.bins = question->bins;
-    rows.by.flags = flag::levelsByValue;  // -1 before 0, and days in their order
-    const Grouping wanted = question->Selected(WithFormats(server, *question)).by;
+    const DateColumns dates(server, question->table);
     bool isFirst = true;
-    for (const ColumnLevels& column : AskFrequencies(server, rows, wanted.columns, wanted.formats)) {
+    for (const std::string& word : question->columns) {
+      const Grouping wanted = question->Selected({WithFormat(word, dates)}).by;
+      const bool areDates = dates.Has(wanted.columns[0]);
+      if (areDates && question->bins > 0) {
+        throw CLI::ValidationError("--bins", "Intervals of dates are shown by zolt histogram " +
+                                                 question->table + ' ' + GroupWord(word).name + " --bins " +
+                                                 std::to_string(question->bins));
+      }
+      Selection rows = question->Selected();
+      rows.by.mergeLimit = areDates ? 0 : question->bins > 0 ? question->bins : kManyValues;
+      rows.by.bins = question->bins;
       if (!std::exchange(isFirst, false)) PrintGap();
-      PrintLevels(column);
+      PrintLevels(AskFrequencies(server, rows, wanted.columns, wanted.formats).at(0));
     }
   });
 }
@@ -156,6 +156,15 @@ void AddLevels(CLI::App& command, const ServerAddress& server) {
 const Command kLevels("levels", "Show the levels of text columns, which load --levels keeps", AddLevels,
                       Topic::Columns);
 
+// Of numbers beside dates, which the server would divide, too. 0: each value is shown.
+std::int32_t IntervalsOf(const ServerAddress& server, const LevelsQuestion& question, const Text& column,
+                         const DateColumns& dates) {
+  constexpr std::int32_t kIntervals = 6;
+  if (dates.Has(column)) return 0;
+  const auto found = AskDistinct(server, question.Selected(), std::vector{column}, {}, kManyValues);
+  return found.at(0).columns.at(0).distinct < kManyValues ? 0 : kIntervals;
+}
+
 void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
   AddRows(command, *question);
@@ -168,22 +177,29 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   command.add_flag("--shares", question->asShares, "Show the percentages of each row");
   command.add_flag("--tests", question->withTests, "Add tests and measures of association");
   command.callback([&server, question] {
-    constexpr int kManyValues = 50;
+    const DateColumns dates(server, question->table);
     Selection rows = question->Selected(question->by);
-    rows.by.mergeLimit = kManyValues;
-    if (question->withTests) rows.by.flags2 = flag2::measures | flag2::tests;
-    question->columns = WithFormats(server, *question);
+    if (question->withTests) rows.by.flags2 |= flag2::measures | flag2::tests;
+    for (std::string& column : question->columns) column = WithFormat(column, dates);
     const GroupWord down(question->columns[0]), across(question->columns[1]);
-    const CrossTabQuestion sides{.rows = {.column = Decode(down.name), .format = Decode(down.format)},
-                                 .columns = {.column = Decode(across.name), .format = Decode(across.format)},
-                                 .weight = Decode(question->weight)};
+    CrossTabQuestion sides{.rows = {.column = Decode(down.name), .format = Decode(down.format)},
+                           .columns = {.column = Decode(across.name), .format = Decode(across.format)},
+                           .weight = Decode(question->weight)};
+    const auto isDate = [&](const Text& column) { return dates.Has(column); };
+    if (isDate(sides.rows.column) || isDate(sides.columns.column) ||
+        std::ranges::any_of(rows.by.columns, isDate)) {
+      sides.rows.bins = IntervalsOf(server, *question, sides.rows.column, dates);
+      sides.columns.bins = IntervalsOf(server, *question, sides.columns.column, dates);
+    } else {
+      rows.by.mergeLimit = kManyValues;
+    }
     bool isFirst = true;
     for (const CrossTabAnswer& answer : AskCrossTab(server, rows, sides)) {
       if (!std::exchange(isFirst, false)) PrintGap();
       std::string group;
       for (const std::string& text : answer.key) group += (group.empty() ? "" : ", ") + Trimmed(text);
       if (!group.empty() && TextTable::IsForPeople()) std::printf("%s\n\n", WithoutControls(group).c_str());
-      PrintCells(answer, *question);
+      PrintCells(answer, *question, dates);
       PrintMeasures(answer, *question);
     }
   });

@@ -7,6 +7,7 @@
 #include "client/statistics.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/time_parts.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
 
@@ -72,7 +73,7 @@ void CheckWords(const ServerAddress& server, CLI::App& command) {
     const DateColumns dates(server, table.front());
     std::string groups;
     for (const std::string& group : SplitList(by.front())) {
-      groups += (groups.empty() ? "'" : ",'") + dates.WithFormat(group) + '\'';
+      groups += (groups.empty() ? "'" : ",'") + WithFormat(group, dates) + '\'';
     }
     Replace(*command.get_option("--by"), groups);
   }

@@ -144,35 +144,38 @@ void PrintMain(const ServerAddress& server, const StatisticsQuestion& question) 
 }
 
 void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dates) {
+  enum Kind { Number, Value, FromZero };  // dates have no zero from which they count
   constexpr struct {
     const char* name;
     double QJPLIM_VARINFO::*value;
-    bool isDate = false;  // of a column with dates
+    Kind kind = Number;
   } kLines[] = {
       {"Values", &QJPLIM_VARINFO::n},
       {"Missing", &QJPLIM_VARINFO::nMiss},
-      {"Minimum", &QJPLIM_VARINFO::min, true},
-      {"Maximum", &QJPLIM_VARINFO::max, true},
-      {"Sum", &QJPLIM_VARINFO::sum},
-      {"Mean", &QJPLIM_VARINFO::mean, true},
+      {"Minimum", &QJPLIM_VARINFO::min, Value},
+      {"Maximum", &QJPLIM_VARINFO::max, Value},
+      {"Sum", &QJPLIM_VARINFO::sum, FromZero},
+      {"Mean", &QJPLIM_VARINFO::mean, Value},
       {"Std dev", &QJPLIM_VARINFO::std},
       {"Std error", &QJPLIM_VARINFO::stdErr},
       {"Variance", &QJPLIM_VARINFO::var},
-      {"Variation, %", &QJPLIM_VARINFO::cv},
-      {"Sum of squares", &QJPLIM_VARINFO::uss},
+      {"Variation, %", &QJPLIM_VARINFO::cv, FromZero},
+      {"Sum of squares", &QJPLIM_VARINFO::uss, FromZero},
       {"  corrected", &QJPLIM_VARINFO::css},
-      {"t of mean 0", &QJPLIM_VARINFO::t},
-      {"  Pr > |t|", &QJPLIM_VARINFO::prT},
+      {"t of mean 0", &QJPLIM_VARINFO::t, FromZero},
+      {"  Pr > |t|", &QJPLIM_VARINFO::prT, FromZero},
   };
   std::vector<Heading> headings{{""}};
   for (const QJPLIM_VARINFO& record : records) headings.push_back({Name(record), kNumbers});
   TextTable table(headings);
-  for (const auto& [name, value, isDate] : kLines) {
+  for (const auto& [name, value, kind] : kLines) {
     std::vector<std::string> cells{name};
     for (const QJPLIM_VARINFO& record : records) {
-      cells.push_back(value == &QJPLIM_VARINFO::prT ? ProbabilityText(record.prT)
-                      : isDate                      ? dates.Show(FieldText(record.name), record.*value)
-                                                    : NumberText(record.*value));
+      const TextView column = FieldText(record.name);
+      cells.push_back(kind == FromZero && dates.Has(column) ? ""
+                      : value == &QJPLIM_VARINFO::prT       ? ProbabilityText(record.prT)
+                      : kind == Value                       ? dates.Show(column, record.*value)
+                                                            : NumberText(record.*value));
     }
     table.AddRow(cells);
   }
@@ -200,9 +203,10 @@ void PrintGroups(const ServerAddress& server, const StatisticsQuestion& question
       std::vector<std::string> cells = KeyCells(group.keys);
       if (!isSingle) cells.push_back(Name(record));
       const TextView name = FieldText(record.name);
-      cells.insert(cells.end(), {NumberText(record.n), NumberText(record.nMiss), NumberText(record.sum),
-                                 dates.Show(name, record.mean), NumberText(record.std),
-                                 dates.Show(name, record.min), dates.Show(name, record.max)});
+      cells.insert(cells.end(),
+                   {NumberText(record.n), NumberText(record.nMiss),
+                    dates.Has(name) ? "" : NumberText(record.sum), dates.Show(name, record.mean),
+                    NumberText(record.std), dates.Show(name, record.min), dates.Show(name, record.max)});
       table->AddRow(cells);
     }
   });

@@ -245,10 +245,12 @@ std::vector<std::string> KeyCells(const std::vector<std::string>& keys) {
   return cells;
 }
 
-void Print(const QJTable& table, std::size_t firstColumn) {
+void Print(const QJTable& table, std::size_t firstColumn, const ShowNumber& show) {
   constexpr int kNothing = MissingRank(skMissVal('_'));  // the column doesn't apply
-  const auto text = [](double value) {
-    return IsMissing(value) && MissingRank(value) == kNothing ? "" : NumberText(value);
+  const auto text = [&](const QJTabColumn& column, double value) {
+    if (IsMissing(value) && MissingRank(value) == kNothing) return std::string();
+    const auto its = show ? show(column, value) : std::nullopt;
+    return its ? *its : NumberText(value);
   };
   const auto columns = table.Columns().subspan(std::min(firstColumn, table.Columns().size()));
   std::vector<Heading> headings;
@@ -260,7 +262,7 @@ void Print(const QJTable& table, std::size_t firstColumn) {
   for (std::size_t row = 0; row < table.Rows(); ++row) {
     std::vector<std::string> cells;
     for (const QJTabColumn& column : columns) {
-      cells.push_back(column.IsNumeric()                     ? text(column.Numbers()[row])
+      cells.push_back(column.IsNumeric()                     ? text(column, column.Numbers()[row])
                       : headings[cells.size()].isOverNumbers ? Trimmed(column.TextAt(row))
                                                              : std::string(column.TextAt(row)));
     }

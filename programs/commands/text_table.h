@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -78,8 +79,9 @@ std::vector<Heading> KeyHeadings(const std::vector<std::string>& by);
 std::vector<std::string> KeyCells(const std::vector<std::string>& keys);
 
 // A result table with its label and notes. Columns have their labels above them, or their names. The first
-// ones can be left out.
-void Print(const QJTable& table, std::size_t firstColumn = 0);
+// ones can be left out. `show` may know other texts of numbers than the usual ones.
+using ShowNumber = std::function<std::optional<std::string>(const QJTabColumn& column, double value)>;
+void Print(const QJTable& table, std::size_t firstColumn = 0, const ShowNumber& show = {});
 // A line that stands where a table would, or behind one. Programs, which expect tables alone, get it apart.
 void PrintRemark(const std::string& text);
 // An empty line between tables, which those for programs don't need.

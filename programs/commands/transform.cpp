@@ -8,6 +8,7 @@
 #include "engines/transform/transformation.h"
 #include "host/api/formats.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
@@ -113,8 +114,27 @@ void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, Tr
   std::fill_n(wish.parameters.statistics, 3, std::uint8_t{1});
 }
 
+// Of a variable with dates those numbers are dates that stand for values of it.
+std::string CellText(const QJTable& table, const QJTabColumn& column, std::size_t row,
+                     const DateColumns& dates) {
+  constexpr TextView kValues[] = {U"ImputedValue", U"OutlierLowThreshold", U"OutlierUppThreshold",
+                                  U"FuncLoc"};
+  const auto find = [&](TextView name) {
+    return std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
+  };
+  const Text variable = Decode(find(U"Variable")->TextAt(row));
+  if (column.Name() == U"Range" && dates.Has(variable)) {
+    return dates.Show(variable, find(U"MinInBin")->Numbers()[row]) + " - " +
+           dates.Show(variable, find(U"MaxInBin")->Numbers()[row]);
+  }
+  if (!column.IsNumeric()) return Trimmed(column.TextAt(row));
+  const double value = column.Numbers()[row];
+  return std::ranges::count(kValues, column.Name()) > 0 ? dates.Show(variable, value) : NumberText(value);
+}
+
 // Some columns of a result table, as far as it has them, under other headings.
-void PrintColumns(const QJTable& table, const std::vector<std::pair<TextView, const char*>>& wanted) {
+void PrintColumns(const QJTable& table, const std::vector<std::pair<TextView, const char*>>& wanted,
+                  const DateColumns& dates) {
   std::vector<const QJTabColumn*> columns;
   std::vector<Heading> headings;
   for (const auto& [name, heading] : wanted) {
@@ -126,10 +146,7 @@ void PrintColumns(const QJTable& table, const std::vector<std::pair<TextView, co
   TextTable shown(headings);
   for (std::size_t row = 0; row < table.Rows(); ++row) {
     std::vector<std::string> cells;
-    for (const QJTabColumn* const column : columns) {
-      cells.push_back(column->IsNumeric() ? NumberText(column->Numbers()[row])
-                                          : Trimmed(column->TextAt(row)));
-    }
+    for (const QJTabColumn* const column : columns) cells.push_back(CellText(table, *column, row, dates));
     shown.AddRow(cells);
   }
   shown.Print();
@@ -139,19 +156,21 @@ bool HasColumn(const QJTable& table, TextView name) {
   return std::ranges::find(table.Columns(), name, &QJTabColumn::Name) != table.Columns().end();
 }
 
-void PrintReport(const TransformReply& reply) {
-  PrintColumns(reply.Table(U"VarTransInfo"), {{U"Variable", "column"},
-                                              {U"ImputedValue", "missing"},
-                                              {U"OutlierLowThreshold", "from"},
-                                              {U"OutlierUppThreshold", "to"},
-                                              {U"FuncLoc", "middle"},
-                                              {U"FuncScale", "scale"},
-                                              {U"NBins", "bins"},
-                                              {U"IV", "IV"},
-                                              {U"Gini", "Gini"},
-                                              {U"ChiSqValue", "chi-square"},
-                                              {U"ProbChiSq", "p"},
-                                              {U"ResultVar", "new column"}});
+void PrintReport(const TransformReply& reply, const DateColumns& dates) {
+  PrintColumns(reply.Table(U"VarTransInfo"),
+               {{U"Variable", "column"},
+                {U"ImputedValue", "missing"},
+                {U"OutlierLowThreshold", "from"},
+                {U"OutlierUppThreshold", "to"},
+                {U"FuncLoc", "middle"},
+                {U"FuncScale", "scale"},
+                {U"NBins", "bins"},
+                {U"IV", "IV"},
+                {U"Gini", "Gini"},
+                {U"ChiSqValue", "chi-square"},
+                {U"ProbChiSq", "p"},
+                {U"ResultVar", "new column"}},
+               dates);
 }
 
 void AddTransform(CLI::App& command, const ServerAddress& server) {
@@ -205,15 +224,18 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       std::fwrite(program.data(), 1, program.size(), stdout);
       return;
     }
-    PrintReport(reply);
+    const DateColumns dates(server, options->table);
+    PrintReport(reply, dates);
     if (!options->wantsBins || reply.tables.back().Name() != U"BinDetails") return;
     PrintGap();
-    PrintColumns(reply.tables.back(), {{U"Variable", "column"},
-                                       {U"BinId", "bin"},
-                                       {U"Range", "range"},
-                                       {U"NInBin", "rows"},
-                                       {U"NEvents", "events"},
-                                       {U"WOE", "evidence"}});
+    PrintColumns(reply.tables.back(),
+                 {{U"Variable", "column"},
+                  {U"BinId", "bin"},
+                  {U"Range", "range"},
+                  {U"NInBin", "rows"},
+                  {U"NEvents", "events"},
+                  {U"WOE", "evidence"}},
+                 dates);
   });
 }
 const Command kTransform("transform", "Fill gaps, treat outliers, scale and bin columns", AddTransform,

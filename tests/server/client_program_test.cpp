@@ -56,7 +56,7 @@ TEST_F(ClientProgram, ShowsGroups) {
             "Rank  shop  Score\n"
             "   1  Rome      3\n"
             "   2  Oslo      1\n");
-  EXPECT_EQ(Run("zolt groups t shop --rank price --statistic mean --count 1").text,
+  EXPECT_EQ(Run("zolt groups t shop --rank price:mean --count 1").text,
             "Rank  shop  Score\n"
             "   1  Oslo      4\n");
 }
@@ -73,16 +73,15 @@ TEST_F(ClientProgram, ShowsTheEndsOfEachGroup) {
   EXPECT_THAT(Run("zolt aggregate t price:first --by shop").text, testing::HasSubstr("--order"));
 }
 
-// Whether a column has times needn't be known to ask for its months, and programs can read what they get.
+// Whether a column has times needn't be known to ask for its months.
 TEST_F(ClientProgram, KnowsMonthsOfDatesWithTimes) {
   Run("printf 'at,n\\n2020-01-31 23:59:59,1\\n2020-02-01 00:00:00,2\\n2020-02-29 11:30:00,4\\n' > " + file +
       "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt aggregate t n --time at --every month --csv").text,
-            "at,n\n2020-01-01T00:00:00,1\n2020-02-01T00:00:00,6\n");
-  EXPECT_EQ(Run("zolt aggregate t n --time at --every month --window year --running").text,
-            "at       n\nJAN2020  1  │\nFEB2020  7  ╰──────────────╮\n");
+  EXPECT_EQ(Run("zolt aggregate t n --time at:month --csv").text, "at,n\n2020-01,1\n2020-02,6\n");
+  EXPECT_EQ(Run("zolt aggregate t n --time at:month --window year --running").text,
+            "at       n\n2020-01  1  │\n2020-02  7  ╰──────────────╮\n");
   for (const std::string steps : {"minute", "minute7", "second", "hour6", "day", "month"}) {
-    EXPECT_THAT(Run("zolt aggregate t n --time at --every " + steps +
+    EXPECT_THAT(Run("zolt aggregate t n --time at:" + steps +
                     " --running --csv --where 'n < 4' | tail -1 | cut -d, -f 2")
                     .text,
                 "3\n")
@@ -510,9 +509,8 @@ TEST_F(ClientProgram, GroupsByMonths) {
 
 TEST_F(ClientProgram, CountsTheLastMonthByItself) {
   Run("(echo month,x; seq 12 | sed 's/$/,1/') > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt aggregate t --time month --every 3 x:n --csv").text,
-            "month,x:n\n0,2\n3,3\n6,3\n9,3\n12,1\n");
-  EXPECT_EQ(Run("zolt aggregate t --time month --every 5 x:n --csv").text, "month,x:n\n0,4\n5,5\n10,3\n");
+  EXPECT_EQ(Run("zolt aggregate t --time month:3 x:n --csv").text, "month,x:n\n0,2\n3,3\n6,3\n9,3\n12,1\n");
+  EXPECT_EQ(Run("zolt aggregate t --time month:5 x:n --csv").text, "month,x:n\n0,4\n5,5\n10,3\n");
 }
 
 TEST_F(ClientProgram, ComparesDates) {

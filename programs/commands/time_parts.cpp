@@ -1,0 +1,103 @@
+#include "programs/commands/time_parts.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "programs/commands/words.h"
+#include "runtime/time/interval_types.h"
+
+namespace zolt {
+namespace {
+
+struct TimePart {
+  std::string_view name;
+  std::string_view interval;
+  std::string_view ofDates, ofDateTimes;  // formats; days have no hours
+};
+
+constexpr TimePart kParts[] = {
+    {"year", "YEAR", "YEAR4.", "DTYEAR4."},     {"quarter", "QTR", "YYQ6.", "DTYYQ6."},
+    {"month", "MONTH", "YYMMD7.", "DTYYMMD7."}, {"week", "WEEKV", "WEEKV8.", "DTWEEKV8."},
+    {"day", "DAY", "E8601DA10.", "E8601DT10."}, {"hour", "HOUR", "", "E8601DT13."},
+    {"minute", "MINUTE", "", "E8601DT16."},     {"second", "SECOND", "", "E8601DT19."},
+};
+
+const TimePart* FindPart(std::string_view name) {
+  const auto found = std::ranges::find(kParts, name, &TimePart::name);
+  return found == std::end(kParts) ? nullptr : found;
+}
+
+DateKind KindOf(const TakenColumn& column, const DateColumns& dates) {
+  const DateKind kind = dates.KindOf(Decode(column.name));
+  if (kind == DateKind::None) {
+    throw std::runtime_error("Column \"" + column.name + "\" has no dates, so there is no " + column.how +
+                             ".");
+  }
+  return kind;
+}
+
+[[noreturn]] void RefuseTimes(const TakenColumn& column) {
+  throw std::runtime_error("Column \"" + column.name + "\" has days without times, so there is no " +
+                           column.how + ".");
+}
+
+std::string FormatOf(const TimePart& part, const TakenColumn& column, DateKind kind) {
+  const std::string_view format = kind == DateKind::Dates ? part.ofDates : part.ofDateTimes;
+  if (format.empty()) RefuseTimes(column);
+  return std::string(format);
+}
+
+// MONYY for days is DTMONYY for date-times.
+Text ForKind(const Text& format, DateKind kind) {
+  const DateKind its = DatesOfFormat(format);
+  if (kind == DateKind::None || its == DateKind::None || its == kind) return format;
+  return its == DateKind::Dates ? U"DT" + format : format.starts_with(U"DT") ? format.substr(2) : format;
+}
+
+}  // namespace
+
+std::string TimeWords() {
+  std::string words;
+  for (const TimePart& part : kParts) (words += words.empty() ? "" : ", ") += part.name;
+  return words;
+}
+
+std::string WithFormat(const std::string& word, const DateColumns& dates) {
+  const TakenColumn column(word);
+  if (const TimePart* const part = FindPart(column.how)) {
+    return column.name + ':' + FormatOf(*part, column, KindOf(column, dates));
+  }
+  const auto format = StripFormat(Decode(GroupWord(word).format), true);
+  if (!format) return word;
+  const Text name = ForKind(format->name, dates.KindOf(Decode(column.name)));
+  const auto known = Formatter(*CreateTranscoder(kUtf8)).GetFormat(name, format->decimals);
+  if (!known || known->UsualWidth() == 0) return word;  // the server may know it
+  const int width = format->width > 0 ? format->width : known->UsualWidth();
+  const std::string decimals = format->decimals > 0 ? std::to_string(format->decimals) : "";
+  return column.name + ':' + Encode(name) + std::to_string(width) + '.' + decimals;
+}
+
+TimeStep ReadStep(const TakenColumn& column, const DateColumns& dates) {
+  const DateKind kind = KindOf(column, dates);
+  const std::size_t end = std::min(column.how.find_first_of("0123456789"), column.how.size());
+  const TimePart* const part = FindPart(std::string_view(column.how).substr(0, end));
+  TimeStep step;
+  step.name = Decode(part ? std::string(part->interval) + column.how.substr(end) : column.how);
+  if (ParseInterval(step.name, {}, step.interval) != kIntervalParsed) {
+    throw std::runtime_error("\"" + column.how + "\" is no step of time. Write " + column.name + ":month.");
+  }
+  if (kind == DateKind::Dates && step.interval.kind == 's') RefuseTimes(column);
+  if (kind == DateKind::DateTimes && step.interval.kind == 'd') {  // their months are called DTMONTH
+    step.name = U"DT" + step.name;
+    ParseInterval(step.name, {}, step.interval);
+  }
+  const bool isOfDay = step.interval.code < kDay;
+  step.format = Decode(FormatOf(part ? *part : *FindPart(isOfDay ? "second" : "day"), column, kind));
+  return step;
+}
+
+void RefuseSum(const std::string& column) {
+  throw std::runtime_error("Dates have no sum. Write " + column + ":max, for example.");
+}
+
+}  // namespace zolt

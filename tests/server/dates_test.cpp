@@ -1,0 +1,126 @@
+// Dates are dates in everything that commands make of them, and in the order of time.
+#include "tests/server/client_program.h"
+
+namespace zolt {
+namespace {
+
+class Dates : public ClientProgram {
+ protected:
+  Dates() {
+    std::ofstream(file) << "day,at,kind,n\n"
+                           "2019-12-31,2019-12-31 23:30:00,a,1\n"
+                           "2020-04-01,2020-04-01 08:15:00,a,2\n"
+                           "2020-02-01,2020-02-01 09:00:00,b,4\n"
+                           "2020-04-03,2020-04-03 08:45:00,b,8\n"
+                           ",,b,16\n";
+    Run("zolt load " + file + " t");
+  }
+
+  std::string Show(const std::string& question) const { return Run("zolt " + question + " --csv").text; }
+  std::string Formats(const std::string& table) const {
+    return Run("zolt columns " + table + " --csv | cut -d, -f 1,4").text;
+  }
+};
+
+// What is of a column's kind keeps its format in new tables; numbers about it have none.
+TEST_F(Dates, StayDatesInTables) {
+  const struct {
+    std::string command, table;
+  } kCases[] = {
+      {"aggregate t day:min day:max day:first day:last day:n --order n --by kind",
+       "a,a,2019-12-31,2020-04-01,2,2019-12-31,2020-04-01\nb,b,2020-02-01,2020-04-03,2,2020-02-01,2020-04-"
+       "03\n"},
+      {"aggregate t at:median day:mean day:p100 n:mean --by kind",
+       "a,a,2020-02-15T15:52:30,2020-02-15,2020-04-01,1.5\n"
+       "b,b,2020-03-03T08:52:30,2020-03-03,2020-04-03,9.333333333333334\n"},
+      {"groups t kind --rank day:max", "a,a,2020-04-01\nb,b,2020-04-03\n"},
+      {"transform t day --impute max --keep n",
+       "1,2019-12-31,2019-12-31\n2,2020-04-01,2020-04-01\n4,2020-02-01,2020-02-01\n8,2020-04-03,2020-04-03\n"
+       "16,,2020-04-03\n"},
+      {"derive t 'next = day + 1; wait = next - day; latest = max(day, next);'",
+       "2020-01-01,1,2020-01-01\n2020-04-02,1,2020-04-02\n2020-02-02,1,2020-02-02\n2020-04-04,1,2020-04-04\n,"
+       ",\n"},
+  };
+  for (const auto& [command, table] : kCases) {
+    Run("zolt " + command + " --into made");
+    const std::string rows = Show("fetch made");
+    EXPECT_EQ(rows.substr(rows.find('\n') + 1), table) << command;
+    EXPECT_EQ(Run("zolt drop made").exitCode, 0) << command;
+  }
+  Run("zolt column t 'due = day + 30; '");
+  EXPECT_THAT(Formats("t"), testing::HasSubstr("due,E8601DA\n"));
+}
+
+TEST_F(Dates, SayThatTheyLeaveZonesOut) {
+  std::ofstream(file) << "at\n2024-03-30 00:00:00+01:00\n2024-03-31 00:00:00+02:00\n";
+  EXPECT_THAT(Run("zolt load " + file + " zoned").text, testing::HasSubstr("\"at\""));
+  EXPECT_EQ(Show("fetch zoned"), "at\n2024-03-30T00:00:00\n2024-03-31T00:00:00\n");
+}
+
+// Months and the like are asked for in the same words, look the same and are in the order of time.
+TEST_F(Dates, HaveTheSamePartsEverywhere) {
+  const struct {
+    std::string part, rows;
+  } kCases[] = {
+      {"day:year", "2019,1\n2020,14\n"},
+      {"at:quarter", "2019Q4,1\n2020Q1,4\n2020Q2,10\n"},
+      {"day:month", "2019-12,1\n2020-02,4\n2020-04,10\n"},
+      {"at:month", "2019-12,1\n2020-02,4\n2020-04,10\n"},
+      {"at:week", "2020-W01,1\n2020-W05,4\n2020-W14,10\n"},
+      {"at:day", "2019-12-31,1\n2020-02-01,4\n2020-04-01,2\n2020-04-03,8\n"},
+      {"at:hour", "2019-12-31T23,1\n2020-02-01T09,4\n2020-04-01T08,2\n2020-04-03T08,8\n"},
+      {"day:DATE.", "31DEC2019,1\n01FEB2020,4\n01APR2020,2\n03APR2020,8\n"},
+      {"at:MONYY7.", "DEC2019,1\nFEB2020,4\nAPR2020,10\n"},
+  };
+  for (const auto& [part, rows] : kCases) {
+    const std::string column = part.substr(0, part.find(':'));
+    const std::string sums = column + ",n:sum\n" + rows;
+    EXPECT_EQ(Show("aggregate t n:sum --by " + part), sums);
+    EXPECT_EQ(Run("zolt summary t n --csv --by " + part + " | cut -d, -f 1,4").text,
+              column + ",Sum\n" + rows);
+    Run("zolt aggregate t n:sum --into made --by " + part);
+    EXPECT_EQ(Run("zolt fetch made --csv | cut -d, -f 2,3 | tail -n +2").text, rows) << part;
+    Run("zolt drop made");
+    if (part.ends_with('.')) continue;
+    EXPECT_EQ(Run("zolt aggregate t n:sum --csv --time " + part + " | grep -v ',$'").text, sums);
+    EXPECT_EQ(Run("zolt crosstab t " + part + " kind --csv | wc -l").text,
+              std::to_string(1 + std::ranges::count(rows, '\n')) + "\n");
+  }
+}
+
+TEST_F(Dates, RefuseWhatTheyDoNotHave) {
+  const struct {
+    std::string command, message;
+  } kCases[] = {
+      {"aggregate t n --time day:hour", "days without times"},
+      {"aggregate t n --by day:hour", "days without times"},
+      {"aggregate t n --time at:1", "at:month"},
+      {"aggregate t n --time day", "day:month"},
+      {"aggregate t n --time n:month", "no dates"},
+      {"groups t n:month", "no dates"},
+      {"aggregate t day", "day:max"},
+      {"top t kind --rank at:sum", "at:max"},
+      {"frequency t day --bins 3", "zolt histogram t day --bins 3"},
+  };
+  for (const auto& [command, message] : kCases) {
+    const Answer answer = Run("zolt " + command);
+    EXPECT_NE(answer.exitCode, 0) << command;
+    EXPECT_THAT(answer.text, testing::HasSubstr(message)) << command;
+  }
+}
+
+// The days on which rows happen to be say nothing about the weeks and quarters to come.
+TEST_F(Dates, GoOnInTheirPeriods) {
+  std::ofstream(file) << "day,n\n2020-01-06,1\n2020-01-15,2\n2020-01-20,3\n2020-01-31,4\n2020-02-07,5\n"
+                         "2020-02-10,6\n2020-02-23,7\n2020-02-24,8\n";
+  Run("zolt load " + file + " weeks");
+  EXPECT_EQ(Run("zolt forecast weeks n --time day:week --ahead 2 --csv | cut -d, -f 1 | tail -3").text,
+            "2020-W09\n2020-W10\n2020-W11\n");
+  std::ofstream(file) << "day,n\n2019-02-06,1\n2019-06-30,2\n2019-07-01,3\n2019-12-31,4\n2020-02-07,5\n";
+  Run("zolt load " + file + " quarters");
+  EXPECT_EQ(Run("zolt forecast quarters n --time day:quarter --ahead 2 --csv | cut -d, -f 1 | tail -3").text,
+            "2020Q1\n2020Q2\n2020Q3\n");
+}
+
+}  // namespace
+}  // namespace zolt
