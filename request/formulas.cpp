@@ -70,7 +70,7 @@ class FormulaCompiler {
   Status CheckIsFree(TextView name);
   Status AddColumn(TextView name, std::string& start);
   ProgramSymbol* Bind(const qjVar& column);
-  qjVar NumberOf(const ProgramSymbol* variable, TextView name) const;
+  qjVar NumberOf(const ProgramSymbol* variable) const;
 
   RequestContext& ccx;
   const ServerTable& table;
@@ -126,10 +126,9 @@ ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
 }
 
 // Days that come of days are shown as these.
-qjVar FormulaCompiler::NumberOf(const ProgramSymbol* variable, TextView name) const {
-  const qjVar* const source =
-      variable && variable->unitOf ? columns->FindName(variable->unitOf->name) : nullptr;
-  return source ? NumberFrom(*source, Kinship::Value, name) : NumericColumn(name);
+qjVar FormulaCompiler::NumberOf(const ProgramSymbol* variable) const {
+  const bool hasUnit = variable && variable->unitOf;
+  return NumberFrom(hasUnit ? columns->FindName(variable->unitOf->name) : nullptr, Kinship::Value);
 }
 
 Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& made) {
@@ -215,7 +214,7 @@ Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
       const qjVar& column = made.layout.AddChrVar(symbol->name, symbol->length);
       compiler->BindString(kNewRow, symbol->name, column.offset, symbol->length);
     } else {
-      compiler->BindNumeric(kNewRow, symbol->name, made.layout.AddVar(NumberOf(symbol, symbol->name)).offset);
+      compiler->BindNumeric(kNewRow, symbol->name, made.layout.AddVar(NumberOf(symbol), symbol->name).offset);
     }
   }
   return made.layout.RowLength() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
@@ -324,7 +323,8 @@ Status FormulaCompiler::CheckIsFree(TextView name) {
 Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
   const ProgramSymbol* symbol = compiler->FindSymbol(name);
   const bool isText = symbol && symbol->isText;
-  qjVar column = isText ? CharacterColumn(name, symbol->length) : NumberOf(symbol, name);
+  qjVar column = isText ? CharacterColumn(name, symbol->length) : NumberOf(symbol);
+  column.name = name;
   column.tag = static_cast<std::int32_t>(columns->size()) + 1;
   column.offset = -static_cast<std::int32_t>(start.size() / kSlot) - 1;
   const auto slots = (static_cast<std::size_t>(column.length) + kSlot - 1) / kSlot;

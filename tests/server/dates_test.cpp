@@ -17,39 +17,7 @@ class Dates : public ClientProgram {
   }
 
   std::string Show(const std::string& question) const { return Run("zolt " + question + " --csv").text; }
-  std::string Formats(const std::string& table) const {
-    return Run("zolt columns " + table + " --csv | cut -d, -f 1,4").text;
-  }
 };
-
-// What is of a column's kind keeps its format in new tables; numbers about it have none.
-TEST_F(Dates, StayDatesInTables) {
-  const struct {
-    std::string command, table;
-  } kCases[] = {
-      {"aggregate t day:min day:max day:first day:last day:n --order n --by kind",
-       "a,a,2019-12-31,2020-04-01,2,2019-12-31,2020-04-01\nb,b,2020-02-01,2020-04-03,2,2020-02-01,2020-04-"
-       "03\n"},
-      {"aggregate t at:median day:mean day:p100 n:mean --by kind",
-       "a,a,2020-02-15T15:52:30,2020-02-15,2020-04-01,1.5\n"
-       "b,b,2020-03-03T08:52:30,2020-03-03,2020-04-03,9.333333333333334\n"},
-      {"groups t kind --rank day:max", "a,a,2020-04-01\nb,b,2020-04-03\n"},
-      {"transform t day --impute max --keep n",
-       "1,2019-12-31,2019-12-31\n2,2020-04-01,2020-04-01\n4,2020-02-01,2020-02-01\n8,2020-04-03,2020-04-03\n"
-       "16,,2020-04-03\n"},
-      {"derive t 'next = day + 1; wait = next - day; latest = max(day, next);'",
-       "2020-01-01,1,2020-01-01\n2020-04-02,1,2020-04-02\n2020-02-02,1,2020-02-02\n2020-04-04,1,2020-04-04\n,"
-       ",\n"},
-  };
-  for (const auto& [command, table] : kCases) {
-    Run("zolt " + command + " --into made");
-    const std::string rows = Show("fetch made");
-    EXPECT_EQ(rows.substr(rows.find('\n') + 1), table) << command;
-    EXPECT_EQ(Run("zolt drop made").exitCode, 0) << command;
-  }
-  Run("zolt column t 'due = day + 30; '");
-  EXPECT_THAT(Formats("t"), testing::HasSubstr("due,E8601DA\n"));
-}
 
 TEST_F(Dates, SayThatTheyLeaveZonesOut) {
   std::ofstream(file) << "at\n2024-03-30 00:00:00+01:00\n2024-03-31 00:00:00+02:00\n";

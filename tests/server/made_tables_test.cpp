@@ -55,6 +55,22 @@ const MadeTable kTables[] = {
      "Oslo,Oslo,b,b,1\n"
      "Rome,Rome,a,a,2\n"
      "Rome,Rome,b,b,1\n"},
+    {"aggregate people day:min day:median day:last day:n --order day --by city --into made",
+     "city $,city_f $,_day_Min_ E8601DA,_day_N_ BEST,_day_Q2_ E8601DA,_day_LNE_ E8601DA",
+     "Bern,Bern,2019-12-24,2,2020-08-12,2021-04-01\n"
+     "Oslo,Oslo,2020-02-01,2,2020-07-24,2021-01-15\n"
+     "Rome,Rome,2020-01-31,3,2020-02-29,2020-04-05\n"},
+    {"aggregate people _ClusterID_:n --by day:month --into made", "day YYMMD,day_f $,__ClusterID__N_ BEST",
+     "2019-12-24,2019-12,1\n"
+     "2020-01-31,2020-01,1\n"
+     "2020-02-01,2020-02,2\n"
+     "2020-04-05,2020-04,1\n"
+     "2021-01-15,2021-01,1\n"
+     "2021-04-01,2021-04,1\n"},
+    {"groups people city --rank day:max --into made", "city $,city_f $,_Score_ E8601DA",
+     "Bern,Bern,2021-04-01\n"
+     "Oslo,Oslo,2021-01-15\n"
+     "Rome,Rome,2020-04-05\n"},
     {"groups people city --rank _ClusterID_ --into made", "city $,city_f $,_Score_ BEST",
      "Bern,Bern,16\n"
      "Oslo,Oslo,16\n"
@@ -84,6 +100,16 @@ const MadeTable kTables[] = {
      "12,23,\n"
      "14,27,2020-04-05\n"
      "9,17,2019-12-24\n"},
+    {"derive people 'next = day + 1; days = next - day; latest = max(day, next);' --into made",
+     "next E8601DA,days BEST,latest E8601DA",
+     "2020-02-01,1,2020-02-01\n"
+     "2020-02-02,1,2020-02-02\n"
+     "2020-03-01,1,2020-03-01\n"
+     "2021-04-02,1,2021-04-02\n"
+     "2021-01-16,1,2021-01-16\n"
+     ",,\n"
+     "2020-04-06,1,2020-04-06\n"
+     "2019-12-25,1,2019-12-25\n"},
     {"score people 'next = _ClusterID_ + 1' --keep day --into made", "next BEST,day E8601DA",
      "8,2020-01-31\n"
      "8,2020-02-01\n"
@@ -116,6 +142,7 @@ const MadeTable kTables[] = {
     {"join people --with land:city=place --into made",
      "Dim1_a_name_of_a_land_that_is_to $,Dim1_a_name_of_a_land_that_is_t1 BEST"},
     {"transform people average_household_income_2023 --impute mean --into made", "_TRAN1_v1 BEST"},
+    {"transform people day --impute max --into made", "_TRAN1_day E8601DA"},
     {"fit results 'y = x' --into made", "y_predicted_2 BEST"},
     {"fit results 'y = x' --residuals made",
      "_PRED1_ BEST,_RESID_ BEST,_STUDENT_ BEST,_RSTUDENT_ BEST,_LEVERAGE_ BEST,_PRESS_ BEST"},
