@@ -18,22 +18,17 @@ constexpr double kIdleOrder = 1800;  // seconds
 
 }  // namespace
 
-void LoadedTables::Keep(const std::shared_ptr<TableLife>& life, KeptOrders::Order order) {
-  life->orders.Add(std::move(order));
-  const std::lock_guard guard(spareLock);
+void SpareOfTables::Add(const std::shared_ptr<TableLife>& life) {
+  const std::lock_guard guard(lock);
   std::erase_if(withOrders, [&](const auto& other) { return other.expired() || other.lock() == life; });
   withOrders.push_back(life);
 }
 
-void LoadedTables::ForgetIdleOrders() {
-  for (const SharedTable& table : list.All()) table->life->orders.ForgetUnused(SteadyTime() - kIdleOrder);
-}
-
 // Without the lock of the list: whoever has that may wait for another process, where somebody needs memory.
-bool LoadedTables::GiveBack() {
+bool SpareOfTables::GiveBack() {
   std::vector<std::weak_ptr<TableLife>> lives;
   {
-    const std::lock_guard guard(spareLock);
+    const std::lock_guard guard(lock);
     lives.swap(withOrders);
   }
   bool hadAny = BlockColumns::GiveBack();
@@ -42,6 +37,15 @@ bool LoadedTables::GiveBack() {
     if (life && life->orders.ForgetUnused(HUGE_VAL)) hadAny = true;
   }
   return hadAny;
+}
+
+void LoadedTables::Keep(const std::shared_ptr<TableLife>& life, KeptOrders::Order order) {
+  life->orders.Add(std::move(order));
+  spare->Add(life);
+}
+
+void LoadedTables::ForgetIdleOrders() {
+  for (const SharedTable& table : list.All()) table->life->orders.ForgetUnused(SteadyTime() - kIdleOrder);
 }
 
 void LoadedTables::Housekeep() {

@@ -20,7 +20,18 @@ inline bool IsAboutServer(std::string_view name) {
   return name == kMemoryStatistics || name == kTableStatistics;
 }
 
-class LoadedTables final : public KeptState, private SpareMemory {
+// Orders that tables keep, and columns beside their rows.
+class SpareOfTables final : public SpareMemory {
+ public:
+  void Add(const std::shared_ptr<TableLife>& life);  // of a table that keeps orders
+  bool GiveBack() override;
+
+ private:
+  std::mutex lock;
+  std::vector<std::weak_ptr<TableLife>> withOrders;
+};
+
+class LoadedTables final : public KeptState {
  public:
   explicit LoadedTables(InstanceState& instance) : server(instance) {}
 
@@ -28,7 +39,7 @@ class LoadedTables final : public KeptState, private SpareMemory {
   static constexpr std::int32_t kDropExpired = 0x8776;
   void Housekeep() override;
 
-  MemoryLimit Limit() { return {server.memoryPercent, server.virtualBytes, this}; }
+  MemoryLimit Limit() { return {server.memoryPercent, server.virtualBytes, spare}; }
 
   // Keeps an order with a table until the table goes, nobody has used the order for long, or memory is short.
   void Keep(const std::shared_ptr<TableLife>& life, KeptOrders::Order order);
@@ -41,11 +52,8 @@ class LoadedTables final : public KeptState, private SpareMemory {
   TableList list;
 
  private:
-  bool GiveBack() override;  // orders, and columns beside rows
-
   InstanceState& server;
-  std::mutex spareLock;
-  std::vector<std::weak_ptr<TableLife>> withOrders;
+  const std::shared_ptr<SpareOfTables> spare = std::make_shared<SpareOfTables>();
   std::mutex keysLock;
   std::vector<std::weak_ptr<const PublishedKeys>> keys;
   bool areWithdrawn = false;

@@ -69,7 +69,6 @@ SharedTable MakeCopy(const ServerTable& table, std::span<const std::byte> rows) 
 TablesAtHand::TablesAtHand(InstanceState& instance) : mostBytes(std::int64_t{1} << 20) {
   const std::int64_t wanted = qjnrstol(Option(instance.host, U"OSENV.ZOLT_SMALL_TABLE"));
   if (wanted >= 0) mostBytes = wanted;
-  (void)instance.Kept<LoadedTables>();  // whose memory the copies take, so that it outlives them
 }
 
 void TablesAtHand::Housekeep() {

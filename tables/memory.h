@@ -62,7 +62,8 @@ class RowMemory {
   std::shared_ptr<Area> area;
 };
 
-// Keeps what is good to have as long as nobody else needs its memory.
+// Keeps what is good to have as long as nobody else needs its memory. Rows may go with it, so whoever asks
+// for memory holds no lock that they need for that.
 class SpareMemory {
  public:
   virtual ~SpareMemory() = default;
@@ -72,9 +73,9 @@ class SpareMemory {
 // Admits more rows as long as the machine stays below a part of its memory and the process below a size of
 // its own.
 struct MemoryLimit {
-  double percent = 75;           // of the machine's memory; 0 and from 100 on no limit
-  double virtualBytes = 0;       // of the process; 0 is no limit
-  SpareMemory* spare = nullptr;  // goes before anybody is refused
+  double percent = 75;                   // of the machine's memory; 0 and from 100 on no limit
+  double virtualBytes = 0;               // of the process; 0 is no limit
+  std::shared_ptr<SpareMemory> spare{};  // goes before anybody is refused
 
   // ZOLT_E_MEMORY_LIMIT when `bytes` more would pass a limit. What others have just been admitted to take
   // counts, too.

@@ -62,6 +62,21 @@ TEST_F(FileMemories, StayAsTheyWere) {
   }
 }
 
+// A server that needs memory forgets what holds other files, or the very same.
+TEST_F(FileMemories, MayGoToMakeRoomForOthers) {
+  std::shared_ptr<const FileMemory> first, second = Hold();
+  first = FileMemory::Hold(OpenFile(path), kBegin, kSize, [&](std::size_t) {
+    second = nullptr;
+    first = nullptr;
+    return true;
+  });
+  const auto third = Hold();
+  ASSERT_TRUE(first && second && third);
+  std::ofstream(path) << "another text";
+  EXPECT_FALSE(first || second);
+  EXPECT_TRUE(IsWhole(*third));
+}
+
 TEST_F(FileMemories, AreNotHeldWhileSomebodyWrites) {
   const std::ofstream writer(path, std::ios::in);
   EXPECT_FALSE(Hold());

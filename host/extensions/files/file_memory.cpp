@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <iterator>
+#include <memory>
 #include <mutex>
 #include <stop_token>
 #include <string>
@@ -27,15 +29,14 @@ class HeldFile;
 // One thread that sees for all of them whether somebody waits to change a file.
 class FileWatch {
  public:
-  void Add(HeldFile& file);
-  void Remove(HeldFile& file);
+  void Add(std::weak_ptr<HeldFile> file);
 
  private:
   void Look(const std::stop_token& end);
 
   std::mutex lock;
   std::condition_variable_any changed;
-  std::vector<HeldFile*> files;
+  std::vector<std::weak_ptr<HeldFile>> files;
   std::jthread thread{[this](const std::stop_token& end) { Look(end); }};
 };
 
@@ -49,12 +50,9 @@ class HeldFile final : public FileMemory {
         pages(mmap(nullptr, size, PROT_READ, MAP_SHARED, file.Number(), offset)) {
     if (pages == MAP_FAILED) return;
     bytes = {static_cast<std::byte*>(pages) + (begin - offset), length};
-    watch->Add(*this);
   }
   ~HeldFile() override {
-    if (pages == MAP_FAILED) return;
-    watch->Remove(*this);
-    munmap(pages, size);
+    if (pages != MAP_FAILED) munmap(pages, size);
   }
   HeldFile(const HeldFile&) = delete;
   HeldFile& operator=(const HeldFile&) = delete;
@@ -79,35 +77,34 @@ class HeldFile final : public FileMemory {
     return isCopied;
   }
 
-  static std::shared_ptr<FileWatch> Watch() {
-    static const auto shared = std::make_shared<FileWatch>();
-    return shared;
-  }
-
   const Descriptor file;
   const std::int64_t offset;  // of the pages in the file
   const std::size_t size;
   const HasRoom hasRoom;
   void* const pages;
-  const std::shared_ptr<FileWatch> watch = Watch();
 };
 
-void FileWatch::Add(HeldFile& file) {
+void FileWatch::Add(std::weak_ptr<HeldFile> file) {
   const std::lock_guard guard(lock);
-  files.push_back(&file);
+  files.push_back(std::move(file));
   changed.notify_all();
 }
 
-void FileWatch::Remove(HeldFile& file) {
-  const std::lock_guard guard(lock);
-  std::erase(files, &file);
-}
-
+// Room for a copy may come from whatever else is held, files included. So nobody may have to wait for this
+// thread to let go of one.
 void FileWatch::Look(const std::stop_token& end) {
   constexpr Milliseconds kEvery{100};
+  const auto isOver = [](const std::weak_ptr<HeldFile>& file) {
+    const std::shared_ptr<HeldFile> held = file.lock();
+    return !held || held->MakeWay();
+  };
   std::unique_lock guard(lock);
   while (changed.wait(guard, end, [this] { return !files.empty(); })) {
-    std::erase_if(files, [](HeldFile* file) { return file->MakeWay(); });
+    std::vector<std::weak_ptr<HeldFile>> known = std::exchange(files, {});
+    guard.unlock();
+    std::erase_if(known, isOver);
+    guard.lock();
+    std::ranges::move(known, std::back_inserter(files));
     changed.wait_for(guard, end, kEvery, [] { return false; });
   }
 }
@@ -141,8 +138,11 @@ std::shared_ptr<const FileMemory> FileMemory::Hold(const Descriptor& file, std::
   Descriptor own = OpenFile("/proc/self/fd/" + std::to_string(file.Number()));
   const auto end = begin + static_cast<std::int64_t>(bytes);
   if (!own || !IsOnThisMachine(own) || !HoldBack(own) || own.Size() < end) return nullptr;
-  auto memory = std::make_shared<HeldFile>(std::move(own), begin, bytes, std::move(hasRoom));
-  return memory->Bytes().empty() ? nullptr : std::move(memory);
+  const auto memory = std::make_shared<HeldFile>(std::move(own), begin, bytes, std::move(hasRoom));
+  if (memory->Bytes().empty()) return nullptr;
+  static FileWatch watch;
+  watch.Add(memory);
+  return memory;
 }
 
 }  // namespace zolt
