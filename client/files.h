@@ -31,6 +31,9 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {},
                     const LoadOptions& options = {});
 
+// For whoever writes a file of the client.
+void CheckWritten(Status status, const std::string& path);
+
 // The table as a file of the client, whole or not at all; a file that is there is replaced.
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
                  const std::string& path);

@@ -116,13 +116,15 @@ void HandOver(Communicator& grid, const ServerAddress& server, std::string_view 
 }
 
 void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_view name,
-                   const Folder& folder, const std::string& path, const Secret& key,
+                   const Folder& folder, const std::string& path, const KeyOfFile& keyOf,
                    const LoadOptions& wishes) {
   SavedFile file;
+  Secret key;
   Together(grid, [&] {
     Descriptor opened = folder.Open(TableFileName(WithoutExtension(path)));
     if (!opened) throw std::runtime_error(path + " can't be read.");
     if (file.Open(std::move(opened)).Failed()) throw std::runtime_error(path + " is no saved table.");
+    if (file.Table().Has(BlockHead::kEncrypted)) key = keyOf(file.Table());
     Check(file.CheckSecret(key));
   });
   CheckIsOneFile(grid, file.File().Identity());

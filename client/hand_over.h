@@ -14,6 +14,7 @@
 #include "host/api/cipher.h"
 #include "host/api/folder.h"
 #include "host/api/grid.h"
+#include "tables/saved/header.h"
 
 namespace zolt {
 
@@ -29,8 +30,9 @@ void HandOver(Communicator& grid, const ServerAddress& server, std::string_view 
               const TableInParts& table);
 
 // A table file in a folder that all processes reach, though the server needn't.
+using KeyOfFile = std::function<Secret(const StoredTable& file)>;  // for an encrypted one
 void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_view name,
-                   const Folder& folder, const std::string& path, const Secret& key,
+                   const Folder& folder, const std::string& path, const KeyOfFile& keyOf,
                    const LoadOptions& options = {});
 
 }  // namespace zolt

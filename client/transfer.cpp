@@ -1,5 +1,5 @@
-// Exported tables are the streams that servers of one process send. On a grid each process has one, with the
-// rows that lie there.
+// Exported tables are the streams that servers of one process send, behind a head that tells whether they are
+// whole. On a grid each process has one, with the rows that lie there.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -9,6 +9,7 @@
 #include "client/administration.h"
 #include "client/files.h"
 #include "client/tables.h"
+#include "host/api/check_sum.h"
 #include "host/api/folder.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -19,6 +20,17 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kFilePiece = std::size_t{1} << 20;  // bytes at once
+
+// Older files begin with the stream. It can't be taken for such a head, nor a damaged head for a stream: that
+// would have more columns than any file has room for.
+struct ExportedHead {
+  static constexpr std::array kMagic = {'Z', 'O', 'L', 'T', 'F', 'I', 'L', 'E'};
+
+  std::array<char, 8> magic = kMagic;
+  std::int64_t length = 0;  // of the stream
+  std::uint64_t sum = 0;
+};
+static_assert(sizeof(ExportedHead) == 24);
 
 // From a connection into a file, or the other way. Throws when the bytes don't come.
 class Stream {
@@ -62,16 +74,20 @@ class Stream {
 
 class ToFile final : public Stream {
  public:
-  explicit ToFile(const Descriptor& target) : file(target) {}
+  ToFile(const Descriptor& target, const std::string& itsPath) : file(target), path(itsPath) {}
 
   void Write(std::span<const std::byte> bytes) {
-    if (file.WriteAt(place, bytes).Failed()) throw std::runtime_error("The file can't be written.");
-    place += std::ssize(bytes);
+    CheckWritten(file.WriteAt(sizeof head + head.length, bytes), path);
+    head.sum = CheckSum(bytes, static_cast<std::uint32_t>(head.sum));
+    head.length += std::ssize(bytes);
   }
   template <typename Value>
   void Write(const Value& value) {
     Write(std::as_bytes(std::span(&value, 1)));
   }
+
+  // After the last byte.
+  void Finish() const { CheckWritten(file.WriteAt(0, std::as_bytes(std::span(&head, 1))), path); }
 
   Connection* source = nullptr;
   bool isDropped = false;  // what comes
@@ -83,12 +99,14 @@ class ToFile final : public Stream {
   }
 
   const Descriptor& file;
-  std::int64_t place = 0;
+  const std::string& path;
+  ExportedHead head;
 };
 
 class FromFile final : public Stream {
  public:
-  FromFile(const Descriptor& source, std::span<Connection> all) : targets(all), file(source) {}
+  FromFile(const Descriptor& source, std::int64_t begin, std::span<Connection> all)
+      : targets(all), file(source), place(begin) {}
 
   std::span<Connection> targets;  // who gets what comes next
 
@@ -104,7 +122,7 @@ class FromFile final : public Stream {
   }
 
   const Descriptor& file;
-  std::int64_t place = 0;
+  std::int64_t place;
 };
 
 // Or the status of a server that has failed before, whose code is negative.
@@ -157,14 +175,37 @@ std::vector<ExportHeader> BeginExport(std::span<Connection> all) {
   return headers;
 }
 
-// No text of it is longer than the file.
-bool IsExportedTable(const Descriptor& file) {
+bool IsWhole(const Descriptor& file, const ExportedHead& head) {
+  if (file.Size() != std::ssize(std::as_bytes(std::span(&head, 1))) + head.length) return false;
+  std::vector<std::byte> buffer(kFilePiece);
+  std::uint32_t sum = 0;
+  for (std::int64_t place = sizeof head; place < file.Size();) {
+    const std::int64_t some = std::min<std::int64_t>(file.Size() - place, kFilePiece);
+    const std::span bytes = std::span(buffer).first(static_cast<std::size_t>(some));
+    if (file.ReadAt(place, bytes).Failed()) return false;
+    sum = CheckSum(bytes, sum);
+    place += some;
+  }
+  return sum == head.sum;
+}
+
+// Where the stream begins. No text of it is longer than the file.
+std::int64_t FindStream(const Descriptor& file, const std::string& path) {
+  ExportedHead head;
+  std::int64_t begin = 0;
+  if (file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Ok() && head.magic == head.kMagic) {
+    if (!IsWhole(file, head))
+      throw std::runtime_error(path + " is damaged, or only a part of an exported table.");
+    begin = sizeof head;
+  }
   ExportHeader header;
-  if (file.ReadAt(0, std::as_writable_bytes(std::span(&header, 1))).Failed()) return false;
+  const bool isRead = file.ReadAt(begin, std::as_writable_bytes(std::span(&header, 1))).Ok();
   const std::int64_t lengths[] = {header.columnsLength, header.labelLength, header.formatCatalogLength,
                                   header.partitionByLength, header.orderByLength};
-  return std::ranges::all_of(lengths,
-                             [&](std::int64_t length) { return length >= 0 && length <= file.Size(); });
+  const auto fits = [&](std::int64_t length) { return length >= 0 && length <= file.Size(); };
+  if (!isRead || !std::ranges::all_of(lengths, fits))
+    throw std::runtime_error(path + " is no exported table.");
+  return begin;
 }
 
 // Deals the rows of a block evenly.
@@ -188,6 +229,12 @@ void SendBlock(FromFile& stream, std::int64_t bytes, std::int64_t rowLength, std
 
 }  // namespace
 
+void CheckWritten(Status status, const std::string& path) {
+  if (status.Ok()) return;
+  const bool isFull = status == kDiskFull;
+  throw std::runtime_error(path + " can't be written" + (isFull ? ": the disk is full." : "."));
+}
+
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
                  const std::string& path) {
   const std::filesystem::path target = std::filesystem::absolute(path);
@@ -198,7 +245,7 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   }
   std::vector<Connection> all = ConnectAll(server, MakeHeader(action::exportTable, table), where);
   const std::vector<ExportHeader> headers = BeginExport(all);
-  ToFile stream(file.File());
+  ToFile stream(file.File(), path);
   stream.Write(headers[0]);
   for (std::size_t i = 0; i < all.size(); ++i) {
     stream.source = &all[i];
@@ -212,10 +259,9 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
     }
   }
   stream.Write(std::int64_t{0});
+  stream.Finish();
   ExpectAll(all);
-  if (file.Keep().Failed()) {
-    throw std::runtime_error(path + " can't be written.");
-  }
+  CheckWritten(file.Keep(), path);
 }
 
 // Only an export tells them: here one without rows, of which the rest can stay where it is.
@@ -239,14 +285,14 @@ std::vector<TableFormula> AskFormulas(const ServerAddress& server, const std::st
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table) {
   const Descriptor file = OpenFile(path);
   if (!file) throw std::runtime_error(path + " can't be read.");
-  if (!IsExportedTable(file)) throw std::runtime_error(path + " is no exported table.");
+  const std::int64_t begin = FindStream(file, path);
   std::vector<Connection> all = ConnectAll(server, MakeHeader(action::importTable, table));
   all[0].AnswerChallenge();
   ExpectAll(all);
   const Status kept = ReceiveKeys(all[0]);
   ExpectAll(all);
   TellAll(all, static_cast<std::int32_t>(kept.Code()));
-  FromFile stream(file, all);
+  FromFile stream(file, begin, all);
   const auto header = stream.Pass<ExportHeader>();
   if (header.columnsLength > 0) {
     ExpectAll(all);

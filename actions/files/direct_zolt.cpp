@@ -60,12 +60,16 @@ Status DirectZolt(RequestContext& ccx) {
       Agreed(ccx, [&] { return clientKeepsKeys ? OfferKeys(ccx, *table) : PublishKeys(ccx, *table); }));
   Parameters<DirectZoltQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
-  Secret key;
-  RETURN_IF_FAILED(ReceiveFileKey(ccx, KeyFor::Reading, key));
+  SentKey sent;
+  RETURN_IF_FAILED(sent.Receive(ccx));
   if (clientKeepsKeys) RETURN_IF_FAILED(Agreed(ccx, [&] { return SettleKeys(ccx, *table); }));
 
   StoredRows stored;
   RETURN_IF_FAILED(stored.Open(ccx, folder, ToUtf8(ccx.instance.transcoder.Decode(path))));
+  Secret key;
+  if (ccx.Grid().Maximum(stored.IsEncrypted()) > 0) {
+    RETURN_IF_FAILED(sent.ToRead(ccx, stored.Table().ofPassword, key));
+  }
   Define(ccx, stored.Table(), question, *table);
   Work rows = WholeTable(table);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, rows, ccx.work.where); }));

@@ -63,6 +63,11 @@ Status StoredRows::Open(RequestContext& ccx, const std::optional<Folder>& folder
   return OpenSavedFile(ccx, *folder, TableFileName(path), folderFile.emplace());
 }
 
+bool StoredRows::IsEncrypted() const {
+  const auto isIt = [](const BlockFile& block) { return block.Has(BlockHead::kEncrypted); };
+  return Table().Has(BlockHead::kEncrypted) || std::ranges::any_of(blocks, isIt);
+}
+
 Status StoredRows::CheckSecret(const Secret& key) const {
   if (folderFile) return folderFile->CheckSecret(key);
   for (const BlockFile& block : blocks) RETURN_IF_FAILED(block.CheckSecret(key));
@@ -98,6 +103,7 @@ Status StoredRows::FillFromHadoop(RequestContext& ccx, const Secret& key, const 
   target.file =
       std::make_shared<TableFile>(Table().recordLength, TablesOf(ccx).Limit(), compress && !isPartitioned);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadOwn(ccx, key, where, *target.file); }));
+  if (folderFile && !folderFile->HasRows(ccx.Grid().Sum(folderFile->FoundRows()))) return ZOLT_E_FILE_DAMAGED;
   if (!isPartitioned) return {};
   RETURN_IF_FAILED(SendHome(ccx, target, target.file));
   return Agreed(ccx, [&] { return PartitionTable(ccx, target, compress); });

@@ -21,6 +21,7 @@ class StoredRows {
   Status Open(RequestContext& ccx, const std::optional<Folder>& folder, const std::string& path);
 
   const StoredTable& Table() const { return folderFile ? folderFile->Table() : table; }
+  bool IsEncrypted() const;  // as far as this process knows
 
   // Fills in the rows of a table that has the columns of this one: those for which the clause holds, if there
   // is one, each partition in one process. Collective.

@@ -22,7 +22,10 @@ class CsvText {
   // Called by any number of threads at once.
   using Take = std::function<Status(std::size_t piece, const std::string& text)>;
 
-  explicit CsvText(RequestContext& request) : ccx(request), lines(*ccx.work.table->columns) {}
+  CsvText(RequestContext& request, bool isLoadable)
+      : ccx(request),
+        written(isLoadable ? *CreateTranscoder(kUtf8) : *ccx.work.table->encoding),
+        lines(*ccx.work.table->columns, isLoadable ? CsvLines::Dates::AsDates : CsvLines::Dates::AsNumbers) {}
 
   // Where each piece begins and the last one ends.
   Status Measure(std::vector<std::int64_t>& places) {
@@ -48,7 +51,7 @@ class CsvText {
         if (piece > 0) {
           RETURN_IF_FAILED(AddRows(reader, runs[piece - 1], text));
         } else if (ccx.Grid().Rank() == 0) {
-          lines.AddNames(*ccx.work.table->encoding, text);
+          lines.AddNames(written, text);
         }
         RETURN_IF_FAILED(take(piece, text));
       }
@@ -61,15 +64,21 @@ class CsvText {
  private:
   std::size_t Pieces() const { return runs.size() + 1; }
   Status AddRows(RowReader& reader, const RowRun& run, std::string& text) {
+    const Transcoder& stored = *ccx.work.table->encoding;
     RETURN_IF_FAILED(reader.Open(run));
     while (const SelectedRows* some = reader.Next()) {
+      const std::size_t begin = text.size();
       for (std::size_t i = 0; i < some->Size(); ++i) lines.AddRow(some->Row(i), text);
+      if (stored.Id() != written.Id()) {
+        text.replace(begin, text.npos, written.Encode(stored.Decode(std::string_view(text).substr(begin))));
+      }
       rows += static_cast<std::int64_t>(some->Size());
     }
     return {};
   }
 
   RequestContext& ccx;
+  const Transcoder& written;
   const CsvLines lines;
   RowSource source;
   std::vector<RowRun> runs;
@@ -92,8 +101,7 @@ Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOpti
       FindBegins(ccx.Grid(), places.back())[static_cast<std::size_t>(ccx.Grid().Rank())];
   RETURN_IF_FAILED(WriteTogether(ccx, [&] {
     return text.Write([&](std::size_t piece, const std::string& made) {
-      const std::span bytes = std::as_bytes(std::span(made));
-      return file.File().WriteAt(begin + places[piece], bytes).Ok() ? Status() : ZOLT_E_CLIENT_IO;
+      return file.File().WriteAt(begin + places[piece], std::as_bytes(std::span(made)));
     });
   }));
   return KeepTogether(ccx, file);
@@ -204,7 +212,7 @@ Status SaveCsv(RequestContext& ccx, const std::optional<Folder>& folder, SaveOpt
                std::int64_t& rows) {
   constexpr std::int64_t kUsualBlock = 2 << 20;
   if (options.blockSize == 0) options.blockSize = kUsualBlock;
-  CsvText text(ccx);
+  CsvText text(ccx, options.isLoadable);
   RETURN_IF_FAILED(folder ? WriteIntoFolder(ccx, *folder, options, text)
                           : WriteIntoHadoop(ccx, options, text));
   rows = ccx.Grid().Sum(text.Rows());

@@ -28,12 +28,13 @@ constexpr std::int64_t kMostTogether = std::int64_t{64} << 20;  // a larger part
 
 bool IsWholeTable(const RequestContext& ccx) { return ccx.work.file == ccx.work.table->file; }
 
-StoredTable Describe(const RequestContext& ccx, const SaveOptions& options, const Secret& key) {
+StoredTable Describe(const RequestContext& ccx, const SaveOptions& options, const FileKey& key) {
   const ServerTable& table = *ccx.work.table;
   StoredTable stored;
   if (options.existing == Folder::Existing::Replace) stored.flags |= BlockHead::kReplaced;
   if (options.compress) stored.flags |= BlockHead::kCompressed;
-  if (!key.IsEmpty()) stored.flags |= BlockHead::kEncrypted;
+  if (!key.secret.IsEmpty()) stored.flags |= BlockHead::kEncrypted;
+  stored.ofPassword = key.salt;
   if (table.partitions) {
     stored.flags |= BlockHead::kPartitioned;
     stored.partitionBy = table.partitionBy;
@@ -259,9 +260,8 @@ bool AreInSmallBlocks(const TableFile& file) {
 }
 
 // The part of this process.
-Status WriteFile(RequestContext& ccx, const StoredTable& stored, const Descriptor& file, const Secret& key,
+Status WriteFile(RequestContext& ccx, const StoredTable& stored, FileOfBlocks& blocks, const Secret& key,
                  std::int64_t& rows) {
-  const FileOfBlocks blocks(stored, file);
   BlockWriter::Surroundings surroundings{
       .headerLength = blocks.HeaderLength(),
       .secret = key,
@@ -285,7 +285,12 @@ Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOpti
                        const StoredTable& stored, const Secret& key, std::int64_t& rows) {
   NewFile file;
   RETURN_IF_FAILED(CreateTogether(ccx, folder, TableFileName(options.path), options.existing, file));
-  RETURN_IF_FAILED(WriteTogether(ccx, [&] { return WriteFile(ccx, stored, file.File(), key, rows); }));
+  std::optional<FileOfBlocks> blocks;
+  RETURN_IF_FAILED(WriteTogether(
+      ccx, [&] { return WriteFile(ccx, stored, blocks.emplace(stored, file.File()), key, rows); }));
+  rows = ccx.Grid().Sum(rows);
+  const std::int64_t allBlocks = ccx.Grid().Sum(blocks->Count());
+  RETURN_IF_FAILED(WriteTogether(ccx, [&] { return blocks->Finish(rows, allBlocks); }));
   return KeepTogether(ccx, file);
 }
 
@@ -308,7 +313,9 @@ Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, const St
   const HadoopFile file = FileToMake(ccx, options);
   HadoopPart part;
   const Status status = Attempt([&] { return WritePart(ccx, file, stored, key, rows, part); });
-  return JoinOrDelete(ccx, file, stored.flags, status, part);
+  RETURN_IF_FAILED(JoinOrDelete(ccx, file, stored.flags, status, part));
+  rows = ccx.Grid().Sum(rows);
+  return {};
 }
 
 }  // namespace
@@ -320,7 +327,7 @@ HadoopFile FileToMake(const RequestContext& ccx, const SaveOptions& options) {
           options.blockSize, options.copies};
 }
 
-Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const Secret& key,
+Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const FileKey& key,
                 SaveOptions& options, std::int64_t& rows) {
   StoredTable stored;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -328,10 +335,8 @@ Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const 
     return Status();
   }));
   RETURN_IF_FAILED(ChooseBlockSize(ccx, folder.has_value(), options, stored));
-  RETURN_IF_FAILED(folder ? WriteIntoFolder(ccx, *folder, options, stored, key, rows)
-                          : WriteIntoHadoop(ccx, options, stored, key, rows));
-  rows = ccx.Grid().Sum(rows);
-  return {};
+  return folder ? WriteIntoFolder(ccx, *folder, options, stored, key.secret, rows)
+                : WriteIntoHadoop(ccx, options, stored, key.secret, rows);
 }
 
 }  // namespace zolt

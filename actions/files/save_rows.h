@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "host/api/cipher.h"
+#include "actions/files/storage.h"
 #include "host/api/folder.h"
 #include "request/request.h"
 
@@ -15,6 +15,7 @@ struct SaveOptions {
   std::int64_t blockSize = 0;  // bytes; 0: as suits the rows. Afterwards what was used
   std::int32_t copies = 0;     // in Hadoop; 0: as usual there
   bool compress = false;
+  bool isLoadable = false;  // a file of text, see save::loadableCsv
   Folder::Existing existing = Folder::Existing::Refuse;
 };
 
@@ -22,7 +23,7 @@ struct HadoopFile;
 HadoopFile FileToMake(const RequestContext& ccx, const SaveOptions& options);
 
 // Into a folder or, without one, into Hadoop. Collective.
-Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const Secret& key,
+Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const FileKey& key,
                 SaveOptions& options, std::int64_t& rows);
 
 // The same as text that any program reads, without formats and labels. Collective.

@@ -37,7 +37,8 @@ Text InLowerCase(TextView text) {
 // What follows the last "." of the table's name.
 Text FileNameOf(TextView table) { return InLowerCase(table.substr(table.rfind(U'.') + 1)); }
 
-Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, bool isCsv, Text& path) {
+Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, std::uint32_t asked,
+                Text& path) {
   constexpr TextView kCsv = U".csv";
   if (parameters.pathLength < 0 || std::cmp_greater(parameters.pathLength, kLongestSavePath)) {
     return QJ_E_PATH_TOO_LONG;
@@ -50,7 +51,8 @@ Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, 
     if (!path.ends_with(U'/')) path += U'/';
     path += FileNameOf(ccx.work.table->wideName);
   }
-  if (isCsv && path.size() > kCsv.size() && !InLowerCase(path).ends_with(kCsv)) path += kCsv;
+  const bool needsEnding = asked & save::csv && !InLowerCase(path).ends_with(kCsv);
+  if (needsEnding && (path.size() > kCsv.size() || asked & save::loadableCsv)) path += kCsv;
   return path.size() > kLongestSavePath ? QJ_E_PATH_TOO_LONG : Status();
 }
 
@@ -69,16 +71,19 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindFolder(ccx, folder); }));
   const std::uint32_t asked = ccx.body.tables ? ccx.body.tables->parameters.options : 0;
   const bool isCsv = asked & save::csv;
-  Secret key;
-  RETURN_IF_FAILED(isCsv ? RefuseFileKey(ccx) : ReceiveFileKey(ccx, KeyFor::Writing, key));
+  SentKey sent;
+  FileKey key;
+  RETURN_IF_FAILED(isCsv ? sent.Refuse(ccx) : sent.Receive(ccx));
+  if (!isCsv) RETURN_IF_FAILED(sent.ToWrite(ccx, folder.has_value(), key));
   Text path;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckStoredColumns(ccx); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, isCsv, path); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, asked, path); }));
 
   SaveOptions options{.path = ToUtf8(path),
                       .blockSize = std::max(parameters.blockSize, std::int64_t{0}),
                       .copies = parameters.copies,
                       .compress = (asked & save::compress) != 0,
+                      .isLoadable = (asked & save::loadableCsv) != 0,
                       .existing = parameters.replace ? Folder::Existing::Replace : Folder::Existing::Refuse};
   RETURN_IF_FAILED(isCsv ? SaveCsv(ccx, folder, options, saved.rows)
                          : SaveRows(ccx, folder, key, options, saved.rows));

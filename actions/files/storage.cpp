@@ -18,8 +18,9 @@ namespace {
 constexpr int kFirstLevelWithKeys = 8;  // of clients
 constexpr TextView kFolder = U"OSENV.QJMPI_MAPRHDFSPREFIX";
 constexpr TextView kInstallation = U"OSENV.QJMPI_DIR";
+constexpr TextView kDerivationKey = U"OSENV.QJMPI_ULBHDAT_DERIVATION_KEY_FILE";
 
-constexpr std::string_view kKeyFile = ".derivation.key";
+constexpr std::string_view kKeyFile = ".derivation.key";  // where the settings name none
 using DerivationKey = std::array<std::byte, 32>;
 
 // That of the server for all files. None where its settings name no file; one that can't be read leaves no
@@ -31,21 +32,8 @@ Status FindOwnPassword(QJHandle& host, Secret& password) {
   return password.IsEmpty() ? ZOLT_E_PASSWORD_EMPTY : Status();
 }
 
-Status FindKey(QJHandle& host, std::int32_t kind, Secret sent, Secret& key) {
-  if (sent.IsEmpty()) {
-    RETURN_IF_FAILED(FindOwnPassword(host, sent));
-    if (sent.IsEmpty()) return {};
-  } else if (kind & FileKeyHead::kIsBinary) {
-    key = std::move(sent);
-    return {};
-  }
-  Secret derivationKey;
-  RETURN_IF_FAILED(FindDerivationKey(host, derivationKey));
-  return convertPwdToBinary(sent, derivationKey, key);
-}
-
 // By the process that talks to the client. The others neither need a password nor hear it.
-Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& key) {
+Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& sent) {
   constexpr std::int32_t kLongestKey = 4096;
   const bool hasClient = ccx.instance.TalksToClients() || ccx.client.IsReadByAll();
   if (!hasClient || ClientLevel(ccx) < kFirstLevelWithKeys) return {};
@@ -55,8 +43,8 @@ Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& key) {
   if (head.length > kLongestKey) return ZOLT_E_NO_MEMORY;
   std::vector<std::byte> bytes;
   const Status status = ccx.client.Read(bytes, head.length);
-  kind = head.kind;
-  key = Secret(bytes);
+  kind = bytes.empty() ? 0 : head.kind;
+  sent = Secret(bytes);
   Forget(bytes);
   return status;
 }
@@ -120,6 +108,21 @@ Descriptor OpenOrMakeKey(QJHandle& host, const Folder& folder) {
   return file;
 }
 
+// That of the installation. Blocks in Hadoop have no room for a salt: when nobody has set any key, one is
+// made for them and kept with the installation. Of two servers that do so at once the first one wins.
+Status FindDerivationKey(QJHandle& host, KeyFor use, Secret& key) {
+  const Text set = Option(host, kDerivationKey), shared = Option(host, kFolder);
+  const Folder folder(ToSystemPath(shared.empty() ? Option(host, kInstallation) : shared));
+  const Descriptor file = !set.empty()             ? OpenFile(ToSystemPath(set))
+                          : use == KeyFor::Reading ? folder.Open(kKeyFile)
+                                                   : OpenOrMakeKey(host, folder);
+  DerivationKey found;
+  if (!file || file.ReadAt(0, found).Failed()) return ZOLT_E_CRYPT_WRONG_KEY;
+  key = Secret(found);
+  Forget(found);
+  return {};
+}
+
 // What a file may be read by: those who may read the tables of this server.
 mode_t RightsOfFiles(const RequestContext& ccx) {
   constexpr mode_t kOwner = 0600, kReadAndWrite = 0666;
@@ -155,41 +158,55 @@ Status TellOfOtherFolder(RequestContext& ccx, Status status) {
   return status;
 }
 
-Status FindDerivationKey(QJHandle& host, Secret& key) {
-  const Text set = Option(host, U"OSENV.QJMPI_ULBHDAT_DERIVATION_KEY_FILE");
-  const Text shared = Option(host, kFolder);
-  const Folder folder(ToSystemPath(shared.empty() ? Option(host, kInstallation) : shared));
-  const Descriptor file = set.empty() ? OpenOrMakeKey(host, folder) : OpenFile(ToSystemPath(set));
-  DerivationKey found;
-  if (!file || file.ReadAt(0, found).Failed()) return ZOLT_E_CRYPT_SERVICE;
-  key = Secret(found);
-  Forget(found);
-  return {};
+Status FindFileKey(QJHandle& host, KeyFor use, const Secret& password, const Salt& salt, Secret& key) {
+  if (salt != Salt()) return convertPwdToBinary(password, salt, key);
+  Secret derivationKey;
+  RETURN_IF_FAILED(FindDerivationKey(host, use, derivationKey));
+  return convertPwdToBinary(password, derivationKey, key);
 }
 
-Status ReceiveFileKey(RequestContext& ccx, KeyFor use, Secret& key) {
-  const auto receive = [&]() -> Status {
-    std::int32_t kind = 0;
-    Secret sent;
-    RETURN_IF_FAILED(ReadKey(ccx, kind, sent));
-    if (!ccx.instance.TalksToClients()) return {};
-    const bool isNeeded = use == KeyFor::Writing || !sent.IsEmpty();
-    const Status found = FindKey(ccx.instance.host, kind, std::move(sent), key);
-    if (found.Ok() || isNeeded) return found;
-    (void)ccx.journal->Report(found);
+Status SentKey::Receive(RequestContext& ccx) {
+  return Agreed(ccx, [&] { return ReadKey(ccx, kind, sent); });
+}
+
+Status SentKey::Refuse(RequestContext& ccx) {
+  RETURN_IF_FAILED(Receive(ccx));
+  return Agreed(ccx, [&] { return sent.IsEmpty() ? Status() : ZOLT_E_INVALID_OPTION; });
+}
+
+Status SentKey::Find(QJHandle& host, KeyFor use, const Salt& salt, FileKey& key) {
+  if (sent.IsEmpty()) RETURN_IF_FAILED(FindOwnPassword(host, sent));
+  if (sent.IsEmpty()) return {};
+  if (kind & FileKeyHead::kIsBinary) {
+    key.secret = std::move(sent);
     return {};
-  };
-  RETURN_IF_FAILED(Agreed(ccx, receive));
-  return ShareKey(ccx, key);
+  }
+  key.salt = salt;
+  return FindFileKey(host, use, sent, salt, key.secret);
 }
 
-Status RefuseFileKey(RequestContext& ccx) {
-  return Agreed(ccx, [&]() -> Status {
-    std::int32_t kind = 0;
-    Secret sent;
-    RETURN_IF_FAILED(ReadKey(ccx, kind, sent));
-    return sent.IsEmpty() ? Status() : ZOLT_E_INVALID_OPTION;
-  });
+Status SentKey::ToWrite(RequestContext& ccx, bool mayHaveSalt, FileKey& key) {
+  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+    if (!ccx.instance.TalksToClients()) return {};
+    const bool isSalted = mayHaveSalt && Option(ccx.instance.host, kDerivationKey).empty();
+    return Find(ccx.instance.host, KeyFor::Writing, isSalted ? ccx.instance.host.NewSalt() : Salt(), key);
+  }));
+  ccx.Grid().Broadcast(key.salt, ccx.Grid().Size() - 1);
+  return ShareKey(ccx, key.secret);
+}
+
+Status SentKey::ToRead(RequestContext& ccx, const Salt& salt, Secret& key) {
+  RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
+    if (!ccx.instance.TalksToClients()) return {};
+    const bool isSent = !sent.IsEmpty();
+    FileKey found;
+    const Status status = Find(ccx.instance.host, KeyFor::Reading, salt, found);
+    key = std::move(found.secret);
+    if (status.Ok() || isSent) return status;
+    (void)ccx.journal->Report(status);
+    return {};
+  }));
+  return ShareKey(ccx, key);
 }
 
 Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
@@ -207,23 +224,21 @@ Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::stri
   });
 }
 
+// Other statuses would speak of the client or of a service.
 Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write) {
   return Agreed(ccx, [&] {
     const Status status = write();
-    if (status == ZOLT_E_CLIENT_IO) {
-      ccx.journal->Message(StatusLevel::Error, U"The file could not be written.");
-    }
-    return status;
+    const bool isFull = status == kDiskFull;
+    if (!isFull && status != QJ_E_SERVICE_MISSING) return status;
+    ccx.journal->Message(StatusLevel::Error,
+                         isFull ? U"The disk is full." : U"The file could not be written.");
+    return ZOLT_E_CLIENT_IO;
   });
 }
 
 Status KeepTogether(RequestContext& ccx, NewFile& file) {
-  RETURN_IF_FAILED(
-      WriteTogether(ccx, [&] { return file.File().Flush().Ok() ? Status() : ZOLT_E_CLIENT_IO; }));
-  return WriteTogether(ccx, [&] {
-    const Status kept = ccx.instance.role == Role::Captain ? Status() : file.Keep();
-    return kept == QJ_E_SERVICE_MISSING ? ZOLT_E_CLIENT_IO : kept;
-  });
+  RETURN_IF_FAILED(WriteTogether(ccx, [&] { return file.File().Flush(); }));
+  return WriteTogether(ccx, [&] { return ccx.instance.role == Role::Captain ? Status() : file.Keep(); });
 }
 
 }  // namespace zolt

@@ -13,6 +13,8 @@ inline constexpr std::size_t kLongestSavePath = 128;  // characters
 namespace save {  // QJPLIM_MULTITABLE::options
 inline constexpr std::uint32_t compress = 0x2;
 inline constexpr std::uint32_t csv = 0x4;
+// As our own clients load it again: with dates, and in UTF-8. Others get numbers and the bytes of the table.
+inline constexpr std::uint32_t loadableCsv = 0x40000000;
 }  // namespace save
 
 struct QJPLIM_SAVE_PARMS {

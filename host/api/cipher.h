@@ -38,6 +38,9 @@ class Secret {
 // Overwrites what the compiler would leave.
 void Forget(std::span<std::byte> secret);
 
+// For passwords, which people choose: it takes a while, so that nobody tries many of them.
+Secret DeriveSecret(const Secret& password, const Salt& salt);  // of 64 bytes
+
 // In place. Without a salt the same data always give the same bytes, which is for deriving secrets only.
 Status Encrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data);
 Status Decrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data);

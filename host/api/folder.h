@@ -15,6 +15,9 @@
 
 namespace zolt {
 
+// Of a write that finds no more room. Callers say it in words of their own: nobody outside sees this status.
+inline constexpr Status kDiskFull(0x80BFE81C);
+
 // An open file or directory of the system.
 class Descriptor {
  public:
@@ -35,7 +38,8 @@ class Descriptor {
   // A name that the system keeps with the file: empty where nobody has set one, or the system can't.
   std::string Owner() const;
   void SetOwner(const std::string& name) const;
-  // All of the bytes, or QJ_E_SERVICE_MISSING. Any number of threads at once.
+  // All of the bytes, or QJ_E_SERVICE_MISSING. Writing and flushing may also fail with kDiskFull. Any
+  // number of threads at once.
   Status ReadAt(std::int64_t offset, std::span<std::byte> target) const;
   Status WriteAt(std::int64_t offset, std::span<const std::byte> data) const;
   // Returns when what was written would outlast a loss of power. Who has said before what he has written has

@@ -146,9 +146,8 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     Form form{kind, formatter.GetFormat(name, decimals),
               static_cast<std::size_t>(std::max(record.formattedWidth, 1))};
     if (!TextTable::IsForPeople()) {
-      const bool hasTimes = kind == DateKind::DateTimes;
-      form = {kind, formatter.GetFormat(hasTimes ? U"E8601DT" : U"E8601DA", decimals),
-              static_cast<std::size_t>(DateTextWidth(hasTimes, decimals))};
+      const DateText text = DateTextFor(kind, decimals);
+      form = {kind, text.format, text.width};
     }
     if (form.format) forms.emplace(FieldText(record.name), form);
   }

@@ -2,6 +2,7 @@
 #include <strings.h>
 #include <unistd.h>
 
+#include <array>
 #include <cstdio>
 #include <filesystem>
 
@@ -52,8 +53,12 @@ void ExportRows(const ServerAddress& server, const Selection& rows, const std::s
                       dup2(made.File().Number(), STDOUT_FILENO) >= 0;
   if (!isOpen) throw std::runtime_error(file + " can't be written.");
   ShowRows(server, {.rows = rows});
-  const bool isWhole = std::fflush(stdout) == 0 && std::ferror(stdout) == 0;
-  if (!isWhole || made.Keep().Failed()) throw std::runtime_error(file + " can't be written.");
+  if (std::fflush(stdout) != 0 || std::ferror(stdout) != 0) {
+    constexpr std::array<std::byte, 1 << 16> kMore{};  // fails, too, and tells why
+    CheckWritten(made.File().WriteAt(made.File().Size(), kMore), file);
+    throw std::runtime_error(file + " can't be written.");
+  }
+  CheckWritten(made.Keep(), file);
 }
 
 void AddExport(CLI::App& command, const ServerAddress& server) {

@@ -5,13 +5,11 @@
 #include "actions/files/storage.h"
 #include "client/hand_over.h"
 #include "client/load.h"
-#include "client/together.h"
 #include "host/api/kernel.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/progress.h"
 #include "tables/saved/names.h"
-#include "tables/saved/passwords.h"
 
 namespace zolt {
 namespace {
@@ -30,15 +28,12 @@ std::FILE* OpenTerminal() {
   return nullptr;
 }
 
-Secret FindKey(QJHandle& host, const std::string& passwordFile) {
+Secret KeyOf(QJHandle& host, const StoredTable& file, const std::string& passwordFile) {
   Secret key;
   const Secret password = ReadPassword(passwordFile);
   if (password.IsEmpty()) return key;
-  Secret derivationKey;
-  const bool hasKey =
-      FindDerivationKey(host, derivationKey).Ok() && convertPwdToBinary(password, derivationKey, key).Ok();
-  if (!hasKey) throw std::runtime_error("The password can't be used.");
-  return key;
+  if (FindFileKey(host, KeyFor::Reading, password, file.ofPassword, key).Ok()) return key;
+  throw std::runtime_error("The password can't be used.");
 }
 
 bool IsGeneral(const Communicator& world) { return world.Rank() + 1 == world.Size(); }
@@ -46,11 +41,11 @@ bool IsGeneral(const Communicator& world) { return world.Rank() + 1 == world.Siz
 void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& server, const Wishes& wishes) {
   const char* const folder = std::getenv(kUsualFolder);
   if (!folder) throw std::runtime_error("Where was the table saved? Tell it with --files.");
-  Secret key;
-  Together(world, [&] { key = FindKey(host, wishes.passwordFile); });
   const std::string table =
       wishes.table.empty() ? TableNameOf(WithoutExtension(wishes.path), kUtf8) : wishes.table;
-  HandOverSaved(world, server, table, Folder(folder), wishes.path, key, wishes.Options());
+  HandOverSaved(
+      world, server, table, Folder(folder), wishes.path,
+      [&](const StoredTable& file) { return KeyOf(host, file, wishes.passwordFile); }, wishes.Options());
   if (IsGeneral(world)) std::printf("%s is loaded.\n", table.c_str());
 }
 

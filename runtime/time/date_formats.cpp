@@ -23,4 +23,10 @@ int DateTextWidth(bool hasTime, int decimals) {
   return decimals > 0 ? kWithTime + 1 + std::min(decimals, kMostDecimals) : kWithTime;
 }
 
+DateText DateTextFor(DateKind kind, int decimals) {
+  const bool hasTime = kind == DateKind::DateTimes;
+  return {Formatter(*CreateTranscoder(kUtf8)).GetFormat(hasTime ? U"E8601DT" : U"E8601DA", decimals),
+          static_cast<std::size_t>(DateTextWidth(hasTime, decimals))};
+}
+
 }  // namespace zolt

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "host/api/check_sum.h"
 #include "tables/saved/row_area.h"
 
 namespace zolt {
@@ -102,10 +103,15 @@ Status BlockWriter::PlaceArranged() {
 Status BlockWriter::Place(const Arranged& rows) {
   for (const auto& [block, offset, bytes] : rows.copies) {
     if (isInMemory && !bytes.empty()) std::memcpy(block->bytes.data() + offset, bytes.data(), bytes.size());
-    if (!isInMemory && !bytes.empty()) RETURN_IF_FAILED(surroundings.write(block->place, offset, bytes));
+    if (!isInMemory && !bytes.empty()) RETURN_IF_FAILED(PassOn(*block, offset, bytes));
     RETURN_IF_FAILED(LetGo(block));
   }
   return {};
+}
+
+Status BlockWriter::PassOn(Block& block, std::size_t offset, std::span<const std::byte> bytes) const {
+  block.sum = CheckSum(bytes, block.sum);
+  return surroundings.write(block.place, offset, bytes);
 }
 
 Status BlockWriter::Add(std::size_t turn, Rows rows) {
@@ -134,11 +140,11 @@ Status BlockWriter::Write(Block& block) {
     if (isInMemory) {
       std::ranges::copy(kEnd, block.bytes.data() + block.used);
     } else {
-      RETURN_IF_FAILED(surroundings.write(block.place, block.used, kEnd));
+      RETURN_IF_FAILED(PassOn(block, block.used, kEnd));
     }
     block.used += kPieceEnd;
   }
-  Finished finished{block.bytes, block.used, block.rows, block.place, {}};
+  Finished finished{block.bytes, block.used, block.rows, block.place, block.sum, {}};
   if (table.Has(BlockHead::kEncrypted)) {
     const std::size_t padded = (block.used + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
     std::memset(block.bytes.data() + block.used, 0, padded - block.used);
@@ -152,31 +158,55 @@ Status BlockWriter::Write(Block& block) {
 
 Status FileOfBlocks::Write(std::int64_t place, std::size_t offset, std::span<const std::byte> rows) const {
   const std::int64_t begin = place + static_cast<std::int64_t>(header.size() + offset);
-  if (file.WriteAt(begin, rows).Failed()) return ZOLT_E_CLIENT_IO;
+  RETURN_IF_FAILED(file.WriteAt(begin, rows));
   file.BeginFlush(begin, rows.size());
   return {};
 }
 
-Status FileOfBlocks::Put(const BlockWriter::Finished& block) const {
-  if (block.bytes) RETURN_IF_FAILED(Write(block.place, 0, {block.bytes.data(), block.used}));
+Status FileOfBlocks::Put(const BlockWriter::Finished& block) {
+  const std::span<const std::byte> whole(block.bytes.data(), block.bytes ? block.used : 0);
+  if (block.bytes) RETURN_IF_FAILED(Write(block.place, 0, whole));
   BlockHead head;
   std::vector<std::byte> bytes = header;
   std::memcpy(&head, bytes.data(), sizeof head);
   head.rows = block.rows;
+  head.sumOfRows = block.bytes ? CheckSum(whole) : block.sum;
   head.usedBytes = static_cast<std::int64_t>(header.size() + block.used);
   if (table.Has(BlockHead::kEncrypted)) {
     head.usedBytes = block.encryption.length;
     std::memcpy(bytes.data() + bytes.size() - sizeof block.encryption, &block.encryption,
                 sizeof block.encryption);
   }
+  ++count;
   std::memcpy(bytes.data(), &head, sizeof head);
-  if (file.WriteAt(block.place, bytes).Failed()) return ZOLT_E_CLIENT_IO;
+  if (block.place == 0) {
+    first = std::move(bytes);
+  } else {
+    RETURN_IF_FAILED(WriteHeader(block.place, bytes));
+  }
   // Plain blocks have their full size: what nobody has written the system reads as zeros.
   const bool isPlain = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
   if (!isPlain || header.size() + block.used == table.blockSize) return {};
   constexpr std::byte kLast{};
   const std::int64_t end = block.place + static_cast<std::int64_t>(table.blockSize);
-  return file.WriteAt(end - 1, {&kLast, 1}).Ok() ? Status() : ZOLT_E_CLIENT_IO;
+  return file.WriteAt(end - 1, {&kLast, 1});
+}
+
+Status FileOfBlocks::Finish(std::int64_t allRows, std::int64_t allBlocks) {
+  if (first.empty()) return {};
+  BlockHead head;
+  std::memcpy(&head, first.data(), sizeof head);
+  head.allRows = allRows;
+  head.allBlocks = static_cast<std::uint32_t>(allBlocks);
+  std::memcpy(first.data(), &head, sizeof head);
+  return WriteHeader(0, first);
+}
+
+Status FileOfBlocks::WriteHeader(std::int64_t place, std::span<std::byte> bytes) const {
+  const std::size_t block = static_cast<std::size_t>(place) / table.blockSize;
+  const std::uint32_t sum = SumOfHeader(bytes, block);
+  std::memcpy(bytes.data() + offsetof(BlockHead, sumOfHeader), &sum, sizeof sum);
+  return file.WriteAt(place, bytes);
 }
 
 }  // namespace zolt

@@ -28,6 +28,7 @@ class BlockWriter {
     std::size_t used;   // bytes of them
     std::int64_t rows;  // how many
     std::int64_t place;
+    std::uint32_t sum;  // of what `write` has got
     EncryptionRecord encryption;
   };
   struct Surroundings {
@@ -70,6 +71,7 @@ class BlockWriter {
     std::size_t used = 0;  // bytes of rows
     std::int64_t rows = 0;
     std::int64_t place = 0;
+    std::uint32_t sum = 0;
     Salt salt{};
     std::atomic<int> users = 1;  // who lets go of it last writes it
   };
@@ -89,6 +91,7 @@ class BlockWriter {
   std::optional<Arranged> TakeArranged();
   Status PlaceArranged();
   Status Place(const Arranged& rows);
+  Status PassOn(Block& block, std::size_t offset, std::span<const std::byte> bytes) const;
   Status LetGo(const SharedBlock& block);
   Status Write(Block& block);
 
@@ -106,7 +109,7 @@ class BlockWriter {
   std::mutex writing;  // outside of `lock`
 };
 
-// Writes blocks into a file, each behind its own header.
+// Writes blocks into a file, each behind its own header. Several processes may write one together.
 class FileOfBlocks {
  public:
   FileOfBlocks(const StoredTable& itsTable, const Descriptor& itsFile)
@@ -115,12 +118,20 @@ class FileOfBlocks {
   std::size_t HeaderLength() const { return header.size(); }
   // Rows of a block. Its header follows when all of them are there.
   Status Write(std::int64_t place, std::size_t offset, std::span<const std::byte> rows) const;
-  Status Put(const BlockWriter::Finished& block) const;
+  Status Put(const BlockWriter::Finished& block);
+
+  std::int64_t Count() const { return count; }  // of the blocks that were put here
+  // After the last one, with what all processes have written. Before that nobody takes it for a table file.
+  Status Finish(std::int64_t allRows, std::int64_t allBlocks);
 
  private:
+  Status WriteHeader(std::int64_t place, std::span<std::byte> bytes) const;
+
   const StoredTable& table;
   const Descriptor& file;
   const std::vector<std::byte> header;
+  std::atomic<std::int64_t> count = 0;
+  std::vector<std::byte> first;  // the header of the first block, where it was put here
 };
 
 }  // namespace zolt

@@ -36,21 +36,24 @@ void AddNumber(double value, std::string& text) {
   text.append(digits, std::to_chars(digits, std::end(digits), value + 0.0, form).ptr);
 }
 
-CsvLines::CsvLines(const qjVarList& all) {
-  for (const qjVar& column : all) {
-    if (column.offset >= 0) columns.push_back(column);
+CsvLines::CsvLines(const qjVarList& all, Dates dates) {
+  for (const qjVar& var : all) {
+    if (var.offset < 0) continue;
+    const bool mayBeDate = dates == Dates::AsDates && var.type == qjVar::kNumeric;
+    const DateKind kind = mayBeDate ? DatesOfFormat(var.format) : DateKind::None;
+    columns.push_back({var, kind == DateKind::None ? DateText() : DateTextFor(kind, var.formatD)});
   }
 }
 
 void CsvLines::AddNames(const Transcoder& encoding, std::string& text) const {
   const std::size_t begin = text.size();
-  for (const qjVar& column : columns) AddField(encoding.Encode(column.name), text);
+  for (const Column& column : columns) AddField(encoding.Encode(column.var.name), text);
   EndLine(begin, text);
 }
 
 void CsvLines::AddRow(const char* row, std::string& text) const {
   const std::size_t begin = text.size();
-  for (const qjVar& column : columns) {
+  for (const auto& [column, date] : columns) {
     const char* const place = row + column.offset;
     if (column.type != qjVar::kNumeric) {
       const std::string_view field(place, static_cast<std::size_t>(column.length));
@@ -59,7 +62,12 @@ void CsvLines::AddRow(const char* row, std::string& text) const {
     }
     double value;
     std::memcpy(&value, place, sizeof value);
-    if (!std::isnan(value)) AddNumber(value, text);
+    if (date.format && !std::isnan(value)) {
+      text.resize(text.size() + date.width);
+      date.format->Write(value, std::span(text).last(date.width));
+    } else if (!std::isnan(value)) {
+      AddNumber(value, text);
+    }
     text += ',';
   }
   EndLine(begin, text);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/api/language.h"
+#include "runtime/time/date_formats.h"
 #include "runtime/varlist/varlist.h"
 
 namespace zolt {
@@ -15,14 +16,20 @@ void AddNumber(double value, std::string& text);
 
 class CsvLines {
  public:
-  // Writes the columns that rows hold.
-  explicit CsvLines(const qjVarList& all);
+  // Writes the columns that rows hold. Dates are numbers with a format that says so.
+  enum class Dates { AsNumbers, AsDates };
+  explicit CsvLines(const qjVarList& all, Dates dates = Dates::AsNumbers);
 
   void AddNames(const Transcoder& encoding, std::string& text) const;
   void AddRow(const char* row, std::string& text) const;
 
  private:
-  std::vector<qjVar> columns;
+  struct Column {
+    qjVar var;
+    DateText date{};  // without a format where numbers stay numbers
+  };
+
+  std::vector<Column> columns;
 };
 
 }  // namespace zolt

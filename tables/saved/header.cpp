@@ -1,9 +1,11 @@
 #include "tables/saved/header.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <type_traits>
 
+#include "host/api/check_sum.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
 #include "tables/row_order.h"
@@ -163,6 +165,7 @@ std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
   head.flags = table.flags;
   head.encoding = table.encoding;
   head.blockSize = static_cast<std::int64_t>(table.blockSize);
+  head.ofPassword = table.ofPassword;
   head.labelLength = static_cast<std::uint32_t>(table.label.size());
   std::ranges::copy(BlockHead::kMagic, head.magic);
   HeaderWriter header;
@@ -177,6 +180,19 @@ std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
   head.headerLength = static_cast<std::uint32_t>(bytes.size());
   std::memcpy(bytes.data(), &head, sizeof head);
   return std::move(bytes);
+}
+
+bool BlockHead::HasSums() const {
+  constexpr std::size_t kBegin = offsetof(BlockHead, allRows), kEnd = offsetof(BlockHead, labelLength);
+  const std::span all = std::as_bytes(std::span(this, 1)).subspan(kBegin, kEnd - kBegin);
+  return std::ranges::any_of(all, [](std::byte byte) { return byte != std::byte{}; });
+}
+
+std::uint32_t SumOfHeader(std::span<const std::byte> header, std::size_t block) {
+  constexpr std::size_t kPlace = offsetof(BlockHead, sumOfHeader);
+  constexpr std::array<std::byte, sizeof(BlockHead::sumOfHeader)> kItself{};
+  const std::uint32_t before = CheckSum(header.first(kPlace), static_cast<std::uint32_t>(block));
+  return CheckSum(header.subspan(kPlace + kItself.size()), CheckSum(kItself, before));
 }
 
 HeaderSource SourceOf(std::span<const std::byte> bytes) {
@@ -196,6 +212,7 @@ std::size_t ReadFileHeader(std::span<const std::byte> header, StoredTable& table
   table.encoding = head.encoding;
   table.recordLength = head.recordLength;
   table.blockSize = static_cast<std::size_t>(head.blockSize);
+  table.ofPassword = head.ofPassword;
   table.label = reader.TakeText(std::size_t{head.labelLength} * sizeof(QJChar));
   TakeColumns(reader, head.columnCount, table);
   if (table.Has(BlockHead::kPartitioned)) {

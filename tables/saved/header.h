@@ -5,7 +5,8 @@
 //
 //   96 bytes | label | columns | partition-by and order-by lists | encryption record | rows
 //
-// Numbers are little-endian, texts have 32-bit characters.
+// Numbers are little-endian, texts have 32-bit characters. What lies between the rows of a block and the next
+// one is zeros.
 #pragma once
 
 #include <cstddef>
@@ -37,11 +38,21 @@ struct BlockHead {
   std::int32_t encoding;
   std::int64_t blockSize;
   std::int64_t usedBytes;  // with the header, except that of encrypted rows their bytes alone count
-  std::byte reserved[36];
+
+  // Other writers leave zeros up to the length of the label, and other readers pass over it.
+  std::int64_t allRows;  // of the file, as its first block alone knows, like the next number
+  std::uint32_t allBlocks;
+  std::uint32_t sumOfRows;    // of the used bytes behind the header
+  std::uint32_t sumOfHeader;  // see SumOfHeader
+  Salt ofPassword;            // with which the key was made from one; zeros: see passwords.h
+
   std::uint32_t labelLength;  // characters
+
+  bool HasSums() const;
 };
 static_assert(sizeof(BlockHead) == 96);
 static_assert(offsetof(BlockHead, blockSize) == 0x28);
+static_assert(offsetof(BlockHead, allRows) == 0x38);
 static_assert(offsetof(BlockHead, labelLength) == 0x5C);
 
 // Ends the header of a block with encrypted rows.
@@ -58,6 +69,7 @@ struct StoredTable {
   EncodingId encoding = kWindows1252;
   std::size_t recordLength = 0;
   std::size_t blockSize = 0;
+  Salt ofPassword{};
   Text label{};
   qjVarList columns{qjVarList::Namesakes::Keep};
   Text partitionBy{};  // names, each ended by a NUL
@@ -66,8 +78,11 @@ struct StoredTable {
   bool Has(std::uint32_t flag) const { return flags & flag; }
 };
 
-// As all blocks begin, but for what is their own: rows, used bytes, encryption record.
+// As all blocks begin, but for what is their own: rows, used bytes, sums, encryption record.
 std::vector<std::byte> WriteFileHeader(const StoredTable& table);
+
+// Of a whole header, whose own field counts as 0. It says at which place the block belongs, too.
+std::uint32_t SumOfHeader(std::span<const std::byte> header, std::size_t block);
 
 // `header` is what the first 96 bytes say is its length. How many of its bytes describe the table; 0 when it
 // is damaged.

@@ -21,14 +21,23 @@ bool IsBlank(std::span<const std::byte> bytes) {
   return true;
 }
 
+Status Check(const Secret& password) {
+  if (password.View().size() > kLongestPassword) return ZOLT_E_PASSWORD_TOO_LONG;
+  return IsBlank(password.View()) ? ZOLT_E_PASSWORD_EMPTY : Status();
+}
+
 }  // namespace
 
+Status convertPwdToBinary(const Secret& password, const Salt& salt, Secret& key) {
+  RETURN_IF_FAILED(Check(password));
+  key = DeriveSecret(password, salt);
+  return {};
+}
+
 Status convertPwdToBinary(const Secret& password, const Secret& derivationKey, Secret& key) {
-  const std::span bytes = password.View();
-  if (bytes.size() > kLongestPassword) return ZOLT_E_PASSWORD_TOO_LONG;
-  if (IsBlank(bytes)) return ZOLT_E_PASSWORD_EMPTY;
+  RETURN_IF_FAILED(Check(password));
   std::array<std::byte, kLongestPassword> padded{};
-  std::ranges::copy(bytes, padded.begin());
+  std::ranges::copy(password.View(), padded.begin());
   const Status status = Encrypt(derivationKey, {}, padded);
   if (status.Ok()) key = Secret(padded);
   Forget(padded);

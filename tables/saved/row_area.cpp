@@ -5,13 +5,14 @@
 #include <numeric>
 #include <utility>
 
+#include "host/api/check_sum.h"
 #include "host/api/compression.h"
 
 namespace zolt {
 namespace {
 
-Status FindStreams(const AreaBytes& area, std::size_t length, std::size_t rowLength, std::int64_t& rows,
-                   std::vector<RowPiece>& pieces) {
+Status FindStreams(const AreaBytes& area, const SharedSum& sum, std::size_t length, std::size_t rowLength,
+                   std::int64_t& rows, std::vector<RowPiece>& pieces) {
   constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than its data
   const std::size_t before = pieces.size();
   for (std::size_t begin = 0;;) {
@@ -21,14 +22,17 @@ Status FindStreams(const AreaBytes& area, std::size_t length, std::size_t rowLen
     RETURN_IF_FAILED(area(begin, std::min(rest, sizeof(PieceHead)), {.percent = 0}, bytes));
     PieceHead head{};
     std::memcpy(&head, bytes.data(), bytes.size());
-    if (head.bytes == 0) return {};
+    if (head.bytes == 0) {
+      const bool isEnd = !sum || (rest == kPieceEnd && sum->Add(begin, {bytes.data(), rest}));
+      return isEnd ? Status() : ZOLT_E_FILE_DAMAGED;
+    }
     const bool isSound = rest >= sizeof head && head.bytes <= rest - sizeof head &&
                          head.plainBytes / kMostShrunk <= head.bytes && head.plainBytes > 0 &&
                          head.plainBytes % rowLength == 0;
     if (!isSound) return ZOLT_E_FILE_DAMAGED;
     const std::size_t whole = sizeof head + head.bytes;
     if (pieces.size() == before || !pieces.back().Join(begin, whole, head.plainBytes)) {
-      pieces.emplace_back(area, begin, whole, head.plainBytes);
+      pieces.emplace_back(area, sum, begin, whole, head.plainBytes);
     }
     begin += whole;
     rows += static_cast<std::int64_t>(head.plainBytes / rowLength);
@@ -97,6 +101,11 @@ AreaBytes AreaOf(RowMemory rows) {
       };
 }
 
+bool SumOfArea::Add(std::size_t begin, std::span<const std::byte> bytes) {
+  difference ^= SumInWhole(CheckSum(bytes), length - begin - bytes.size());
+  return (missing -= bytes.size()) > 0 || difference == 0;
+}
+
 bool RowPiece::Join(std::size_t next, std::size_t bytes, std::size_t plain) {
   constexpr std::size_t kMost = std::size_t{1} << 20;
   if (next != begin + length || plainBytes + plain > kMost) return false;
@@ -108,6 +117,7 @@ bool RowPiece::Join(std::size_t next, std::size_t bytes, std::size_t plain) {
 Status RowPiece::Read(TableFile& target) const {
   RowMemory bytes;
   RETURN_IF_FAILED(area(begin, length, target.Limit(), bytes));
+  if (sum && !sum->Add(begin, {bytes.data(), length})) return ZOLT_E_FILE_DAMAGED;
   return plainBytes > 0 ? ReadStreams(bytes, plainBytes, target)
                         : target.AddBlockToFile(std::move(bytes), length);
 }
@@ -115,10 +125,12 @@ Status RowPiece::Read(TableFile& target) const {
 Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std::size_t rowLength,
                   const Secret& secret, Sums sums, const MemoryLimit& limit, std::vector<RowPiece>& pieces) {
   const bool isEncrypted = head.flags & BlockHead::kEncrypted;
+  SharedSum sum = head.sum ? std::make_shared<SumOfArea>(*head.sum, length) : nullptr;
   if (isEncrypted) {
     RowMemory plain;
     RETURN_IF_FAILED(area(0, length, limit, plain));
     const std::span bytes(plain.data(), length);
+    if (sum && !std::exchange(sum, nullptr)->Add(0, bytes)) return ZOLT_E_FILE_DAMAGED;
     const EncryptionRecord& record = head.encryption;
     RETURN_IF_FAILED(Decrypt(secret, record.salt, bytes));
     if (sums == Sums::Check && checkSumV1(bytes, record.salt) != record.checkValue)
@@ -127,12 +139,12 @@ Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std:
   }
   std::int64_t rows = 0;
   if (head.flags & BlockHead::kCompressed) {
-    RETURN_IF_FAILED(FindStreams(area, length, rowLength, rows, pieces));
+    RETURN_IF_FAILED(FindStreams(area, sum, length, rowLength, rows, pieces));
   } else if (head.rows > 0 && std::cmp_less_equal(head.rows, length / rowLength)) {
     rows = head.rows;
     const std::size_t used = static_cast<std::size_t>(rows) * rowLength;
     if (!isEncrypted && used != length) return ZOLT_E_FILE_DAMAGED;
-    pieces.emplace_back(std::move(area), 0, used, 0);
+    pieces.emplace_back(std::move(area), std::move(sum), 0, used, 0);
   }
   return rows == head.rows ? Status() : ZOLT_E_FILE_DAMAGED;
 }

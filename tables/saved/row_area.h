@@ -5,10 +5,12 @@
 // the last one.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -38,7 +40,8 @@ std::span<const std::byte> WritePiece(std::span<const std::byte> rows, std::span
 struct AreaHead {
   std::uint32_t flags;  // of BlockHead
   std::int64_t rows;
-  EncryptionRecord encryption;  // of encrypted rows
+  EncryptionRecord encryption;         // of encrypted rows
+  std::optional<std::uint32_t> sum{};  // of all bytes, where the file has sums
 };
 enum class Sums { Check, Ignore };
 
@@ -53,20 +56,44 @@ Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length,
 AreaBytes AreaOf(std::shared_ptr<const Descriptor> file, std::int64_t begin);
 AreaBytes AreaOf(RowMemory rows);
 
+// Compares the bytes of a block with their sum while they are read: each of them once, in any order, by any
+// number of threads.
+class SumOfArea {
+ public:
+  SumOfArea(std::uint32_t expected, std::size_t bytes)
+      : length(bytes), difference(expected), missing(bytes) {}
+
+  // False when these were the last ones and the sum is another one.
+  bool Add(std::size_t begin, std::span<const std::byte> bytes);
+
+ private:
+  const std::size_t length;
+  std::atomic<std::uint32_t> difference;
+  std::atomic<std::size_t> missing;
+};
+using SharedSum = std::shared_ptr<SumOfArea>;  // null in a file without sums
+
 // Some rows of a block, which can be read without the others.
 class RowPiece {
  public:
-  RowPiece(AreaBytes itsArea, std::size_t itsBegin, std::size_t itsLength, std::size_t itsPlainBytes)
-      : area(std::move(itsArea)), begin(itsBegin), length(itsLength), plainBytes(itsPlainBytes) {}
+  RowPiece(AreaBytes itsArea, SharedSum itsSum, std::size_t itsBegin, std::size_t itsLength,
+           std::size_t itsPlainBytes)
+      : area(std::move(itsArea)),
+        sum(std::move(itsSum)),
+        begin(itsBegin),
+        length(itsLength),
+        plainBytes(itsPlainBytes) {}
 
   // Takes the stream that begins there as well, if it lies behind this piece and both are short.
   bool Join(std::size_t next, std::size_t bytes, std::size_t plain);
 
-  // Adds them to a file of the table. ZOLT_E_FILE_DAMAGED when they are damaged.
+  // Adds them to a file of the table. ZOLT_E_FILE_DAMAGED when they are damaged; which rows of a block are,
+  // the last one that is read tells for all.
   Status Read(TableFile& target) const;
 
  private:
   AreaBytes area;
+  SharedSum sum;
   std::size_t begin, length;
   std::size_t plainBytes;  // of zlib streams; 0: the rows are as they are
 };

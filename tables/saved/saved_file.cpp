@@ -16,7 +16,8 @@ std::vector<std::byte> CommonPart(std::span<const std::byte> description) {
   std::vector<std::byte> common(description.begin(), description.end());
   BlockHead head;
   std::memcpy(&head, common.data(), sizeof head);
-  head.rows = head.usedBytes = 0;
+  head.rows = head.usedBytes = head.allRows = 0;
+  head.allBlocks = head.sumOfRows = head.sumOfHeader = 0;
   std::memcpy(common.data(), &head, sizeof head);
   return common;
 }
@@ -29,7 +30,7 @@ Status SavedFile::Open(Descriptor opened) {
       BlockHead::kReplaced | BlockHead::kPartitioned | BlockHead::kCompressed | BlockHead::kEncrypted;
   file = std::move(opened);
   size = file.Size();
-  BlockHead head;
+  BlockHead& head = first;
   if (file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Failed()) return kDamaged;
   const bool isSound = std::ranges::equal(head.magic, BlockHead::kMagic) && !(head.flags & ~kKnownFlags) &&
                        head.headerLength >= sizeof head && head.headerLength <= kLongestHeader &&
@@ -37,10 +38,12 @@ Status SavedFile::Open(Descriptor opened) {
   if (!isSound) return kDamaged;
   header.resize(head.headerLength);
   RETURN_IF_FAILED(file.ReadAt(0, header));
-  described = ReadFileHeader(header, table);
-  if (described == 0) return kDamaged;
   blockCount = static_cast<std::size_t>((size - 1) / head.blockSize + 1);
-  return {};
+  hasSums = head.HasSums();
+  if (hasSums && (head.sumOfHeader != SumOfHeader(header, 0) || head.allBlocks != blockCount))
+    return kDamaged;
+  described = ReadFileHeader(header, table);
+  return described > 0 ? Status() : kDamaged;
 }
 
 std::int64_t SavedFile::PlaceOf(std::size_t block) const {
@@ -63,6 +66,7 @@ Status SavedFile::ReadHead(std::size_t block, BlockHead& head, EncryptionRecord&
   // What fills the rest of a header up means nothing: other writers leave there what their memory held.
   if (CommonPart(own.first(described)) != CommonPart(std::span(header).first(described))) return kDamaged;
   std::memcpy(&head, own.data(), sizeof head);
+  if (hasSums && head.sumOfHeader != SumOfHeader(own, block)) return kDamaged;
   if (head.usedBytes < 0 || head.usedBytes > size) return kDamaged;
   const auto fixed = static_cast<std::int64_t>(header.size());
   std::int64_t length = head.usedBytes - fixed;
@@ -96,8 +100,18 @@ void SavedFile::Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryL
   held = limit.Map(file, heldFrom, static_cast<std::size_t>(PlaceOf(endBlock) - heldFrom));
 }
 
+Status SavedFile::CheckGap(std::int64_t begin, std::int64_t end, const MemoryLimit& limit) const {
+  if (begin == end) return {};
+  const auto length = static_cast<std::size_t>(end - begin);
+  RowMemory bytes;
+  RETURN_IF_FAILED(Find(begin, length, limit, bytes));
+  const std::byte* const all = bytes.data();
+  const bool isEmpty = all[0] == std::byte{} && std::memcmp(all, all + 1, length - 1) == 0;
+  return isEmpty ? Status() : kDamaged;
+}
+
 Status SavedFile::FindPieces(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
-                             std::vector<RowPiece>& pieces) const {
+                             std::vector<RowPiece>& pieces) {
   BlockHead head;
   EncryptionRecord encryption{};
   RETURN_IF_FAILED(ReadHead(block, head, encryption));
@@ -106,9 +120,15 @@ Status SavedFile::FindPieces(std::size_t block, const Secret& secret, Sums sums,
     return Find(begin + static_cast<std::int64_t>(place), length, ofRows, bytes);
   };
   const std::size_t ofHeader = table.Has(BlockHead::kEncrypted) ? 0 : header.size();
-  return zolt::FindPieces({table.flags, head.rows, encryption}, area,
-                          static_cast<std::size_t>(head.usedBytes) - ofHeader, table.recordLength, secret,
-                          sums, limit, pieces);
+  const std::size_t length = static_cast<std::size_t>(head.usedBytes) - ofHeader;
+  AreaHead rows{table.flags, head.rows, encryption};
+  if (hasSums) {
+    const std::int64_t end = PlaceOf(block) + static_cast<std::int64_t>(header.size() + length);
+    RETURN_IF_FAILED(CheckGap(end, PlaceOf(block + 1), limit));
+    rows.sum = head.sumOfRows;
+  }
+  foundRows += head.rows;
+  return zolt::FindPieces(rows, area, length, table.recordLength, secret, sums, limit, pieces);
 }
 
 }  // namespace zolt

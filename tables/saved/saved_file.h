@@ -1,6 +1,7 @@
 // A table file as its readers see it. What it says is believed only as far as its bytes are really there.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -30,19 +31,27 @@ class SavedFile {
 
   // The rows of a block, for as long as this file is there. Any number of threads at once.
   Status FindPieces(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
-                    std::vector<RowPiece>& pieces) const;
+                    std::vector<RowPiece>& pieces);
+
+  // How many have been found, and whether that is right for all blocks together.
+  std::int64_t FoundRows() const { return foundRows; }
+  bool HasRows(std::int64_t ofAllBlocks) const { return !hasSums || ofAllBlocks == first.allRows; }
 
  private:
   std::int64_t PlaceOf(std::size_t block) const;
   Status ReadHead(std::size_t block, BlockHead& head, EncryptionRecord& encryption) const;
   Status Find(std::int64_t begin, std::size_t length, const MemoryLimit& limit, RowMemory& bytes) const;
+  Status CheckGap(std::int64_t begin, std::int64_t end, const MemoryLimit& limit) const;
 
   Descriptor file;
   std::int64_t size = 0;
   std::vector<std::byte> header;  // of the first block
-  std::size_t described = 0;      // its bytes that are the same in all blocks, but for the numbers of rows
+  BlockHead first{};              // which it begins with
+  bool hasSums = false;
+  std::size_t described = 0;  // its bytes that are the same in all blocks, but for the numbers of rows
   StoredTable table;
   std::size_t blockCount = 0;
+  std::atomic<std::int64_t> foundRows = 0;
   RowMemory held;  // from this place on
   std::int64_t heldFrom = 0;
 };

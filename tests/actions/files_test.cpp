@@ -246,8 +246,14 @@ TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
   Load(Grid(2), "t", 100, Options());
   (void)AskSave(Grid(2), {"t"}, {.path = "plain"});
   (void)AskSave(Grid(2), {"t"}, {.path = "locked", .password = Password("right")});
-  std::filesystem::copy(Folder() / "plain.ulbhdat", Folder() / "cut.ulbhdat");
-  std::filesystem::resize_file(Folder() / "cut.ulbhdat", 5000);
+  const auto copyPlain = [&](const std::string& name) {
+    std::filesystem::copy(Folder() / "plain.ulbhdat", Folder() / name);
+    return std::fstream(Folder() / name);
+  };
+  (void)copyPlain("cut.ulbhdat");
+  std::filesystem::resize_file(Folder() / "cut.ulbhdat",
+                               std::filesystem::file_size(Folder() / "cut.ulbhdat") / 2);
+  copyPlain("changed.ulbhdat").seekp(1000) << "?";
   const auto save = [&](const char* path) {
     return FailureOf([&] { (void)AskSave(Grid(2), {"t"}, {.path = path}); });
   };
@@ -260,6 +266,7 @@ TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
   EXPECT_EQ(load("../t.ulbhdat"), ZOLT_E_FILE_NOT_OPENED);
   EXPECT_EQ(load("missing.ulbhdat"), ZOLT_E_FILE_NOT_OPENED);
   EXPECT_EQ(load("cut.ulbhdat"), ZOLT_E_FILE_DAMAGED);
+  EXPECT_EQ(load("changed.ulbhdat"), ZOLT_E_FILE_DAMAGED);
   EXPECT_EQ(load("locked.ulbhdat"), ZOLT_E_CRYPT_KEY_MISSING);
   EXPECT_EQ(load("locked.ulbhdat", "wrong"), ZOLT_E_CRYPT_WRONG_KEY);
   EXPECT_EQ(load("locked.ulbhdat", std::string(65, 'x')), ZOLT_E_PASSWORD_TOO_LONG);
@@ -292,22 +299,34 @@ TEST_F(Files, AreWholeWhileRowsCome) {
   AskDrop(Grid(2), "t");
 }
 
-// The first ones that need it make the key of the installation.
-TEST_F(Files, AreEncryptedByManyAtOnce) {
+// Whoever has a file needs its password, and nothing else that lies somewhere.
+TEST_F(Files, OpenWithTheirPasswordAlone) {
   Load(Grid(2), "t", 100, Options());
-  std::vector<std::jthread> clients;
-  for (int i = 0; i < 8; ++i) {
-    clients.emplace_back([i] {
-      const std::string path = "t" + std::to_string(i);
-      EXPECT_EQ(FailureOf([&] {
-                  (void)AskSave(Grid(2), {"t"}, {.path = path, .password = Password("x")});
-                  AskDrop(Grid(2), AskLoad(Grid(2), path + ".ulbhdat", Password("x")));
-                }),
-                Status());
-    });
-  }
-  clients.clear();
+  (void)AskSave(Grid(2), {"t"}, {.path = "t", .password = Password("x")});
+  const std::filesystem::directory_iterator all(Folder());
+  EXPECT_EQ(std::distance(begin(all), end(all)), 1);
+  AskDrop(Grid(1), AskLoad(Grid(1), "t.ulbhdat", Password("x")));
   AskDrop(Grid(2), "t");
+}
+
+// Older files need the key that lies with them. Who has set one has files that need it, too.
+TEST_F(Files, MayNeedAKeyOfTheirInstallation) {
+  const std::string keyFile = Folder() / ".derivation.key";
+  const auto load = [](const ServerAddress& server) {
+    return FailureOf([&] { AskDrop(server, AskLoad(server, "t.ulbhdat", Password("x"))); });
+  };
+  std::ofstream(keyFile) << "32 bytes that nobody can guess..";
+  setenv("QJMPI_ULBHDAT_DERIVATION_KEY_FILE", keyFile.c_str(), true);
+  ServerProgram server(3);
+  unsetenv("QJMPI_ULBHDAT_DERIVATION_KEY_FILE");
+  Load(server.Address(), "t", 100, Options());
+  (void)AskSave(server.Address(), {"t"}, {.path = "t", .password = Password("x")});
+  EXPECT_EQ(load(server.Address()), Status());
+  EXPECT_EQ(load(Grid(2)), Status());
+  std::ofstream(keyFile) << "32 others, with the same password";
+  EXPECT_EQ(load(Grid(2)), ZOLT_E_CRYPT_WRONG_KEY);
+  std::filesystem::remove(keyFile);
+  EXPECT_EQ(load(Grid(2)), ZOLT_E_CRYPT_WRONG_KEY);
 }
 
 TEST_F(Files, CanBeFoundWithTheLog) {
@@ -426,6 +445,49 @@ TEST_F(Files, BecomeTextForOtherPrograms) {
     AskDrop(Grid(workers), "again");
     AskDrop(Grid(workers), "t");
   }
+}
+
+// What people save as text they load again. Other clients get the bytes of the table, and its numbers.
+TEST_F(Files, OfTextAreReadAsTheyWereWritten) {
+  RowLayout dated;
+  for (const auto& [name, format] : {std::pair(U"day", U"DATE"), {U"at", U"DATETIME"}}) {
+    qjVar column = NumericColumn(name);
+    column.format = format;
+    column.formatD = 1;
+    dated.AddVar(std::move(column));
+  }
+  dated.AddChrVar(U"caf\u00E9", 10);
+  UploadOptions options{.recordLength = static_cast<std::int32_t>(dated.RowLength()),
+                        .encoding = kWindows1252};
+  TableUpload upload(Grid(2), "t", *dated.Columns(), options);
+  upload.Send(RowWriter(dated).Add(-1).Add(86400.5).Add("\xC5, \"\x80\"").Take());
+  upload.Finish();
+
+  const auto content = [](const std::string& path) {
+    std::ifstream file(Folder() / path);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  };
+  const auto save = [](std::uint32_t form, TextView path) {
+    Connection connection(Grid(2));
+    QJPLIM_MULTITABLE asked{};
+    asked.options = form;
+    Ask(connection, MakeHeader(action::saveTable, "t"), {"t"}, &asked);
+    QJPLIM_SAVE_PARMS parameters{};
+    parameters.fullPath = true;
+    FillField(parameters.path, path);
+    connection.Write(parameters);
+    connection.Write(FileKeyHead{});
+    connection.Expect();
+  };
+  save(save::csv, U"old");
+  EXPECT_EQ(content("old"), "day,at,caf\xE9\n-1,86400.5,\"\xC5, \"\"\x80\"\"\"\n");
+  EXPECT_EQ(AskSave(Grid(2), {"t"}, {.path = "new", .csv = true}).path, "new.csv");
+  EXPECT_EQ(content("new.csv"), "day,at,café\n1959-12-31,1960-01-02T00:00:00.5,\"Å, \"\"€\"\"\"\n");
+  LoadCsv(Grid(2), Folder() / "new.csv", "again");
+  (void)AskSave(Grid(2), {"again"}, {.path = "again.csv", .csv = true});
+  EXPECT_EQ(content("again.csv"), content("new.csv"));
+  AskDrop(Grid(2), "again");
+  AskDrop(Grid(2), "t");
 }
 
 // As on a full disk.
@@ -576,6 +638,24 @@ TEST_F(Files, TravelAsStreams) {
       std::filesystem::resize_file(path, size - 1);
       EXPECT_THROW(ImportTable(Grid(from), path, "cut"), std::runtime_error);
     }
+    // So does one with another byte anywhere.
+    ExportTable(Grid(from), "parts", U"day < 20003", path);
+    std::fstream file(path);
+    const std::string whole(std::istreambuf_iterator<char>(file), {});
+    for (std::size_t place = 0; place < whole.size(); ++place) {
+      const auto write = [&](int byte) {
+        file.seekp(static_cast<long>(place)).put(static_cast<char>(byte)).flush();
+      };
+      write(whole[place] ^ (1 << place % 8));
+      EXPECT_THROW(ImportTable(Grid(from), path, "changed"), std::runtime_error) << place;
+      write(whole[place]);
+    }
+
+    // Older ones begin with the stream alone.
+    std::ofstream(path) << whole.substr(24);
+    ImportTable(Grid(from), path, "older");
+    EXPECT_EQ(AskNumRows(Grid(from), {"older"}), 3);
+    AskDrop(Grid(from), "older");
     EXPECT_EQ(AskTables(Grid(from)).size(), 1u);
     AskDrop(Grid(from), "parts");
   }
@@ -620,6 +700,7 @@ TEST_F(Files, TravelInFewPiecesHoweverSmallTheirPartitionsAre) {
     file.read(reinterpret_cast<char*>(&value), sizeof value);
     return value;
   };
+  file.seekg(24);  // the stream follows
   const auto header = read(ExportHeader{});
   const std::int64_t characters =
       header.labelLength + header.formatCatalogLength + header.partitionByLength + header.orderByLength;

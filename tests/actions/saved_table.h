@@ -41,12 +41,14 @@ struct SavedTable {
     if (file.size() < 96) return;
     const auto blockSize = Number<std::uint64_t>(file, 0x28);
     for (std::size_t at = 0; at < file.size(); at += blockSize) ReadBlock(file.substr(at, blockSize));
+    EXPECT_EQ(Number<std::uint64_t>(file, 0x38), rows.size());
+    EXPECT_EQ(Number<std::uint32_t>(file, 0x40), blocks);
     std::ranges::sort(rows);
   }
 
  private:
   template <typename Integer>
-  static Integer Number(const std::string& bytes, std::size_t at) {
+  static Integer Number(std::string_view bytes, std::size_t at) {
     Integer number = 0;
     for (std::size_t i = 0; i < sizeof number; ++i) {
       number |= Integer{static_cast<unsigned char>(bytes.at(at + i))} << 8 * i;
@@ -54,8 +56,26 @@ struct SavedTable {
     return number;
   }
 
-  void ReadBlock(const std::string& block) {
+  // CRC-32, bit by bit.
+  static std::uint32_t SumOf(std::string_view bytes, std::uint32_t sum = 0) {
+    sum = ~sum;
+    for (const char byte : bytes) {
+      sum ^= static_cast<unsigned char>(byte);
+      for (int bit = 0; bit < 8; ++bit) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320 : 0);
+    }
+    return ~sum;
+  }
+
+  void CheckSums(std::string_view block, std::size_t header, std::size_t used) {
+    std::string first(block.substr(0, header));
+    const auto sum = Number<std::uint32_t>(first, 0x48);
+    first.replace(0x48, sizeof sum, sizeof sum, '\0');
+    EXPECT_EQ(sum, SumOf(first, static_cast<std::uint32_t>(blocks)));
+    EXPECT_EQ(Number<std::uint32_t>(first, 0x44), SumOf(block.substr(header, used - header)));
     ++blocks;
+  }
+
+  void ReadBlock(const std::string& block) {
     EXPECT_EQ(block.substr(0, 8), "ULBHDAT ");
     const auto number = [&](std::size_t place) { return Number<std::uint32_t>(block, place); };
     EXPECT_EQ(number(8), 1u);
@@ -98,7 +118,8 @@ struct SavedTable {
     ReadRows(block, header, flags & 8);
   }
 
-  void ReadRows(const std::string& block, std::size_t at, bool isCompressed) {
+  void ReadRows(const std::string& block, std::size_t header, bool isCompressed) {
+    std::size_t at = header;
     const auto count = Number<std::uint64_t>(block, 24);
     std::string area = isCompressed ? "" : block.substr(at, count * recordLength);
     if (!isCompressed) at += area.size();
@@ -112,6 +133,7 @@ struct SavedTable {
       at += bytes;
     }
     EXPECT_EQ(Number<std::uint64_t>(block, 0x30), at);
+    CheckSums(block, header, at);
     EXPECT_EQ(block.find_first_not_of('\0', at), std::string::npos);  // nothing of the server's memory
     EXPECT_EQ(area.size(), count * recordLength);
     for (std::size_t row = 0; row < area.size(); row += recordLength) {

@@ -11,6 +11,7 @@
 #include <sstream>
 #include <vector>
 
+#include "host/api/check_sum.h"
 #include "host/api/compression.h"
 #include "host/api/items.h"
 #include "tests/host/bytes.h"
@@ -129,6 +130,17 @@ TEST(Compression, BoundHoldsForAnyData) {
     std::vector<std::byte> back(size);
     EXPECT_TRUE(Uncompress(std::span(packed).first(length), back));
     EXPECT_EQ(back, data);
+  }
+}
+
+TEST(CheckSums, AreKnownAndJoinInAnyOrder) {
+  constexpr std::string_view kText = "123456789";
+  EXPECT_EQ(CheckSum(Bytes(kText)), 0xCBF43926);  // as catalogues of such sums have it
+  for (std::size_t first = 0; first <= kText.size(); ++first) {
+    const std::uint32_t before = CheckSum(Bytes(kText.substr(0, first)));
+    const std::uint32_t after = CheckSum(Bytes(kText.substr(first)));
+    EXPECT_EQ(after ^ SumInWhole(before, kText.size() - first), 0xCBF43926);
+    EXPECT_EQ(CheckSum(Bytes(kText.substr(first)), before), 0xCBF43926);
   }
 }
 

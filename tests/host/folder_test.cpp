@@ -1,5 +1,6 @@
 #include "host/api/folder.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -125,6 +126,12 @@ TEST_F(Folders, HaveFreedTheReplacedFileWhenTheNextOneIsMade) {
     ASSERT_TRUE(folder.Create("old", Folder::Existing::Replace, 0, next).Ok());
     ASSERT_EQ(countDeleted(), 0) << i;
   }
+}
+
+TEST(Descriptors, KnowFullDisks) {
+  const Descriptor full(open("/dev/full", O_RDWR));
+  EXPECT_EQ(full.WriteAt(0, std::as_bytes(std::span("x"))), kDiskFull);
+  EXPECT_EQ(OpenFile("/dev/null").WriteAt(0, std::as_bytes(std::span("x"))), QJ_E_SERVICE_MISSING);
 }
 
 }  // namespace

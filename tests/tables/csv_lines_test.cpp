@@ -48,6 +48,26 @@ TEST(CsvLines, QuoteWhatReadersWouldTakeForSomethingElse) {
   EXPECT_EQ(LineOf(single, RowWriter(single).Add(MissingOfRank(0))), "\"\"\n");  // no empty line
 }
 
+TEST(CsvLines, MayHaveDates) {
+  RowLayout layout;
+  for (const auto& [name, format] : {std::pair(U"day", U"DATE"), {U"at", U"DATETIME"}, {U"n", U"COMMA"}}) {
+    qjVar column = NumericColumn(name);
+    column.format = format;
+    column.formatD = 2;
+    layout.AddVar(std::move(column));
+  }
+  const auto lineOf = [&](CsvLines::Dates dates, double value) {
+    const std::vector<std::byte> row =
+        RowWriter(layout).Add(value).Add(86400 * value + 5.25).Add(value).Take();
+    std::string line;
+    CsvLines(*layout.Columns(), dates).AddRow(reinterpret_cast<const char*>(row.data()), line);
+    return line;
+  };
+  EXPECT_EQ(lineOf(CsvLines::Dates::AsNumbers, -1), "-1,-86394.75,-1\n");
+  EXPECT_EQ(lineOf(CsvLines::Dates::AsDates, -1), "1959-12-31,1959-12-31T00:00:05.25,-1\n");
+  EXPECT_EQ(lineOf(CsvLines::Dates::AsDates, MissingOfRank(0)), ",,\n");
+}
+
 TEST(CsvLines, KeepNumbersToTheLastBit) {
   RowLayout layout;
   layout.AddNumVar(U"n");

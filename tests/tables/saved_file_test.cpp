@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <array>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -40,14 +41,17 @@ class SavedFiles : public testing::Test {
   }
   ~SavedFiles() override { std::filesystem::remove(path); }
 
+  // Others write no sums.
+  enum class Writer { Ours, Other };
+
   // Three blocks of the smallest size.
-  void Write(std::uint32_t flags) {
+  void Write(std::uint32_t flags, Writer by = Writer::Ours) {
     const Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600));
     StoredTable table{
         .flags = flags, .recordLength = layout.RowLength(), .blockSize = 4096, .label = U"Table"};
     for (const qjVar& column : *layout.Columns()) table.columns.AddVar(column);
     std::int64_t place = -4096;
-    const FileOfBlocks blocks(table, file);
+    FileOfBlocks blocks(table, file);
     BlockWriter writer(
         table, {.headerLength = blocks.HeaderLength(),
                 .secret = key,
@@ -72,6 +76,11 @@ class SavedFiles : public testing::Test {
       ASSERT_TRUE(writer.Add(turn, std::move(added)).Ok());
     }
     ASSERT_TRUE(writer.Finish().Ok());
+    ASSERT_TRUE(blocks.Finish(kRows, 3).Ok());
+    constexpr std::array<std::byte, offsetof(BlockHead, labelLength) - offsetof(BlockHead, allRows)> kNone{};
+    for (int block = 0; by == Writer::Other && block < 3; ++block) {
+      ASSERT_TRUE(file.WriteAt(block * 4096 + offsetof(BlockHead, allRows), kNone).Ok());
+    }
   }
 
   // Rows that are read and those that stay in the file are the same, whatever it holds.
@@ -101,6 +110,15 @@ class SavedFiles : public testing::Test {
     return {};
   }
 
+  void Change(std::int64_t place) const {
+    const std::byte changes[] = {std::byte{1}, std::byte{0x80}, std::byte{0xFF}};
+    const Descriptor file(open(path.c_str(), O_RDWR));
+    std::byte byte;
+    ASSERT_TRUE(file.ReadAt(place, std::span(&byte, 1)).Ok());
+    byte ^= changes[place % 3];
+    ASSERT_TRUE(file.WriteAt(place, std::span(&byte, 1)).Ok());
+  }
+
   static constexpr int kRows = 300;
   static constexpr std::uint32_t kForms[] = {0, BlockHead::kCompressed, BlockHead::kEncrypted,
                                              BlockHead::kCompressed | BlockHead::kEncrypted};
@@ -112,39 +130,60 @@ class SavedFiles : public testing::Test {
 
 TEST_F(SavedFiles, AreRefusedWhenTheyAreCut) {
   for (const std::uint32_t form : kForms) {
-    Write(form);
-    std::vector<std::byte> found;
-    ASSERT_TRUE(Read(key, found).Ok());
-    EXPECT_EQ(found, rows);
-    std::vector<std::size_t> readable;  // cut behind a block a file looks like a shorter table
-    for (std::int64_t size = OpenFile(path).Size() - 1; size >= 0; --size) {
-      ASSERT_EQ(truncate(path.c_str(), size), 0);
-      if (Read(key, found).Ok()) readable.push_back(found.size());
+    for (const Writer writer : {Writer::Ours, Writer::Other}) {
+      Write(form, writer);
+      std::vector<std::byte> found;
+      ASSERT_TRUE(Read(key, found).Ok());
+      EXPECT_EQ(found, rows);
+      std::vector<std::size_t> readable;
+      for (std::int64_t size = OpenFile(path).Size() - 1; size >= 0; --size) {
+        ASSERT_EQ(truncate(path.c_str(), size), 0);
+        if (Read(key, found).Ok()) readable.push_back(found.size());
+      }
+      // Where nothing says how many blocks there are, some of them look like a shorter table.
+      std::vector<std::size_t> expected;
+      if (writer == Writer::Other) expected = {rows.size() / 3 * 2, rows.size() / 3};
+      EXPECT_EQ(readable, expected) << form;
     }
-    EXPECT_EQ(readable, (std::vector{rows.size() / 3 * 2, rows.size() / 3})) << form;
   }
 }
 
-// What is only a value can't be told from another one in plain rows. All else is noticed, or means nothing.
-TEST_F(SavedFiles, BearEveryDamage) {
+TEST_F(SavedFiles, AreRefusedWhenAnyByteIsAnotherOne) {
   for (const std::uint32_t form : kForms) {
     Write(form);
     std::vector<std::byte> found;
     for (std::int64_t place = 0; place < OpenFile(path).Size(); ++place) {
-      const auto change = [&] {
-        const std::byte changes[] = {std::byte{1}, std::byte{0x80}, std::byte{0xFF}};
-        const Descriptor file(open(path.c_str(), O_RDWR));
-        std::byte byte;
-        ASSERT_TRUE(file.ReadAt(place, std::span(&byte, 1)).Ok());
-        byte ^= changes[place % 3];
-        ASSERT_TRUE(file.WriteAt(place, std::span(&byte, 1)).Ok());
-      };
-      change();
+      Change(place);
+      ASSERT_TRUE(Read(key, found).Failed()) << form << " at " << place;
+      Change(place);  // and it is as before
+    }
+    EXPECT_TRUE(Read(key, found).Ok());
+  }
+}
+
+TEST_F(SavedFiles, AreRefusedWhenBlocksChangeTheirPlaces) {
+  for (const std::uint32_t form : kForms) {
+    Write(form);
+    std::vector<std::byte> second(4096), found;
+    ASSERT_TRUE(OpenFile(path).ReadAt(4096, second).Ok());
+    ASSERT_TRUE(Descriptor(open(path.c_str(), O_WRONLY)).WriteAt(8192, second).Ok());
+    EXPECT_EQ(Read(key, found), ZOLT_E_FILE_DAMAGED);
+  }
+}
+
+// Files of other writers have no sums. What is only a value can't be told from another one in plain rows
+// then. All else is noticed, or means nothing.
+TEST_F(SavedFiles, OfOthersBearEveryDamage) {
+  for (const std::uint32_t form : kForms) {
+    Write(form, Writer::Other);
+    std::vector<std::byte> found;
+    for (std::int64_t place = 0; place < OpenFile(path).Size(); ++place) {
+      Change(place);
       if (Read(key, found).Ok()) {
         ASSERT_EQ(found.size(), rows.size()) << form << " at " << place;
         ASSERT_TRUE(form == 0 || found == rows) << form << " at " << place;
       }
-      change();  // and it is as before
+      Change(place);
     }
   }
 }
@@ -163,7 +202,7 @@ TEST_F(SavedFiles, MayHaveAnythingBehindTheirDescription) {
     ASSERT_TRUE(file.WriteAt(ofSecond, std::span(&filler, 1)).Ok());
   };
   for (const std::uint32_t form : kForms) {
-    Write(form);
+    Write(form, Writer::Other);
     changeFiller(form & BlockHead::kEncrypted ? sizeof(EncryptionRecord) : 0);
     std::vector<std::byte> found;
     EXPECT_TRUE(Read(key, found).Ok()) << form;
@@ -246,6 +285,7 @@ TEST(Cipher, IsAesOfAKeyMadeWithHkdf) {
 TEST(Passwords, MustBeGood) {
   const Secret derivation = Key("derivation");
   Secret key;
+  EXPECT_EQ(convertPwdToBinary(Key(" "), Salt(), key), ZOLT_E_PASSWORD_EMPTY);
   EXPECT_EQ(convertPwdToBinary(Key(" \t"), derivation, key), ZOLT_E_PASSWORD_EMPTY);
   EXPECT_EQ(convertPwdToBinary(Key(std::string(65, 'x')), derivation, key), ZOLT_E_PASSWORD_TOO_LONG);
   EXPECT_TRUE(convertPwdToBinary(Key(std::string(64, 'x')), derivation, key).Ok());

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <new>
 #include <string_view>
 
 namespace zolt {
@@ -85,6 +86,18 @@ void Sign(const Secret& secret, Salt& salt) {
 Secret::~Secret() { Forget(bytes); }
 
 void Forget(std::span<std::byte> secret) { OPENSSL_cleanse(secret.data(), secret.size()); }
+
+Secret DeriveSecret(const Secret& password, const Salt& salt) {
+  constexpr std::uint64_t kSteps = 1 << 15, kWidth = 8, kRounds = 3, kMemory = std::uint64_t{64} << 20;
+  std::array<std::byte, 64> made;
+  const std::span from = password.View();
+  const bool isMade =
+      EVP_PBE_scrypt(reinterpret_cast<const char*>(from.data()), from.size(), Raw(salt.data()), salt.size(),
+                     kSteps, kWidth, kRounds, kMemory, Raw(made.data()), made.size());
+  Secret secret = isMade ? Secret(made) : throw std::bad_alloc();
+  Forget(made);
+  return secret;
+}
 
 Status Encrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data) {
   return Run(secret, salt, data, true);

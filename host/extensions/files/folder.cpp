@@ -25,6 +25,12 @@ std::string PartName(const std::string& name) { return "." + name + ".part"; }
 
 Status Outcome(bool isDone) { return isDone ? Status() : QJ_E_SERVICE_MISSING; }
 
+// Of a write that has just been tried.
+Status Written(bool isDone) {
+  const bool isFull = !isDone && (errno == ENOSPC || errno == EDQUOT);
+  return isFull ? kDiskFull : Outcome(isDone);
+}
+
 // Whether the directory still has the file under this name: who waited for its lock may find it gone.
 bool IsThere(const Descriptor& directory, const std::string& name, const Descriptor& file) {
   struct stat named {
@@ -118,7 +124,7 @@ Status Descriptor::WriteAt(std::int64_t offset, std::span<const std::byte> data)
   constexpr std::size_t kPiece = std::size_t{1} << 20;  // the system lets one write a file at a time
   while (!data.empty()) {
     const ssize_t put = pwrite(number, data.data(), std::min(data.size(), kPiece), offset);
-    if (put == 0 || (put < 0 && errno != EINTR)) return QJ_E_SERVICE_MISSING;
+    if (put == 0 || (put < 0 && errno != EINTR)) return Written(false);
     if (put < 0) continue;
     data = data.subspan(static_cast<std::size_t>(put));
     offset += put;
@@ -126,7 +132,7 @@ Status Descriptor::WriteAt(std::int64_t offset, std::span<const std::byte> data)
   return {};
 }
 
-Status Descriptor::Flush() const { return Outcome(fdatasync(number) == 0); }
+Status Descriptor::Flush() const { return Written(fdatasync(number) == 0); }
 
 void Descriptor::BeginFlush(std::int64_t offset, std::size_t bytes) const {
   (void)sync_file_range(number, offset, static_cast<off_t>(bytes), SYNC_FILE_RANGE_WRITE);
