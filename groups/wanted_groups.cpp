@@ -66,11 +66,13 @@ Status LoadGroupByTable(RequestContext& ccx, const LevelOptions& options, GroupB
   ScoreRule rule;
   const auto read = [&]() -> Status {
     RETURN_IF_FAILED(FindTable(ccx));
-    const ListedColumns columns = ColumnsOfGroups(*ccx.furtherTables.front().table);
+    const Work& table = ccx.furtherTables.front();
+    for (const qjVar& column : *table.table->columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, table, column));
+    const ListedColumns columns = ColumnsOfGroups(*table.table);
     groupBy.collator = TextOrder(ccx);
     listed.collator = TextOrder(ccx);
     for (const FormattedColumn& column : FormatColumns(columns.keys, {}, true)) {
-      RETURN_IF_FAILED(listed.AddTexts(ccx, ccx.furtherTables.front(), column));
+      RETURN_IF_FAILED(listed.AddTexts(ccx, table, column));
     }
     if (columns.score) rule = {.value = PlaceOf(*columns.score), .kind = ScoreRule::ByStatistic};
     const auto& [wishes, lowerKey, upperKey, name] = *ccx.body.groups;

@@ -8,6 +8,7 @@
 #include "request/columns.h"
 #include "request/flags.h"
 #include "request/formulas.h"
+#include "request/grants.h"
 #include "request/protection.h"
 #include "request/signature.h"
 #include "request/statistics_tables.h"
@@ -92,7 +93,12 @@ Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
   if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, right);
   // Its grant has been verified, so that any answer will do.
   const Status status = AskForKey(ccx, {});
-  return status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
+  return status.Ok() || status == ZOLT_E_NOT_AUTHORIZED ? CheckGrant(ccx) : status;
+}
+
+// Behind a mere look at the columns there are no rows.
+std::shared_ptr<TableFile> SeenFile(const RequestContext& ccx, const ServerTable& table) {
+  return LooksAtColumns(ccx) ? RowsOf(nullptr, *table.file) : table.file;
 }
 
 Status BringColumns(RequestContext& ccx) {
@@ -112,7 +118,8 @@ Status ChoosePartition(RequestContext& ccx) {
   if (wantsOne || ccx.header.flags & flag::byPartition) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
   if (!wantsOne) return {};
   const Partition* const partition = table.partitions->Find(ccx.body.partitionKey);
-  if (ccx.Grid().Maximum(partition != nullptr) == 0) {
+  // One that isn't there looks to a limited grant like one of which it sees no rows.
+  if (ccx.Grid().Maximum(partition != nullptr) == 0 && !HidesRows(ccx.work)) {
     const Text key = table.encoding->Decode(ccx.body.partitionKey);
     return ccx.journal->Report(ZOLT_E_PARTITION_NOT_FOUND, {TextView(table.wideName), TextView(key)});
   }
@@ -166,7 +173,7 @@ Status SeeAlone(RequestContext& ccx, GivesTable result, std::uint64_t& change) {
   if (asked && asked->life != work.table->life) return ZOLT_E_TABLE_NOT_FOUND;
   if (work.table->isView && !TakesViews(ccx.header.action)) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
-  work.file = work.table->file;
+  work.file = SeenFile(ccx, *work.table);
   RETURN_IF_FAILED(BringColumns(ccx));
   return ChooseRows(ccx, work, work.where);
 }
@@ -195,7 +202,12 @@ bool DropsFurtherTables(const RequestContext& ccx) {
   return ccx.header.action == action::settables && ccx.header.subAction & kDropSources;
 }
 
-// A signed request needs a grant for every table. The General reads it alone.
+// Whether a signed request brings a grant for every table. Others prove their rights to further ones by keys.
+bool NeedsGrants(const RequestContext& ccx) {
+  return ccx.header.flags & flag::isSigned && ccx.header.flags & kAllTablesSigned;
+}
+
+// The General reads it alone.
 Status ReadGrant(RequestContext& ccx, Work& work) {
   const std::int32_t use = DropsFurtherTables(ccx) ? action::dropTable : action::fetchRows;
   ccx.client.Write(std::int32_t{0});
@@ -211,31 +223,34 @@ Status ReadGrant(RequestContext& ccx, Work& work) {
   return VerifySignature(ccx, token, use, name, work.grant);
 }
 
-Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work) {
-  const bool isSigned = ccx.header.flags & flag::isSigned && ccx.header.flags & kAllTablesSigned;
-  const Status found = FindWithRows(ccx, name, work.table);
-  if (found.Failed() || !work.table->isTemporary) {
-    ccx.client.Write(
-        (isSigned ? ZOLT_E_SIGNATURE_WANTED : ZOLT_E_TABLE_RIGHT_WANTED).Code());  // a question follows
+Status ProveMayRead(RequestContext& ccx, Work& work, AskedFor asked) {
+  const bool isSigned = ccx.header.flags & flag::isSigned;
+  const ServerTable& table = *work.table;
+  if (asked == AskedFor::OwnGrant) {
+    if (NeedsGrants(ccx)) return ReadGrant(ccx, work);
+    return AskForKey(ccx, RightTo(ccx, table, DropsFurtherTables(ccx) ? 1 : 0));
   }
-  if (found.Failed()) return ccx.journal->Report(found, {std::string_view(name)});
-  work.file = work.table->file;
-  if (work.table->isTemporary) return {};
-  const ProtectionEntry& right = RightTo(ccx, *work.table, DropsFurtherTables(ccx) ? 1 : 0);
-  const Status proved = Agreed(ccx, [&] { return isSigned ? ReadGrant(ccx, work) : AskForKey(ccx, right); });
-  if (proved == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(proved, {std::string_view(name)});
-  RETURN_IF_FAILED(proved);
-  if (!isSigned) return {};
-  ShareGrant(ccx, work.grant);
-  return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
+  if (!ccx.instance.TalksToClients()) return {};
+  if (isSigned) {
+    RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, table.name, work.grant));
+  }
+  const ProtectionEntry& right = AskedOf(ccx, RightTo(ccx, table, 0));
+  if (asked == AskedFor::KeyIfAny && right.key == ProtectionEntry::kNoKey) return {};
+  const ClientLink::Alone alone(ccx.client);
+  const Status status = AskForKey(ccx, right);
+  return isSigned && status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;
 }
 
-Status AskToRead(RequestContext& ccx, std::string_view name, Work& work) {
-  const bool isSigned = ccx.header.flags & flag::isSigned;
-  if (isSigned && ccx.instance.TalksToClients()) {
-    RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, name, work.grant));
+Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work) {
+  const Status found = FindWithRows(ccx, name, work.table);
+  if (found.Failed() || !work.table->isTemporary) {
+    ccx.client.Write((NeedsGrants(ccx) ? ZOLT_E_SIGNATURE_WANTED : ZOLT_E_TABLE_RIGHT_WANTED)
+                         .Code());  // a question follows
   }
-  return Challenge(ccx, AskedOf(ccx, RightTo(ccx, *work.table, 0)), ZOLT_E_PERMISSION_VALUE);
+  if (found.Failed()) return ccx.journal->Report(found, {std::string_view(name)});
+  if (!work.table->isTemporary) return AskToRead(ccx, work, AskedFor::OwnGrant);
+  work.file = work.table->file;
+  return {};
 }
 
 Status BindFurtherTables(RequestContext& ccx) {
@@ -309,7 +324,7 @@ Status HoldTable(RequestContext& ccx) {
 Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table) {
   Work& work = TermsOf(ccx).work;
   work.table = std::move(table);
-  work.file = work.table->file;
+  work.file = SeenFile(ccx, *work.table);
   work.partitionKey.clear();
   work.computed = nullptr;
   RETURN_IF_FAILED(ChoosePartition(ccx));
@@ -319,13 +334,22 @@ Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table) {
   });
 }
 
+Status AskToRead(RequestContext& ccx, Work& work, AskedFor asked) {
+  const Status proved = Agreed(ccx, [&] { return ProveMayRead(ccx, work, asked); });
+  if (proved == ZOLT_E_NOT_AUTHORIZED) {
+    if (asked == AskedFor::Key) return ccx.journal->Report(ZOLT_E_PERMISSION_VALUE);
+    return ccx.journal->Report(proved, {TextView(work.table->wideName)});
+  }
+  RETURN_IF_FAILED(proved);
+  work.file = work.table->file;
+  ShareGrant(ccx, work.grant);
+  if (DropsFurtherTables(ccx) && HidesSome(work)) return ZOLT_E_NOT_AUTHORIZED;
+  return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
+}
+
 Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work) {
   const Status found = FindWithRows(ccx, name, work.table);
-  if (found.Failed()) return ccx.journal->Report(found, {name});
-  work.file = work.table->file;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToRead(ccx, name, work); }));
-  ShareGrant(ccx, work.grant);
-  return Agreed(ccx, [&] { return ChooseRows(ccx, work, {}); });
+  return found.Ok() ? AskToRead(ccx, work, AskedFor::Key) : ccx.journal->Report(found, {name});
 }
 
 Status BindNamedTables(RequestContext& ccx) {

@@ -45,8 +45,18 @@ Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status 
 // chosen. Collective.
 Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table);
 
-// Binds a further table that only the parameters of an action name, when its client has proved the right to
-// read it. A signed request needs a grant that is for this table, too. Collective.
+// What the client of a request says when he is asked whether he may read a table besides its own.
+enum class AskedFor {
+  Key,       // a signed request has a grant that must be good for this table, too
+  KeyIfAny,  // the same, but a table without keys is open without a question
+  OwnGrant,  // a signed request brings one for this table alone, if it does so for all
+};
+
+// The one way to a table besides the request's own: asks whether the client may read `work.table`, and finds
+// the rows and columns that he may see. Collective.
+Status AskToRead(RequestContext& ccx, Work& work, AskedFor asked);
+
+// The same for a table that only the parameters of an action name. Collective.
 Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work);
 
 // The same for all that the request's body names, for actions whose header names no table. The client hears

@@ -4,6 +4,7 @@
 
 #include "request/body.h"
 #include "request/flags.h"
+#include "request/grants.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/computed.h"
 #include "tables/partitions.h"
@@ -200,25 +201,10 @@ std::vector<TextView> FormatCatalogs(const RequestContext& ccx, const ServerTabl
   return catalogs;
 }
 
-// What the client wants must compile alone and see no more than the client may, so that it can't get round
-// the filter of the grant that is put in front of it.
-Status ChooseRows(RequestContext& ccx, Work& work, Text where) {
-  work.where = std::move(where);
-  work.clause = nullptr;
-  if (!work.where.empty()) RETURN_IF_FAILED(SetupWhere(ccx, work, work.where, work.clause));
-  if (!work.grant || work.grant->rowFilter.empty()) return {};
-  const Text& filter = work.grant->rowFilter;
-  const Text both = work.where.empty() ? filter : U"(" + filter + U") AND (" + work.where + U")";
-  return SetupWhere(ccx, work, both, work.clause, Visible::All);
-}
+namespace {
 
-Status SetupWhere(RequestContext& ccx, const Work& work, TextView text,
-                  std::shared_ptr<const WhereClause>& clause, Visible visible) {
-  std::vector<TextView> catalogs = FormatCatalogs(ccx, *work.table);
-  if (visible == Visible::All) {  // the formats of a row filter mean what the table says
-    catalogs = FormatCatalogs(*work.table);
-    catalogs.emplace_back(ccx.body.formatCatalog);
-  }
+Status Compile(RequestContext& ccx, const Work& work, TextView text, const std::vector<TextView>& catalogs,
+               Visible visible, std::shared_ptr<const WhereClause>& clause) {
   const auto find = [&](TextView name) -> std::optional<ValuePlace> {
     const qjVar* const column = ColumnsOf(work).FindName(name);
     if (!column || (visible == Visible::Granted && !IsGranted(work, *column))) return {};
@@ -227,6 +213,32 @@ Status SetupWhere(RequestContext& ccx, const Work& work, TextView text,
   const WhereOptions options{work.table->encoding, catalogs, ccx.journal.get()};
   return Supervise(
       ccx, [&] { return CompileWhere(text, options, find, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID; });
+}
+
+}  // namespace
+
+// What the client wants must compile alone and see no more than the client may, so that it can't get round
+// the filter of the grant that is put in front of it. The filter must compile alone, too: then it has found
+// all of its formats in the table, where they come before those of the client.
+Status ChooseRows(RequestContext& ccx, Work& work, Text where) {
+  work.where = std::move(where);
+  work.clause = nullptr;
+  if (!work.where.empty()) RETURN_IF_FAILED(SetupWhere(ccx, work, work.where, work.clause));
+  if (!HidesRows(work)) return {};
+  const Text& filter = work.grant->rowFilter;
+  RETURN_IF_FAILED(SetupWhere(ccx, work, filter, work.clause, Visible::All));
+  if (work.where.empty()) return {};
+  std::vector<TextView> catalogs = FormatCatalogs(*work.table);
+  catalogs.emplace_back(ccx.body.formatCatalog);
+  return Compile(ccx, work, U"(" + filter + U") AND (" + work.where + U")", catalogs, Visible::All,
+                 work.clause);
+}
+
+Status SetupWhere(RequestContext& ccx, const Work& work, TextView text,
+                  std::shared_ptr<const WhereClause>& clause, Visible visible) {
+  const bool isFilter = visible == Visible::All;
+  return Compile(ccx, work, text, isFilter ? FormatCatalogs(*work.table) : FormatCatalogs(ccx, *work.table),
+                 visible, clause);
 }
 
 }  // namespace zolt

@@ -103,7 +103,8 @@ inline std::vector<TextView> FormatCatalogs(const RequestContext& ccx) {
 // selects all. What the client has asked for in its header holds for the request's own table already.
 Status ChooseRows(RequestContext& ccx, Work& work, Text where);
 
-// Compiles a clause over the columns of `work`.
+// Compiles a clause over the columns of `work`. A row filter uses all of them, and no formats but those of
+// the table.
 enum class Visible { Granted, All };
 Status SetupWhere(RequestContext& ccx, const Work& work, TextView text,
                   std::shared_ptr<const WhereClause>& clause, Visible visible = Visible::Granted);

@@ -1,12 +1,22 @@
 #include "scan/seen_rows.h"
 
+#include "request/grants.h"
 #include "scan/scan.h"
 
 namespace zolt {
 
 Status HideRows(RequestContext& ccx, std::int64_t& rows) {
-  const bool seesAll = !ccx.work.grant || ccx.work.grant->rowFilter.empty();
-  return seesAll ? Status() : CountRows(ccx, rows);
+  return HidesRows(ccx.work) ? CountRows(ccx, rows) : Status();
+}
+
+Status CountSeen(const RowSource& source, const Share& rows, std::int64_t& count) {
+  RowReader reader(source);
+  count = 0;
+  for (const RowRun& run : rows) {
+    RETURN_IF_FAILED(reader.Open(run));
+    while (const SelectedRows* some = reader.Next()) count += static_cast<std::int64_t>(some->Size());
+  }
+  return {};
 }
 
 std::int64_t FindLastRow(const RowSource& source, const Share& rows) {

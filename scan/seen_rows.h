@@ -10,6 +10,9 @@ namespace zolt {
 // many his row filter and the clause leave. Collective.
 Status HideRows(RequestContext& ccx, std::int64_t& rows);
 
+// How many rows the source shows among these.
+Status CountSeen(const RowSource& source, const Share& rows, std::int64_t& count);
+
 // The number of the last row that the source shows among these; -1 when there is none.
 std::int64_t FindLastRow(const RowSource& source, const Share& rows);
 

@@ -84,11 +84,9 @@ class Collector {
   std::set<const std::byte*> known;  // memory that the target or the new rows have already
 };
 
-Status CheckTables(RequestContext& ccx, bool replaces, bool keepsPartitions) {
+Status CheckTables(RequestContext& ccx, bool keepsPartitions) {
   const ServerTable& target = *ccx.work.table;
   if (ccx.furtherTables.empty()) return ZOLT_E_INVALID_OPTION;
-  // Rows that the request may not see would go.
-  if (replaces && ccx.work.grant && !ccx.work.grant->rowFilter.empty()) return ZOLT_E_NOT_AUTHORIZED;
   if (HasLevels(target)) return ZOLT_E_ROWS_ARE_FIXED;
   const auto isSame = [&](const Work& source) { return HasSamePartitions(*source.table, target); };
   const bool fits = !keepsPartitions || !target.partitions || std::ranges::all_of(ccx.furtherTables, isSame);
@@ -196,7 +194,7 @@ Status AppendAll(RequestContext& ccx, LeavingSources& leaving) {
   const bool replaces = options & append::replaceRows;
   const bool keepsPartitions = !(options & append::dropPartitioning);
   if (options & append::dropSources) RETURN_IF_FAILED(leaving.Hide());
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTables(ccx, replaces, keepsPartitions); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTables(ccx, keepsPartitions); }));
   const auto next = std::make_shared<ServerTable>(*ccx.work.table);
   if (!keepsPartitions) {
     next->partitionBy.clear();

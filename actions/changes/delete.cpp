@@ -6,6 +6,7 @@
 #include "actions/changes/actions.h"
 #include "actions/changes/wire.h"
 #include "engines/new_tables/change.h"
+#include "request/grants.h"
 #include "request/reply.h"
 #include "request/wire.h"
 #include "scan/computed.h"
@@ -104,6 +105,14 @@ Status MarkRows(RequestContext& ccx, ServerTable& next, Counts& counts) {
   return ChangeBlocks(ccx.Workers(), ccx.work, begin, next, ccx.Workers().Size());
 }
 
+// Who may not see all rows hears of those only that he has changed.
+void TellOfChanged(DeleteMode mode, QJPLIM_DELETEROWS& result) {
+  result.rows = result.changed + result.restored;
+  result.live = mode == DeleteMode::Restore ? result.rows : 0;
+  result.deleted = mode == DeleteMode::Delete ? result.rows : 0;
+  result.purged = mode == DeleteMode::Purge ? result.rows : 0;
+}
+
 }  // namespace
 
 Status DeleteTheRows(RequestContext& ccx) {
@@ -116,8 +125,9 @@ Status DeleteTheRows(RequestContext& ccx) {
   result.purged = ccx.Grid().Sum(here.purged);
   result.rows = result.live + result.deleted + result.purged;
   const std::int64_t changed = ccx.Grid().Sum(here.changed);
-  const bool restores = ccx.header.actionCount == static_cast<std::int32_t>(DeleteMode::Restore);
-  (restores ? result.restored : result.changed) = changed;
+  const auto mode = static_cast<DeleteMode>(ccx.header.actionCount);
+  (mode == DeleteMode::Restore ? result.restored : result.changed) = changed;
+  if (HidesRows(ccx.work)) TellOfChanged(mode, result);
   if (changed > 0) RETURN_IF_FAILED(PublishRows(ccx, next));
 
   SendRCAndMessages(ccx, {});

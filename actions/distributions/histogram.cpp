@@ -19,6 +19,7 @@
 #include "request/tables.h"
 #include "scan/merge_objects.h"
 #include "scan/scan.h"
+#include "scan/seen_rows.h"
 
 namespace zolt {
 namespace {
@@ -140,8 +141,8 @@ double JustAbove(double value) { return value + jitter(value); }
 class HistogramMaker {
  public:
   HistogramMaker(RequestContext& request, HistogramQuestion& itsQuestion, const qjVar* itsColumn,
-                 HistogramAnswer& itsAnswer)
-      : ccx(request), question(itsQuestion), columns{itsColumn}, answer(itsAnswer) {}
+                 std::int64_t rowsOfTable, HistogramAnswer& itsAnswer)
+      : ccx(request), question(itsQuestion), columns{itsColumn}, tableRows(rowsOfTable), answer(itsAnswer) {}
 
   Status Run() {
     RETURN_IF_FAILED(question.HasEdges()         ? TakeEdges()
@@ -200,7 +201,7 @@ class HistogramMaker {
     if (IsMissing(question.xMin) || IsMissing(question.xMax)) return {};
     const BinRequest wanted{.minimum = answer.hasLowOutliers ? lowFence : question.xMin,
                             .maximum = answer.hasHighOutliers ? highFence : question.xMax,
-                            .rows = ccx.work.table->file->liveRows,
+                            .rows = tableRows,
                             .count = question.binCount,
                             .width = width,
                             .alignment = static_cast<BinAlignment>(std::clamp(question.midType, 0, 2)),
@@ -286,6 +287,7 @@ class HistogramMaker {
   RequestContext& ccx;
   HistogramQuestion& question;
   const std::vector<const qjVar*> columns;  // one
+  const std::int64_t tableRows;
   HistogramAnswer& answer;
 };
 
@@ -295,8 +297,10 @@ Status Compute(RequestContext& ccx, Parameters<HistogramQuestion>& question, His
   if (question.binCount > kMostBars) return ZOLT_E_NO_MEMORY;
   const qjVar* column;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindNumericColumn(ccx, FieldText(question.var), column); }));
-  if (question.rows < 1) question.rows = ccx.work.table->file->liveRows;
-  return HistogramMaker(ccx, question, column, answer).Run();
+  std::int64_t rows = ccx.work.table->file->liveRows;
+  RETURN_IF_FAILED(HideRows(ccx, rows));
+  if (question.rows < 1) question.rows = rows;
+  return HistogramMaker(ccx, question, column, rows, answer).Run();
 }
 
 void Send(RequestContext& ccx, const HistogramQuestion& question, const HistogramAnswer& answer) {

@@ -7,6 +7,7 @@
 #include "actions/files/wire.h"
 #include "request/columns.h"
 #include "request/flags.h"
+#include "request/grants.h"
 #include "request/reply.h"
 #include "request/wire.h"
 #include "runtime/varlist/blob.h"
@@ -102,6 +103,15 @@ std::shared_ptr<TableFile> WithDeletedRows(const TableFile& file) {
   return all;
 }
 
+// How large a piece of them is at most. The blocks around them tell of others.
+Status MeasurePieces(const RowSource& source, std::int64_t& largest) {
+  largest = 0;
+  return PassRows(source, [&largest](std::span<const std::byte> rows) {
+    largest = std::max(largest, std::ssize(rows));
+    return Status();
+  });
+}
+
 Status SendRows(RequestContext& ccx, const RowSource& source) {
   return PassRows(source, [&ccx](std::span<const std::byte> rows) {
     ccx.client.Write(static_cast<std::int64_t>(rows.size()));
@@ -141,7 +151,8 @@ Status ExportTable(RequestContext& ccx) {
     if (ccx.header.importFlags & transfer::withDeletedRows) work.file = WithDeletedRows(*work.file);
     description = Describe(ccx);
     header = HeaderOf(work, description);
-    return FindRows(ccx, work, rows);
+    const Status found = FindRows(ccx, work, rows);
+    return found.Ok() && HidesRows(work) ? MeasurePieces(rows, header.largestBlock) : found;
   }));
   const std::int64_t largest = ccx.Grid().Maximum(header.largestBlock);
   if (ccx.instance.TalksToClients() && ccx.header.actionCount == 0) header.largestBlock = largest;

@@ -13,9 +13,11 @@
 #include "engines/hadoop/table_part.h"
 #include "host/api/compression.h"
 #include "request/columns.h"
+#include "request/grants.h"
 #include "request/tables.h"
 #include "scan/computed.h"
 #include "scan/scan.h"
+#include "scan/seen_rows.h"
 #include "tables/saved/block_writer.h"
 #include "tables/saved/names.h"
 #include "tables/saved/row_area.h"
@@ -71,11 +73,25 @@ std::vector<Piece> CutRows(const TableFile& file, std::size_t workers) {
   return pieces;
 }
 
-std::vector<Piece> FindPieces(RequestContext& ccx) {
+// Partitions with as many rows as the request may know of: all, unless its grant hides some.
+Status SeenPartitions(RequestContext& ccx, std::vector<Partition>& partitions) {
+  const ServerTable& table = *ccx.work.table;
+  if (table.partitions) partitions = table.partitions->partitions;
+  if (partitions.empty() || !HidesRows(ccx.work)) return {};
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, source));
+  const std::vector<Share> shares = WholePartitions(table, *table.file);
+  for (std::size_t i = 0; i < partitions.size(); ++i) {
+    RETURN_IF_FAILED(CountSeen(source, shares[i], partitions[i].rows));
+  }
+  return {};
+}
+
+std::vector<Piece> FindPieces(RequestContext& ccx, std::span<const Partition> partitions) {
   std::vector<Piece> pieces = CutRows(*ccx.work.file, ccx.Workers().Size());
-  if (!ccx.work.table->partitions || !IsWholeTable(ccx)) return pieces;
+  if (!IsWholeTable(ccx)) return pieces;
   auto piece = pieces.begin();
-  for (const Partition& partition : ccx.work.table->partitions->partitions) {
+  for (const Partition& partition : partitions) {
     const TableFile::Place* const first = &ccx.work.file->Blocks()[partition.firstBlock];
     piece =
         std::find_if(piece, pieces.end(), [first](const Piece& some) { return some.rows.place == first; });
@@ -85,16 +101,18 @@ std::vector<Piece> FindPieces(RequestContext& ccx) {
 }
 
 // Room that no row and no partition of usual size is too large for.
-std::int64_t LeastBlock(const RequestContext& ccx, bool compress) {
-  std::int64_t least = static_cast<std::int64_t>(ccx.work.file->RowLength());
-  if (ccx.work.table->partitions) {
-    for (const Partition& partition : ccx.work.table->partitions->partitions) {
-      const std::int64_t bytes = partition.rows * static_cast<std::int64_t>(ccx.work.file->RowLength());
-      if (bytes <= kMostTogether) least = std::max(least, bytes);
-    }
+Status FindLeastBlock(RequestContext& ccx, bool compress, std::int64_t& least) {
+  const auto rowLength = static_cast<std::int64_t>(ccx.work.file->RowLength());
+  std::vector<Partition> partitions;
+  RETURN_IF_FAILED(SeenPartitions(ccx, partitions));
+  least = rowLength;
+  for (const Partition& partition : partitions) {
+    const std::int64_t bytes = partition.rows * rowLength;
+    if (bytes <= kMostTogether) least = std::max(least, bytes);
   }
   const std::size_t bound = PieceBound(static_cast<std::size_t>(least)) + kPieceEnd;
-  return compress ? static_cast<std::int64_t>(bound) : least;
+  if (compress) least = static_cast<std::int64_t>(bound);
+  return {};
 }
 
 // Blocks in Hadoop get their headers there.
@@ -103,10 +121,7 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
   const std::int64_t unit = hasHeader ? 4096 : 512;
   std::int64_t rows = 0, least = 0;
   RETURN_IF_FAILED(CountRows(ccx, rows));
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    least = LeastBlock(ccx, options.compress);
-    return Status();
-  }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindLeastBlock(ccx, options.compress, least); }));
   least = ccx.Grid().Maximum(least);
   const std::int64_t bytes = rows * static_cast<std::int64_t>(stored.recordLength);
   const std::int64_t usual = std::clamp(bytes / (ccx.Grid().Size() - 1) / 5, kLeast, kMost);
@@ -228,7 +243,9 @@ class RowPacker {
 Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress, std::int64_t& rows) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, source));
-  const std::vector<Piece> pieces = FindPieces(ccx);
+  std::vector<Partition> partitions;
+  RETURN_IF_FAILED(SeenPartitions(ccx, partitions));
+  const std::vector<Piece> pieces = FindPieces(ccx, partitions);
   const std::size_t stream = compress ? ChooseStream(*ccx.work.file) : 0;
   std::atomic<std::size_t> next = 0;
   std::atomic<std::int64_t> written = 0;

@@ -15,7 +15,8 @@ std::vector<JournalLine> MessagesOf(RequestContext& ccx, std::size_t thread, std
   const ServerTable& table = *ccx.work.table;
   const std::unique_ptr<QJJournal> journal = ccx.instance.host.CreateJournal("hypgrpjour");
   const auto number = static_cast<std::int64_t>(1000 * (thread + 1) * (threads + 1));
-  const std::string column = table.encoding->Encode(table.columns->begin()->name);
+  const std::vector<const qjVar*> columns = AllColumns(ccx);
+  const std::string column = table.encoding->Encode(columns.empty() ? TextView() : columns.front()->name);
   const auto report = [&](Status status, MessageArguments arguments) {
     (void)journal->Report(StatusLevel::Error, status, arguments);
   };

@@ -5,28 +5,45 @@
 #include "actions/models/optimize_question.h"
 #include "request/body.h"
 #include "request/flags.h"
+#include "request/grants.h"
 #include "request/reply.h"
 #include "request/tables.h"
 #include "results/optimum_tables.h"
 #include "results/send.h"
+#include "scan/computed.h"
+#include "scan/seen_rows.h"
 
 namespace zolt {
 namespace {
 
-// Of all processes.
-std::vector<std::string> PartitionKeys(RequestContext& ccx) {
+// Of this process. Who may not see all rows knows no partition by its hidden ones alone.
+Status OwnKeys(RequestContext& ccx, std::string& keys) {
+  const ServerTable& table = *ccx.work.table;
+  Work granted = ccx.work;
+  RowSource rows;
+  if (HidesRows(granted)) {
+    RETURN_IF_FAILED(ChooseRows(ccx, granted, {}));
+    RETURN_IF_FAILED(FindRows(ccx, granted, rows));
+  }
+  const std::vector<Share> shares = WholePartitions(table, *table.file);
+  for (std::size_t i = 0; i < table.partitions->partitions.size(); ++i) {
+    const bool isSeen = !HidesRows(granted) || FindLastRow(rows, shares[i]) >= 0;
+    if (isSeen) keys += table.partitions->partitions[i].key;
+  }
+  return {};
+}
+
+Status PartitionKeys(RequestContext& ccx, std::vector<std::string>& keys) {
   const PartitionIndex& index = *ccx.work.table->partitions;
-  std::vector<std::string> keys;
+  std::string mine;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return OwnKeys(ccx, mine); }));
   for (int member = 0; member < ccx.Grid().Size(); ++member) {
-    std::string all;
-    if (member == ccx.Grid().Rank()) {
-      for (const Partition& partition : index.partitions) all += partition.key;
-    }
+    std::string all = member == ccx.Grid().Rank() ? mine : std::string();
     BroadcastWhole(ccx.Grid(), member, all);
     for (std::size_t i = 0; i < all.size(); i += index.keyLength)
       keys.push_back(all.substr(i, index.keyLength));
   }
-  return keys;
+  return {};
 }
 
 // A program that asks where partitions begin sees all of them, unless the client wants one after the other.
@@ -102,7 +119,8 @@ Status RunAndReply(RequestContext& ccx, const OptimizationQuestion& question, co
     return {};
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckGroups(ccx); }));
-  const std::vector<std::string> keys = PartitionKeys(ccx);
+  std::vector<std::string> keys;
+  RETURN_IF_FAILED(PartitionKeys(ccx, keys));
   if (keys.empty()) BeginReply(ccx, question, 0, 0);
   Status status;
   for (const std::string& key : keys) {
@@ -135,11 +153,9 @@ Status Optimize(RequestContext& ccx) {
   if (!IsMissing(question.alpha) && !(question.alpha > 0 && question.alpha < 1)) question.alpha = 0.05;
   OptimizationPlan plan;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return question.MakePlan(ccx, plan); }));
-  if (ccx.work.grant && !ccx.work.grant->rowFilter.empty()) {  // how many rows there are is nobody's
-    std::int64_t seen;
-    RETURN_IF_FAILED(CountRows(ccx, seen));
-    plan.rows = std::max(static_cast<double>(seen), 1.0);
-  }
+  std::int64_t rows = ccx.work.table->file->liveRows;
+  RETURN_IF_FAILED(HideRows(ccx, rows));
+  plan.rows = std::max(static_cast<double>(rows), 1.0);
   RETURN_IF_FAILED(RunAndReply(ccx, question, plan));
   return ccx.client.Flush();
 }

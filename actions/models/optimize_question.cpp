@@ -170,7 +170,6 @@ Status OptimizationQuestion::MakePlan(RequestContext& ccx, OptimizationPlan& pla
   plan.limits.mostEvaluations = 1000;
   plan.limits = LimitsOf(*this, plan.limits);
   if (maximumCPUTime > 0) plan.seconds = maximumCPUTime;
-  plan.rows = std::max(static_cast<double>(ccx.work.table->file->liveRows), 1.0);
   plan.shownStarts = static_cast<std::size_t>(std::max(nbest, 0));
   plan.hasDerivatives = !Has(kNoDerivatives);
   plan.wantsCovariance = !Has(kEstimatesOnly);

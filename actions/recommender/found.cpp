@@ -2,6 +2,7 @@
 
 #include "actions/recommender/actions.h"
 #include "request/flags.h"
+#include "request/grants.h"
 #include "request/protection.h"
 #include "request/signature.h"
 #include "request/table_keys.h"
@@ -33,6 +34,10 @@ Status AskForRight(RequestContext& ccx, std::string_view name, const ProtectionE
   if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, right);
   const Status asked = AskForKey(ccx, {});
   if (asked.Failed() && asked != ZOLT_E_NOT_AUTHORIZED) return asked;
+  // Keys that last are for nobody whose right may end, and who sees a part drops nothing.
+  const std::int32_t wanted = ccx.header.subAction;
+  const bool drops = wanted == recommender::drop || wanted == recommender::dropMethod;
+  if (wanted == recommender::createAgain || (drops && HidesSome(ccx.work))) return ZOLT_E_NOT_AUTHORIZED;
   if (name.data() == ccx.header.TableName().data()) return {};
   std::shared_ptr<const Grant> grant;
   const bool isGranted = VerifySignature(ccx, ccx.body.signature, ccx.header.action, name, grant).Ok();

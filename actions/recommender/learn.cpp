@@ -1,6 +1,7 @@
 #include "actions/recommender/learn.h"
 
 #include "request/columns.h"
+#include "request/grants.h"
 
 namespace zolt {
 namespace {
@@ -97,7 +98,9 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
   const auto described = std::make_shared<ServerTable>(*work.table);
   described->keys = nullptr;
   if (!recommender.formatCatalog.empty()) {
-    described->formatCatalogs.insert(described->formatCatalogs.begin(), recommender.formatCatalog);
+    std::vector<Text>& catalogs = described->formatCatalogs;
+    // Behind those of the table, the formats of a row filter stay what they are.
+    catalogs.insert(HidesRows(work) ? catalogs.end() : catalogs.begin(), recommender.formatCatalog);
   }
   work.table = described;
   RETURN_IF_FAILED(Agreed(ccx, [&] {

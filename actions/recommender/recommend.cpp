@@ -6,6 +6,7 @@
 #include "actions/recommender/tables.h"
 #include "engines/new_tables/dealt_table.h"
 #include "request/access.h"
+#include "request/grants.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -118,7 +119,7 @@ Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& questio
     return {};
   });
   RETURN_IF_FAILED(heard);
-  const bool isChosen = !ccx.work.where.empty() || (ccx.work.grant && !ccx.work.grant->rowFilter.empty());
+  const bool isChosen = !ccx.work.where.empty() || HidesRows(ccx.work);
   TextKeys chosen;
   if (isChosen) RETURN_IF_FAILED(ChooseItems(ccx, recommender, chosen));
   return AtClient(ccx, [&] {

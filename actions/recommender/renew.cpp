@@ -2,12 +2,8 @@
 #include "actions/recommender/learn.h"
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
-#include "request/action_codes.h"
-#include "request/body.h"
-#include "request/flags.h"
-#include "request/protection.h"
+#include "request/access.h"
 #include "request/reply.h"
-#include "request/signature.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "results/send.h"
@@ -16,18 +12,6 @@
 namespace zolt {
 namespace {
 
-// Another table has the name of one that the recommender knows: may the client read it? There is no question
-// where no key is needed, since one without a name would look like the answer.
-Status ProveRight(RequestContext& ccx, Work& work) {
-  const ServerTable& table = *work.table;
-  if (ccx.header.flags & flag::isSigned) {
-    return VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, table.name, work.grant);
-  }
-  const ProtectionEntry& right = RightTo(ccx, table, 0);
-  const Status proved = right.key == ProtectionEntry::kNoKey ? Status() : AskForKey(ccx, right);
-  return proved != ZOLT_E_NOT_AUTHORIZED ? proved : ccx.journal->Report(proved, {TextView(table.wideName)});
-}
-
 // The tables of a recommender as they are now. Of those that are gone it keeps what it knows. Collective.
 Status FindChanges(RequestContext& ccx, std::vector<KeptTable>& tables, bool& isAnyChanged) {
   for (KeptTable& table : tables) {
@@ -35,12 +19,11 @@ Status FindChanges(RequestContext& ccx, std::vector<KeptTable>& tables, bool& is
     if (FindTable(ccx, table.work.table->name, now.table).Failed()) continue;
     if (now.table == table.source.lock()) continue;
     if (now.table->life == table.work.table->life) {
+      now.file = now.table->file;
       now.grant = table.work.grant;
-    } else {
-      RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, now); }));
-      ShareGrant(ccx, now.grant);
+    } else {  // another one has its name
+      RETURN_IF_FAILED(AskToRead(ccx, now, AskedFor::KeyIfAny));
     }
-    now.file = now.table->file;
     table.source = now.table;
     table.work = std::move(now);
     isAnyChanged = true;

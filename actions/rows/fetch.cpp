@@ -12,6 +12,7 @@
 #include "request/action_codes.h"
 #include "request/body.h"
 #include "request/flags.h"
+#include "request/grants.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "runtime/text/strings.h"
@@ -63,6 +64,7 @@ Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question,
   RETURN_IF_FAILED(question.Read());
   const bool onlyLooks = ccx.header.action == action::fetchRowsOBY;  // at the columns
   if (onlyLooks && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
+  if (LooksAtColumns(ccx) && question.WantsKeptOrder()) return ZOLT_E_AUTH_FAILED;
   const auto [first, count] = question.elements;
   if (first < 0 || count < 1 || count > kMostElements) return ZOLT_E_INVALID_OPTION;
   if (question.WantsKeptOrder()) {
@@ -210,8 +212,7 @@ Status FetchRows(RequestContext& ccx) {
                                       : FindTableOrder(ccx, ccx.work, end, rows));
   const std::int64_t total = std::min(rows->Total(), order ? order->most : kAllRows);
   // Who may not see all rows isn't told how many there are.
-  const bool isFiltered = ccx.work.grant && !ccx.work.grant->rowFilter.empty();
-  if (isFiltered) most = std::clamp(total - question.from, std::int64_t{0}, most);
+  if (HidesRows(ccx.work)) most = std::clamp(total - question.from, std::int64_t{0}, most);
 
   SendRCAndMessages(ccx, {});
   const bool lengthsOnly = ccx.header.flags2 & flag2::firstRecordOnly;

@@ -6,8 +6,8 @@
 #include "actions/rows/actions.h"
 #include "actions/rows/description.h"
 #include "engines/sort/ordered_rows.h"
-#include "request/action_codes.h"
 #include "request/flags.h"
+#include "request/grants.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
@@ -92,9 +92,7 @@ Status FetchRowsOBY(RequestContext& ccx) {
   std::unique_ptr<OrderedRows> rows;
   const auto find = [&]() -> Status {
     RETURN_IF_FAILED(question.Read());
-    // Any grant is good for a look at the columns.
-    const bool onlyLooks = ccx.header.action == action::fetchRowsOBY && ccx.header.flags & flag::isSigned;
-    if (onlyLooks && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
+    if (LooksAtColumns(ccx) && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
     RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(ccx, question, records, description); }));
     const std::int64_t last = std::clamp(question.to, std::int64_t{-1}, ccx.work.file->liveRows);
     return FindTableOrder(ccx, ccx.work, last + 1, rows);
@@ -106,9 +104,9 @@ Status FetchRowsOBY(RequestContext& ccx) {
   }
 
   if (ccx.instance.role == Role::General) {
-    const bool isFiltered = ccx.work.grant && !ccx.work.grant->rowFilter.empty();
     SendRCAndMessages(ccx, {});
-    description.Write(ccx.client, records.Length(), 0, isFiltered ? rows->Total() : ccx.work.file->liveRows);
+    description.Write(ccx.client, records.Length(), 0,
+                      HidesRows(ccx.work) ? rows->Total() : ccx.work.file->liveRows);
     return Answer(ccx, {});
   }
   const Status status = Attempt([&] { return WriteRows(ccx, *rows, question, records); });

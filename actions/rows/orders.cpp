@@ -44,6 +44,11 @@ std::string PartitionOf(const RequestContext& ccx) {
 
 }  // namespace
 
+bool MayUse(const Work& work, const KeptOrder& order) {
+  const Text rights = RightsOf(work);
+  return rights.empty() || rights == order.rights;
+}
+
 Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_ptr<const SortKey>& key) {
   const bool byText = ccx.header.flags & flag::sortByText || !order.formats.empty();
   const std::vector<FormattedColumn> formatted = FormatColumns(order.columns, order.formats, true);
@@ -97,9 +102,7 @@ Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<cons
   for (const auto& kept : orders.All()) {
     if (kept->number == number) order = kept;
   }
-  const Text rights = RightsOf(work);
-  const bool isUsable = order && order->partition == PartitionOf(ccx) &&
-                        (rights.empty() || rights == order->rights) &&
+  const bool isUsable = order && order->partition == PartitionOf(ccx) && MayUse(work, *order) &&
                         (work.where.empty() || work.where == order->where);
   if (!isUsable) return ZOLT_E_SORT_ORDER_NOT_FOUND;
   orders.Use(order);

@@ -47,6 +47,9 @@ struct KeptOrder {
 // What a request depends on now. The rows are still to be sorted.
 KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order);
 
+// Whether it shows no more of the table than `work` does.
+bool MayUse(const Work& work, const KeptOrder& order);
+
 // ZOLT_E_SORT_ORDER_NOT_FOUND when the table has no order of the number any more, or none that the request
 // may use. Else the request sees the table as it was when the order was made; without columns of its own also
 // those that the order was made with. Collective.

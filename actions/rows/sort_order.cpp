@@ -103,7 +103,8 @@ Status AddSortOrder(RequestContext& ccx) {
 }
 
 Status SortOrderInfo(RequestContext& ccx) {
-  const std::vector<KeptOrders::Order> orders = ccx.work.table->life->orders.All();
+  std::vector<KeptOrders::Order> orders = ccx.work.table->life->orders.All();
+  std::erase_if(orders, [&](const auto& order) { return !MayUse(ccx.work, *order); });
   SendRCAndMessages(ccx, {});
   ccx.client.Write(static_cast<std::int32_t>(orders.size()));
   for (const auto& order : orders) {

@@ -94,6 +94,7 @@ class KeyFinder {
       if (column.offset < 0) continue;  // new rows can't be given its value
       key = &*field;
       used.push_back(key);
+      RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
       const ValuePlace place = PlaceOf(column);
       if (place.isText != key->place.isText) {
         ccx.journal->Message(StatusLevel::Error, U"Field \"" + key->name + U"\" and column \"" + column.name +
@@ -105,7 +106,6 @@ class KeyFinder {
                                    {TextView(key->name), std::int64_t{key->place.length},
                                     TextView(work.table->wideName), std::int64_t{place.length}});
       }
-      RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
       states.push_back({work, key->place, KeyedRows(ccx, work, place)});
     }
     if (key) return {};

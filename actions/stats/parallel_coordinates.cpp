@@ -11,6 +11,7 @@
 #include "groups/scan_groups.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "scan/seen_rows.h"
 
 namespace zolt {
 namespace {
@@ -76,7 +77,7 @@ void Complete(LinesQuestion& question) {
   if (question.choosesBins) question.bins = 16;
 }
 
-Status CheckOptions(RequestContext& ccx, LinesQuestion& question) {
+Status CheckOptions(RequestContext& ccx, std::int64_t tableRows, LinesQuestion& question) {
   const auto check = [&](std::int64_t value, std::int64_t least, std::int64_t most, TextView name) {
     return value >= least && value <= most ? Status()
                                            : ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {value, name});
@@ -95,7 +96,7 @@ Status CheckOptions(RequestContext& ccx, LinesQuestion& question) {
   }
   RETURN_IF_FAILED(check(question.mostLines, 0, kMost, U"mergeLimit"));
   RETURN_IF_FAILED(check(question.bins, 0, kMost, U"nBins"));
-  isOlder ? CompleteOfOlder(ccx.work.file->liveRows, question) : Complete(question);
+  isOlder ? CompleteOfOlder(tableRows, question) : Complete(question);
   return {};
 }
 
@@ -216,7 +217,9 @@ Status DrawLines(RequestContext& ccx, LinesQuestion& question, const std::vector
 Status Draw(RequestContext& ccx, Parameters<LinesQuestion>& question, std::vector<Coordinate>& axes,
             Picture& picture) {
   RETURN_IF_FAILED(question.Read());
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckOptions(ccx, question); }));
+  std::int64_t tableRows = ccx.work.file->liveRows;
+  RETURN_IF_FAILED(HideRows(ccx, tableRows));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckOptions(ccx, tableRows, question); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx, question); }));
   bool isCrowded = false;
   for (const FormattedColumn& column : question.columns) {

@@ -49,6 +49,7 @@ struct PlotStyle {
   std::int32_t aggregator = 0;                                    // of the weights
   std::int64_t limit = std::numeric_limits<std::int64_t>::max();  // of points
   bool withLines = false;
+  std::int64_t tableRows = 0;  // as far as the request may know, for the number of bins
 };
 
 // Finds the points of all plots together, where the client is talked to. Fails with ZOLT_W_GROUP_LIMIT when

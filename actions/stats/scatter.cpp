@@ -14,6 +14,7 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/wire.h"
+#include "scan/seen_rows.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -73,11 +74,11 @@ Status FindRanges(RequestContext& ccx, std::span<PlotAxis> axes) {
   return {};
 }
 
-Status Divide(RequestContext& ccx, PlotAxis& axis) {
+Status Divide(RequestContext& ccx, const PlotStyle& style, PlotAxis& axis) {
   if (axis.HasLevels() || IsOpen(axis)) return {};
   const Status status = SetBinning({.minimum = axis.lowest,
                                     .maximum = axis.highest,
-                                    .rows = ccx.work.file->liveRows,
+                                    .rows = style.tableRows,
                                     .count = axis.pixels,
                                     .isExact = (ccx.header.flags2 & flag2::exactBins) != 0},
                                    axis.bins.emplace());
@@ -98,8 +99,10 @@ Status PrepareAxes(RequestContext& ccx, std::span<PlotAxis> axes, PlotStyle& sty
     axis.highest = static_cast<double>(axis.Size());
   }
   RETURN_IF_FAILED(FindRanges(ccx, axes));
+  style.tableRows = ccx.work.file->liveRows;
+  RETURN_IF_FAILED(HideRows(ccx, style.tableRows));
   return Agreed(ccx, [&] {
-    for (PlotAxis& axis : axes) RETURN_IF_FAILED(Divide(ccx, axis));
+    for (PlotAxis& axis : axes) RETURN_IF_FAILED(Divide(ccx, style, axis));
     return Status();
   });
 }
@@ -295,7 +298,7 @@ Status DrawAll(RequestContext& ccx, Parameters<MatrixQuestion>& question, std::v
     for (std::size_t i = 0; i < horizontal; ++i) {
       axes.push_back(axes[i]);
       axes.back().pixels = question.xPixels;
-      RETURN_IF_FAILED(Divide(ccx, axes.back()));
+      RETURN_IF_FAILED(Divide(ccx, style, axes.back()));
     }
     std::vector<ColumnPair> pairs;
     RETURN_IF_FAILED(PairsOfColumns(ccx, columns, false, sizeof(Plot), pairs));

@@ -4,6 +4,7 @@
 #include "engines/new_tables/copy.h"
 #include "engines/values/class_levels.h"
 #include "request/action_codes.h"
+#include "request/grants.h"
 #include "request/wire.h"
 #include "results/answer.h"
 
@@ -32,11 +33,14 @@ Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize
   return KeepLevels(ccx, made.table);
 }
 
-// Copies the table unless it is as wanted already.
+// Copies the table unless it is as wanted already. Who sees a part gets a copy of that in any case: the
+// size of the rest is not for him.
 Status Compute(RequestContext& ccx, TableAnswer& answer) {
   const bool compress = ccx.header.action == action::compress;
+  const bool onlyTells = ccx.header.actionCount & kOnlyTellSizes;
+  if (onlyTells && HidesSome(ccx.work)) return ZOLT_E_NOT_AUTHORIZED;
   TableSize size;
-  if (ccx.work.file->IsCompressed() == compress || ccx.header.actionCount & kOnlyTellSizes) {
+  if (onlyTells || (ccx.work.file->IsCompressed() == compress && !HidesSome(ccx.work))) {
     size = MeasureTable(ccx);
   } else {
     const Rows rows = compress ? Rows::Compressed : Rows::Plain;

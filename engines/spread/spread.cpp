@@ -222,17 +222,17 @@ Status MapColumns(RequestContext& ccx, const Work& work, const std::vector<const
   for (const qjVar* const from : columns) {
     const qjVar* const to = target.columns->FindName(from->name);
     if (!to) continue;
+    if (from->offset < 0 && to->offset < 0) continue;  // the target works it out again
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *from));
     if (from->type != to->type) {
       return ccx.journal->Report(
           ZOLT_E_VARS_DIFFER_BETWEEN_TABLES,
           {TextView(from->name), TextView(target.wideName), TextView(work.table->wideName)});
     }
     if (to->offset < 0) {
-      if (from->offset < 0) continue;  // the target works it out again
       return ccx.journal->Report(ZOLT_E_WRITE_COMPUTED_COLUMN,
                                  {TextView(from->name), TextView(target.wideName)});
     }
-    RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *from));
     const ValuePlace place = PlaceOf(*from);
     moves.push_back({place.isComputed, place.offset, to->offset,
                      std::min(BytesInRow(*work.table, *from), BytesInRow(target, *to))});

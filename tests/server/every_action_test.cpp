@@ -1,70 +1,23 @@
 // What holds for every action: it tells nothing of rows that a request may not or doesn't want to see, it
 // answers about tables without rows, and a client may leave it at any time.
-#include <gtest/gtest.h>
+#include "tests/server/every_action.h"
 
-#include <cmath>
-#include <cstring>
-#include <filesystem>
-#include <fstream>
-#include <functional>
-#include <iterator>
 #include <map>
-#include <string>
-#include <vector>
 
-#include "actions/files/wire.h"
 #include "client/administration.h"
-#include "client/tables.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
-#include "request/flags.h"
 #include "request/signature.h"
 #include "request/tables.h"
-#include "request/wire.h"
 #include "server/actions.h"
 #include "tables/columns/row_layout.h"
 #include "tests/marked_file.h"
-#include "tests/server/grid_fixture.h"
-#include "tests/server/smallest_requests.h"
 
 namespace zolt {
 namespace {
 
-// In an order that doesn't depend on the linker.
-const std::vector<Smallest>& AllSmallest() {
-  static const std::vector<Smallest> all = [] {
-    std::vector<Smallest> sorted = SmallestRequests::Known();
-    std::ranges::sort(sorted, {}, &Smallest::action);
-    return sorted;
-  }();
-  return all;
-}
-
-// Whether answers are the same but for the last digits of numbers, which lie at whole words.
-bool IsSame(const std::string& a, const std::string& b) {
-  if (a.size() != b.size()) return false;
-  const auto isNear = [&](std::size_t place) {
-    double x, y;
-    std::memcpy(&x, a.data() + place, sizeof x);
-    std::memcpy(&y, b.data() + place, sizeof y);
-    return std::abs(x - y) <= 1e-12 * std::max(std::abs(x), 1.0) &&
-           std::max(std::abs(x), std::abs(y)) > 1e-30;
-  };
-  for (std::size_t i = 0; i < a.size(); ++i) {
-    if (a[i] == b[i]) continue;
-    constexpr std::size_t kWord = 4;
-    std::size_t number = i < sizeof(double) ? 0 : (i - sizeof(double)) / kWord * kWord + kWord;
-    while (number <= i && (number + sizeof(double) > a.size() || !isNear(number))) number += kWord;
-    if (number > i) return false;
-    i = number + sizeof(double) - 1;
-  }
-  return true;
-}
-
-class EveryActionTest : public GridTest, public testing::WithParamInterface<int> {
+class EveryActionTest : public AskingTest {
  protected:
-  static constexpr std::uint64_t kSigningKey = 4711;
-
   struct Row {
     const char* kind;
     double x, y;
@@ -72,18 +25,6 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
   // Hidden ones come last, so that the others lie in the same places without them.
   static constexpr Row kSeen[] = {{"a", 1, 2}, {"a", 2, 1}, {"a", 3, 5}, {"a", 4, 3}, {"a", 5, 9}};
   static constexpr Row kHidden[] = {{"b", 700, 1}, {"b", -1, 800}, {"b", 3, 1}};
-
-  EveryActionTest() {
-    std::filesystem::create_directories(folder);
-    EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(folder)).Ok());
-    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const Text modules = (programs.parent_path() / "modules").u32string();
-    EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_MODULES", modules).Ok());
-    EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_FORCE_FAILURE", FromAscii(toFail)).Ok());
-    Start({.threads = 2, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
-  }
-
-  ~EveryActionTest() override { std::filesystem::remove_all(folder); }
 
   void Load(std::span<const Row> seen, std::span<const Row> hidden, TextView partitionBy = {}) {
     RowLayout layout;
@@ -122,51 +63,6 @@ class EveryActionTest : public GridTest, public testing::WithParamInterface<int>
     }
     for (const auto& table : changed) table->file->liveRows = left;
   }
-
-  // A request for T: how it names its rows, and what follows the header for that.
-  struct Way {
-    std::uint32_t flags = 0, flags2 = 0;
-    std::int32_t whereLength = 0;
-    std::function<std::string(std::int32_t action)> body = [](std::int32_t) { return std::string(); };
-  };
-  static QJPLIM_ACTION HeaderFor(std::int32_t action, const Way& way) {
-    QJPLIM_ACTION header = MakeHeader(action, "T");
-    header.flags |= way.flags;
-    header.flags2 |= way.flags2;
-    header.whereLength = way.whereLength;
-    const bool isAboutAll = action == action::columnInfo || action == action::classLevels;
-    FillField(header.firstColumn, isAboutAll ? U"" : U"x");
-    FillField(header.secondColumn, U"y");
-    if (action == action::exportTable) header.subAction = transfer::known;
-    return header;
-  }
-
-  // All that the client gets, and what a file gets.
-  std::string Ask(const Smallest& question, const Way& way) {
-    std::string answer = AskServer(question, way);
-    if (question.action != action::saveTable) return answer;
-    std::ifstream file(folder + "/t.ulbhdat", std::ios::binary);
-    return answer.append(std::istreambuf_iterator<char>(file), {});
-  }
-  std::string AskServer(const Smallest& question, const Way& way) {
-    Connection connection(address);
-    connection.Write(HeaderFor(question.action, way));
-    const std::string body = way.body(question.action);
-    connection.Write(std::as_bytes(std::span(body)));
-    std::string answer;
-    try {
-      connection.ProveRight();
-      connection.Write(std::as_bytes(std::span(question.parameters)));
-      for (;;) answer += connection.Read<char>();
-    } catch (const RequestFailed& failure) {
-      return "refused: " + std::to_string(failure.reply.status.Code());
-    } catch (const ConnectionLost&) {
-      return answer;
-    }
-  }
-
-  const std::string folder = testing::TempDir() + "every_action_" + std::to_string(getpid());
-  const std::string toFail = folder + "/failure";  // which process is to fail, when there is such a file
 
   // Asks about `kSeen` beside rows that the request doesn't see, and about `kSeen` alone.
   void Compare(const Way& way, TextView partitionBy, const std::function<void()>& hide,

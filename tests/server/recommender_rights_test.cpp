@@ -72,6 +72,17 @@ TEST_P(RecommenderRights, TakesGrantsForWhatTheyName) {
   EXPECT_EQ(ask(ofRecommender), Status());
   EXPECT_NE(ask(ofTable), Status());
 
+  // It may end, and so may what it opens.
+  const auto change = [&](std::int32_t wanted, const GrantTerms& grant) {
+    return FailureOf([&] { Ask(wanted, "R", &grant).ProveRight(); });
+  };
+  const GrantTerms ofSome{.action = action::recommender, .tableName = "R", .rowFilter = U"rate > 1"};
+  EXPECT_EQ(change(recommender::createAgain, ofRecommender), ZOLT_E_NOT_AUTHORIZED);
+  for (const std::int32_t wanted : {recommender::dropMethod, recommender::drop}) {
+    EXPECT_EQ(change(wanted, ofSome), ZOLT_E_NOT_AUTHORIZED);
+  }
+  EXPECT_EQ(change(recommender::dropMethod, ofRecommender), Status());
+
   const auto teach = [&](const GrantTerms& grant) {
     return FailureOf([&] {
       Connection connection = Ask(recommender::addTable, "T", &grant);

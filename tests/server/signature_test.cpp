@@ -293,13 +293,6 @@ TEST_F(SignatureTest, LimitsWhatChangesReach) {
   EXPECT_TRUE(Count(MakeToken(kKey, {.action = action::numRows}), U"age = -1", U"x = 1", changed).Ok());
   EXPECT_EQ(changed, 9);
 
-  // Its values would come from all rows: `retain m 0; before = m; m = salary;`.
-  Connection column(address);
-  begin(column, MakeHeader(action::computedColumn, "STAFF"));
-  column.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'm'}, 4, {}});
-  column.WriteText(U"m=1;");
-  EXPECT_EQ(column.ReadStatus().status, ZOLT_E_NOT_AUTHORIZED);
-
   const auto append = [&](TextView columns) {
     Connection connection(address);
     begin(connection, MakeHeader(action::appendTable, "STAFF"), columns);
@@ -392,19 +385,47 @@ TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
   EXPECT_EQ(append({}), std::pair(Status(), std::int64_t{9}));
 }
 
-// Who sees some rows of a table can't put others in the place of all.
-TEST_F(SignatureTest, KeepsRowsThatARequestDoesNotSee) {
+// Who sees a part of a table does nothing to the whole, and hears nothing of it.
+TEST_F(SignatureTest, KeepsWhatARequestDoesNotSee) {
   Serve(kKey);
-  Upload(address, "MINE", TestRows({{U"age", {1, 2, 3}}}));
-  const auto replace = [&](TextView rowFilter) {
+  const auto ask = [&](std::int32_t action, std::int32_t subAction, const GrantTerms& limits) {
+    QJPLIM_ACTION header = MakeHeader(action, "STAFF");
+    header.flags |= flag::isSigned;
+    header.subAction = subAction;
+    GrantTerms terms = limits;
+    terms.action = action;
     Connection connection(address);
-    Begin(connection, action::settables, "MINE", {.action = action::fetchRows, .tableName = "STAFF"},
-          append::replaceRows, rowFilter);
-    return connection.ReadStatus().status;
+    return Begin(connection, header, MakeToken(kKey, terms), {});
   };
-  EXPECT_EQ(replace(U"age > 2"), ZOLT_E_NOT_AUTHORIZED);
-  EXPECT_EQ(AskNumRows(address, {"MINE"}), 3);
-  EXPECT_EQ(replace({}), Status());
+  const GrantTerms someRows{.rowFilter = U"age > 2"}, someColumns{.columns = {U"id\0age\0", 7}};
+  const struct {
+    std::int32_t action, subAction;
+    bool needsColumns;
+  } cases[] = {
+      {action::partitionInfo, 0, false},
+      {action::distributionInfo, 0, false},
+      {action::computedColumn, 0, false},  // `retain m 0; before = m; m = salary;`
+      {action::removeTable, action::computedColumn, false},
+      {action::settables, append::replaceRows, true},
+      {action::settables, append::dropPartitioning, true},
+      {action::setTableLifetime, 0, true},
+      {action::promote, 0, true},
+      {action::removeTable, action::addTable, true},
+      {action::dropTable, 0, true},
+  };
+  for (const auto& [action, subAction, needsColumns] : cases) {
+    SCOPED_TRACE("action " + std::to_string(action));
+    EXPECT_EQ(ask(action, subAction, someRows), ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(ask(action, subAction, someColumns) == ZOLT_E_NOT_AUTHORIZED, needsColumns);
+  }
+  EXPECT_EQ(AskTables(address).size(), 1u);
+
+  Upload(address, "MINE", TestRows({{U"age", {1, 2, 3}}}));
+  Connection connection(address);
+  Begin(connection, action::settables, "MINE", {.action = action::fetchRows, .tableName = "STAFF"},
+        append::replaceRows);
+  EXPECT_EQ(connection.ReadStatus().status, Status());
+  EXPECT_EQ(ask(action::dropTable, 0, {}), Status());
 }
 
 // Who may read some of a kept network doesn't get its weights by training it further.

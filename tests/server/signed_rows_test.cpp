@@ -11,6 +11,7 @@
 #include "request/signature.h"
 #include "request/wire.h"
 #include "tables/columns/row_layout.h"
+#include "tests/failure.h"
 #include "tests/fetched_records.h"
 #include "tests/record_stream.h"
 #include "tests/server/grid_fixture.h"
@@ -174,6 +175,56 @@ TEST_P(SignedRows, AreNotForThoseWhoLookAtColumns) {
   const FetchedRecords fetched = ReadRecords(connection);
   EXPECT_EQ(fetched.names, right.columns);
   EXPECT_THAT(fetched.records, IsEmpty());
+  EXPECT_EQ(fetched.answer.mostRows, 0);
+}
+
+// Even a grant to append rows is good for that look: nothing that comes with it may run over them.
+TEST_P(SignedRows, RunNothingForThoseWhoLookAtColumns) {
+  const std::string token = MakeToken(kSigningKey, {.action = action::appendTable, .tableName = "STAFF"});
+  const auto look = [&](std::uint32_t flags, std::uint32_t flags2, TextView where, TextView program) {
+    QJPLIM_ACTION header = MakeHeader(action::fetchRowsOBY, "STAFF");
+    header.flags |= flag::isSigned | flags;
+    header.flags2 |= flags2;
+    header.whereLength = static_cast<std::int32_t>(where.size());
+    Connection connection(address);
+    connection.Write(header);
+    connection.Write(static_cast<std::int32_t>(token.size()));
+    connection.Write(std::as_bytes(std::span(token)));
+    connection.WriteText(where);
+    if (flags & flag::orderBy) connection.Write(std::array<std::int32_t, 2>{});
+    if (!program.empty()) {
+      connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'z'}, static_cast<std::int32_t>(program.size()), {}});
+      connection.WriteText(program);
+    }
+    return FailureOf([&] { connection.ProveRight(); });
+  };
+  EXPECT_EQ(look(0, 0, {}, {}), Status());
+  EXPECT_EQ(look(0, 0, U"salary > 500", {}), ZOLT_E_AUTH_FAILED);
+  EXPECT_EQ(look(flag::orderBy, 0, {}, {}), ZOLT_E_AUTH_FAILED);
+  EXPECT_EQ(look(flag::computedColumns, 0, {}, U"z = salary; put salary;"), ZOLT_E_AUTH_FAILED);
+  EXPECT_EQ(look(0, flag2::debugTable, {}, {}), ZOLT_E_AUTH_FAILED);
+}
+
+// A client that brings formats of the names in a row filter doesn't say what they mean.
+TEST_P(SignedRows, AreChosenByFormatsOfTheTable) {
+  const auto count = [&](TextView filter) {
+    const std::string_view xml =
+        "<formats><format name=\"SECRET\" type=\"number\"><range from=\"0\" "
+        "label=\"ok\"/></format></formats>";
+    const Text catalog(xml.begin(), xml.end());
+    const std::string token = MakeToken(kSigningKey, {.action = action::numRows, .rowFilter = filter});
+    QJPLIM_ACTION header = MakeHeader(action::numRows, "STAFF");
+    header.flags |= flag::isSigned;
+    header.formatCatalogLength = static_cast<std::int32_t>(catalog.size());
+    Connection connection(address);
+    connection.Write(header);
+    connection.Write(static_cast<std::int32_t>(token.size()));
+    connection.Write(std::as_bytes(std::span(token)));
+    connection.WriteText(catalog);
+    return FailureOf([&] { connection.ProveRight(); });
+  };
+  EXPECT_EQ(count(U"put(age, 2.) = '20'"), Status());
+  EXPECT_EQ(count(U"put(age, secret2.) = 'ok'"), ZOLT_E_WHERE_INVALID);
 }
 
 // A grant may name columns that the table doesn't have.

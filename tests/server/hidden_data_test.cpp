@@ -1,0 +1,234 @@
+// Whoever has a limited grant learns nothing of what it hides from him: two tables that differ there alone
+// give the same answers, byte for byte but for random names, times and last digits.
+#include <map>
+#include <regex>
+
+#include "actions/changes/wire.h"
+#include "actions/rows/wire.h"
+#include "request/action_codes.h"
+#include "request/signature.h"
+#include "runtime/process/clock.h"
+#include "tables/columns/row_layout.h"
+#include "tests/server/every_action.h"
+
+namespace zolt {
+namespace {
+
+class HiddenDataTest : public AskingTest {
+ protected:
+  HiddenDataTest() : AskingTest(1) {}  // more write rows in any order
+
+  struct Row {
+    const char* kind;
+    double x, y;
+  };
+  static constexpr Row kSeen[] = {{"a", 1, 2}, {"a", 2, 1}, {"c", 3, 5},
+                                  {"a", 4, 3}, {"c", 5, 9}, {"c", 6, 7}};
+
+  // What grants hide: rows, which come last, and columns beside `kind`, `x` and `y`.
+  struct Hidden {
+    std::vector<Row> rows;
+    std::int64_t nameLength;
+    double salary;  // of the rows that are seen
+  };
+
+  void Load(const Hidden& hidden, TextView partitionBy, bool withLevels = true) {
+    RowLayout layout;
+    layout.AddChrVar(U"kind", 1);
+    layout.AddNumVar(U"x");
+    layout.AddNumVar(U"y");
+    layout.AddNumVar(U"salary");
+    layout.AddChrVar(U"name", hidden.nameLength);
+    TableUpload upload(address, "T", *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
+                        .withLevels = withLevels,
+                        .partitionBy = Text(partitionBy)});
+    RowWriter rows(layout);
+    const auto add = [&](const Row& row, double salary) {
+      rows.Add(row.kind).Add(row.x).Add(row.y).Add(salary).Add(hidden.nameLength > 5 ? "Grace" : "Ada");
+    };
+    for (const Row& row : kSeen) add(row, hidden.salary);
+    for (const Row& row : hidden.rows) add(row, 5000 + std::abs(row.y));
+    upload.Send(rows.Take());
+    upload.Finish();
+  }
+
+  // What a request brings along.
+  struct Wish {
+    const char* name;  // for whoever looks for a failure
+    Text where{}, by{}, order{}, column{}, partitionBy{};
+    std::string partition{};
+    std::uint32_t flags = 0, flags2 = 0;
+    std::int32_t actionCount = 0;
+    bool isDirect = false;  // the client takes the rows from the processes that have them
+  };
+
+  static std::string Bytes(TextView text) {
+    return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(QJChar)};
+  }
+
+  // In the order of request/body.h.
+  std::string Ask(const Smallest& question, const Wish& wish, TextView columns) {
+    QJPLIM_ACTION header =
+        HeaderFor(question.action, {.flags = flag::isSigned | wish.flags, .flags2 = wish.flags2});
+    const std::string token = MakeToken(
+        kSigningKey,
+        {.action = question.action, .tableName = "T", .rowFilter = U"salary < 1000", .columns = columns});
+    std::string body =
+        Says(static_cast<std::int32_t>(token.size())) + token + Bytes(wish.where) + Bytes(wish.by);
+    header.whereLength = static_cast<std::int32_t>(wish.where.size());
+    header.groupLength = static_cast<std::int32_t>(wish.by.size());
+    header.actionCount = wish.actionCount;
+    if (wish.isDirect) header.flags &= ~flag::readByGeneral;
+    if (!wish.order.empty()) {
+      header.flags |= flag::orderBy;
+      body += Says(1, static_cast<std::int32_t>(wish.order.size())) + Bytes(wish.order) + Says('\1', 0);
+    }
+    if (!wish.partition.empty()) {
+      header.flags2 |= flag2::partitionKey;
+      body += Says(static_cast<std::int32_t>(wish.partition.size())) + wish.partition;
+    }
+    if (!wish.column.empty()) {
+      header.flags |= flag::computedColumns;
+      body += Says(QJPLIM_COMPUTEDCOL_PARMS{{U'z'}, static_cast<std::int32_t>(wish.column.size()), {}}) +
+              Bytes(wish.column);
+    }
+    for (;;) {
+      std::string answer = AskServer(header, body, question.parameters);
+      if (question.action == action::saveTable) SortFile(answer);
+      if (HasUsualNames(answer)) return WithTables(answer);
+    }
+  }
+
+  // Processes write their blocks of a file in any order.
+  static void SortFile(std::string& answer) {
+    constexpr std::size_t kUnit = 512;
+    std::vector<std::string> units;
+    const std::size_t begin = std::min(answer.find("ULBHDAT"), answer.size());
+    for (std::size_t at = begin; at < answer.size(); at += kUnit) units.push_back(answer.substr(at, kUnit));
+    std::ranges::sort(units);
+    answer.resize(begin);
+    for (const std::string& unit : units) answer += unit;
+  }
+
+  // Those of temporary tables are random numbers, of which one in ten has fewer digits.
+  static inline const std::regex kName{"_T_[0-9A-F]{8}_[0-9A-F]{16}"};
+  static bool HasUsualNames(const std::string& answer) {
+    static const std::regex any("_T_[0-9A-F]");
+    const auto count = [&](const std::regex& name) {
+      return std::distance(std::sregex_iterator(answer.begin(), answer.end(), name), {});
+    };
+    return count(any) == count(kName);
+  }
+
+  // Date-times, and their texts, as tables have them.
+  static std::string WithoutTimes(std::string answer) {
+    static const std::regex text("[A-Z][a-z]{2} [A-Z][a-z]{2} [ 0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2} [0-9]{4}");
+    answer = std::regex_replace(answer, text, "time");
+    for (const double secondsAgo : {0, 60}) {  // the first bytes of a time stay the same for long
+      const std::string time = Says(qjzdttme() - secondsAgo).substr(4);
+      for (std::size_t at = 4; (at = answer.find(time, at)) != answer.npos; ++at)
+        answer.replace(at - 4, 8, "time");
+    }
+    return answer;
+  }
+
+  // With the rows of the tables that it names in the place of their names.
+  std::string WithTables(const std::string& answer) {
+    std::string all;
+    auto rest = answer.begin();
+    for (std::sregex_iterator found(answer.begin(), answer.end(), kName), end; found != end; ++found) {
+      all.append(rest, answer.begin() + found->position());
+      QJPLIM_ACTION header = MakeHeader(action::fetchRows, found->str());
+      all += "<" + AskServer(header, {}, Says(QJPLIM_FETCH_PARMS{.to = 100'000})) + ">";
+      rest = answer.begin() + found->position() + found->length();
+    }
+    return WithoutTimes(all.append(rest, answer.end()));
+  }
+
+  // Asks the same about two tables.
+  void Compare(const Hidden& one, const Hidden& other, TextView columns) {
+    std::map<std::pair<const char*, std::int32_t>, std::string> answers;
+    for (const Hidden* const hidden : {&one, &other}) {
+      for (const Text& partitionBy : {Text(), kKind}) {
+        Load(*hidden, partitionBy);
+        for (const Wish& wish : Wishes()) {
+          if (wish.partitionBy != partitionBy || (wish.isDirect && GetParam() > 1)) continue;
+          for (const Smallest& question : AllSmallest()) {
+            const std::string answer = Ask(question, wish, columns);
+            const std::string& known =
+                answers.try_emplace({wish.name, question.action}, answer).first->second;
+            EXPECT_TRUE(IsSame(known, answer)) << wish.name << ", action " << question.action << " from byte "
+                                               << std::ranges::mismatch(known, answer).in2 - answer.begin();
+          }
+        }
+        AskDrop(address, "T");
+      }
+    }
+  }
+
+  static std::vector<Wish> Wishes() {
+    return {
+        {"alone"},
+        {"clause", U"x > 1"},
+        {"clause about nothing", U"x > 100"},
+        {"clause about hidden columns", U"salary > 15"},
+        {"groups", {}, kKind},
+        {"groups by numbers", {}, kX},
+        {"groups by hidden columns", {}, Text(U"salary\0", 7)},
+        {"order", {}, {}, kX},
+        {"column", U"z > 3", {}, {}, U"z = x + y"},
+        {"hidden column", {}, {}, {}, U"z = salary"},
+        {"partitions", {}, {}, {}, {}, kKind, {}, flag::byPartition},
+        {"partition", {}, {}, {}, {}, kKind, "a"},
+        {"hidden partition", {}, {}, {}, {}, kKind, "b"},
+        {"another hidden partition", {}, {}, {}, {}, kKind, "z"},
+        {"no partition", {}, {}, {}, {}, kKind, "q"},
+        {"table", {}, {}, {}, {}, {}, {}, 0, flag2::resultAsTable},
+        {"table of groups", {}, kKind, {}, {}, {}, {}, 0, flag2::resultAsTable},
+        {"tests", {}, {}, {}, {}, {}, {}, 0, flag2::measures | flag2::tests},
+        {"bins", {}, {}, {}, {}, {}, {}, 0, flag2::noUnitBins},
+        {"all levels", {}, kKind, {}, {}, {}, {}, flag::allLevels | flag::keepMissing},
+        {.name = "direct", .isDirect = true},
+    };
+  }
+
+  static std::vector<Row> Many() {
+    std::vector<Row> rows;
+    for (int i = 0; i < 3000; ++i) rows.push_back({i % 2 ? "z" : "b", 1e6 + i, -i * 100.0});
+    return rows;
+  }
+
+  static inline const Text kKind{U"kind\0", 5}, kX{U"x\0", 2};
+  static inline const std::vector<Row> kFew{{"b", 700, 1}, {"b", -1, 800}, {"a", 3, 1}};
+};
+
+TEST_P(HiddenDataTest, ChangesNoAnswer) { Compare({kFew, 5, 10}, {Many(), 40, 20}, {U"kind\0x\0y\0", 9}); }
+
+// Some actions want all columns.
+TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({kFew, 5, 10}, {Many(), 5, 10}, {}); }
+
+TEST_P(HiddenDataTest, ChangesNoAnswerToChanges) {
+  const Text program = U"y = 2 * x;";
+  const Smallest update{action::update, Says(QJPLIM_APPEND_PARMS{.options = QJPLIM_APPEND_PARMS::kProgram},
+                                             static_cast<std::int32_t>(program.size())) +
+                                            Bytes(program)};
+  const auto ask = [&](const Hidden& hidden) {
+    Load(hidden, {}, false);
+    std::vector<std::string> answers{Ask(update, {"update"}, {})};
+    for (const DeleteMode mode : {DeleteMode::Delete, DeleteMode::Restore, DeleteMode::Purge}) {
+      const Wish wish{.name = "delete", .where = U"x > 2", .actionCount = static_cast<std::int32_t>(mode)};
+      answers.push_back(Ask({action::deleteRows}, wish, {}));
+    }
+    AskDrop(address, "T");
+    return answers;
+  };
+  const std::vector<std::string> answers = ask({kFew, 5, 10});
+  EXPECT_EQ(answers, ask({Many(), 5, 10}));
+  for (const std::string& answer : answers) EXPECT_TRUE(answer.starts_with(Says(0, 1)));
+}
+
+INSTANTIATE_TEST_SUITE_P(Processes, HiddenDataTest, testing::Values(1, 4));
+
+}  // namespace
+}  // namespace zolt
