@@ -9,6 +9,8 @@
 
 #include "host/api/text.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 namespace launch {
@@ -61,3 +63,4 @@ struct KeyFileName {
 static_assert(sizeof(KeyFileName) == 516);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

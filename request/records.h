@@ -1,5 +1,6 @@
-// What all records on the wire are made of, and how both ends begin to speak. Numbers are in the byte order of
-// the machine, and text fields of fixed size may lack the final NUL.
+// What all records on the wire are made of, and how both ends begin to speak. Numbers are in the byte order
+// of the machine, and text fields of fixed size may lack the final NUL. Gaps between fields have names:
+// others would carry what lay in the sender's memory. Around records -Wpadded sees to that.
 #pragma once
 
 #include <algorithm>
@@ -11,6 +12,8 @@
 
 #include "host/api/text.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct QJPLIM_ACTION;  // the header of a request: see request/wire.h
@@ -66,3 +69,4 @@ static_assert(sizeof(ServerHello) == 32);
 static_assert(offsetof(ServerHello, serverFlags) == 28);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -5,6 +5,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct QJPLIM_SERVERINFO {
@@ -45,3 +47,4 @@ static_assert(sizeof(QJPLIM_SETPARM) == 32);
 static_assert(offsetof(QJPLIM_SETPARM, number) == 16);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -8,6 +8,8 @@
 #include "request/records.h"
 #include "tables/table.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 // Followed by the label, the partition-by names and the order-by names.
@@ -41,3 +43,4 @@ QJPLIM_TABLEINFO FillInTableInfo(const ServerTable& table);
 void WriteTableInfo(ClientLink& client, const ServerTable& table);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

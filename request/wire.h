@@ -8,6 +8,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct QJPLIM_ACTION {
@@ -32,6 +34,7 @@ struct QJPLIM_ACTION {
   std::int32_t importFlags;
   std::int64_t clientLevel;
   std::int32_t whereLength;  // characters
+  std::int32_t reserved;
   Slot clientSlots[4];
   Slot formatCatalog;
   std::int32_t formatCatalogLength;  // characters
@@ -58,7 +61,8 @@ static_assert(offsetof(QJPLIM_ACTION, formatCatalog) == 0x2A0);
 struct QJPLIM_COMPUTEDCOL_PARMS {
   QJChar name[36];
   std::int32_t expressionLength;  // characters
-  Slot expression;
+  std::int32_t reserved = 0;
+  Slot expression{};
 };
 static_assert(sizeof(QJPLIM_COMPUTEDCOL_PARMS) == 160);
 static_assert(offsetof(QJPLIM_COMPUTEDCOL_PARMS, expressionLength) == 144);
@@ -107,3 +111,4 @@ static_assert(sizeof(GroupBySpec) == 72);
 static_assert(offsetof(GroupBySpec, flags) == 48);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

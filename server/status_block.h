@@ -7,6 +7,8 @@
 
 namespace zolt {
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 // The object "/runtime_USER_PID". What is reserved belongs to whoever has made it.
 struct RuntimeStatusBlock {
   std::int32_t reserved1[3];
@@ -20,6 +22,7 @@ struct RuntimeStatusBlock {
   std::int32_t completed;
 };
 static_assert(sizeof(RuntimeStatusBlock) == 44);
+#pragma GCC diagnostic pop
 
 // The block of this process, or memory of its own when the system has none to share. It goes with this object
 // unless somebody else has made it.

@@ -7,6 +7,8 @@
 #include "request/flags.h"
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 enum class DeleteMode : std::int32_t { Delete = 0, Purge = 1, Restore = 2 };  // in actionCount of the header
@@ -50,3 +52,4 @@ static_assert(offsetof(QJPLIM_APPEND_PARMS, offsetCount) == 24);
 static_assert(offsetof(QJPLIM_APPEND_PARMS, options) == 36);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

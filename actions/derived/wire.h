@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct QJPLIM_PARTITION_PARMS {
@@ -77,3 +79,4 @@ static_assert(sizeof(QJPLIM_DIMENSION) == 456);
 static_assert(offsetof(QJPLIM_DIMENSION, factKey) == 160);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct QJPLIM_PERCENTILE_PARMS {
@@ -137,3 +139,4 @@ static_assert(sizeof(QJPLIM_KDE) == 208);
 static_assert(offsetof(QJPLIM_KDE, error) == 184);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

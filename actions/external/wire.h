@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 // Names of columns follow, without any all are meant, then the file of the module and a text for it. The
@@ -23,3 +25,4 @@ static_assert(sizeof(QJPLIM_EXTERNAL_PARMS) == 40);
 static_assert(offsetof(QJPLIM_EXTERNAL_PARMS, moduleChars) == 16);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

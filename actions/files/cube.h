@@ -16,6 +16,8 @@
 
 namespace zolt {
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 struct CubeRecord {
   Slot unused;
   std::int32_t dimensionCount;
@@ -59,6 +61,7 @@ struct CubeMeasureRecord {
   std::int32_t flags;
 };
 static_assert(sizeof(CubeMeasureRecord) == 44);
+#pragma GCC diagnostic pop
 
 struct CubeDimension : CubeDimensionRecord {
   std::vector<std::int32_t> positions;  // of the texts, by the numbers that files have for the members

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 inline constexpr std::size_t kLongestSavePath = 128;  // characters
@@ -75,3 +77,4 @@ struct ExportHeader {
 static_assert(sizeof(ExportHeader) == 64);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 // What clients can say of the measures, in parts as both records below have them.
@@ -61,7 +63,7 @@ struct QJPLIM_GRAPH_PARMS {
   Slot formatNames;
   std::int32_t nameLengths[kColumns] = {};  // characters, with the NUL
   std::int32_t formatNamesLength = 0;
-  char reserved1[6] = {};
+  char reserved1[8] = {};
   double reserved2[6] = {};
   std::int32_t reserved3[2] = {};
   char reserved4[404] = {};
@@ -69,6 +71,7 @@ struct QJPLIM_GRAPH_PARMS {
   char reserved5[4] = {};
   char redistribute = 0;
   GraphFlags options = {};
+  char reserved6 = 0;
   GraphNumbers numbers;
   GraphSizes sizes;
 };
@@ -93,10 +96,13 @@ struct QJPLIM_HYPGRP_PARMS {
   std::int32_t tempTableVarCount = 0;
   std::int32_t tempTableVarNamesLength = 0;  // characters
   std::int32_t namespaceCount = 0;
-  Slot reserved2;
-  std::int32_t reserved3 = 0;
+  std::int32_t reserved2 = 0;
+  Slot reserved3;
+  std::int32_t reserved4 = 0;
   GraphFlags options = {};
+  char reserved5[3] = {};
   GraphNumbers numbers;
+  std::int32_t reserved6 = 0;
   GraphSizes sizes;
 };
 static_assert(sizeof(QJPLIM_HYPGRP_PARMS) == 208);
@@ -127,3 +133,4 @@ enum class GraphTable : std::uint8_t {
 };
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

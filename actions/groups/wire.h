@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct QJPLIM_DISTINCT_COUNT_PARMS {
@@ -212,3 +214,4 @@ static_assert(offsetof(AggItemParms, textLengths) == 488);
 static_assert(offsetof(AggItemParms, texts) == 536);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

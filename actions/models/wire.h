@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct QJPLIM_FITMODEL_PARMS {
@@ -202,3 +204,4 @@ static_assert(sizeof(QJPLIM_PSPLINE) == 416);
 static_assert(offsetof(QJPLIM_PSPLINE, points) == 368);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

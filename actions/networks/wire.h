@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct ANNParms {
@@ -85,3 +87,4 @@ static_assert(offsetof(ANNParms, seed) == 512);
 static_assert(offsetof(ANNParms, scoreCodeOptions) == 592);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 // What a request wants, in subAction of its header.
@@ -110,3 +112,4 @@ static_assert(sizeof(RecommenderRules) == 312);
 static_assert(offsetof(RecommenderRules, minConfidence) == 152);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 // Which rows and columns a client wants to see. Formats, an order and the names of columns follow.
@@ -90,3 +92,4 @@ struct ScoreColumn {
 static_assert(sizeof(ScoreColumn) == 160);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 // Followed by the names of the columns, the aggregators, and what the flags say.
@@ -45,3 +47,4 @@ struct XVarRecord {
 static_assert(sizeof(XVarRecord) == 292);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 // Statistics of a column, by the bits under which clients know them.
@@ -391,3 +393,4 @@ static_assert(sizeof(QJPLIM_PARALLELCOORDINATES) == 160);
 static_assert(offsetof(QJPLIM_PARALLELCOORDINATES, mostLines) == 120);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 // How many rows a process holds.
@@ -62,3 +64,4 @@ static_assert(sizeof(QJPLIM_CREATECOLUMN) == 824);
 static_assert(offsetof(QJPLIM_CREATECOLUMN, labelLength) == 800);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct TxtParseParms {
@@ -66,3 +68,4 @@ static_assert(offsetof(TxtParseParms, svdTolerance) == 760);
 static_assert(offsetof(TxtParseParms, topicLabelCount) == 784);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -7,6 +7,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct TransRequestParms {
@@ -109,3 +111,4 @@ struct tParmsBuf {
 static_assert(sizeof(tParmsBuf) == 56);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

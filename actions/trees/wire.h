@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct QJPLIM_DTREE_PARMS {
@@ -175,3 +177,4 @@ static_assert(sizeof(QJPLIM_DTREE_SCORESUMMARY) == 144);
 static_assert(offsetof(QJPLIM_DTREE_SCORESUMMARY, resultKind) == 104);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct ClusterParms {
@@ -127,3 +129,4 @@ static_assert(offsetof(ClusterSummary, mostRepresentatives) == 216);
 static_assert(offsetof(ClusterSummary, hasMembers) == 248);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -15,6 +15,8 @@
 #include "host/api/text.h"
 #include "modules/zolt_module.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 using ProcessSecret = std::array<std::byte, 16>;
@@ -166,3 +168,4 @@ struct RowsAnswer {
 static_assert(sizeof(RowsAnswer) == 32);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

@@ -6,6 +6,8 @@
 
 #include "request/records.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 // Supports count transactions, or are shares of the rows that the most frequent item has. Upper bounds don't
@@ -96,3 +98,4 @@ static_assert(offsetof(ARMParms, itemKeyLen) == 2144);
 static_assert(offsetof(ARMParms, sequTimeAgg) == 2304);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

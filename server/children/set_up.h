@@ -11,6 +11,8 @@
 
 #include "host/api/text.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
 struct SetUpOfChild {
@@ -25,3 +27,4 @@ static_assert(sizeof(SetUpOfChild) == 536);
 static_assert(offsetof(SetUpOfChild, port) == 16);
 
 }  // namespace zolt
+#pragma GCC diagnostic pop

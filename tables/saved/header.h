@@ -21,6 +21,8 @@
 
 namespace zolt {
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 struct BlockHead {
   static constexpr char kMagic[] = {'U', 'L', 'B', 'H', 'D', 'A', 'T', ' '};
   static constexpr std::uint32_t kReplaced = 0x1;  // a file that was there
@@ -63,6 +65,7 @@ struct EncryptionRecord {
   Salt salt;
 };
 static_assert(sizeof(EncryptionRecord) == 32);
+#pragma GCC diagnostic pop
 
 struct StoredTable {
   std::uint32_t flags = 0;
