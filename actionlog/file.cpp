@@ -34,9 +34,10 @@ bool IsMissingPath(TextView path) {
 
 }  // namespace
 
-LogFile::LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName)
+LogFile::LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName, unsigned access)
     : settings(Sound(options)),
       name(FileName(serverName)),
+      rights(0600 | (access & 0044)),
       directories(Directories(host, options.directory)),
       isKept(options.keep) {}
 
@@ -64,9 +65,9 @@ Status LogFile::Append(std::string line) {
 }
 
 Status LogFile::Open(std::unique_ptr<AppendedFile>& file) {
-  if (!path.empty() && AppendedFile::Open(path, file).Ok()) return {};
+  if (!path.empty() && AppendedFile::OpenGuarded(path, rights, file).Ok()) return {};
   RETURN_IF_FAILED(CheckZoltLogPath());
-  return AppendedFile::Open(path, file).Ok() ? Status() : ZOLT_E_LOG_FOLDER;
+  return AppendedFile::OpenGuarded(path, rights, file).Ok() ? Status() : ZOLT_E_LOG_FOLDER;
 }
 
 // The first directory that is there has the log, even if it can't be written to.

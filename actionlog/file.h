@@ -13,8 +13,9 @@ namespace zolt {
 // Used by one thread at a time.
 class LogFile {
  public:
-  // Named after the server. Nothing is made before the first line.
-  LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName);
+  // Named after the server. Nothing is made before the first line. It tells what everybody has asked, so that
+  // only its owner may read it, and who could read a file with the permission bits `access`.
+  LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName, unsigned access = 0);
   ~LogFile() { Withdraw(); }  // removes the file and its predecessors unless they are to be kept
   LogFile(const LogFile&) = delete;
   LogFile& operator=(const LogFile&) = delete;
@@ -30,6 +31,7 @@ class LogFile {
 
   const ActionLogOptions settings;
   const Text name;
+  const mode_t rights;
   std::vector<Text> directories;  // where the file may lie, the best first
   bool isKept;
   bool isWithdrawn = false;

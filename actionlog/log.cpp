@@ -10,7 +10,9 @@
 namespace zolt {
 
 ZoltSysLog::ZoltSysLog(const InstanceState& server, TextView serverName, std::uint16_t port)
-    : instance(server), lines(server, serverName, port), file(server.host, server.options.log, serverName) {}
+    : instance(server),
+      lines(server, serverName, port),
+      file(server.host, server.options.log, serverName, server.options.access) {}
 
 void ZoltSysLog::Write(const RequestContext& ccx, Status status, std::string_view actionName) {
   // Clients ask for the right to write all the time.

@@ -4,6 +4,8 @@
 // or on the way to a file, is QJ_E_PATH_NOT_FOUND; all else that the system refuses is QJ_E_SERVICE_MISSING.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -23,6 +25,9 @@ Status GetFileSize(TextView path, std::int64_t& bytes);
 class AppendedFile {
  public:
   static Status Open(TextView path, std::unique_ptr<AppendedFile>& file);  // made when it is missing
+  // The same for what not everybody may read. It always has these permission bits and belongs to this user:
+  // what somebody else has put in its place, be it a link, is refused.
+  static Status OpenGuarded(TextView path, mode_t rights, std::unique_ptr<AppendedFile>& file);
 
   explicit AppendedFile(int opened) : descriptor(opened) {}
   ~AppendedFile();

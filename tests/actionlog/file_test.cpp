@@ -2,6 +2,7 @@
 #include "actionlog/file.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -41,6 +42,42 @@ TEST_F(LogFileTest, LiesInTheFirstDirectoryThatIsThere) {
   EXPECT_TRUE(Write({}, name, "/tmp/" + mark + ".log").Ok());
   std::ofstream(home / "file");
   EXPECT_EQ(Write(home / "file", name, "/tmp/" + mark + ".log"), ZOLT_E_LOG_FOLDER);
+}
+
+TEST_F(LogFileTest, IsReadByItsOwnerAndWhomTheServerLetsRead) {
+  const std::filesystem::path path = home / "srv.log";
+  const auto write = [&](unsigned access) {
+    LogFile file(*host, {.keep = true, .directory = home.u32string()}, U"/srv", access);
+    return file.Append("line\n");
+  };
+  const auto rights = [&] { return std::filesystem::status(path).permissions(); };
+  constexpr auto kRead = std::filesystem::perms::group_read;
+  EXPECT_TRUE(write(0).Ok());
+  EXPECT_EQ(rights(), std::filesystem::perms(0600));
+  EXPECT_TRUE(write(0750).Ok());
+  EXPECT_EQ(rights(), std::filesystem::perms(0600) | kRead);
+}
+
+// Their names can be foreseen, and anybody may make files in /tmp.
+TEST_F(LogFileTest, IsNotWrittenWhereSomebodyElseReads) {
+  const std::filesystem::path path = home / "srv.log", other = home / "other";
+  const auto write = [&] {
+    return LogFile(*host, {.keep = true, .directory = home.u32string()}, U"/srv").Append("line\n");
+  };
+  std::ofstream(other).close();
+  std::filesystem::create_symlink(other, path);
+  EXPECT_EQ(write(), ZOLT_E_LOG_FOLDER);
+  EXPECT_EQ(std::filesystem::file_size(other), 0u);
+  std::filesystem::remove(path);
+  ASSERT_EQ(mkfifo(path.c_str(), 0666), 0);
+  EXPECT_EQ(write(), ZOLT_E_LOG_FOLDER);
+  std::filesystem::remove(path);
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can make another user's file.";
+  std::ofstream(path).close();
+  ASSERT_EQ(chown(path.c_str(), 65534, 65534), 0);
+  ASSERT_EQ(chmod(path.c_str(), 0666), 0);
+  EXPECT_EQ(write(), ZOLT_E_LOG_FOLDER);
+  EXPECT_EQ(std::filesystem::file_size(path), 0u);
 }
 
 TEST_F(LogFileTest, TakesTheUsualLimitsInsteadOfImpossibleOnes) {

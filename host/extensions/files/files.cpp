@@ -63,6 +63,20 @@ Status AppendedFile::Open(TextView path, std::unique_ptr<AppendedFile>& file) {
   return {};
 }
 
+Status AppendedFile::OpenGuarded(TextView path, mode_t rights, std::unique_ptr<AppendedFile>& file) {
+  constexpr int kNoTraps = O_NOFOLLOW | O_NONBLOCK;  // a pipe would wait for its reader
+  const std::string name = ToSystemPath(path);
+  const int opened = open(name.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | kNoTraps, 0600);
+  if (opened < 0) return StatusOf(name, errno);
+  auto found = std::make_unique<AppendedFile>(opened);
+  struct stat its {};
+  const bool isOurs = fstat(opened, &its) == 0 && S_ISREG(its.st_mode) && its.st_uid == geteuid();
+  const bool isGuarded = isOurs && ((its.st_mode & 0777) == rights || fchmod(opened, rights) == 0);
+  if (!isGuarded) return QJ_E_SERVICE_MISSING;
+  file = std::move(found);
+  return {};
+}
+
 AppendedFile::~AppendedFile() { close(descriptor); }
 
 std::int64_t AppendedFile::Size() const {
