@@ -102,6 +102,7 @@ struct ServerTable {
 
   double created = 0;  // date-times
   double modified = 0;
+  std::int32_t purges = 0;  // so far; what is kept of a state before the last one may hold rows that are gone
   std::string creationText;
   std::shared_ptr<TableLife> life = std::make_shared<TableLife>();
 

@@ -1,6 +1,7 @@
 // Rows that are deleted, brought back, or purged for good.
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <vector>
 
 #include "actions/changes/actions.h"
@@ -128,7 +129,11 @@ Status DeleteTheRows(RequestContext& ccx) {
   const auto mode = static_cast<DeleteMode>(ccx.header.actionCount);
   (mode == DeleteMode::Restore ? result.restored : result.changed) = changed;
   if (HidesRows(ccx.work)) TellOfChanged(mode, result);
-  if (changed > 0) RETURN_IF_FAILED(PublishRows(ccx, next));
+  next->purges += mode == DeleteMode::Purge;
+  if (changed > 0) {
+    RETURN_IF_FAILED(PublishRows(ccx, next));
+    if (mode == DeleteMode::Purge) (void)next->life->orders.ForgetUnused(HUGE_VAL);  // they hold the rows, too
+  }
 
   SendRCAndMessages(ccx, {});
   ccx.client.Write(std::int32_t{1});

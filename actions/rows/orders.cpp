@@ -102,7 +102,8 @@ Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<cons
   for (const auto& kept : orders.All()) {
     if (kept->number == number) order = kept;
   }
-  const bool isUsable = order && order->partition == PartitionOf(ccx) && MayUse(work, *order) &&
+  const bool isUsable = order && order->partition == PartitionOf(ccx) &&
+                        order->table->purges == work.table->purges && MayUse(work, *order) &&
                         (work.where.empty() || work.where == order->where);
   if (!isUsable) return ZOLT_E_SORT_ORDER_NOT_FOUND;
   orders.Use(order);

@@ -78,6 +78,7 @@ Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next
     return isSoon ? ComputeColumns(ccx, *next) : Status();
   }));
   FinishFile(ccx, *next->file);
+  next->levels = nullptr;  // of the rows as they were
   next->modified = qjzdttme();
   return ReplaceTable(ccx, next);
 }

@@ -422,5 +422,20 @@ TEST_P(ChangesTest, ShowWholeCommitsOnly) {
   EXPECT_EQ(Count("T", U"x = 5 or x = -5"), 4 * kRounds * 2);
 }
 
+// They would go on showing what is meant to be gone.
+TEST_P(ChangesTest, PurgeRowsFromKeptOrders) {
+  Load("T", 100);
+  const std::int32_t order = AskSortOrder(address, {"T"}, {U"id"});
+  const auto count = [&](std::int32_t number) {
+    return AskRows(address, {.rows = {"T"}, .columns = {U"id"}, .keptOrder = number}).Rows();
+  };
+  AskDeleteRows(address, {"T", U"id < 50"});
+  AskDeleteRows(address, {"T", U"id > 1000"}, DeleteMode::Purge);  // none
+  EXPECT_EQ(count(order), 100);                                    // as it was
+  AskDeleteRows(address, {"T"}, DeleteMode::Purge);
+  EXPECT_EQ(FailureOf([&] { (void)count(order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
+  EXPECT_EQ(count(AskSortOrder(address, {"T"}, {U"id"})), 50);
+}
+
 }  // namespace
 }  // namespace zolt

@@ -1,14 +1,17 @@
 // How long tables keep the orders in which clients turn their pages.
 #include <gmock/gmock.h>
 
+#include "client/changes.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "tables/columns/row_layout.h"
+#include "tests/await.h"
 #include "tests/failure.h"
 #include "tests/row_lines.h"
 #include "tests/server/grid_fixture.h"
+#include "tests/upload.h"
 
 namespace zolt {
 namespace {
@@ -68,6 +71,30 @@ TEST_F(GridTest, ForgetsOrdersBeforeItRefusesMemory) {
     EXPECT_NE(next, number);
     EXPECT_THAT(ask(next), ElementsAre("1", "2", "3"));
   }
+}
+
+// Who began to sort before a purge may have done it afterwards.
+TEST_F(GridTest, ShowsNoOrderOfRowsThatArePurged) {
+  Start();
+  Upload(address, "T", TestRows({{U"a", {3, 1, 2}}}));
+  const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
+  const auto lifeAt = [&](std::size_t rank) {
+    SharedTable table;
+    EXPECT_TRUE(Process(rank).Kept<LoadedTables>().list.Find("T", table).Ok());
+    return table->life;
+  };
+  std::vector<KeptOrders::Order> orders;
+  for (std::size_t rank = 0; rank <= captains.size(); ++rank) {
+    orders.push_back(lifeAt(rank)->orders.All().at(0));
+  }
+  AskDeleteRows(address, {"T", U"a = 2"}, DeleteMode::Purge);
+  for (std::size_t rank = 0; rank < orders.size(); ++rank) {
+    Await([&] { return lifeAt(rank)->orders.All().empty(); });
+    lifeAt(rank)->orders.Add(orders[rank]);
+  }
+  EXPECT_EQ(
+      FailureOf([&] { (void)AskRows(address, {.rows = {"T"}, .columns = {U"a"}, .keptOrder = number}); }),
+      ZOLT_E_SORT_ORDER_NOT_FOUND);
 }
 
 }  // namespace
