@@ -14,6 +14,7 @@
 #include "engines/external/message_line.h"
 #include "engines/external/module_context.h"
 #include "request/instance.h"
+#include "runtime/process/doorkeeper.h"
 
 namespace zolt {
 namespace {
@@ -249,9 +250,6 @@ class Job {
   ~Job() { WaitForThreads(); }
 
   Status Run() {
-    ProcessSecret secret;
-    RETURN_IF_FAILED(server.line.Read(secret));
-    if (secret != home.secret) return ZOLT_E_NOT_AUTHORIZED;
     RETURN_IF_FAILED(Begin());
     for (Message order;;) {
       RETURN_IF_FAILED(server.line.Read(order));
@@ -370,8 +368,9 @@ class Job {
 };
 
 [[noreturn]] void ServeConnections(Home& home, QJListener& listener) {
-  for (;;) {
-    std::unique_ptr<QJSocket> socket = listener.Accept();
+  constexpr Milliseconds kLongWait{60'000};
+  for (Doorkeeper door(listener, home.secret);;) {
+    std::unique_ptr<QJSocket> socket = door.LetIn(kLongWait);
     if (!socket) continue;
     std::thread([&home, socket = std::move(socket)]() mutable {
       (void)Attempt([&] { return Job(home, std::move(socket)).Run(); });

@@ -101,8 +101,10 @@ void AddLimits(CLI::App& app, ServerOptions& options) {
   app.add_option("--requests", options.maxConcurrent, "Requests that run at once; the others wait")
       ->capture_default_str()
       ->check(CLI::Range(1, 10'000).description(""));
-  app.add_option("--connections", options.maxConnections,
-                 "Clients that are connected at once; then new ones take the places of silent strangers")
+  app.add_option(
+         "--connections", options.maxConnections,
+         "Clients that are connected at once, if the system allows so many open files; then new ones take "
+         "the places of silent strangers")
       ->capture_default_str()
       ->check(CLI::Range(1, 100'000).description(""));
   app.add_option("--children", options.children,

@@ -10,12 +10,12 @@
 #include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/process/agree.h"
+#include "runtime/process/doorkeeper.h"
 
 namespace zolt {
 namespace {
 
 constexpr Milliseconds kConnectPatience{30'000};
-constexpr Milliseconds kTokenPatience{1000};
 constexpr Milliseconds kLook{100};  // whether the client is still there
 
 // Addresses stand between blanks. A client on this machine has all of them.
@@ -39,23 +39,22 @@ std::string AddressesOf(const std::string& client) {
   return addresses;
 }
 
-bool KnowsToken(QJSocket& client, const QJPLIM_ACTION& header) {
-  std::array<std::byte, sizeof header.value1> said;
-  const bool isWhole = client.ReadExactly(said, kTokenPatience).status.Ok();
-  return isWhole && std::memcmp(said.data(), &header.value1, sizeof header.value1) == 0;
+// Older clients have no token, and are known by where they come from.
+std::unique_ptr<QJSocket> AcceptFrom(QJListener& listener, const std::string& addresses) {
+  std::unique_ptr<QJSocket> client = listener.Accept(kLook);
+  const bool isOurs = client && addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos;
+  return isOurs ? std::move(client) : nullptr;
 }
 
 // Whoever else finds the port is no client of ours.
 Status AcceptClient(const RequestContext& ccx, QJListener& listener, const std::string& addresses,
                     std::shared_ptr<QJSocket>& client) {
   const bool hasToken = ccx.header.flags2 & flag2::workersAskForToken;
+  Doorkeeper door(listener, std::as_bytes(std::span(&ccx.header.value1, 1)));
   const auto end = std::chrono::steady_clock::now() + kConnectPatience;
   while (!ccx.client.IsAbandoned() && std::chrono::steady_clock::now() < end) {
-    client = listener.Accept(kLook);
-    if (!client) continue;
-    const bool isOurs = hasToken ? KnowsToken(*client, ccx.header)
-                                 : addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos;
-    if (isOurs) return {};
+    client = hasToken ? door.LetIn(kLook) : AcceptFrom(listener, addresses);
+    if (client) return {};
   }
   return ZOLT_E_CLIENT_IO;
 }

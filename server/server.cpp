@@ -1,10 +1,16 @@
 #include "server/server.h"
 
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <ctime>
+#include <filesystem>
+#include <iterator>
+#include <limits>
 #include <utility>
 
 #include "request/tables.h"
@@ -16,6 +22,7 @@
 #include "server/children/return.h"
 #include "server/children/share.h"
 #include "server/leftovers.h"
+#include "server/lines.h"
 #include "server/serve.h"
 
 namespace zolt {
@@ -43,6 +50,16 @@ struct CountedRequest {
   StatusBlock& figures;
 };
 
+// A client takes a descriptor, and his request needs some more: for files, workers and other servers.
+int RoomForClients() {
+  rlimit descriptors;
+  if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0) return std::numeric_limits<int>::max();
+  const std::filesystem::directory_iterator taken("/proc/self/fd");
+  const auto left = static_cast<std::int64_t>(std::min(descriptors.rlim_cur, rlim_t{1} << 20)) -
+                    std::distance(begin(taken), end(taken));
+  return static_cast<int>(std::max(left / 2, std::int64_t{1}));
+}
+
 // A client who is there already, if there is one.
 std::shared_ptr<QJSocket> TakeWaiting(const QJListener& listener) {
   const int client = accept4(listener.Descriptor(), nullptr, nullptr, SOCK_CLOEXEC);
@@ -53,7 +70,8 @@ std::shared_ptr<QJSocket> TakeWaiting(const QJListener& listener) {
 
 Server::Server(QJHandle& host, QJGrid& grid, const ServerOptions& options)
     : instance(host, grid, grid.World().Size() > 1 ? Role::General : Role::Soloist, options),
-      admission(instance.maxConcurrent, figures) {}
+      admission(instance.maxConcurrent, figures),
+      mostClients(std::min(options.maxConnections, RoomForClients())) {}
 
 Server::~Server() {
   Stop();
@@ -191,7 +209,13 @@ std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
   return client;
 }
 
-std::shared_ptr<QJSocket> Server::AcceptClient() { return listener->Accept(kLongWait); }
+// Silent ones could keep all descriptors, and then nobody else would be heard.
+std::shared_ptr<QJSocket> Server::AcceptClient() {
+  std::shared_ptr<QJSocket> client = listener->Accept(kLongWait);
+  if (!client) client = TakeWaiting(*listener);
+  if (!client && (errno == EMFILE || errno == ENFILE)) (void)instance.strangers.SendFirstAway();
+  return client;
+}
 
 void Server::ServeOne(std::shared_ptr<QJSocket> client, bool isGuest) {
   const CountedRequest counted(figures);
@@ -232,7 +256,7 @@ bool Server::IsUnneeded(Door& door) {
 // A thread that has got a client sees to it that another one waits for the next, and that there is room for
 // this one.
 bool Server::HasSuccessor(Door& door) {
-  const bool hasRoom = ++serving <= instance.options.maxConnections || instance.strangers.SendFirstAway();
+  const bool hasRoom = ++serving <= mostClients || instance.strangers.SendFirstAway();
   if (--door.idle > 0) return hasRoom;
   const std::lock_guard guard(threadLock);
   return AddThread(door) && hasRoom;

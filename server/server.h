@@ -83,6 +83,7 @@ class Server final : public ServerExtension {
   std::unique_ptr<VisitorsOfGrid> visitors;  // of a child
 
   std::atomic<int> serving = 0;  // threads with a client
+  const int mostClients;
   const double start = SteadyTime();
   std::atomic<double> lastClient = start;
   std::mutex threadLock;

@@ -8,6 +8,7 @@
 #include "actions/external/servant.h"
 #include "request/columns.h"
 #include "request/tables.h"
+#include "runtime/process/doorkeeper.h"
 #include "tables/columns/format_catalogs.h"
 
 namespace zolt {
@@ -43,6 +44,7 @@ class ModuleInProcess final : public RemoteModule {
 
   Status Begin(DeclaredTable& declared) override {
     RETURN_IF_FAILED(QJListener::Listen(0, QJListener::Reach::ThisHost, listener));
+    door.emplace(*listener, process.Secret());
     std::unique_ptr<QJSocket> socket = process.Connect();
     if (!socket) return GiveUp(ZOLT_E_CLIENT_IO);
     line.emplace(std::move(socket));
@@ -172,16 +174,12 @@ class ModuleInProcess final : public RemoteModule {
     return Converse([&] { return Accept(own); });
   }
 
-  // Others may find the port, too, but they don't know the secret.
-  Status Accept(std::optional<MessageLine>& own) const {
+  Status Accept(std::optional<MessageLine>& own) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::seconds kPatience{30};
-    constexpr Milliseconds kForSecret{5'000};
     for (const auto end = Clock::now() + kPatience; Clock::now() < end; CheckInterruption()) {
-      std::unique_ptr<QJSocket> socket = listener->Accept(kLookEvery);
-      ProcessSecret secret;
-      if (!socket || socket->ReadExactly(secret, kForSecret).status.Failed() || secret != process.Secret())
-        continue;
+      std::unique_ptr<QJSocket> socket = door->LetIn(kLookEvery);
+      if (!socket) continue;
       own.emplace(std::move(socket));
       return {};
     }
@@ -234,6 +232,7 @@ class ModuleInProcess final : public RemoteModule {
   std::vector<ExtColumn> columns;  // in the rows that the process gets
   const PackedRows packing;
   std::unique_ptr<QJListener> listener;
+  std::optional<Doorkeeper> door;
   std::timed_mutex turn;  // of the threads that are started
   std::optional<MessageLine> line;
   std::size_t batchSize = 0;

@@ -84,8 +84,8 @@ class QJListener {
   QJListener& operator=(const QJListener&) = delete;
 
   std::uint16_t Port() const;
-  // The next client; null when the limit passed first, the client has gone again or the listener was shut
-  // down.
+  // The next client; null when the limit passed first, the process has no descriptor left for him, he has
+  // gone again or the listener was shut down.
   std::unique_ptr<QJSocket> Accept(Milliseconds limit = kNoLimit);
   void Shutdown();  // from any thread: refuses further clients and ends a waiting Accept
   int Descriptor() const { return descriptor; }

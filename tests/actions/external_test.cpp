@@ -306,7 +306,8 @@ TEST_F(ExternalLies, AreNotBelieved) {
 }
 
 TEST_F(ExternalLies, GetNothingButTheirOwnRecords) {
-  for (const Text lie : {U"", U"unknown records", U"released records", U"locations", U"wrong secret"}) {
+  for (const Text lie :
+       {U"", U"unknown records", U"released records", U"locations", U"wrong secret", U"silent strangers"}) {
     EXPECT_EQ(Ask(lie), Status()) << std::string(lie.begin(), lie.end());
   }
 }

@@ -13,6 +13,7 @@
 #include "request/tables.h"
 #include "request/wire.h"
 #include "tables/columns/row_layout.h"
+#include "tests/low_limit.h"
 #include "tests/server/server_fixture.h"
 
 namespace zolt {
@@ -155,6 +156,18 @@ TEST_F(CrowdTest, EndsWhileClientsWaitForTheirTurn) {
   AwaitFigures(1, 2);
   server->Stop();
   EXPECT_TRUE(server->Ended().Wait().Ok());
+}
+
+// Silent ones would keep them all.
+TEST_F(CrowdTest, TakesNoMoreClientsThanThereAreDescriptorsFor) {
+  {
+    const LowLimit descriptors(RLIMIT_NOFILE, 100);
+    Start();
+  }
+  std::vector<Connection> silent;
+  for (int i = 0; i < 100; ++i) silent.emplace_back(address);
+  ExpectService();
+  EXPECT_THROW(silent.front().Read<std::int32_t>(), ConnectionLost);
 }
 
 }  // namespace

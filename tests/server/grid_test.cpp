@@ -610,5 +610,24 @@ TEST_F(GridTablesTest, HasTheSameColumnsInAllProcesses) {
   EXPECT_EQ(AskNumRows(address, {"rows", U"x < 10"}), 10);
 }
 
+// To give each a second would take longer than the client waits.
+TEST_F(GridTablesTest, HearsItsClientAmongSilentOnes) {
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "NONE");
+  header.flags &= ~flag::readByGeneral;
+  const std::uint64_t token = DrawToken(header);
+  Connection asking(address);
+  asking.Write(header);
+  std::vector<std::unique_ptr<QJSocket>> strangers;
+  std::vector<Connection> clients;
+  for (const std::int32_t port : asking.ReadPorts()) {
+    if (port == 0) continue;
+    const ServerAddress worker{.port = static_cast<std::uint16_t>(port)};
+    for (int i = 0; i < 40; ++i) strangers.push_back(QJSocket::Connect(worker.host, worker.port));
+    clients.push_back(Connection::ToWorker(worker, token + 1));
+    clients.push_back(Connection::ToWorker(worker, token));
+  }
+  EXPECT_EQ(asking.ReadStatus().status, ZOLT_E_TABLE_NOT_FOUND);
+}
+
 }  // namespace
 }  // namespace zolt

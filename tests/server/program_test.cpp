@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <sched.h>
 #include <sys/mount.h>
-#include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
@@ -20,6 +19,7 @@
 #include "tables/saved/names.h"
 #include "tests/await.h"
 #include "tests/failure.h"
+#include "tests/low_limit.h"
 #include "tests/server_program.h"
 
 namespace zolt {
@@ -67,21 +67,6 @@ TEST(ProgramTest, ServesRequestsThatItsKeySigned) {
     EXPECT_EQ(connection.ReadStatus().status, key == "12345678" ? Status() : ZOLT_E_AUTH_FAILED);
   }
 }
-
-// A limit for what is started while this lives.
-class LowLimit {
- public:
-  LowLimit(int kind, rlim_t value) : resource(kind) {
-    getrlimit(resource, &usual);
-    const rlimit low{value, usual.rlim_max};
-    setrlimit(resource, &low);
-  }
-  ~LowLimit() { setrlimit(resource, &usual); }
-
- private:
-  const int resource;
-  rlimit usual{};
-};
 
 // Who can read the file of a right has it.
 TEST(ProgramTest, BeginsWithTablesForThoseWhomItAdmits) {

@@ -1,5 +1,9 @@
 // What clients may cost the others, whatever they send and whenever they leave.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <filesystem>
+#include <iterator>
 
 #include "actions/rows/wire.h"
 #include "client/statistics.h"
@@ -409,6 +413,20 @@ TEST_P(StrangersTest, MakeRoomForOthers) {
     EXPECT_TRUE(AskTables(server.Address()).empty());
   }
   EXPECT_TRUE(IsRefused(lasting.front()));
+}
+
+TEST_P(StrangersTest, LeaveDescriptorsForOthers) {
+  const ServerProgram server(GetParam());
+  (void)AskVersion(server.Address());
+  for (const pid_t member : server.Members()) {
+    const std::filesystem::directory_iterator open("/proc/" + std::to_string(member) + "/fd");
+    const auto most = static_cast<rlim_t>(std::distance(begin(open), end(open)) + 20);
+    const rlimit few{most, most};
+    ASSERT_EQ(prlimit(member, RLIMIT_NOFILE, &few, nullptr), 0);
+  }
+  std::vector<Connection> silent;
+  for (int client = 0; client < 100; ++client) silent.emplace_back(server.Address());
+  for (int request = 0; request < 10; ++request) (void)AskVersion(server.Address());
 }
 
 }  // namespace

@@ -89,10 +89,7 @@ std::unique_ptr<QJSocket> QJListener::Accept(Milliseconds limit) {
       case EMFILE:
       case ENFILE:
       case ENOBUFS:
-      case ENOMEM:
-        std::this_thread::sleep_for(kPause);
-        if (deadline.Left() == 0) return nullptr;
-        break;
+      case ENOMEM: std::this_thread::sleep_for(kPause); return nullptr;
       default: break;  // the client that was next has gone again
     }
   }

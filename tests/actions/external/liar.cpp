@@ -84,6 +84,10 @@ std::unique_ptr<MessageLine> ConnectTo(std::int32_t port, const ProcessSecret& s
 void RunOne(const RunThread& run, std::int32_t port, const ProcessSecret& secret, const std::string& lie) {
   if (lie == "no connection") return;
   if (lie == "wrong secret") (void)ConnectTo(port, {});
+  std::vector<std::unique_ptr<QJSocket>> strangers;
+  while (lie == "silent strangers" && strangers.size() < 10) {
+    strangers.push_back(QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port)));
+  }
   const auto line = ConnectTo(port, secret);
   const auto question = kQuestions.find(lie);
   const bool isRight = question == kQuestions.end() || question->second({*line, run.thread});
