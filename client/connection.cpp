@@ -6,24 +6,51 @@
 #include <array>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "client/mail_road.h"
+#include "host/api/descriptors.h"
 #include "host/api/language.h"
 #include "host/api/messages.h"
 #include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/process/keys.h"
+#include "runtime/process/users.h"
 
 namespace zolt {
 namespace {
+
+std::string PlaceOf(const ServerAddress& server) { return server.host + ":" + std::to_string(server.port); }
 
 std::unique_ptr<QJSocket> Open(const ServerAddress& server) {
   if (server.road) return server.road->Connect();
   auto socket = QJSocket::Connect(server.host, server.port);
   if (socket) return socket;
-  throw ConnectionLost("No server answers at " + server.host + ":" + std::to_string(server.port) +
-                       ". Does zoltserver run there?");
+  throw ConnectionLost("No server answers at " + PlaceOf(server) + ". Does zoltserver run there?");
+}
+
+// In a container with users of its own those of others all look like one.
+bool IsKnown(uid_t user) {
+  constexpr uid_t kOther = 65534;
+  constexpr std::int64_t kAll = 0xFFFFFFFF;
+  std::int64_t first = 0, place = 0, count = 0;
+  if (user == kOther) std::ifstream("/proc/self/uid_map") >> first >> place >> count;
+  return user != static_cast<uid_t>(-1) && (user != kOther || count == kAll);
+}
+
+// Whoever takes a port before the server does can name the file of any key that this user may read, and would
+// use it with the true server. On this machine the system tells for whom he runs, so that he gets only what
+// he has anyway: root, this user and the owner of the file could read it, and the file says who else drew the
+// key. All others get keys only from copies that were made for them.
+bool HasAnyway(uid_t user, const StoredKey& found) {
+  const bool isNamed = user == found.owner || user == found.serverUser;
+  return user == 0 || user == geteuid() || (isNamed && IsKnown(user));
+}
+
+// On other machines nobody tells.
+bool MayBeOfFamily(const QJSocket& connection) {
+  return !connection.IsOfThisMachine() || UserBehind(connection) == geteuid();
 }
 
 std::string Explain(const StatusReply& reply) {
@@ -48,20 +75,21 @@ QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
 }
 
 Connection::Connection(std::unique_ptr<QJSocket> opened)
-    : socket(std::move(opened)), buffer(std::size_t{64} << 10) {}
+    : socket(std::move(opened)), buffer(std::size_t{64} << 10), isElsewhere(!socket->IsOfThisMachine()) {}
 
 Connection Connection::ToWorker(const ServerAddress& worker, std::uint64_t token) {
   Connection connection(Open(worker));
   connection.Write(token);
+  connection.isToWorker = true;
   return connection;
 }
 
 Connection::Connection(const ServerAddress& server) : Connection(Open(server)) {
+  place = PlaceOf(server);
   keys = server.keys;
   hello = Read<ServerHello>();
   if (hello.version != ServerHello().version) {
-    throw ConnectionLost("What answers at " + server.host + ":" + std::to_string(server.port) +
-                         " is no zolt server, or one of another version.");
+    throw ConnectionLost("What answers at " + place + " is no zolt server, or one of another version.");
   }
 }
 
@@ -120,26 +148,47 @@ Text Connection::ReadChallenge() {
   return Read<Text>(length);
 }
 
+uid_t Connection::ServerUser() const { return UserBehind(*socket); }
+
 std::uint64_t Connection::FindKey(const Text& store) {
-  if (store.empty()) return ProtectionEntry::kNoKey;
-  const std::uint64_t key = getKeyFromStore(store);
-  if (key != ProtectionEntry::kNoKey || keys.empty()) return key;
+  // Workers believe the process that talks to clients.
+  if (store.empty() || isToWorker) return ProtectionEntry::kNoKey;
+  const StoredKey its = socket->IsOfThisMachine() ? ReadKey(store) : StoredKey();
+  const bool isThere = its.key != ProtectionEntry::kNoKey;
+  if (isThere && HasAnyway(ServerUser(), its)) return its.key;
+  if (isThere && keys.empty()) Distrust();
+  if (keys.empty()) return ProtectionEntry::kNoKey;
   isElsewhere = true;
   std::filesystem::path copy = keys;
   if (std::filesystem::is_directory(copy)) copy /= std::filesystem::path(store).filename();
   return getKeyFromStore(copy.u32string());
 }
 
-void Connection::AnswerChallenge() { Write(FindKey(ReadChallenge())); }
+void Connection::Distrust() const {
+  const std::string name = UserName(ServerUser());
+  throw ConnectionLost("What answers at " + place + " runs for " + (name.empty() ? "somebody else" : name) +
+                       " and asks for the key of another server. If you trust it, name a copy by --keys.");
+}
+
+void Connection::GiveKey(const Text& store) { Write(FindKey(store)); }
 
 void Connection::AnswerChallenge(std::uint64_t key) {
   ReadChallenge();
+  if (!MayBeOfFamily(*socket)) Distrust();
   Write(key);
 }
 
 void Connection::ProveRight() {
   AnswerChallenge();
   Expect();
+}
+
+std::unique_ptr<QJSocket> ConnectToFamily(const std::string& host, std::uint16_t port,
+                                          Milliseconds patience) {
+  auto socket = QJSocket::Connect(host, port, patience);
+  if (!socket || !socket->IsOfThisMachine()) return socket;
+  // Before somebody speaks the system doesn't know who will.
+  return socket->WaitReadable(patience) && MayBeOfFamily(*socket) ? std::move(socket) : nullptr;
 }
 
 std::uint64_t DrawToken(QJPLIM_ACTION& header) {

@@ -8,6 +8,8 @@
 // Whatever goes wrong is thrown: as ConnectionLost, or as RequestFailed with what the server said.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -30,8 +32,8 @@ struct ServerAddress {
   std::string host = "127.0.0.1";  // this machine, even where it has no names
   std::uint16_t port = 0;
   MailRoad* road = nullptr;  // in the place of both, to the server that this program has started
-  // For clients that can't read the server's files of keys where it has them: a copy of one, or a folder with
-  // copies under their names.
+  // For servers on other machines, and those whose files of keys can't be read where they are: a copy of one,
+  // or a folder with copies under their names.
   std::string keys{};
 };
 
@@ -93,10 +95,13 @@ class Connection {
   std::vector<std::int32_t> ReadPorts();
   // Whether the server's files of keys are out of reach, so that its new ones have no place here.
   bool IsElsewhere() const { return isElsewhere; }
+  uid_t ServerUser() const;  // -1 when the system doesn't tell
 
   // Proves a right to the server, which names the item store that holds the key. A store that can't be read
-  // gives no key, and the server refuses.
-  void AnswerChallenge();
+  // gives no key, and the server refuses. Who asks for a key that isn't meant for him gets an exception.
+  void AnswerChallenge() { GiveKey(ReadChallenge()); }
+  void GiveKey(const Text& store);
+  // The same for servers of one family, by a key that they share.
   void AnswerChallenge(std::uint64_t key);
   // The same for the table that the header names, after the header and its texts. Returns when the server
   // lets the request go on.
@@ -106,14 +111,21 @@ class Connection {
   explicit Connection(std::unique_ptr<QJSocket> opened);
   Text ReadChallenge();
   std::uint64_t FindKey(const Text& store);
+  [[noreturn]] void Distrust() const;
 
   std::unique_ptr<QJSocket> socket;
   std::vector<std::byte> buffer;  // what came with what was asked for
   std::span<const std::byte> unread;
   ServerHello hello;
+  std::string place;  // of the server
   std::string keys;
-  bool isElsewhere = false;
+  bool isElsewhere;
+  bool isToWorker = false;
 };
+
+// To a server of the same family, that greets whoever comes. Null when it doesn't, or when somebody else on
+// this machine has taken its port.
+std::unique_ptr<QJSocket> ConnectToFamily(const std::string& host, std::uint16_t port, Milliseconds patience);
 
 // Clients that speak with every process of a grid draw a token for the header of the request. The workers
 // know them by it, whatever machine they come from.

@@ -6,7 +6,6 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
-#include "runtime/process/keys.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -90,7 +89,7 @@ void RenewRecommender(const ServerAddress& server, std::string_view name) {
     connection.Expect();
     const auto length = connection.Read<std::int32_t>();
     if (length == 0) break;
-    connection.Write(getKeyFromStore(connection.Read<Text>(length)));
+    connection.GiveKey(connection.Read<Text>(length));
   }
   (void)connection.Read<std::int32_t>();  // what its creator has said
   connection.Write(ReceiveKeys(connection).Code());

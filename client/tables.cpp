@@ -24,11 +24,11 @@ TableDescription ReadTable(Connection& connection) {
 
 // Keeps a key of a new table where its name tells others to look for it. Whatever the server names, no file
 // that somebody has written goes for it.
-Status KeepKey(const ProtectionEntry& entry, int right, unsigned access) {
+Status KeepKey(const ProtectionEntry& entry, int right, unsigned access, uid_t serverUser) {
   std::int64_t bytes = 0;
   if (entry.name.empty()) return {};
   const bool isTaken = GetFileSize(entry.name, bytes).Ok() && bytes > 0;
-  if (!isTaken) return WriteKey(entry, right, access);
+  if (!isTaken) return WriteKey(entry, right, access, Item(kServerUser, serverUser));
   return getKeyFromStore(entry.name) == entry.key ? Status()
                                                   : ZOLT_E_KEY_FILES;  // it may have been told before
 }
@@ -58,6 +58,7 @@ void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& 
 
 Status ReceiveKeys(Connection& connection, unsigned access) {
   Status status;
+  const uid_t serverUser = connection.IsElsewhere() ? 0 : connection.ServerUser();
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry;
     const auto length = connection.Read<std::int32_t>();  // or a status, which is negative
@@ -66,7 +67,7 @@ Status ReceiveKeys(Connection& connection, unsigned access) {
     }
     entry.name = connection.Read<Text>(length);
     entry.key = connection.Read<std::uint64_t>();
-    if (!connection.IsElsewhere()) KeepFirst(status, KeepKey(entry, right, access));
+    if (!connection.IsElsewhere()) KeepFirst(status, KeepKey(entry, right, access, serverUser));
   }
   return status;
 }

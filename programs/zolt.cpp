@@ -47,7 +47,7 @@ int main(int argc, char** argv) {
       ->envname("ZOLT_PORT")
       ->check(CLI::Range(1, 65535).description(""));
   app.add_option("--keys", server.keys,
-                 "Copies of the server's files of keys, or one of them, where its own can't be read")
+                 "Copies of the server's files of keys, or one of them, for a server on another machine")
       ->envname("ZOLT_KEYS")
       ->type_name("PATH");
   using Form = zolt::TextTable::Form;

@@ -87,18 +87,18 @@ void WriteNames(HadoopChannel& service, const std::vector<std::string>& names) {
 
 // The service sends open files; nothing when it doesn't.
 std::optional<std::vector<Descriptor>> ReceiveFiles(RequestContext& ccx, HadoopChannel& service,
-                                                    std::int32_t port,
                                                     const std::vector<std::string>& names) {
   service.Begin(HadoopChannel::Command::OpenFiles);
   const HiddenSocket socket(ccx.instance.host);
   if (service.Read<std::int32_t>() != 0 || service.State().Failed() || !socket.Listener()) return {};
+  const uid_t user = service.User();  // who may have hung up when the files are there
   service.Write(std::int32_t{1});
   service.WriteText(socket.Path());
   service.Write(std::int32_t{0});
   WriteNames(service, names);
   service.Flush();
   const Descriptor sender = fd_server_accept(socket.Listener());
-  if (!sender || UserBehind(sender) != UserAtPort(port)) return {};
+  if (!sender || UserBehind(sender) != user) return {};
   std::vector<Descriptor> sent;
   while (Descriptor file = recv_fd(sender)) {
     if (sent.size() == names.size()) return {};
@@ -164,7 +164,7 @@ Status OpenFiles(RequestContext& ccx, const BlockLocations& locations, const std
                                                  FromAscii(ccx.instance.grid.ProcessorName()));
     return ZOLT_E_HDFS_UNREACHABLE;
   }
-  std::optional got = ReceiveFiles(ccx, *service, locations.servicePort, names);
+  std::optional got = ReceiveFiles(ccx, *service, names);
   if (!got && (service = connect())) got = ReceiveLinks(*service, names);
   if (!got) return ZOLT_E_HDFS_UNREACHABLE;
   files = std::move(*got);

@@ -14,6 +14,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "host/api/descriptors.h"
 #include "host/api/programs.h"
 #include "request/request.h"
 
@@ -66,6 +67,8 @@ class HadoopChannel {
   // unless nobody wants them.
   enum class Words { Journal, Drop };
   std::int32_t ReadStatus(Words words = Words::Journal);
+
+  uid_t User() const { return UserBehind(stream); }  // for whom the helper or service runs
 
   // Whether all of it has come and gone.
   Status State() const { return isLost ? ZOLT_E_CLIENT_IO : Status(); }

@@ -107,16 +107,15 @@ class ModelWriter {
   // One row in `holders`, beginning with `first`.
   Status Write(const RowLayout& layout, std::size_t first, std::size_t holders, TableFile& file) {
     constexpr std::size_t kRowsOfABlock = 4096;
-    RowWriter writer(layout);
-    row.writer = &writer;
+    row.writer = &writer.emplace(layout);
     std::size_t waiting = 0;
     for (std::size_t i = first; i < count; i += holders) {
       Visit(i);
       if (++waiting < kRowsOfABlock) continue;
-      RETURN_IF_FAILED(file.AddBufToFile(writer.Take()));
+      RETURN_IF_FAILED(file.AddBufToFile(writer->Take()));
       waiting = 0;
     }
-    return waiting > 0 ? file.AddBufToFile(writer.Take()) : Status();
+    return waiting > 0 ? file.AddBufToFile(writer->Take()) : Status();
   }
 
  private:
@@ -126,6 +125,7 @@ class ModelWriter {
   }
 
   ModelRow row;
+  std::optional<RowWriter> writer;
   const std::size_t count;
   const Describe& describe;
 };

@@ -39,9 +39,8 @@ std::unique_ptr<QJSocket> ReceiveBeside(const QJSocket& sender, std::vector<std:
 // The same connection, for words.
 std::unique_ptr<QJSocket> SpeakOver(const Descriptor& connection);
 
-// The user for whom the other side runs; -1 when the system doesn't tell.
+// The user for whom the other side runs; -1 when the system doesn't tell, as of processes on other machines.
 uid_t UserBehind(const Descriptor& connection);
-// The user who listens at a port of this machine; -1 when nobody does.
-uid_t UserAtPort(int port);
+uid_t UserBehind(const QJSocket& connection);
 
 }  // namespace zolt

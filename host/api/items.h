@@ -5,9 +5,12 @@
 // memory.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstddef>
 #include <initializer_list>
 #include <span>
+#include <string>
 #include <string_view>
 #include <type_traits>
 
@@ -32,13 +35,22 @@ Status CreateItemStore(TextView path);
 // `rights`, the permission bits of the file, shut out.
 Status WriteItemStore(TextView path, unsigned rights, std::initializer_list<Item> items);
 
-// Fails when the store can't be read (with the status of the path if it is missing), or when the item is
-// absent or of another size.
-Status ReadItem(TextView path, std::string_view name, std::span<std::byte> value);
-template <typename Value>
-requires std::is_trivially_copyable_v<Value> Status ReadItem(TextView path, std::string_view name,
-                                                             Value& value) {
-  return ReadItem(path, name, std::as_writable_bytes(std::span(&value, 1)));
-}
+// What a store says, and whose file that is. Both are read at once: whoever has named the path may put
+// another file there meanwhile.
+class ItemStore {
+ public:
+  explicit ItemStore(TextView path);
+
+  uid_t Owner() const { return owner; }  // -1 when it can't be read
+  // Fails when the item is absent or of another size.
+  Status Read(std::string_view name, std::span<std::byte> value) const;
+  template <typename Value>
+  requires std::is_trivially_copyable_v<Value> Status Read(std::string_view name, Value& value)
+  const { return Read(name, std::as_writable_bytes(std::span(&value, 1))); }
+
+ private:
+  uid_t owner = static_cast<uid_t>(-1);
+  std::string text;
+};
 
 }  // namespace zolt

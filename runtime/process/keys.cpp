@@ -10,7 +10,6 @@
 #include <string>
 
 #include "host/api/files.h"
-#include "host/api/items.h"
 #include "runtime/process/clock.h"
 
 namespace zolt {
@@ -65,17 +64,22 @@ Status MakeFileName(TextView directory, std::string_view stem, Text& path) {
   return ZOLT_E_KEY_FILES;
 }
 
-Status WriteKey(const ProtectionEntry& entry, int right, unsigned access, std::optional<std::int32_t> port) {
+Status WriteKey(const ProtectionEntry& entry, int right, unsigned access, std::optional<Item> about) {
   // The bit of the right takes the place of the reading bit.
   const unsigned rights = kOwner | ((access ? access : UsualAccess()) << right & kOthersRead);
   const Item key("Key", entry.key);
-  return port ? WriteItemStore(entry.name, rights, {{"PortNumber", *port}, key})
-              : WriteItemStore(entry.name, rights, {key});
+  return about ? WriteItemStore(entry.name, rights, {*about, key})
+               : WriteItemStore(entry.name, rights, {key});
 }
 
-std::uint64_t getKeyFromStore(TextView path) {
-  std::uint64_t key;
-  return ReadItem(path, "Key", key).Ok() ? key : ProtectionEntry::kNoKey;
+std::uint64_t getKeyFromStore(TextView path) { return ReadKey(path).key; }
+
+StoredKey ReadKey(TextView path) {
+  const ItemStore store(path);
+  StoredKey found{.owner = store.Owner()};
+  if (store.Read("Key", found.key).Failed()) return {};
+  (void)store.Read(kServerUser, found.serverUser);  // not all have it
+  return found;
 }
 
 void PublishedKeys::Withdraw() const {
@@ -93,8 +97,10 @@ Status PublishedKeys::Create(QJHandle& host, TextView directory, std::string_vie
 }
 
 Status PublishedKeys::Publish(unsigned access, std::optional<std::int32_t> port) const {
+  std::optional<Item> about;
+  if (port) about.emplace("PortNumber", *port);
   for (int right = 0; right < 3; ++right) {
-    RETURN_IF_FAILED(WriteKey(entries[static_cast<std::size_t>(right)], right, access, port));
+    RETURN_IF_FAILED(WriteKey(entries[static_cast<std::size_t>(right)], right, access, about));
   }
   return {};
 }

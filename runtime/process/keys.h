@@ -7,6 +7,7 @@
 #include <optional>
 #include <string_view>
 
+#include "host/api/items.h"
 #include "host/api/kernel.h"
 #include "host/api/status.h"
 #include "host/api/text.h"
@@ -30,11 +31,20 @@ Status MakeFileName(TextView directory, std::string_view stem, Text& path);
 // Writes the key of right 0, 1 or 2. `access` are the permission bits of a file: who may read it has the
 // first right, who may write it the second, who may execute it the third. 0 stands for the rights that this
 // process gives its files, without the last.
-Status WriteKey(const ProtectionEntry& entry, int right, unsigned access = 0,
-                std::optional<std::int32_t> port = {});
+Status WriteKey(const ProtectionEntry& entry, int right, unsigned access = 0, std::optional<Item> about = {});
 
 // The key in the item store of that path, or kNoKey.
 std::uint64_t getKeyFromStore(TextView path);
+
+// The same with the users who have it anyway. Servers write their files themselves. Those of a table belong
+// to the client who has loaded it, and say in the item kServerUser for whom the server runs.
+inline constexpr std::string_view kServerUser = "ServerUser";
+struct StoredKey {
+  std::uint64_t key = ProtectionEntry::kNoKey;
+  uid_t owner = static_cast<uid_t>(-1);
+  uid_t serverUser = static_cast<uid_t>(-1);
+};
+StoredKey ReadKey(TextView path);
 
 // The three rights to the server or to a table. Their item stores exist as long as this object.
 class PublishedKeys {

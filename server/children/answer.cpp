@@ -73,7 +73,7 @@ class Conversation {
  public:
   bool Begin(const Children::Child& child) {
     constexpr Milliseconds kPatience{5000};
-    socket = QJSocket::Connect(child.host, child.port, kPatience);
+    socket = ConnectToFamily(child.host, child.port, kPatience);
     return socket != nullptr;
   }
 

@@ -44,7 +44,7 @@ bool IsDue(InstanceState& instance, const ServerTable& table) {
 // Returns when the child has answered, or takes too long.
 void Drop(const Children::OldCopy& copy) {
   constexpr Milliseconds kPatience{5000};
-  const auto child = QJSocket::Connect(copy.host, copy.port, kPatience);
+  const auto child = ConnectToFamily(copy.host, copy.port, kPatience);
   if (!child) return;  // nobody will ask for the copy there
   const QJPLIM_ACTION header = MakeHeader(action::dropTable, copy.table);
   (void)child->WriteAll(std::as_bytes(std::span(&header, 1)));

@@ -73,7 +73,7 @@ TEST_F(Items, AreReadBackAndGuardedByRights) {
   const std::int32_t port = 10031;
   const std::uint64_t key = 0x0123456789ABCDEF;
   struct stat found {};
-  EXPECT_EQ(ReadItem(path, "Key", std::span<std::byte>()), QJ_E_FILE_NOT_FOUND);
+  EXPECT_EQ(ItemStore(path).Owner(), static_cast<uid_t>(-1));
 
   ASSERT_EQ(CreateItemStore(path), ZOLT_OK);
   EXPECT_EQ(CreateItemStore(path), QJ_E_SERVICE_MISSING);
@@ -87,12 +87,14 @@ TEST_F(Items, AreReadBackAndGuardedByRights) {
 
   std::int32_t readPort = 0;
   std::uint64_t readKey = 0;
-  EXPECT_EQ(ReadItem(path, "PortNumber", readPort), ZOLT_OK);
-  EXPECT_EQ(ReadItem(path, "Key", readKey), ZOLT_OK);
+  const ItemStore store(path);
+  EXPECT_EQ(store.Owner(), geteuid());
+  EXPECT_EQ(store.Read("PortNumber", readPort), ZOLT_OK);
+  EXPECT_EQ(store.Read("Key", readKey), ZOLT_OK);
   EXPECT_EQ(readPort, port);
   EXPECT_EQ(readKey, key);
-  EXPECT_EQ(ReadItem(path, "Key", readPort), QJ_E_SERVICE_MISSING);  // of another size
-  EXPECT_EQ(ReadItem(path, "Ke", readKey), QJ_E_SERVICE_MISSING);
+  EXPECT_EQ(store.Read("Key", readPort), QJ_E_SERVICE_MISSING);  // of another size
+  EXPECT_EQ(store.Read("Ke", readKey), QJ_E_SERVICE_MISSING);
 }
 
 // Made with another implementation of the format.

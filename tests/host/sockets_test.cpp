@@ -1,14 +1,21 @@
 #include "host/api/sockets.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 
+#include <cstddef>
 #include <cstring>
 #include <numeric>
+#include <thread>
 
+#include "host/api/descriptors.h"
 #include "tests/host/bytes.h"
+#include "tests/other_user.h"
 
 namespace zolt {
 namespace {
@@ -151,6 +158,44 @@ TEST_F(Sockets, SelectorsTellWhoIsReady) {
     return Status();
   });
   EXPECT_TRUE(selector.Wait().empty());
+}
+
+// As where this thread can't ask the system for sockets.
+void RefuseQuestions() {
+  sock_filter rules[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_NETLINK, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EAFNOSUPPORT),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+  };
+  const sock_fprog program{std::size(rules), rules};
+  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+}
+
+TEST(Users, AreKnownBehindConnections) {
+  const uid_t user = geteuid() == 0 ? kOtherUser : geteuid();
+  const std::pair<const char*, QJListener::Reach> ways[] = {{"127.0.0.1", QJListener::Reach::ThisHost},
+                                                            {"127.0.0.1", QJListener::Reach::Everywhere},
+                                                            {"::1", QJListener::Reach::Everywhere}};
+  for (const auto& [host, reach] : ways) {
+    std::unique_ptr<QJListener> listener;
+    ASSERT_EQ(QJListener::Listen(0, reach, listener), ZOLT_OK);
+    const auto client = QJSocket::Connect(host, listener->Port());
+    if (!client) continue;  // this machine has one kind of addresses
+    std::unique_ptr<QJSocket> server;
+    As(user, [&] { server = listener->Accept(); }).join();
+    EXPECT_EQ(UserBehind(*client), user) << host;
+    EXPECT_EQ(UserBehind(*server), geteuid()) << host;
+    std::thread([&client = *client, user] {
+      RefuseQuestions();
+      EXPECT_EQ(UserBehind(client), user);
+    }).join();
+    server.reset();
+    EXPECT_EQ(UserBehind(*client), static_cast<uid_t>(-1));
+  }
 }
 
 }  // namespace

@@ -113,8 +113,8 @@ TEST_F(ServerTest, TellsItsKeysToThoseWhoMayKnowThem) {
     const Text path = file.path().u32string();
     std::int32_t port = 0;
     std::uint64_t key = 0;
-    EXPECT_TRUE(ReadItem(path, "PortNumber", port).Ok());
-    EXPECT_TRUE(ReadItem(path, "Key", key).Ok());
+    EXPECT_TRUE(ItemStore(path).Read("PortNumber", port).Ok());
+    EXPECT_TRUE(ItemStore(path).Read("Key", key).Ok());
     EXPECT_EQ(port, address.port);
     stores.emplace_back(rights(path), key);
   }

@@ -4,12 +4,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
-#include <fstream>
+#include <sstream>
 #include <string>
 #include <vector>
 
 #include "host/api/files.h"
+#include "host/api/folder.h"
 
 namespace zolt {
 namespace {
@@ -65,10 +67,18 @@ Status WriteItemStore(TextView path, unsigned rights, std::initializer_list<Item
   return QJ_E_SERVICE_MISSING;
 }
 
-Status ReadItem(TextView path, std::string_view name, std::span<std::byte> value) {
-  RETURN_IF_FAILED(CheckPath(path));
-  std::ifstream store(ToSystemPath(path));
-  for (std::string line; std::getline(store, line);) {
+ItemStore::ItemStore(TextView path) {
+  constexpr std::int64_t kLongest = 4096;  // of a few items
+  const Descriptor file = OpenFile(ToSystemPath(path));
+  struct stat found {};
+  if (!file || fstat(file.Number(), &found) != 0 || !S_ISREG(found.st_mode)) return;
+  text.resize(static_cast<std::size_t>(std::min(file.Size(), kLongest)));
+  if (file.ReadAt(0, std::as_writable_bytes(std::span(text))).Ok()) owner = found.st_uid;
+}
+
+Status ItemStore::Read(std::string_view name, std::span<std::byte> value) const {
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
     const std::size_t tab = line.find('\t');
     if (std::string_view(line).substr(0, tab) != name || tab == std::string::npos) continue;
     return FromHexadecimal(std::string_view(line).substr(tab + 1), value) ? Status() : QJ_E_SERVICE_MISSING;

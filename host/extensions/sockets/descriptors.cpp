@@ -10,9 +10,7 @@
 #include <array>
 #include <cerrno>
 #include <cstring>
-#include <fstream>
 #include <optional>
-#include <sstream>
 #include <utility>
 
 #include "host/extensions/sockets/deadline.h"
@@ -144,32 +142,6 @@ std::unique_ptr<QJSocket> ReceiveBeside(const QJSocket& sender, std::vector<std:
 
 std::unique_ptr<QJSocket> SpeakOver(const Descriptor& connection) {
   return std::make_unique<QJSocket>(fcntl(connection.Number(), F_DUPFD_CLOEXEC, 0));
-}
-
-uid_t UserBehind(const Descriptor& connection) {
-  ucred other{};
-  socklen_t length = sizeof other;
-  const bool isKnown = getsockopt(connection.Number(), SOL_SOCKET, SO_PEERCRED, &other, &length) == 0;
-  return isKnown ? other.uid : static_cast<uid_t>(-1);
-}
-
-uid_t UserAtPort(int port) {
-  constexpr int kListens = 0x0A;
-  for (const char* const list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
-    std::ifstream lines(list);
-    std::string line;
-    std::getline(lines, line);  // the names of the columns
-    while (std::getline(lines, line)) {
-      // number: address:port address:port state queues timer retries user
-      std::istringstream fields(line);
-      std::string number, local, remote, state, queues, timer, retries;
-      uid_t user;
-      if (!(fields >> number >> local >> remote >> state >> queues >> timer >> retries >> user)) continue;
-      const std::string ofPort = local.substr(local.rfind(':') + 1);
-      if (std::stoi(ofPort, nullptr, 16) == port && std::stoi(state, nullptr, 16) == kListens) return user;
-    }
-  }
-  return static_cast<uid_t>(-1);
 }
 
 }  // namespace zolt

@@ -11,6 +11,7 @@
 
 #include "host/api/sockets.h"
 #include "host/extensions/sockets/deadline.h"
+#include "host/extensions/sockets/ends.h"
 #include "host/extensions/sockets/options.h"
 
 namespace zolt {
@@ -86,24 +87,6 @@ std::string AddressOf(Find find) {
   constexpr std::string_view kMapped = "::ffff:";
   const std::string_view found(text.data());
   return std::string(found.starts_with(kMapped) ? found.substr(kMapped.size()) : found);
-}
-
-// As IPv6 knows them, those of IPv4, too. Zeros for a local socket.
-using RawAddress = std::array<std::uint8_t, 16>;
-
-template <typename Find>
-RawAddress RawAddressOf(Find find, int descriptor) {
-  RawAddress address{};
-  sockaddr_storage end{};
-  socklen_t length = sizeof end;
-  if (find(descriptor, reinterpret_cast<sockaddr*>(&end), &length) != 0) return address;
-  if (end.ss_family == AF_INET6) {
-    std::memcpy(&address, &reinterpret_cast<const sockaddr_in6&>(end).sin6_addr, sizeof address);
-  } else if (end.ss_family == AF_INET) {
-    address[10] = address[11] = 0xFF;
-    std::memcpy(&address[12], &reinterpret_cast<const sockaddr_in&>(end).sin_addr, sizeof(in_addr));
-  }
-  return address;
 }
 
 }  // namespace
@@ -187,9 +170,9 @@ std::string QJSocket::PeerAddress() const {
 
 bool QJSocket::IsOfThisMachine() const {
   constexpr std::array<std::uint8_t, 13> kLoopback = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 127};
-  const RawAddress peer = RawAddressOf(getpeername, descriptor);
+  const auto peer = EndOf(getpeername, descriptor).address;
   const bool isLoopback = std::equal(kLoopback.begin(), kLoopback.end(), peer.begin());
-  return isLoopback || peer == RawAddressOf(getsockname, descriptor);
+  return isLoopback || peer == EndOf(getsockname, descriptor).address;
 }
 
 }  // namespace zolt

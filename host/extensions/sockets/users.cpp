@@ -1,0 +1,109 @@
+// For whom the other side of a connection runs. Local sockets tell that themselves. Of others within this
+// machine both ends are in the system's list, and the one that is the other side's says it.
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
+#include <sys/socket.h>
+
+#include <array>
+#include <cstdio>
+#include <fstream>
+#include <optional>
+#include <sstream>
+#include <string>
+
+#include "host/api/descriptors.h"
+#include "host/extensions/sockets/ends.h"
+
+namespace zolt {
+namespace {
+
+constexpr auto kNobody = static_cast<uid_t>(-1);
+
+// Nothing where the system can't be asked like this.
+std::optional<uid_t> AskForUser(const End& from, const End& to) {
+  struct {
+    nlmsghdr head;
+    inet_diag_req_v2 wanted;
+  } question{};
+  question.head = {.nlmsg_len = sizeof question,
+                   .nlmsg_type = SOCK_DIAG_BY_FAMILY,
+                   .nlmsg_flags = NLM_F_REQUEST,
+                   .nlmsg_seq = 0,
+                   .nlmsg_pid = 0};
+  question.wanted.sdiag_family = AF_INET6;
+  question.wanted.sdiag_protocol = IPPROTO_TCP;
+  question.wanted.idiag_states = ~0U;
+  inet_diag_sockid& ends = question.wanted.id;
+  std::memcpy(ends.idiag_src, &from.address, sizeof from.address);
+  std::memcpy(ends.idiag_dst, &to.address, sizeof to.address);
+  ends.idiag_sport = from.port;
+  ends.idiag_dport = to.port;
+  ends.idiag_cookie[0] = ends.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
+
+  struct {
+    nlmsghdr head;
+    inet_diag_msg found;
+    std::array<std::byte, 4096> more;
+  } answer;
+  const Descriptor system(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+  const bool isAsked = system && send(system.Number(), &question, sizeof question, 0) == sizeof question;
+  const ssize_t length = isAsked ? recv(system.Number(), &answer, sizeof answer, 0) : -1;
+  const bool isFound = length >= static_cast<ssize_t>(sizeof answer.head + sizeof answer.found) &&
+                       answer.head.nlmsg_type == SOCK_DIAG_BY_FAMILY;
+  if (!isFound) return {};
+  return answer.found.idiag_inode != 0 ? answer.found.idiag_uid : kNobody;  // else nobody holds it any more
+}
+
+std::string TextOf(const End& end) {
+  std::array<std::uint32_t, 4> words;
+  std::memcpy(&words, &end.address, sizeof words);
+  char text[40];
+  std::snprintf(text, sizeof text, "%08X%08X%08X%08X:%04X", words[0], words[1], words[2], words[3],
+                ntohs(end.port));
+  return text;
+}
+
+// Takes thousands of times as long.
+uid_t SearchForUser(const End& from, const End& to) {
+  const std::string wantedFrom = TextOf(from), wantedTo = TextOf(to);
+  for (const bool isOld : {true, false}) {
+    const std::string before = isOld ? "0000000000000000FFFF0000" : "";  // as IPv6 has them
+    std::ifstream lines(isOld ? "/proc/net/tcp" : "/proc/net/tcp6");
+    std::string line;
+    std::getline(lines, line);  // the names of the columns
+    while (std::getline(lines, line)) {
+      // number: address:port address:port state queues timer retries user timeout inode
+      std::istringstream fields(line);
+      std::string number, local, remote, state, queues, timer, retries;
+      uid_t user;
+      std::uint64_t timeout, inode;
+      fields >> number >> local >> remote >> state >> queues >> timer >> retries >> user >> timeout >> inode;
+      if (fields && inode != 0 && before + local == wantedFrom && before + remote == wantedTo) return user;
+    }
+  }
+  return kNobody;
+}
+
+uid_t UserBehind(int connection) {
+  ucred other{};
+  socklen_t length = sizeof other;
+  int domain = 0;
+  socklen_t domainLength = sizeof domain;
+  if (getsockopt(connection, SOL_SOCKET, SO_DOMAIN, &domain, &domainLength) != 0) return kNobody;
+  if (domain == AF_UNIX) {
+    const bool isKnown = getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &other, &length) == 0;
+    return isKnown ? other.uid : kNobody;
+  }
+  const End own = EndOf(getsockname, connection), peer = EndOf(getpeername, connection);
+  const std::optional<uid_t> user = AskForUser(peer, own);
+  return user ? *user : SearchForUser(peer, own);
+}
+
+}  // namespace
+
+uid_t UserBehind(const Descriptor& connection) { return UserBehind(connection.Number()); }
+
+uid_t UserBehind(const QJSocket& connection) { return UserBehind(connection.Descriptor()); }
+
+}  // namespace zolt

@@ -1,0 +1,163 @@
+// What users of one machine can take from each other. Only root can take their places.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <map>
+
+#include "client/files.h"
+#include "client/load.h"
+#include "client/recommender.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "tests/other_user.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Takes a port for a user, and passes on what clients and the true server say to each other.
+class Relay {
+ public:
+  Relay(uid_t user, const ServerAddress& server) {
+    EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
+    address.port = listener->Port();
+    thread = As(user, [this, server] {
+      while (const auto client = listener->Accept()) {
+        const auto other = QJSocket::Connect(server.host, server.port);
+        const std::jthread answers([&] { Pass(*other, *client); });
+        Pass(*client, *other);
+      }
+    });
+  }
+  ~Relay() { listener->Shutdown(); }
+  Relay(const Relay&) = delete;
+  Relay& operator=(const Relay&) = delete;
+
+  ServerAddress address;
+
+ private:
+  static void Pass(QJSocket& from, QJSocket& to) {
+    std::vector<std::byte> words(1 << 16);
+    for (Transfer heard; (heard = from.Read(words)).moved > 0;) {
+      (void)to.WriteAll(std::span(words).first(heard.moved));
+    }
+    (void)to.ShutdownWrite();
+  }
+
+  std::unique_ptr<QJListener> listener;
+  std::jthread thread;
+};
+
+class UsersTest : public ServiceTest {
+ protected:
+  UsersTest() { fs::create_directories(folder); }
+  ~UsersTest() override { fs::remove_all(folder); }
+
+  const fs::path folder = fs::path(testing::TempDir()) / ("users_" + std::to_string(getpid()));
+};
+INSTANTIATE_TEST_SUITE_P(Processes, UsersTest, testing::Values(1, 3));
+
+// He would read with them what only this user may read.
+TEST_P(UsersTest, WhoTakesAPortGetsNoKeys) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  const std::string rows = folder / "rows.csv", exported = folder / "rows.zolt";
+  std::ofstream(rows) << "user,item,rating\na,b,1\na,c,2\nd,b,3\n";
+  (void)LoadCsv(address, rows, "T");
+  (void)LoadCsv(address, rows, "MORE");
+
+  using Server = ServerAddress;
+  const std::pair<std::string, std::function<void(const Server&)>> questions[] = {
+      {"read", [](const Server& server) { (void)AskNumRows(server, {"T"}); }},
+      {"load", [&](const Server& server) { (void)LoadCsv(server, rows, "NEW"); }},
+      {"change", [](const Server& server) { AskAddColumn(server, "T", U"r", U"r = rating * 2;"); }},
+      {"export", [&](const Server& server) { ExportTable(server, "T", {}, exported); }},
+      {"import", [&](const Server& server) { ImportTable(server, exported, "OLD"); }},
+      {"recommend",
+       [](const Server& server) {
+         MakeRecommender(server, "R", {.user = U"user", .item = U"item", .rating = U"rating"});
+       }},
+      {"teach", [](const Server& server) { TeachRecommender(server, "R", TaughtBy::Ratings, {"MORE"}); }},
+      {"renew", [](const Server& server) { RenewRecommender(server, "R"); }},
+      {"forget", [](const Server& server) { DropRecommender(server, "R"); }},
+      {"drop", [](const Server& server) { AskDrop(server, "T"); }},
+  };
+  const Relay thief(kOtherUser, address), honest(geteuid(), address);
+  for (const auto& [name, ask] : questions) {
+    try {
+      ask(thief.address);
+      ADD_FAILURE() << name;
+    } catch (const std::runtime_error& refusal) {
+      EXPECT_THAT(refusal.what(), testing::HasSubstr("asks for the key of another server")) << name;
+    }
+    EXPECT_NO_THROW(ask(honest.address)) << name;
+  }
+  EXPECT_THROW(StopServer(thief.address), ConnectionLost);
+}
+
+// He may still be trusted, as whoever leads to a server that this machine doesn't know.
+TEST_P(UsersTest, CopiesOfKeysAreForWhomTheyWereMade) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  AddTable("T", {{U"x", {1, 2, 3}}});
+  for (const auto& file : fs::directory_iterator("/tmp")) {
+    std::error_code gone;  // others run, too
+    if (file.path().extension() == ".ulbzolt") fs::copy(file.path(), folder, gone);
+  }
+  const Relay bridge(kOtherUser, address);
+  ServerAddress server = bridge.address;
+  server.keys = folder;
+  EXPECT_EQ(AskNumRows(server, {"T"}), 3);
+}
+
+// A service has a user of its own, its tables belong to those who load them, and others may read them, too.
+TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
+  const fs::path keys = fs::path(testing::TempDir()) / ("keys_" + std::to_string(getpid()));
+  fs::create_directories(keys);
+  fs::permissions(keys, fs::perms::all | fs::perms::sticky_bit);
+  const auto as = [](uid_t user, const std::string& words) {
+    const std::string number = std::to_string(user);
+    return "setpriv --reuid " + number + " --regid " + number + " --clear-groups sh -c '" + words + " 2>&1'";
+  };
+  if (std::system(as(kAnna, "test -x " + (programs / "zolt").string()).c_str()) != 0) {
+    GTEST_SKIP() << "Others can't run what was built here.";
+  }
+  const std::string rows = keys / "rows.csv";
+  std::ofstream(rows) << "a\n1\n2\n";
+
+  for (const int processes : {1, 3}) {
+    std::string start;
+    for (const std::string& word : CommandLine(processes, "zoltserver")) start += word + " ";
+    start += "--port 0 --memory 100 --threads 2 --log none --access 666 --keys " + keys.string();
+    FILE* const server = popen(as(kOtherUser, "exec " + start).c_str(), "r");
+    int port = 0;
+    ASSERT_EQ(std::fscanf(server, "port %d", &port), 1);
+    const auto ask = [&](uid_t user, const std::string& question, const std::string& before = "") {
+      const std::string line =
+          before + (programs / "zolt").string() + " --port " + std::to_string(port) + " ";
+      FILE* const output = popen(as(user, line + question).c_str(), "r");
+      std::string said;
+      for (int character; (character = std::fgetc(output)) != EOF;) said += static_cast<char>(character);
+      return pclose(output) == 0 ? "" : said;
+    };
+    EXPECT_EQ(ask(kAnna, "load " + rows + " hers", "umask 077; "), "");
+    EXPECT_EQ(ask(kAnna, "load " + rows + " all"), "");
+    EXPECT_EQ(ask(kAnna, "summary hers"), "");
+    EXPECT_EQ(ask(kBob, "summary all"), "");
+    EXPECT_EQ(ask(0, "summary hers"), "");
+    EXPECT_THAT(ask(kBob, "summary hers"), testing::HasSubstr("refused"));
+    EXPECT_EQ(ask(kAnna, "partition all --by a --into parts"), "");  // its keys are the server's files
+    EXPECT_EQ(ask(kAnna, "summary parts"), "");
+    EXPECT_EQ(ask(0, "stop"), "");
+    EXPECT_EQ(pclose(server), 0);
+  }
+  fs::remove_all(keys);
+}
+
+}  // namespace
+}  // namespace zolt
