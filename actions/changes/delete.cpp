@@ -132,7 +132,8 @@ Status DeleteTheRows(RequestContext& ccx) {
   next->purges += mode == DeleteMode::Purge;
   if (changed > 0) {
     RETURN_IF_FAILED(PublishRows(ccx, next));
-    if (mode == DeleteMode::Purge) (void)next->life->orders.ForgetUnused(HUGE_VAL);  // they hold the rows, too
+    if (mode == DeleteMode::Purge)
+      (void)next->life->orders.ForgetUnused(HUGE_VAL);  // they hold the rows, too
   }
 
   SendRCAndMessages(ccx, {});
