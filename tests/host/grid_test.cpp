@@ -214,7 +214,7 @@ class Grid : public testing::TestWithParam<int> {};
 
 void RunOnGrid(int processes, const std::string& suite) {
   std::string command;
-  for (const std::string& word : CommandLine(processes, "test_host")) command += word + ' ';
+  for (const std::string& word : CommandLine(processes, "test_host")) command += "'" + word + "' ";
   command += "--gtest_brief=1 --gtest_filter=" + suite + ".*";
   EXPECT_EQ(std::system(command.c_str()), 0);
 }

@@ -128,7 +128,7 @@ class MachinesSlow : public testing::Test {
            "env OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 mpiexec "
            "--mca ess_hnp_forward_signals none --mca plm_rsh_agent " +
            (folder / "shell").string() + " --oversubscribe --host " + machines + " " +
-           (programs / program).string() + " ";
+           Quoted(programs / program) + " ";
   }
   void Start() {
     server = popen((OnGrid(*alpha, "alpha,beta,beta", "zoltserver") +
@@ -145,9 +145,10 @@ class MachinesSlow : public testing::Test {
     return said;
   }
   Outcome Ask(const Machine& from, const std::string& question) const {
-    return RunCommand(from.Enter() + (programs / "zolt").string() + " --host alpha --port " +
+    return RunCommand(from.Enter() + Quoted(programs / "zolt") + " --host alpha --port " +
                       std::to_string(port) + " " + question);
   }
+  static std::string Quoted(const fs::path& path) { return "'" + path.string() + "'"; }
   fs::path OwnOf(const Machine& machine) const { return machine.Root() / own.relative_path(); }
   void ExpectNothingLeft(const Machine& machine) const {
     Await([&] { return machine.Processes().size() == 1; });

@@ -162,8 +162,8 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
 
 TEST(ProgramTest, EndsWithAStarterThatIsKilledThoughItIsAlone) {
   const std::string program = CommandLine(1, "zoltserver").front();
-  const std::string commands =
-      "echo $$; sh -c 'echo $$; OMPI_COMM_WORLD_SIZE=1 exec " + program + " --memory 100 --port 0' & wait";
+  const std::string commands = "echo $$; sh -c 'echo $$; OMPI_COMM_WORLD_SIZE=1 exec \"" + program +
+                               "\" --memory 100 --port 0' & wait";
   FILE* const output = popen(commands.c_str(), "r");
   int starter = 0, server = 0, port = 0;
   ASSERT_EQ(std::fscanf(output, "%d %d port %d", &starter, &server, &port), 3);

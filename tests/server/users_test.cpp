@@ -124,7 +124,7 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
     const std::string number = std::to_string(user);
     return "setpriv --reuid " + number + " --regid " + number + " --clear-groups sh -c '" + words + " 2>&1'";
   };
-  if (std::system(as(kAnna, "test -x " + (programs / "zolt").string()).c_str()) != 0) {
+  if (std::system(as(kAnna, "test -x \"" + (programs / "zolt").string() + '"').c_str()) != 0) {
     GTEST_SKIP() << "Others can't run what was built here.";
   }
   const std::string rows = keys / "rows.csv";
@@ -132,14 +132,14 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
 
   for (const int processes : {1, 3}) {
     std::string start;
-    for (const std::string& word : CommandLine(processes, "zoltserver")) start += word + " ";
+    for (const std::string& word : CommandLine(processes, "zoltserver")) start += '"' + word + "\" ";
     start += "--port 0 --memory 100 --threads 2 --log none --access 666 --keys " + keys.string();
     FILE* const server = popen(as(kOtherUser, "exec " + start).c_str(), "r");
     int port = 0;
     ASSERT_EQ(std::fscanf(server, "port %d", &port), 1);
     const auto ask = [&](uid_t user, const std::string& question, const std::string& before = "") {
       const std::string line =
-          before + (programs / "zolt").string() + " --port " + std::to_string(port) + " ";
+          before + '"' + (programs / "zolt").string() + "\" --port " + std::to_string(port) + " ";
       FILE* const output = popen(as(user, line + question).c_str(), "r");
       std::string said;
       for (int character; (character = std::fgetc(output)) != EOF;) said += static_cast<char>(character);
