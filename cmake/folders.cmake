@@ -39,9 +39,15 @@ find_program(FLATC flatc REQUIRED)
 # The build with threads, though it may use one only: without them it hands the same buffer to two callers.
 find_library(OPENBLAS openblas PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas-pthread REQUIRED NO_DEFAULT_PATH)
 
+# A newer compiler may warn of what nobody here has seen yet: no reason to build nothing for those who only use it.
+option(ZOLT_STRICT "Take warnings for errors" ON)
+if(ZOLT_STRICT)
+  set(strict -Werror)
+endif()
+
 # Missing values are NaNs with a payload and results must not change with the compiler's mood: neither
 # -ffast-math nor silent fused operations. A fault in a task becomes an exception, hence non-call exceptions.
-add_compile_options(-Wall -Wextra -Wshadow -Werror -ffp-contract=off -fnon-call-exceptions -fno-math-errno)
+add_compile_options(-Wall -Wextra -Wshadow ${strict} -ffp-contract=off -fnon-call-exceptions -fno-math-errno)
 # So that programs leave out what they never call, and the libraries that only this would need: the client would load
 # and set up those for matrices and dictionaries at each start.
 add_compile_options(-ffunction-sections -fdata-sections)
@@ -274,7 +280,7 @@ function(zolt_tests)
     zolt_fuzzers()
   else()
     file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/suites.cmake @ONLY CONTENT
-      "set(PROGRAMS \"${programs}\")\nset(REPORTS ${PROJECT_BINARY_DIR}/reports)\nset(SANITIZED \"${ZOLT_SANITIZE}\")\ninclude(${PROJECT_SOURCE_DIR}/cmake/list_suites.cmake)\n")
+      "set(PROGRAMS \"${programs}\")\nset(REPORTS \"${PROJECT_BINARY_DIR}/reports\")\nset(SANITIZED \"${ZOLT_SANITIZE}\")\ninclude(\"${PROJECT_SOURCE_DIR}/cmake/list_suites.cmake\")\n")
     set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${PROJECT_BINARY_DIR}/suites.cmake)
     add_test(NAME Folders.IncludeNoneBelowThem WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
       COMMAND ${CMAKE_COMMAND} "-DFOLDERS=modules;${ZOLT_FOLDERS}" -P cmake/check_layers.cmake)

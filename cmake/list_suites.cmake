@@ -6,7 +6,7 @@
 # server: to get it from the system anew takes longer than many a test.
 # ctest begins with what took long the last time, which it finds only for names without spaces that no other test
 # has.
-file(MAKE_DIRECTORY ${REPORTS})
+file(MAKE_DIRECTORY "${REPORTS}")
 set(surroundings env OPENBLAS_NUM_THREADS=1
   GLIBC_TUNABLES=glibc.malloc.mmap_threshold=33554432:glibc.malloc.trim_threshold=268435456)
 

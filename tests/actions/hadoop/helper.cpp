@@ -46,7 +46,7 @@ std::string Bytes(Integer number) {
 
 template <typename Integer>
 Integer Number(const std::string& bytes, std::size_t at = 0) {
-  Integer number;
+  Integer number = 0;
   bytes.copy(reinterpret_cast<char*>(&number), sizeof number, at);
   return number;
 }
