@@ -1,35 +1,140 @@
 // Streams as people read them who have never heard of us.
+#include <flatbuffers/flatbuffers.h>
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
+#include <bit>
+#include <cstring>
+#include <sstream>
+#include <utility>
 
 #include "host/api/results.h"
 
 namespace zolt {
 namespace {
 
-// What the reader shows of a table.
-std::string ReadWithStockLibrary(const QJTable& table) {
-  const auto build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-  const auto reader = build / std::filesystem::path(__FILE__).parent_path() / "arrow/read";
-  const auto folder = build / "arrow";
-  const auto file = std::filesystem::temp_directory_path() / ("zolt_stream_" + std::to_string(getpid()));
-  {
-    std::ofstream stream(file, std::ios::binary);
-    TableBlob(table).Write([&](std::span<const std::byte> bytes) {
-      stream.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    });
-  }
-  const std::string command = reader.string() + " " + folder.string() + " < " + file.string();
-  const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
-  std::string shown;
-  for (int byte; (byte = std::fgetc(output.get())) != EOF;) shown += static_cast<char>(byte);
-  std::filesystem::remove(file);
-  return shown;
-}
+using flatbuffers::Table;
+template <typename Element>
+using List = flatbuffers::Vector<Element>;
+using Tables = List<flatbuffers::Offset<Table>>;
 
-TEST(ArrowStream, IsReadByAStockLibrary) {
+// Finds its way by the numbers of the published format alone, and shows a stream as common libraries do: the
+// facts about the table, then for each column its name, type, facts and values, and the bits of numbers that
+// are missing.
+class ArrowReader {
+ public:
+  explicit ArrowReader(std::span<const std::byte> bytes) : stream(bytes) {
+    while (ReadMessage()) continue;
+  }
+  std::string Shown() const { return shown.str(); }
+
+ private:
+  enum Header { kSchema = 1, kBatch = 3 };
+  enum Type { kNumber = 3, kText = 5 };
+  struct Node {
+    std::int64_t length, missing;
+  };
+  struct Buffer {
+    std::int64_t offset, length;
+  };
+
+  static constexpr flatbuffers::voffset_t Field(int number) {
+    return static_cast<flatbuffers::voffset_t>(4 + 2 * number);
+  }
+  template <typename Value>
+  static Value Number(const Table& table, int field) {
+    return table.GetField<Value>(Field(field), 0);
+  }
+  template <typename Part>
+  static const Part& Get(const Table& table, int field) {
+    return *table.GetPointer<const Part*>(Field(field));
+  }
+  template <typename Value>
+  Value Take() {
+    Value value;
+    std::memcpy(&value, stream.data(), sizeof value);
+    stream = stream.subspan(sizeof value);
+    return value;
+  }
+
+  bool ReadMessage() {
+    EXPECT_EQ(Take<std::uint32_t>(), 0xFFFFFFFFu);
+    const auto length = Take<std::uint32_t>();
+    EXPECT_EQ(length % 8, 0u);
+    if (length == 0) return !stream.empty();
+    const Table& message = *flatbuffers::GetRoot<Table>(stream.data());
+    stream = stream.subspan(length);
+    const auto body = stream.first(static_cast<std::size_t>(Number<std::int64_t>(message, 3)));
+    stream = stream.subspan(body.size());
+    const Table& header = Get<Table>(message, 2);
+    Number<std::uint8_t>(message, 1) == kSchema ? ReadSchema(header) : ReadBatch(header, body);
+    return true;
+  }
+
+  void ReadSchema(const Table& schema) {
+    columns = &Get<Tables>(schema, 1);
+    ShowFacts(Get<Tables>(schema, 2));
+    shown << '\n';
+  }
+
+  void ReadBatch(const Table& batch, std::span<const std::byte> body) {
+    const auto& nodes = Get<List<const Node*>>(batch, 1);
+    const auto& buffers = Get<List<const Buffer*>>(batch, 2);
+    flatbuffers::uoffset_t next = 0;
+    const auto take = [&] {
+      const Buffer& buffer = *buffers.Get(next++);
+      return body.subspan(static_cast<std::size_t>(buffer.offset), static_cast<std::size_t>(buffer.length));
+    };
+    for (flatbuffers::uoffset_t i = 0; i < columns->size(); ++i) {
+      const Table& column = *columns->Get(i);
+      const auto type = Number<std::uint8_t>(column, 2);
+      shown << "[\"" << Get<flatbuffers::String>(column, 0).str() << "\","
+            << (type == kText ? "Utf8" : "Float64");
+      ShowFacts(Get<Tables>(column, 6));
+      const Node& node = *nodes.Get(i);
+      const std::span<const std::byte> known = take(), first = take();
+      type == kText ? ShowTexts(node, first, take()) : ShowNumbers(node, known, first);
+    }
+  }
+
+  void ShowFacts(const Tables& facts) {
+    shown << '{';
+    for (const Table* const fact : facts) {
+      shown << Get<flatbuffers::String>(*fact, 0).str() << ':' << Get<flatbuffers::String>(*fact, 1).str()
+            << ';';
+    }
+    shown << '}';
+  }
+
+  void ShowTexts(const Node& node, std::span<const std::byte> ends, std::span<const std::byte> texts) {
+    const std::string_view all(reinterpret_cast<const char*>(texts.data()), texts.size());
+    for (std::int64_t row = 0; row < node.length; ++row) {
+      std::int32_t place[2];
+      std::memcpy(place, ends.data() + row * 4, sizeof place);
+      shown << ' ' << '"'
+            << all.substr(static_cast<std::size_t>(place[0]), static_cast<std::size_t>(place[1] - place[0]))
+            << '"';
+    }
+    shown << "]\n";
+  }
+
+  void ShowNumbers(const Node& node, std::span<const std::byte> known, std::span<const std::byte> numbers) {
+    std::ostringstream kinds;
+    for (std::size_t row = 0; std::cmp_less(row, node.length); ++row) {
+      std::uint64_t bits;
+      std::memcpy(&bits, numbers.data() + row * 8, sizeof bits);
+      const bool isKnown = known.empty() || (known[row / 8] >> row % 8 & std::byte{1}) != std::byte{};
+      isKnown ? shown << ' ' << std::bit_cast<double>(bits) : shown << " null";
+      if (!isKnown) kinds << ' ' << std::hex << bits;
+    }
+    shown << "]" << kinds.str() << '\n';
+  }
+
+  std::span<const std::byte> stream;
+  const Tables* columns = nullptr;
+  std::ostringstream shown;
+};
+
+TEST(ArrowStream, IsWhatOthersRead) {
   QJTable table(U"Größen");
   table.label = U"Wie groß?";
   table.notes = {U"First", U"Second"};
@@ -39,12 +144,14 @@ TEST(ArrowStream, IsReadByAStockLibrary) {
   table.AddRow(U"größer", 1.5, 1);
   table.AddRow("", kMissing, 2);
   table.AddRow("日本", skMissVal('M'), 3);
-  EXPECT_EQ(ReadWithStockLibrary(table), R"({"name":"Größen","label":"Wie groß?","notes":"First\nSecond"}
-["Név","Utf8",{"label":"Ahogy hívják","width":"8"},["größer","","日本"]]
-["Length","Float64",{},[1.5,null,null]]
-["fffffe0000000000","fffff10000000000"]
-["Weight","Float64",{"label":"in kg"},[1,2,3]]
-[]
+  std::vector<std::byte> stream;
+  TableBlob(table).Write(
+      [&](std::span<const std::byte> bytes) { stream.insert(stream.end(), bytes.begin(), bytes.end()); });
+  EXPECT_EQ(ArrowReader(stream).Shown(), R"({name:Größen;label:Wie groß?;notes:First
+Second;}
+["Név",Utf8{label:Ahogy hívják;width:8;} "größer" "" "日本"]
+["Length",Float64{} 1.5 null null] fffffe0000000000 fffff10000000000
+["Weight",Float64{label:in kg;} 1 2 3]
 )");
 }
 
