@@ -41,6 +41,10 @@ LogFile::LogFile(const QJHandle& host, const ActionLogOptions& options, TextView
       directories(Directories(host, options.directory)),
       isKept(options.keep) {}
 
+Text LogFile::MissingFolder() const {
+  return !directories.empty() && IsMissingPath(directories.front()) ? directories.front() : Text();
+}
+
 void LogFile::Withdraw() {
   if (isKept) return;
   isWithdrawn = true;

@@ -20,6 +20,7 @@ class LogFile {
   LogFile(const LogFile&) = delete;
   LogFile& operator=(const LogFile&) = delete;
 
+  Text MissingFolder() const;  // that the owner has named for it; empty when all is well
   void Keep() { isKept = true; }
   void Withdraw();  // as at the end; nothing is written from now on
   Status Append(std::string line);

@@ -12,7 +12,11 @@ namespace zolt {
 ZoltSysLog::ZoltSysLog(const InstanceState& server, TextView serverName, std::uint16_t port)
     : instance(server),
       lines(server, serverName, port),
-      file(server.host, server.options.log, serverName, server.options.access) {}
+      file(server.host, server.options.log, serverName, server.options.access) {
+  const Text missing = file.MissingFolder();
+  if (missing.empty()) return;
+  server.host.Journal().Message(StatusLevel::Warning, U"There is no folder " + missing + U" for the log.");
+}
 
 void ZoltSysLog::Write(const RequestContext& ccx, Status status, std::string_view actionName) {
   // Clients ask for the right to write all the time.

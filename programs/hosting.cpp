@@ -102,7 +102,7 @@ void ShowMessages(QJHandle& host) {
 HostedServer::HostedServer(QJHandle& host, QJGrid& grid, const ServerOptions& options,
                            const std::string& launcher) {
   setenv("OPENBLAS_NUM_THREADS", "1", 1);  // else the module's library starts threads that never get work
-  module = host.LoadLibrary(ModulePath());
+  module = host.LoadLibrary(ModulePath(), &host.Journal());
   if (!module) {
     std::fprintf(stderr, "%s can't be loaded.\n", ToUtf8(ModulePath()).c_str());
     return;

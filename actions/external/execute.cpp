@@ -87,8 +87,12 @@ Status RunBeside(RequestContext& ccx, const ExternalQuestion& question, const Te
 Status Run(RequestContext& ccx, const ExternalQuestion& question, TemporaryTable& made,
            std::int32_t& number) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const bool mayBeThere = !ModuleFolder(ccx).empty() && IsPlainFileName(question.module);
-    return mayBeThere ? Status() : ZOLT_E_MODULE_NOT_LOADED;
+    const bool hasFolder = !ModuleFolder(ccx).empty();
+    if (!hasFolder) {
+      ccx.journal->Message(StatusLevel::Error,
+                           U"This server runs no modules: it was started without the option --modules.");
+    }
+    return hasFolder && IsPlainFileName(question.module) ? Status() : ZOLT_E_MODULE_NOT_LOADED;
   }));
   RETURN_IF_FAILED(AddTempTable(ccx, {}, made));
   if (ccx.header.flags2 & flag2::builtinExternalAction) return RunBeside(ccx, question, made, number);

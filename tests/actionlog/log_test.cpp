@@ -391,6 +391,12 @@ TEST_F(ActionLogTest, GoesWithTheServerUnlessAClientWantsToRead) {
   }
 }
 
+TEST_F(ActionLogTest, TellsAtOnceThatItsFolderIsMissing) {
+  std::filesystem::remove(logs);
+  Start(options);
+  EXPECT_THAT(ToUtf8(host->Journal().Lines().at(0).text), HasSubstr(logs.string()));
+}
+
 TEST_F(ActionLogTest, CostsNoRequestWhenItCannotBeWritten) {
   Start(options);
   const auto troubles = [&] { return host->Journal().Lines().size(); };

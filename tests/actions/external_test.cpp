@@ -323,6 +323,14 @@ TEST_F(ActionsTest, LogTellsModulesAndTheBeginningOfTheirOptions) {
               HasSubstr(" \"fileName=none.so\" \"parameter=" + std::string(256, 'o') + '"'));
 }
 
+TEST_F(ActionsTest, ServersWithoutModulesTellHowTheyGetSome) {
+  EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_MODULES", U"").Ok());
+  AddTable("T", {{U"x", {3}}});
+  const StatusReply reply = Failure([&] { AskExternal(address, {"T"}, {.module = U"mean.so"}); });
+  EXPECT_EQ(reply.status, ZOLT_E_MODULE_NOT_LOADED);
+  EXPECT_THAT(ToUtf8(reply.message), HasSubstr("--modules"));
+}
+
 TEST_F(ActionsTest, ModulesKnowAllFormatsOfATable) {
   EXPECT_TRUE(
       host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
