@@ -99,12 +99,12 @@ void Introduce(const Grid& grid, const ServerExtension& server) {
 }
 
 // A process that has been killed leaves its files to its child.
-void ClearAfter(pid_t parent) {
+void ClearAfter(pid_t parent, TextView folder) {
   constexpr int kLooks = 100;
   for (int i = 0; i < kLooks && !HasEnded(parent); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));  // a large one takes its time to die
   }
-  ClearLeftovers(U"/tmp");
+  ClearLeftovers(folder);
 }
 
 int Run(ServerOptions& options) {
@@ -130,7 +130,7 @@ int Run(ServerOptions& options) {
     });
     endings.Await(*server);
   }
-  if (isOrphan) ClearAfter(parent);
+  if (isOrphan) ClearAfter(parent, options.directory);
   return 0;
 }
 
@@ -143,6 +143,9 @@ int main(int argc, char** argv) {
   app.add_option("port", options.parent.port, "Where the grid listens")->required();
   app.add_option("--memory", options.memoryPercent, "As for zoltserver");
   app.add_option("--threads", options.threads, "As for zoltserver");
+  app.add_option_function<std::string>(
+      "--keys", [&options](const std::string& folder) { options.directory = FromUtf8(folder); },
+      "As for zoltserver");
   CLI11_PARSE(app, argc, argv);
   return Run(options);
 }

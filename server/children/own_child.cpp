@@ -16,7 +16,10 @@
 namespace zolt {
 namespace {
 
-constexpr TextView kFolderOfFiles = U"/tmp";  // where a child keeps its keys
+// Where a child keeps its keys. On other machines than that of the General the folder may be missing.
+Text FolderOfKeys(const ServerOptions& options) {
+  return CheckPath(options.directory + U"/").Ok() ? options.directory : U"/tmp";
+}
 
 // In the installation, or else beside this program.
 std::string ProgramPath(const QJHandle& host) {
@@ -75,7 +78,9 @@ Status OwnChild::Start(const SetUpOfChild& setUp) {
                                           "--memory",
                                           std::to_string(options.memoryPercent),
                                           "--threads",
-                                          std::to_string(options.threads)};
+                                          std::to_string(options.threads),
+                                          "--keys",
+                                          ToSystemPath(FolderOfKeys(options))};
   program = QJProgram::Start(words, {"PMI_RANK=" + std::to_string(server.grid.World().Rank())});
   if (!program) return ZOLT_E_CONNECT_FAILED;
   const Status status = Greet(setUp);
@@ -116,7 +121,7 @@ Status OwnChild::Watch() {
   }
   children.ownProcess = 0;
   ending.reset();
-  return Attempt([] { return ClearLeftovers(kFolderOfFiles), Status(); });
+  return Attempt([this] { return ClearLeftovers(FolderOfKeys(server.options)), Status(); });
 }
 
 void OwnChild::End() {
