@@ -108,6 +108,7 @@ TEST_F(GroupsTest, AreThoseOfAPlainLoop) {
   }
   struct Sign final : Format {
     bool IsNumeric() const override { return true; }
+    int UsualWidth() const override { return 1; }
     void Write(double value, std::span<char> field) const override { field[0] = value < 0 ? '-' : ' '; }
   };
   const std::vector<KeyColumn> keys{{.place = kText, .width = 11},
@@ -211,6 +212,7 @@ TEST_F(GroupsTest, FallIntoBins) {
 
 struct Whole final : Format {
   bool IsNumeric() const override { return true; }
+  int UsualWidth() const override { return 3; }
   void Write(double value, std::span<char> field) const override { NumberToText(std::floor(value), field); }
 };
 
