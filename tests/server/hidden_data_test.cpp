@@ -1,5 +1,6 @@
 // Whoever has a limited grant learns nothing of what it hides from him: two tables that differ there alone
 // give the same answers, byte for byte but for random names, times and last digits.
+#include <cstring>
 #include <map>
 #include <regex>
 
@@ -9,6 +10,7 @@
 #include "request/signature.h"
 #include "runtime/process/clock.h"
 #include "tables/columns/row_layout.h"
+#include "tables/saved/header.h"
 #include "tests/server/every_action.h"
 
 namespace zolt {
@@ -100,12 +102,20 @@ class HiddenDataTest : public AskingTest {
     }
   }
 
-  // Processes write their blocks of a file in any order.
+  // Processes write their blocks of a file in any order, and the first one tells how many there are.
   static void SortFile(std::string& answer) {
     constexpr std::size_t kUnit = 512;
+    const std::string magic(BlockHead::kMagic, sizeof BlockHead::kMagic);
     std::vector<std::string> units;
-    const std::size_t begin = std::min(answer.find("ULBHDAT"), answer.size());
-    for (std::size_t at = begin; at < answer.size(); at += kUnit) units.push_back(answer.substr(at, kUnit));
+    const std::size_t begin = std::min(answer.find(magic), answer.size());
+    for (std::size_t at = begin; at < answer.size(); at += kUnit) {
+      std::string& unit = units.emplace_back(answer.substr(at, kUnit));
+      if (!unit.starts_with(magic)) continue;
+      BlockHead head;
+      std::memcpy(&head, unit.data(), sizeof head);
+      head.allRows = head.allBlocks = head.sumOfHeader = 0;
+      std::memcpy(unit.data(), &head, sizeof head);
+    }
     std::ranges::sort(units);
     answer.resize(begin);
     for (const std::string& unit : units) answer += unit;
