@@ -66,10 +66,7 @@ class FittedDimensions {
       }
     }
     std::erase_if(dimension.columns, [&](const Text& name) { return IsSameName(name, old); });
-    const Text fitted = FreeName(U"key", [&](TextView name) {
-      return std::ranges::any_of(
-          columns, [&](const ColumnInfo& column) { return IsSameName(FieldText(column.record.name), name); });
-    });
+    const Text fitted = FreeName(U"key", [&](TextView name) { return FindColumn(columns, name) != nullptr; });
     const Text width = FromAscii(std::to_string(factKey->length)), name = GenerateNLiteral(old);
     const Text program = U"length " + fitted + U" $" + width + U"; " + fitted + U" = " + name + U"; if " +
                          fitted + U" ~= " + name + U" then delete;";

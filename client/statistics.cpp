@@ -6,6 +6,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -88,6 +89,12 @@ std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::st
     label = connection.Read<Text>(record.labelLength);
   }
   return columns;
+}
+
+const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView name) {
+  const auto found = std::ranges::find_if(
+      columns, [&](const ColumnInfo& column) { return IsSameName(FieldText(column.record.name), name); });
+  return found == columns.end() ? nullptr : &*found;
 }
 
 std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Selection& rows,

@@ -67,12 +67,6 @@ void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& gr
   }
 }
 
-const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView name) {
-  const auto found = std::ranges::find_if(
-      columns, [&](const ColumnInfo& column) { return IsSameName(FieldText(column.record.name), name); });
-  return found == columns.end() ? nullptr : &*found;
-}
-
 ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& arguments) {
   ModelQuestion question;
   const ModelWords model = ReadModel(arguments.formula);

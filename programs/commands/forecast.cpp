@@ -120,8 +120,7 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
   for (std::size_t i = 0; i + 1 < tables.size(); i += 2) ShowFuture(tables[i], tables[i + 1], dates);
 }
 
-// Rows of a table of forecasts under the names that columns have without groups. Those of the table are cut,
-// so that long ones may be the same.
+// Rows of a table of forecasts under the names that columns have without groups. Those of the table are cut.
 class FutureRows final : public RowStream {
  public:
   FutureRows(std::unique_ptr<RowStream> itsRows, const ForecastArguments& asked) : rows(std::move(itsRows)) {

@@ -14,6 +14,7 @@
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/column_name.h"
 
 namespace zolt {
 namespace {
@@ -98,17 +99,18 @@ void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, Tr
   if (end == target.npos) return;
   const Text column = Decode(Trimmed(target.substr(0, end))), value = Decode(target.substr(end + 1));
   const std::vector<ColumnInfo> known = AskColumnInfo(server, table);
-  const auto found = std::ranges::find_if(
-      known, [&](const ColumnInfo& each) { return IsSameName(FieldText(each.record.name), column); });
-  if (found == known.end()) throw CLI::ValidationError("--target", "There is no such column.");
+  const ColumnInfo* const found = FindColumn(known, column);
+  if (!found) throw CLI::ValidationError("--target", "There is no such column.");
   const bool isText = found->record.type != qjVar::kNumeric;
   if (!isText && !TextToNumber(Trimmed(target.substr(end + 1)))) {
     throw CLI::ValidationError("--target", "The column has numbers only.");
   }
   const Text literal = GenerateNLiteral(column);
-  rows.columns = wish.phases[0].targets = {U"_event_"};
+  const Text event =
+      FreeName(U"_event_", [&](TextView wanted) { return FindColumn(known, wanted) != nullptr; });
+  rows.columns = wish.phases[0].targets = {event};
   // Computed columns are 0 until they get a value.
-  rows.program = U"_event_ = .; if not missing(" + literal + U") then _event_ = " + literal + U" = " +
+  rows.program = event + U" = .; if not missing(" + literal + U") then " + event + U" = " + literal + U" = " +
                  (isText ? U'\'' + DupSingleQuote(value) + U'\'' : value) + U';';
   wish.phases[0].events = {"1"};
   std::fill_n(wish.parameters.statistics, 3, std::uint8_t{1});

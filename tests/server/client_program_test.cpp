@@ -159,6 +159,8 @@ TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
   EXPECT_THAT(Run("zolt transform t x --bins 2 --target r=a --into u --csv | tail -1").text,
               testing::MatchesRegex("x,2,0.2202926.*,-0.1666666.*,0.1388888.*,0.7093881.*,_TRAN1_x\n"));
   EXPECT_EQ(Run("zolt fetch u --csv --rows 1").text, "x,r,id,_event_,_TRAN1_x\n1,a,7,1,1\n");
+  EXPECT_EQ(Run("zolt transform u x --bins 2 --target r=a --csv | tail -1").text,
+            Run("zolt transform t x --bins 2 --target r=a --csv | tail -1").text);
   Run("zolt transform t x --bins 2 --into v --keep id");
   EXPECT_EQ(Run("zolt fetch v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");
   for (const std::string options : {"--target r=c --into w", "--percent 90,10 --outliers trim --into w"}) {
