@@ -24,6 +24,12 @@ ColumnFormat FormatOf(const qjVar& column) {
           .isClass = IsClass(column)};
 }
 
+// By a formula of the table, not by one of the request: its values come first.
+bool IsWorkedOut(const ServerTable& table, const qjVar& column) {
+  return column.offset < 0 && table.computed &&
+         PlaceOf(column).offset < static_cast<std::int64_t>(table.computed->RowLength());
+}
+
 template <typename Condition>
 std::vector<const qjVar*> Choose(const Work& work, Condition isWanted) {
   std::vector<const qjVar*> chosen;
@@ -64,6 +70,7 @@ Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
 }  // namespace
 
 bool IsGranted(const Work& work, const qjVar& column) {
+  if (work.wantsComputed && IsWorkedOut(*work.table, column)) *work.wantsComputed = true;
   return !work.grant || work.grant->columns.empty() || work.grant->columns.contains(column.name);
 }
 
@@ -207,7 +214,7 @@ Status Compile(RequestContext& ccx, const Work& work, TextView text, const std::
                Visible visible, std::shared_ptr<const WhereClause>& clause) {
   const auto find = [&](TextView name) -> std::optional<ValuePlace> {
     const qjVar* const column = ColumnsOf(work).FindName(name);
-    if (!column || (visible == Visible::Granted && !IsGranted(work, *column))) return {};
+    if (!column || (!IsGranted(work, *column) && visible == Visible::Granted)) return {};
     return PlaceOf(*column);
   };
   const WhereOptions options{work.table->encoding, catalogs, ccx.journal.get()};

@@ -14,7 +14,7 @@ namespace zolt {
 // All of them, whoever may use them.
 const qjVarList& ColumnsOf(const Work& work);
 
-// Whether the request may use a column. For those who leave out others without a word.
+// Whether the request may use a column, which it then does. For those who leave out others without a word.
 bool IsGranted(const Work& work, const qjVar& column);
 // Fails with ZOLT_E_VAR_NOT_GRANTED, journaled, for a column that the request may not use.
 Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column);

@@ -86,7 +86,8 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
   BindInputs(*table.columns);
   for (const Formula& formula : made.formulas) {
     for (const Text& name : formula.names) RETURN_IF_FAILED(CheckIsFree(name));
-    compiler->AddSource(formula.program);
+    owner == Owner::Table ? compiler->AddFormula(formula.program, formula.names)
+                          : compiler->AddSource(formula.program);
   }
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckInputs());

@@ -11,6 +11,7 @@
 // The short forms without a Work are for actions: they mean the table of the request.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -57,6 +58,9 @@ struct Work {
   std::string partitionKey{};                       // of that one
   std::shared_ptr<const Grant> grant;               // none: the whole table
   std::shared_ptr<const ComputedColumns> computed;  // none: the request sees the columns of its table
+  // Whether the request has asked about a column that the table works out: nobody else needs its values.
+  // Null: it may need them at any time.
+  std::shared_ptr<std::atomic<bool>> wantsComputed{};
 };
 
 class RequestContext {

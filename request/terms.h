@@ -10,6 +10,8 @@ namespace zolt {
 
 // What a request has brought, and the table that it may work on.
 struct RequestTerms {
+  RequestTerms() { work.wantsComputed = std::make_shared<std::atomic<bool>>(false); }
+
   QJPLIM_ACTION header{};
   RequestBody body;
   Work work;

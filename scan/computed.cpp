@@ -187,7 +187,8 @@ Status FindRows(RequestContext& ccx, const Work& work, RowSource& rows) {
     return Compute(ccx, table, *work.computed, work.file, rows.computed);
   }
   rows.fresh = work.computed.get();
-  if (table.computed) return Compute(ccx, table, *table.computed, table.file, rows.computed);
+  const bool areWanted = !work.wantsComputed || *work.wantsComputed;
+  if (table.computed && areWanted) return Compute(ccx, table, *table.computed, table.file, rows.computed);
   return {};
 }
 

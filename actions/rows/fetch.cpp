@@ -172,6 +172,7 @@ Status UseKeptOrder(RequestContext& ccx, const KeptOrder& order, Work& keyWork,
   const Status status = Agreed(ccx, [&] {
     keyWork = ccx.work;
     keyWork.computed = order.computed;
+    keyWork.wantsComputed = nullptr;  // the key may have them
     RETURN_IF_FAILED(FindRows(ccx, keyWork, keySource));
     return FindRows(ccx, source);
   });

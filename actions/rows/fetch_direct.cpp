@@ -33,10 +33,10 @@ void LayOutWhole(const Work& work, RecordLayout& records, RowDescription& descri
   const ComputedColumns* const computed = work.computed ? work.computed.get() : work.table->computed.get();
   const std::size_t rowLength = work.file->RowLength();
   records.AddRow(rowLength, computed ? computed->RowLength() : 0);
-  for (const qjVar& column : ColumnsOf(work)) {
-    const ValuePlace place = PlaceOf(column);
+  for (const qjVar* const column : AllColumns(work)) {
+    const ValuePlace place = PlaceOf(*column);
     const std::size_t offset = static_cast<std::size_t>(place.offset) + (place.isComputed ? rowLength : 0);
-    description.Add(column, offset, static_cast<std::size_t>(place.length), place.isText);
+    description.Add(*column, offset, static_cast<std::size_t>(place.length), place.isText);
   }
 }
 

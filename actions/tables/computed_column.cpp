@@ -39,17 +39,16 @@ Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
   if (table.columns->FindName(name)) {
     return ccx.journal->Report(ZOLT_E_VAR_EXISTS, {name, TextView(table.wideName)});
   }
-  // The formulas of a table are one program, in which no column may be a variable of another one's formula.
-  if (table.computed && table.computed->program->FindSymbol(name)) {
-    return ReportUse(ccx, name, ZOLT_E_VAR_EXISTS);
-  }
   // By itself the formula shows whether it uses what the request may see, and leaves other columns alone.
   return AddTemporaryColumns(ccx, formula);
 }
 
-// Works the values out before anybody sees the table, so that a formula that fails there is refused too.
+// Works the values out before anybody sees the table, so that a formula that fails there is refused too. In
+// rows that come later its column is missing.
 Status AddColumn(RequestContext& ccx, const Formula& formula, ServerTable& next) {
   RETURN_IF_FAILED(CheckNewColumn(ccx, formula));
+  RowSource all;
+  RETURN_IF_FAILED(FindRows(ccx, all));
   const Text& catalog = ccx.body.formatCatalog;  // the formula needs it whenever it is compiled
   const bool isNew = !catalog.empty() && std::ranges::count(next.formatCatalogs, catalog) == 0;
   if (isNew) next.formatCatalogs.push_back(catalog);

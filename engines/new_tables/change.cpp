@@ -69,8 +69,8 @@ Status ChangeBlocks(WorkerPool& pool, const Work& work,
 }
 
 Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {
-  // A formula that fails for a new row fails here, not for all who read the table later. One that goes from
-  // row to row has to begin anew, and so waits for its readers.
+  // A formula that never ends for a new row fails here, not for all who want its column later. One that goes
+  // from row to row has to begin anew, and so waits for its readers.
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const bool isSoon = next->computed && !next->computed->program->HasOrder();
     // Nothing new has come to this process, but others read this file as one of the table as it was.

@@ -135,11 +135,14 @@ class ProgramCompiler {
   virtual ProgramSymbol* BindString(std::size_t area, TextView name, std::int64_t offset,
                                     std::int32_t length) = 0;
 
-  // All texts form one program; `return` ends only the one that holds it.
   virtual void AddSource(TextView text) = 0;
+  // Several of these form one program. Each has variables of its own: the next ones see its results, and
+  // nobody sees more. Where one assigns an element that its array doesn't have, it ends without results: they
+  // are missing. `return` ends only the one that holds it.
+  virtual void AddFormula(TextView text, std::span<const Text> results) = 0;
   virtual Status ParseProgram() = 0;
 
-  // Null when the name is neither bound nor in the program.
+  // Null when the name is neither bound nor in the program, or only a formula knows it.
   virtual ProgramSymbol* FindSymbol(TextView name) = 0;
   // Bound names first, then the others in the order of their first mention.
   virtual std::vector<ProgramSymbol*> Symbols() = 0;

@@ -104,6 +104,46 @@ TEST_F(ColumnsTest, DontEndEachOther) {
   EXPECT_EQ(Count(U"last = few + i"), 1000);
 }
 
+// Not even columns that come later and are called like them change that.
+TEST_F(ColumnsTest, HaveVariablesOfTheirOwn) {
+  Publish("T", layout, {MakeRows(0, 1000)});
+  AskAddColumn(address, "T", U"odd", U"array w{1} _temporary_; if mod(i, 2) = 1 then t = i; odd = t;");
+  AskAddColumn(address, "T", U"few", U"length t $4; if i < 10 then t = 'few'; w = t; few = w;");
+  AskAddColumn(address, "T", U"t", U"t = -1; w = 7;");
+  AskAddColumn(address, "T", U"after", U"after = odd + t;");
+  EXPECT_EQ(Count(U"odd = i"), 500);
+  EXPECT_EQ(Count(U"missing(odd)"), 500);
+  EXPECT_EQ(Count(U"few = 'few'"), 10);
+  EXPECT_EQ(Count(U"few = ''"), 990);
+  EXPECT_EQ(Count(U"t = -1"), 1000);
+  EXPECT_EQ(Count(U"after = i - 1"), 500);
+}
+
+// A new row may be one that a formula can't cope with. One that goes from row to row waits until somebody
+// wants its column.
+TEST_F(ColumnsTest, AreMissingWhereTheirFormulasLeaveAnArray) {
+  Publish("T", layout, {MakeRows(0, 1000)});
+  AskAddColumn(address, "T", U"one",
+               U"array t{1000} _temporary_; one = 1; t{i + 1} = a; one = t{i + 1} = a;");
+  AskAddColumn(address, "T", U"word",
+               U"array t{1000} $3 _temporary_; word = 'no'; t{i + 1} = 'yes'; word = t{1};");
+  AskAddColumn(address, "T", U"last", U"last = one + 1");
+  TableAppend more(address, "T", {static_cast<std::int32_t>(layout.RowLength())});
+  more.Send(MakeRows(998, 1003));
+  more.Finish();
+  const auto isKnown = [&] {
+    const SharedTable table = Find("T");
+    return table->computed->Latest()->AreOf(table->file);
+  };
+  EXPECT_EQ(Count(U"i >= 0"), 1005);
+  EXPECT_FALSE(isKnown());
+  EXPECT_EQ(Count(U"missing(one) and missing(last)"), 3);
+  EXPECT_TRUE(isKnown());
+  EXPECT_EQ(Count(U"one = 1 and last = 2"), 1002);
+  EXPECT_EQ(Count(U"word = 'yes'"), 1002);
+  EXPECT_EQ(Count(U"word = ''"), 3);
+}
+
 TEST_F(ColumnsTest, AreDescribedBehindTheStoredOnes) {
   Publish("T", layout, {MakeRows(0, 10)});
   AddRatioAndLabel();
@@ -138,7 +178,7 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
       {U"x", U"y = a", ZOLT_E_PROGRAM_WITHOUT_OUTPUT, U"output"},
       {U"x", U"x = a; b = 2", ZOLT_E_PROGRAM_ASSIGNS_INPUT, U"\"b\""},
       {U"x", U"x = a; ratio = 2", ZOLT_E_PROGRAM_ASSIGNS_INPUT, U"\"ratio\""},
-      {U"part", U"part = 2", ZOLT_E_VAR_EXISTS, U"Another computed column uses \"part\""},
+      {U"x", U"x = part", ZOLT_E_PROGRAM_INVALID, U"\"part\" never gets a value"},
       {U"x", U"array t{2} _temporary_; t{i} = 1; x = 1", ZOLT_E_PROGRAM_FAILED, U"array"},
   };
   for (const auto& [name, program, status, message] : kCases) {

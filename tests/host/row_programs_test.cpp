@@ -309,8 +309,8 @@ TEST(Programs, LoopsLeaveTheirResultsInTheRow) {
 
 TEST(Programs, ReturnEndsOnlyItsText) {
   const auto compiler = CreateCompiler({&Rows::Utf8()});
-  compiler->AddSource(U"a = 1; return; a = 2");
-  compiler->AddSource(U"b = a + 1");
+  compiler->AddFormula(U"a = 1; return; a = 2", std::array{Text(U"a")});
+  compiler->AddFormula(U"b = a + 1", std::array{Text(U"b")});
   ASSERT_TRUE(compiler->ParseProgram().Ok());
   ASSERT_TRUE(compiler->GenerateCode().Ok());
   const auto program = compiler->CreateProgram();

@@ -154,7 +154,10 @@ class Compiler : public ProgramCompiler {
     return Bind(name, area, {.isText = true, .offset = offset, .length = length});
   }
 
-  void AddSource(TextView text) override { sources.emplace_back(text); }
+  void AddSource(TextView text) override { sources.push_back({Text(text), {}, false}); }
+  void AddFormula(TextView text, std::span<const Text> results) override {
+    sources.push_back({Text(text), {results.begin(), results.end()}, true});
+  }
   Status ParseProgram() override;
 
   ProgramSymbol* FindSymbol(TextView name) override { return program.symbols.Find(name); }
@@ -184,13 +187,19 @@ class Compiler : public ProgramCompiler {
   }
 
  private:
+  struct Source {
+    Text text;
+    std::vector<Text> results;
+    bool isFormula;
+  };
+
   ProgramSymbol* Bind(TextView name, std::size_t area, const ValuePlace& place);
   void SetPlace(Symbol& symbol, std::size_t area, const ValuePlace& place);
 
   CompilerOptions options;
   Surroundings surroundings;
   std::size_t areaCount = 0;
-  std::vector<Text> sources;
+  std::vector<Source> sources;
   Program program;
   Differentiator differentiator{program};
   std::vector<Place> places;
@@ -227,19 +236,22 @@ Status Compiler::ParseProgram() {
   try {
     for (; source < sources.size(); ++source) {
       program.symbols.StartSource(source);
-      StatementParser(program, sources[source], surroundings).Parse();
+      const auto& [text, results, isFormula] = sources[source];
+      StatementParser parser(program, text, surroundings);
+      isFormula ? parser.ParseFormula(results) : parser.Parse();
     }
     FindTypes(program);
     FindUnits(program);
   } catch (const CompileError& error) {
-    Report(options.journal, sources[error.source.value_or(source)], error);
+    Report(options.journal, sources[error.source.value_or(source)].text, error);
     return ZOLT_E_PROGRAM_INVALID;
   }
   // Columns and texts keep what they have, whatever they are called.
   for (Symbol& symbol : program.symbols.InOrder()) {
     if (symbol.isText || symbol.place != kNone) symbol.start.reset();
   }
-  std::vector<PlaceFinder> finders(sources.begin(), sources.end());
+  std::vector<PlaceFinder> finders;
+  for (const Source& each : sources) finders.emplace_back(each.text);
   for (const Symbol& symbol : program.symbols.InOrder()) {
     if (!symbol.isRead || symbol.isAssigned || symbol.isRetained || symbol.place != kNone || symbol.isSpecial)
       continue;

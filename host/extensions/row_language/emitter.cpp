@@ -227,15 +227,20 @@ void Emitter::Set(std::int32_t variable, bool isText, Value value) {
   Release({value});
 }
 
+void Emitter::Set(const Symbol& variable, Value value) {
+  if (variable.index != kNone) return Set(variable.index, variable.isText, value);
+  const Value stored = Convert(value, variable.isText);
+  Add(variable.isText ? Opcode::StoreText : Opcode::Store, 0, {variable.place, stored.index});
+  Release({stored});
+}
+
+void Emitter::Clear(const Node& variable) {
+  Set(*variable.symbol, variable.symbol->isText ? ConstantOf(Slice()) : ConstantOf(kMissing));
+}
+
 void Emitter::Assign(const Node& target, const Node& value, Label& outside) {
   const Value given = Emit(value);
-  if (target.kind == Node::Variable) {
-    const Symbol& symbol = *target.symbol;
-    if (symbol.index != kNone) return Set(symbol.index, symbol.isText, given);
-    const Value stored = Convert(given, symbol.isText);
-    Add(symbol.isText ? Opcode::StoreText : Opcode::Store, 0, {symbol.place, stored.index});
-    return Release({stored});
-  }
+  if (target.kind == Node::Variable) return Set(*target.symbol, given);
   const Array& array = *target.array;
   if (target.arguments[0] == nullptr) return Set(array.firstRegister + target.constant, array.isText, given);
   const Value stored = Convert(given, array.isText);

@@ -31,6 +31,7 @@ class Emitter {
               const std::vector<Label*>& targets);
   // `outside` is where the program goes when there is no such element.
   void Assign(const Node& target, const Node& value, Label& outside);
+  void Clear(const Node& variable);  // it is missing then
   void Put(const Node& line);
   void Output() { Add(Opcode::Output); }
   void Start(const Symbol& symbol);  // gives it the value that runs begin with
@@ -62,6 +63,7 @@ class Emitter {
   Value EmitElement(const Node& node);
   Value EmitTruth(const Node& node);
   void Set(std::int32_t variable, bool isText, Value value);
+  void Set(const Symbol& variable, Value value);
   Prepared Prepare(const Node& node, Value first);
   Prepared PrepareTest(const Node& node);
   void TestCell(Prepared& test);

@@ -11,7 +11,8 @@ struct Statement {
     Assign,  // `value` to `target`
     JumpIf,  // when the truth of `value` is `sense`
     Jump,
-    Bind,  // the label stands here
+    Bind,   // the label stands here
+    Clear,  // `target` is missing
     Output,
     Delete,
     Put,
@@ -19,8 +20,8 @@ struct Statement {
 
   Kind kind;
   bool sense = false;
-  bool isDerivative = false;  // only runs with derivatives need it
-  std::int32_t label = kNone;
+  bool isDerivative = false;   // only runs with derivatives need it
+  std::int32_t label = kNone;  // of an assignment: where it leads without such an element
   Node* target = nullptr;
   Node* value = nullptr;
   std::size_t nodesEnd = 0;  // the tree's nodes up to here were read before the next statement

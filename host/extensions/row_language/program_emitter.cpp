@@ -234,7 +234,9 @@ ProgramEmitter::Chain ProgramEmitter::FindChain(std::size_t test) const {
 void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels) {
   Label* label = statement.label == kNone ? nullptr : &labels[static_cast<std::size_t>(statement.label)];
   switch (statement.kind) {
-    case Statement::Assign: return emitter.Assign(*statement.target, *statement.value, failed);
+    case Statement::Assign:
+      return emitter.Assign(*statement.target, *statement.value, label ? *label : failed);
+    case Statement::Clear: return emitter.Clear(*statement.target);
     case Statement::JumpIf: return emitter.JumpIf(*statement.value, statement.sense, *label);
     case Statement::Jump: return emitter.Jump(*label);
     case Statement::Bind: return emitter.Bind(*label);

@@ -56,12 +56,34 @@ struct NumberedName {
 }  // namespace
 
 void StatementParser::Parse() {
+  ParseStatements();
+  Add(Statement::Bind, textEnd);
+}
+
+void StatementParser::ParseFormula(std::span<const Text> names) {
+  std::vector<Symbol*> results;
+  for (const Text& name : names) results.push_back(&program.symbols.Mention(name, 0));
+  program.symbols.StartFormula();
+  textFails = NewLabel();
+  ParseStatements();
+  program.symbols.EndFormula();
+  if (mayFail) {
+    Add(Statement::Jump, textEnd);
+    Add(Statement::Bind, textFails);
+    for (Symbol* const result : results) {
+      Node* const target = program.tree.AddVariable(*result);
+      Add(Statement::Clear).target = target;
+    }
+  }
+  Add(Statement::Bind, textEnd);
+}
+
+void StatementParser::ParseStatements() {
   textEnd = NewLabel();
   labels.Open();
   while (lexer.Current().kind != Token::End) ParseStatement();
   if (!open.empty()) expressions.Fail("a block has no end");
   labels.Close();
-  Add(Statement::Bind, textEnd);
 }
 
 Statement& StatementParser::Add(Statement::Kind kind, std::int32_t label) {
@@ -208,7 +230,9 @@ void StatementParser::ParseAssignment() {
     Node* old = tree.Add(Opcode::OrZero, target);
     value = tree.Add(Opcode::Add, old, tree.Add(Opcode::OrZero, value));
   }
-  Statement& assignment = Add(Statement::Assign);
+  const bool mayBeOutside = target->kind == Node::Element && target->arguments[0];
+  mayFail |= mayBeOutside;
+  Statement& assignment = Add(Statement::Assign, mayBeOutside ? textFails : kNone);
   assignment.target = target;
   assignment.value = value;
   EndStatement(true);

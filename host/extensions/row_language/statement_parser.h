@@ -18,6 +18,7 @@ class StatementParser {
         labels(target.statements) {}
 
   void Parse();
+  void ParseFormula(std::span<const Text> names);  // of its results
 
  private:
   // A construct whose end is still to come.
@@ -36,6 +37,7 @@ class StatementParser {
 
   bool IsKeyword(std::string_view word) const;
   Method FindKeyword() const;
+  void ParseStatements();
   void ParseStatement();
   void Complete();
   void EndStatement(bool mayEndWithLine);
@@ -77,6 +79,8 @@ class StatementParser {
   LabelScopes labels;
   std::vector<Open> open;
   std::int32_t textEnd = kNone;
+  std::int32_t textFails = kNone;  // of a formula: it goes on there without results
+  bool mayFail = false;
 };
 
 }  // namespace zolt::programs

@@ -111,18 +111,26 @@ Symbol* SymbolTable::Find(TextView name) const {
   return found == byName.end() ? nullptr : found->second;
 }
 
+void SymbolTable::StartFormula() {
+  isInFormula = true;
+  ofFormula.clear();
+  arraysByName.clear();
+}
+
 Symbol& SymbolTable::Mention(TextView name, std::size_t position) {
-  Symbol*& symbol = byName[FoldCase(name)];
+  const Text key = FoldCase(name);
+  const bool isAutomatic = std::ranges::find(kAutomatic, key) != std::end(kAutomatic);
+  const bool isOwn = isInFormula && !isAutomatic && !byName.contains(key);
+  Symbol*& symbol = (isOwn ? ofFormula : byName)[key];
   if (symbol == nullptr) {
     budget.Spend(sizeof(Symbol) + 2 * name.size() * sizeof(QJChar));
     symbol = &symbols.emplace_back();
     symbol->name = name;
     symbol->source = source;
     symbol->position = position;
-    const auto* automatic = std::find(std::begin(kAutomatic), std::end(kAutomatic), FoldCase(name));
-    symbol->isAutomatic = automatic != std::end(kAutomatic);
+    symbol->isAutomatic = isAutomatic;
     // A row that skips its assignment must not count the objective of the row before.
-    if (FoldCase(name) == kObjective) symbol->start = kMissing;
+    if (key == kObjective) symbol->start = kMissing;
     symbol->isSpecial = symbol->isAutomatic || symbol->start;
   }
   return *symbol;

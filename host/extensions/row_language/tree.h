@@ -121,6 +121,9 @@ class SymbolTable {
  public:
   Symbol* Find(TextView name) const;
   void StartSource(std::size_t number) { source = number; }
+  // Between these, new names are known to the formula alone.
+  void StartFormula();
+  void EndFormula() { isInFormula = false; }
   Symbol& Mention(TextView name, std::size_t position);
   Symbol& AddHidden() { return hidden.emplace_back(); }
   std::deque<Symbol>& InOrder() { return symbols; }
@@ -139,6 +142,8 @@ class SymbolTable {
   std::deque<Symbol> hidden;
   std::deque<Array> arrays;
   std::map<Text, Symbol*, std::less<>> byName;
+  std::map<Text, Symbol*, std::less<>> ofFormula;
+  bool isInFormula = false;
   std::map<Text, Array*, std::less<>> arraysByName;
 };
 
