@@ -112,7 +112,7 @@ class ClusterProgram {
     text.Indent(1);
     text.Add("_sum_ = 0;");
     AddBlock("do _j_=1 to " + std::to_string(found.columns.Dimension()) + ';',
-             {"_diff_ = " + Own("_c_") + "{_i_,_j_} - " + Own("_v_") + "[_j_];", "_sum_ + _diff_*_diff_;"});
+             {"_diff_ = " + Own("_c_") + "{_i_,_j_} - " + Own("_v_") + "[_j_];", "_sum_ = _sum_ + _diff_*_diff_;"});
     AddBlock("if missing(dist) then do;", {nearer, its});
     AddBlock("else if (_sum_ < dist) then do;", {nearer, its});
     text.Indent(-1);
@@ -121,7 +121,8 @@ class ClusterProgram {
 
   void AddAnswer() {
     text.Add(Label() + ':');
-    AddBlock("if (_badval_ eq 1) then do;", {"ClusterID = -1;", "dist = .;"});
+    // A text that is no number has no distance either.
+    AddBlock("if (_badval_ eq 1) or missing(dist) then do;", {"ClusterID = -1;", "dist = .;"});
     AddBlock("else do;", {"ClusterID = _id_;", "dist = sqrt(dist);"});
     for (const char* const name : {"_i_", "_j_", "_id_", "_badval_", "_sum_", "_diff_"}) {
       text.Add(std::string("drop ") + name + ';');

@@ -255,7 +255,8 @@ void ModelProgram::AddGroup(std::size_t place) {
   text.AddComments({"Compute the linear predictor"});
   text.Add("do " + index + "=1 to " + count + ';');
   text.Indent(1);
-  text.Add(sum + " + " + row + '{' + index + "} * " + beta + '{' + index + "};");
+  // Not as a statement of sums, which would pass over a text that is no number.
+  text.Add(sum + " = " + sum + " + " + row + '{' + index + "} * " + beta + '{' + index + "};");
   text.Indent(-1);
   text.Add("end;");
   EndGroup();

@@ -27,17 +27,24 @@ void AddOrigin(const RequestContext& ccx, ProgramText& text) {
   if (ccx.body.locale) text.Add("  Locale            : " + ToUtf8(ccx.body.locale->Name()));
 }
 
+// Clients leave out what stands between the comments where a table has the column already.
 void AddComputedColumns(const RequestContext& ccx, ProgramText& text) {
-  for (const ComputedColumns* const computed : {ccx.work.table->computed.get(), ccx.work.computed.get()}) {
-    if (!computed) continue;
+  const auto add = [&](const ComputedColumns* computed, std::size_t ruleLength, const auto& titleOf) {
+    if (!computed) return;
+    const std::string rule(ruleLength, '-');
     for (const Formula& formula : computed->formulas) {
-      std::string names;
-      for (const Text& name : formula.names) (names += ' ') += ToUtf8(name);
-      text.AddComments({"Computed:" + names});
+      text.AddComment(rule);
+      text.AddComment(titleOf(formula));
       const std::string program = ToUtf8(formula.program);
       text.Add(program + (program.ends_with(';') ? "" : ";"));
+      text.AddComment(rule);
     }
-  }
+  };
+  add(ccx.work.table->computed.get(), 43, [](const Formula& formula) {
+    return "- Permanent Computed column " + NameInProgram(formula.names.front()) + " -";
+  });
+  add(ccx.work.computed.get(), 42,
+      [](const Formula&) { return "Temporary computed columns                "; });
   text.Add();
 }
 
