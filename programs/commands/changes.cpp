@@ -8,7 +8,6 @@
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "programs/commands/command.h"
-#include "programs/commands/date_columns.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
@@ -33,7 +32,6 @@ Command::Add Marking(DeleteMode mode, const char* whatHappened) {
       if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
         throw std::runtime_error("Which rows? Tell it with --where, or say --all.");
       }
-      CheckClause(server, rows->table, rows->where);
       const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), mode);
       PrintCount(result.changed + result.restored, whatHappened);
     });
@@ -108,11 +106,7 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *rows);
   command.add_option("program", *program, "price = price * 2")->required();
   command.callback([&server, rows, program] {
-    // The server cuts texts that are too long, and what rows had before is gone.
-    const Text read = DateColumns(server, rows->table).WithNumbers(Decode(*program));
-    const std::vector<std::string> mistakes = AskMistakes(server, rows->table, read, Results::Columns);
-    if (!mistakes.empty()) throw std::runtime_error(mistakes.front() + " Nothing was changed.");
-    CheckClause(server, rows->table, rows->where);
+    const Text read = ReadText(server, rows->table, *program, Purpose::Update);
     PrintCount(AskUpdate(server, rows->Selected(), read), "updated");
   });
 }

@@ -41,7 +41,7 @@ void AddColumn(CLI::App& command, const ServerAddress& server) {
     if (!question->removed.empty()) {
       return AskRemoveColumn(server, question->table, Decode(question->removed));
     }
-    const Text formula = ReadProgram(server, question->table, question->formula);
+    const Text formula = ReadText(server, question->table, question->formula, Purpose::Program);
     const Text name = question->name.empty() ? NameIn(formula) : Decode(question->name);
     if (name.size() > ColumnName::kLongest) {
       throw std::runtime_error("The name \"" + Encode(name) + "\" is too long: columns have up to " +

@@ -10,15 +10,6 @@
 
 namespace zolt {
 
-// What matters of a program for its dates: names, dates in quotes or without them, and words and marks that
-// end a comparison. All else is taken as it is.
-struct WordOfProgram {
-  enum class Kind { Name, Date, End, Other };
-  Kind kind;
-  Text text;
-  Text value{};  // without quotes
-};
-
 namespace {
 
 class DatedRows final : public RowStream {
@@ -61,62 +52,7 @@ class DatedRows final : public RowStream {
   std::vector<Date> dates;
 };
 
-bool IsDate(const Text& text) {
-  const DateOrders orders = OrdersOfDate(Encode(text));
-  return orders.possible & kYearFirst;
-}
-
-std::vector<WordOfProgram> SplitProgram(TextView program) {
-  using Kind = WordOfProgram::Kind;
-  constexpr TextView kEnds[] = {U"and", U"or", U"not", U"if", U"then", U"else", U"when"};
-  const auto isNamePart = [](QJChar each) { return each == U'_' || IsInClass(each, character::alnum); };
-  const auto isDatePart = [](QJChar each) {
-    return (each >= U'0' && each <= U'9') || each == U'-' || each == U'/';
-  };
-  std::vector<WordOfProgram> words;
-  while (!program.empty()) {
-    const QJChar first = program[0];
-    std::size_t end = 1;
-    Kind kind = first == U';' || first == U'&' || first == U'|' ? Kind::End : Kind::Other;
-    Text value;
-    if (first == U'\'' || first == U'"') {
-      end = std::min(program.find(first, 1), program.size() - 1) + 1;
-      value = program.substr(1, std::max<std::size_t>(end, 2) - 2);
-      const bool isName = end < program.size() && (program[end] == U'n' || program[end] == U'N');
-      kind = isName ? Kind::Name : IsDate(value) ? Kind::Date : Kind::Other;
-      end += isName;
-    } else if (first >= U'0' && first <= U'9') {
-      while (end < program.size() && isDatePart(program[end])) ++end;
-      value = program.substr(0, end);
-      if (IsDate(value)) kind = Kind::Date;
-      while (kind == Kind::Other && end < program.size() && isNamePart(program[end])) ++end;
-    } else if (isNamePart(first)) {
-      while (end < program.size() && isNamePart(program[end])) ++end;
-      value = program.substr(0, end);
-      const auto isIt = [&](TextView word) { return IsSameName(word, value); };
-      kind = std::ranges::any_of(kEnds, isIt) ? Kind::End : Kind::Name;
-    }
-    words.push_back({kind, Text(program.substr(0, end)), value});
-    program.remove_prefix(end);
-  }
-  return words;
-}
-
-// Whether the word at a place is all that a function of dates is asked about: year(at).
-bool IsDateOfFunction(std::span<const WordOfProgram> words, std::size_t place) {
-  constexpr TextView kFunctions[] = {U"year", U"month", U"day", U"weekday"};
-  // Past blanks, to the left or the right. Empty at either end.
-  const auto skip = [words](std::size_t& at, std::size_t step) {
-    do at += step;
-    while (at < words.size() && words[at].text == U" ");
-    return at < words.size() ? TextView(words[at].text) : TextView();
-  };
-  constexpr std::size_t kLeft = -1, kRight = 1;
-  std::size_t before = place, after = place;
-  if (skip(before, kLeft) != U"(" || skip(after, kRight) != U")") return false;
-  const TextView function = skip(before, kLeft);
-  return std::ranges::any_of(kFunctions, [&](TextView name) { return IsSameName(name, function); });
-}
+bool IsDate(TextView text) { return OrdersOfDate(Encode(text)).possible & kYearFirst; }
 
 }  // namespace
 
@@ -141,7 +77,10 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     const TextView name = FieldText(record.formatName);
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
     const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
-    if (kind == DateKind::None) continue;
+    const bool hasDates = kind != DateKind::None;
+    all.push_back({Text(FieldText(record.name)), !isNumeric, record.length, hasDates ? &IsDate : nullptr,
+                   kind == DateKind::DateTimes});
+    if (!hasDates) continue;
     const std::int32_t decimals = record.formatDecimals;
     Form form{kind, formatter.GetFormat(name, decimals),
               static_cast<std::size_t>(std::max(record.formattedWidth, 1))};
@@ -175,42 +114,24 @@ std::string DateColumns::Show(TextView column, double value) const {
   return Trimmed(text);
 }
 
-// Of the first such column in a comparison. What is shown as a text is compared with texts.
-DateKind DateColumns::KindIn(std::span<const WordOfProgram> comparison) const {
-  for (const WordOfProgram& word : comparison) {
-    if (word.kind != WordOfProgram::Kind::Name) continue;
-    if (IsSameName(word.value, U"put")) return DateKind::None;
-    const auto form = forms.find(word.value);
-    if (form != forms.end()) return form->second.kind;
-  }
-  return DateKind::None;
-}
-
-Text DateColumns::WithNumbers(TextView program) const {
+Text DateColumns::WithNumbers(const WrittenText& written) {
   constexpr int kExact = 24;
-  if (forms.empty()) return Text(program);
-  std::vector<WordOfProgram> words = SplitProgram(program);
-  for (std::size_t i = 0; i < words.size(); ++i) {
-    const bool isTime =
-        words[i].kind == WordOfProgram::Kind::Name && KindOf(words[i].value) == DateKind::DateTimes;
-    if (isTime && IsDateOfFunction(words, i)) words[i].text = U"floor(" + words[i].text + U" / 86400)";
-  }
   Text result;
-  for (std::span<const WordOfProgram> left = words; !left.empty();) {
-    const auto end = std::ranges::find(left.subspan(1), WordOfProgram::Kind::End, &WordOfProgram::kind);
-    const auto comparison = left.first(static_cast<std::size_t>(end - left.begin()));
-    const DateKind kind = KindIn(comparison);
-    for (const WordOfProgram& word : comparison) {
-      if (kind == DateKind::None || word.kind != WordOfProgram::Kind::Date) {
-        result += word.text;
-      } else {
-        const double number = *ReadDate(Encode(word.value), kYearFirst, kind == DateKind::DateTimes);
-        result += Decode(NumberToText(number, kExact));
-      }
-    }
-    left = left.subspan(comparison.size());
+  std::size_t done = 0;
+  const TextView text = written.text;
+  for (const auto& [begin, end, hasTimes, isColumn] : FindDates(written)) {
+    if (begin < done) continue;
+    const bool isQuoted = text[begin] == U'\'' || text[begin] == U'"';
+    const std::size_t last = isQuoted || isColumn ? end : text.find_first_not_of(U"0123456789-/", begin);
+    const TextView word = text.substr(begin, last - begin),
+                   date = isQuoted ? word.substr(1, word.size() - 2) : word;
+    if (!isColumn && !IsDate(date)) continue;
+    result += text.substr(done, begin - done);
+    done = begin + word.size();
+    result += isColumn ? U"floor(" + Text(word) + U" / 86400)"
+                       : Decode(NumberToText(*ReadDate(Encode(date), kYearFirst, hasTimes), kExact));
   }
-  return result;
+  return result.append(text.substr(done));
 }
 
 std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) const {

@@ -9,12 +9,11 @@
 
 #include "client/rows.h"
 #include "host/api/formats.h"
+#include "host/api/mistakes.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
 
 namespace zolt {
-
-struct WordOfProgram;
 
 class DateColumns {
  public:
@@ -28,9 +27,11 @@ class DateColumns {
   // A date, or the number as NumberText writes it.
   std::string Show(TextView column, double value) const;
 
+  // All columns, for those who read what people write about them. None of a table that isn't there.
+  const std::vector<KnownColumn>& All() const { return all; }
   // The same clause or program, but dates that stand beside such columns, as in day > '2015-01-31', are
   // numbers.
-  Text WithNumbers(TextView program) const;
+  static Text WithNumbers(const WrittenText& written);
 
   // The same rows with dates as texts.
   std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;
@@ -44,8 +45,7 @@ class DateColumns {
     void Write(double value, std::span<char> field) const;
   };
 
-  DateKind KindIn(std::span<const WordOfProgram> comparison) const;
-
+  std::vector<KnownColumn> all;
   std::unordered_map<Text, Form, NameHash, NameEqual> forms;
 };
 

@@ -66,9 +66,10 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   AddKeep(command, question->columns);
   AddList(command, "--lookup", question->lookups, "Tables that the program looks up");
   command.callback([&server, question] {
-    Derivation derivation{.rows = question->Selected(),
-                          .columns = Decode(question->columns),
-                          .program = ReadProgram(server, question->table, question->program)};
+    Derivation derivation{
+        .rows = question->Selected(),
+        .columns = Decode(question->columns),
+        .program = ReadText(server, question->table, question->program, Purpose::Program, question->lookups)};
     derivation.rows.furtherTables = question->lookups;
     question->Keep(server, AskDerive(server, derivation));
   });

@@ -9,43 +9,58 @@
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
 #include "programs/commands/words.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
 
-std::vector<std::string> AskMistakes(const ServerAddress& server, const std::string& table, TextView program,
-                                     Results results) {
-  std::vector<KnownColumn> columns;
-  try {
-    for (const ColumnInfo& info : AskColumnInfo(server, table)) {
-      const bool isText = info.record.type != QJPLIM_COLINFO::kNumeric;
-      columns.push_back({Text(FieldText(info.record.name)), isText, info.record.length});
-    }
-  } catch (const std::runtime_error&) {
-    return {};
-  }
-  std::vector<std::string> mistakes;
-  for (const Text& mistake : FindMistakes(program, columns, *CreateTranscoder(kUtf8), results)) {
-    mistakes.push_back(WithoutControls(Encode(mistake)));
-  }
-  return mistakes;
-}
-
-void WarnOfProgram(const ServerAddress& server, const std::string& table, TextView program) {
-  for (const std::string& mistake : AskMistakes(server, table, program)) {
-    std::fprintf(stderr, "Warning: %s\n", mistake.c_str());
-  }
-}
-
-Text ReadProgram(const ServerAddress& server, const std::string& table, const std::string& program) {
-  const Text read = DateColumns(server, table).WithNumbers(Decode(program));
-  WarnOfProgram(server, table, read);
-  return read;
-}
-
 namespace {
 
-Text AsProgram(TextView clause) { return U"_where_ = (" + Text(clause) + U")"; }
+// Programs of the server bring the formulas of computed columns along, between comments. The table may have a
+// column already, or nothing may read it.
+void LeaveOutFormulas(Text& program, const std::vector<KnownColumn>& columns) {
+  constexpr TextView kBegin = U"/*- Permanent Computed column ", kNameEnd = U" -*/", kEnd = U"/*---";
+  const auto fold = [](QJChar each) { return FoldCase(each); };
+  for (std::size_t begin = program.size(); (begin = program.rfind(kBegin, begin)) != program.npos; --begin) {
+    const std::size_t nameEnd = program.find(kNameEnd, begin), end = program.find(kEnd, nameEnd);
+    if (end == program.npos) return;
+    const Text name = program.substr(begin + kBegin.size(), nameEnd - begin - kBegin.size());
+    const auto isIt = [&](const KnownColumn& column) { return GenerateNLiteral(column.name) == name; };
+    const bool isRead = !std::ranges::search(TextView(program).substr(end), name, {}, fold, fold).empty();
+    if (!isRead || std::ranges::any_of(columns, isIt)) program.erase(begin, end - begin);
+    if (begin == 0) return;
+  }
+}
+
+LinkedTable Describe(const ServerAddress& server, const std::string& table) {
+  LinkedTable linked{.name = Decode(table), .rowLength = 0, .columns = {}, .chunks = {}};
+  const DateColumns columns(server, table);
+  for (const KnownColumn& column : columns.All()) {
+    linked.columns.push_back({column.name, column.isText, 0, column.length});
+  }
+  return linked;
+}
+
+Text Read(const DateColumns& columns, Text text, Purpose purpose, std::span<const LinkedTable> linked = {}) {
+  if (columns.All().empty()) return text;  // the server tells that there is no such table
+  if (purpose == Purpose::Program) LeaveOutFormulas(text, columns.All());
+  const WrittenText written{text, purpose, columns.All(), *CreateTranscoder(kUtf8), linked};
+  const std::vector<Text> mistakes = FindMistakes(written);
+  if (!mistakes.empty()) throw std::runtime_error(WithoutControls(Encode(mistakes.front())));
+  return DateColumns::WithNumbers(written);
+}
+
+// Missing values are less than all others, which is easily forgotten.
+void TellMissing(const ServerAddress& server, const std::string& table, const DateColumns& columns,
+                 const Text& clause) {
+  for (const Text& name : FindOpenEnds({clause, Purpose::Clause, columns.All(), *CreateTranscoder(kUtf8)})) {
+    const Text where = U"(" + clause + U") and missing(" + GenerateNLiteral(name) + U")";
+    const std::int64_t rows = AskNumRows(server, {table, where});
+    if (rows == 0) continue;
+    std::fprintf(stderr, "%s of these %s no %s.\n", std::to_string(rows).c_str(), rows == 1 ? "has" : "have",
+                 WithoutControls(Encode(name)).c_str());
+  }
+}
 
 // As if people had written that.
 void Replace(CLI::Option& option, const std::string& words) {
@@ -56,6 +71,13 @@ void Replace(CLI::Option& option, const std::string& words) {
 
 }  // namespace
 
+Text ReadText(const ServerAddress& server, const std::string& table, const std::string& text, Purpose purpose,
+              const std::vector<std::string>& lookups) {
+  std::vector<LinkedTable> linked;
+  for (const std::string& lookup : lookups) linked.push_back(Describe(server, lookup));
+  return Read(DateColumns(server, table), Decode(text), purpose, linked);
+}
+
 void CheckWords(const ServerAddress& server, CLI::App& command) {
   const auto words = [&](const char* option) {
     const CLI::Option* const found = command.get_option_no_throw(option);
@@ -64,33 +86,33 @@ void CheckWords(const ServerAddress& server, CLI::App& command) {
   const std::vector<std::string> table = words("table"), clause = words("--where"), columns = words("--keep"),
                                  by = words("--by");
   if (table.empty()) return;
+  const bool hasFormats = !by.empty() && by.front().find(':') != std::string::npos;
+  const DateColumns known =
+      clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());
   if (!clause.empty()) {
-    const Text read = DateColumns(server, table.front()).WithNumbers(Decode(clause.front()));
-    WarnOfProgram(server, table.front(), AsProgram(read));
+    const Text read = Read(known, Decode(clause.front()), Purpose::Clause);
     Replace(*command.get_option("--where"), Encode(read));
+    // Others choose rows that the table doesn't show, or not yet.
+    constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};
+    const bool isOfOthers = std::ranges::find(kOfOthers, command.get_name()) != std::end(kOfOthers);
+    if (!isOfOthers) TellMissing(server, table.front(), known, read);
   }
-  if (!by.empty() && by.front().find(':') != std::string::npos) {
-    const DateColumns dates(server, table.front());
+  if (hasFormats) {
     std::string groups;
     for (const std::string& group : SplitList(by.front())) {
-      groups += (groups.empty() ? "'" : ",'") + WithFormat(group, dates) + '\'';
+      groups += (groups.empty() ? "'" : ",'") + WithFormat(group, known) + '\'';
     }
     Replace(*command.get_option("--by"), groups);
   }
   if (columns.empty()) return;
-  const std::vector<ColumnInfo> known = AskColumnInfo(server, table.front());
+  const std::vector<ColumnInfo> there = AskColumnInfo(server, table.front());
   for (const std::string& name : SplitList(columns.front())) {
     const auto isIt = [wanted = Decode(name)](const ColumnInfo& each) {
       return IsSameName(FieldText(each.record.name), wanted);
     };
-    if (std::ranges::any_of(known, isIt)) continue;
+    if (std::ranges::any_of(there, isIt)) continue;
     throw std::runtime_error(table.front() + " has no column \"" + name + "\".");
   }
-}
-
-void CheckClause(const ServerAddress& server, const std::string& table, const std::string& clause) {
-  if (clause.empty() || AskMistakes(server, table, AsProgram(Decode(clause))).empty()) return;
-  throw std::runtime_error("Nothing was changed.");
 }
 
 }  // namespace zolt

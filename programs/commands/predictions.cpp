@@ -314,8 +314,7 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const Ke
     columns.push_back(NameBeside(all, result));
     if (columns.back() != result) program = Renamed(std::move(program), result, columns.back());
   }
-  const std::vector<std::string> mistakes = AskMistakes(server, rows.table, program);
-  if (!mistakes.empty()) throw std::runtime_error(mistakes.front());
+  program = ReadText(server, rows.table, Encode(program), Purpose::Program);
   return AskScoredTable(server, {.rows = rows, .program = program, .variables = std::move(columns)});
 }
 

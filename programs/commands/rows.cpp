@@ -92,7 +92,7 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
       return ShowRows(server, {.rows = {scored.Name()}, .count = names->output.Most()});
     }
     const std::string program = names->file.empty() ? names->program : ReadFile(names->file);
-    const ScoreQuestion question{names->Selected(), ReadProgram(server, names->table, program),
+    const ScoreQuestion question{names->Selected(), ReadText(server, names->table, program, Purpose::Program),
                                  Decode(names->columns), Decode(names->variables)};
     if (!names->copy.empty()) return KeepMade(server, AskScoredTable(server, question), names->copy);
     Show(*DateColumns(server, names->table).Dated(OpenScores(server, question)), names->output.Most());

@@ -526,6 +526,7 @@ TEST_F(ClientProgram, ComparesDates) {
       {"at >= '2015-02-01'", "2\n"},
       {"at = '2015-01-31T12:00:00' and n = 1", "1\n"},
       {"put(day, E8601DA10.) = '2015-02-01'", "2\n"},
+      {"day not in ('2015-01-31')", "2\n"},
       {"year(at) = 2015 and day( at ) = 31", "1\n"},
       {"n = 2015-2-2012", "1\n"}};
   for (const auto& [clause, answer] : cases) {
@@ -589,29 +590,62 @@ TEST_F(ClientProgram, EndsLongTextsWhereTheTerminalDoes) {
 // The server would answer all the same.
 TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
   Run("printf 'town,n\\nRome,1\\nOslo,2\\n' > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt count t --where 'town > 5' 2>&1 > /dev/null").text,
-            "Warning: \"town\" has texts, but is compared with a number. Texts stand in quotes.\n");
-  EXPECT_THAT(Run("zolt score t 'half = m / 2' --csv").text,
-              testing::StartsWith("Warning: There is no column \"m\".\n"));
-  const Answer answer = Run("zolt update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"");
-  EXPECT_EQ(answer.exitCode, 1);
-  EXPECT_EQ(answer.text,
-            "\"Oslo city\" doesn't fit into \"town\", which has room for 4 bytes. Nothing was changed.\n");
   const std::pair<const char*, const char*> refused[] = {
-      {"update t \"n = 'x'\"", "\"n\" has numbers, but \"x\" is none. Nothing was changed.\n"},
-      {"update t 'n = 3; m = 4'", "There is no column \"m\". Nothing was changed.\n"},
-      {"update t 'n = 3' --where \"n > 'x'\"",
-       "Warning: \"n\" has numbers, but is compared with \"x\".\nNothing was changed.\n"},
-      {"delete-rows t --where 'not town in (5)'",
-       "Warning: \"town\" has texts, but is compared with a number. Texts stand in quotes.\n"
-       "Nothing was changed.\n"},
-      {"delete-rows t --where \"not n in ('1' 'x')\"",
-       "Warning: \"n\" has numbers, but is compared with \"x\".\nNothing was changed.\n"}};
-  for (const auto& [words, text] : refused) EXPECT_EQ(Run("zolt " + std::string(words)).text, text);
+      {"count t --where 'town > 5'",
+       "\"town\" has texts, but is compared with a number. Texts stand in quotes.\n"},
+      {"score t 'half = m / 2' --csv", "There is no column m.\n"},
+      {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
+       "\"Oslo city\" doesn't fit into \"town\", which has room for 4 bytes.\n"},
+      {"update t 'n = 3; m = 4'", "There is no column m.\n"},
+      {"update t 'n = 3' --where \"n > 'x'\"", "\"n\" has numbers, but is compared with \"x\".\n"},
+      {"delete-rows t --where \"town = 'Rome' or 'Oslo'\"",
+       "'Oslo' stands alone. Write: town = 'Rome' or town = 'Oslo'\n"}};
+  for (const auto& [words, text] : refused) {
+    const Answer answer = Run("zolt " + std::string(words));
+    EXPECT_EQ(answer.text, text);
+    EXPECT_EQ(answer.exitCode, 1) << words;
+  }
   EXPECT_EQ(Run("zolt update t \"m = n; n = '1'; if m > '1' then n = ''\" --where \"n < '3'\"").text,
             "2 rows updated.\n");
   EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt fetch t town --csv").text,
             "1 row updated.\ntown\nRoma\nOslo\n");
+  Run("zolt update t \"n = 3; if town = 'Oslo' then n = .\"");
+  EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, "1 of these has no n.\n2 rows deleted.\n");
+}
+
+// Columns that tables compute stand in their programs as formulas, of which a table may have the columns.
+TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
+  Run("(echo x,y,z; for i in $(seq 30); do echo $i,$((i % 7)),$((i * i % 11)); done) > " + file +
+      "; zolt load " + file + " t; zolt column t 'sum = x + y'; zolt column t 'far = x * z'");
+  Run("zolt derive t 'one = 1' --keep sum --into stored; printf 'x,y\\n1,1\\n' > " + file + "; zolt load " +
+      file + " others");
+  const std::pair<const char*, const char*> learnt[] = {{"fit t 'z = sum'", "P_z"},
+                                                        {"cluster t sum z", "ClusterID"},
+                                                        {"transform t sum --bins 3", "_TRAN1_sum"}};
+  for (const auto& [command, result] : learnt) {
+    Run("zolt " + std::string(command) + " --code > " + file);
+    const std::string score = "zolt score t --csv --file " + file + " --only " + result;
+    const std::string own = Run(score).text;
+    EXPECT_THAT(own, testing::MatchesRegex(std::string(result) + "\n(-?[0-9.]+\n)+")) << command;
+    Run("zolt column t --remove far; zolt column t --remove sum");
+    EXPECT_EQ(Run(score).text, own) << command;  // with the formulas
+    Run("zolt column t 'sum = x + y'; zolt column t 'far = x * z'");
+  }
+  EXPECT_EQ(
+      Run("zolt fit t 'sum = x y' --model m > /dev/null; zolt score t --model m --keep sum --csv | head -2;"
+          " zolt score others --model m --csv")
+          .text,
+      "sum,sum_predicted\n2,2\nx,y,sum_predicted\n1,1,2\n");
+  EXPECT_THAT(Run("zolt fit t 'x = sum' --model s > /dev/null; zolt score stored --model s --csv").text,
+              testing::StartsWith("one,sum,x_predicted\n1,2,"));
+  // What has texts in another table counts as far as these are numbers.
+  Run("zolt cluster t sum --code > " + file + ".code; printf 'sum\\nabc\\n3\\n' > " + file + "; zolt load " +
+      file + " texts");
+  EXPECT_THAT(Run("zolt score texts --model s --csv").text,
+              testing::MatchesRegex("sum,x_predicted\nabc,\n3,[0-9.]+\n"));
+  EXPECT_THAT(
+      Run("zolt score texts --only ClusterID --csv --file " + file + ".code; rm " + file + ".code").text,
+      testing::MatchesRegex("ClusterID\n-1\n[0-9]\n"));
 }
 
 // A full disk may take the end of what it has lost a part of.

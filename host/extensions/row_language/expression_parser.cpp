@@ -221,6 +221,7 @@ Node* ExpressionParser::ParseOperand() {
   } else {
     Fail("expected a value");
   }
+  literal->position = token.position;
   lexer.Next();
   return literal;
 }
@@ -237,7 +238,9 @@ Node* ExpressionParser::ParseVariable(bool isTarget) {
   }
   Symbol& symbol = symbols.Mention(name.text, name.position);
   Use(symbol, isTarget);
-  return tree.AddVariable(symbol);
+  Node* const variable = tree.AddVariable(symbol);
+  variable->position = name.position;
+  return variable;
 }
 
 // An element that constants name is reached without its array, so that only this variable counts as used.
@@ -391,12 +394,14 @@ Node* ExpressionParser::ParseMembership(Node* value) {
 
 // A list of numbers and texts is two lists.
 Node* ExpressionParser::ParseAmong(Node* value) {
+  const std::size_t position = lexer.Current().position;
   std::vector<Constant> list = ParseList();
   const auto texts = std::stable_partition(list.begin(), list.end(), [](const Constant& constant) {
     return std::holds_alternative<double>(constant);
   });
   const auto isAmong = [&](auto begin, auto end) {
     Node* result = tree.Add(Opcode::IsAmongNumbers, value);
+    result->position = position;
     result->constant = static_cast<std::int32_t>(tree.lists.size());
     tree.lists.emplace_back(begin, end);
     return result;

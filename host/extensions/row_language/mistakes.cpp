@@ -1,122 +1,323 @@
 #include "host/api/mistakes.h"
 
+#include <algorithm>
+#include <optional>
+
 #include "host/api/formats.h"
 #include "host/extensions/row_language/lexer.h"
-#include "host/extensions/row_language/program_types.h"
-#include "host/extensions/row_language/statement_parser.h"
+#include "host/extensions/row_language/understood_text.h"
 
 namespace zolt {
 namespace {
 
 using namespace programs;
 
-bool IsComparison(const Node& node) {
-  switch (node.opcode) {
-    case Opcode::IsEqual:
-    case Opcode::IsUnequal:
-    case Opcode::IsLess:
-    case Opcode::IsLessOrEqual:
-    case Opcode::IsGreater:
-    case Opcode::IsGreaterOrEqual: return node.kind == Node::Operation;
-    default: return false;
+// What should stand in the place of some characters.
+struct Correction {
+  std::size_t begin, end;
+  Text text;
+};
+
+// The line or the statement that has this place, as it should be written. People can copy it.
+Text Correct(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
+  constexpr TextView kEnds = U";\n";
+  const std::size_t before = text.substr(0, place).find_last_of(kEnds);
+  std::size_t at = before == text.npos ? 0 : before + 1;
+  at = std::min(text.find_first_not_of(U' ', at), place);
+  const std::size_t end = std::min(text.find_first_of(kEnds, place), text.size());
+  Text correct;
+  for (const Correction& each : corrections) {
+    if (each.begin < at || each.end > end) continue;
+    correct.append(text.substr(at, each.begin - at)).append(each.text);
+    at = each.end;
   }
+  return correct.append(TrimRight(text.substr(at, end - at)));
 }
 
-void AddUnknown(const Symbol& symbol, Results results, std::vector<Text>& mistakes) {
-  if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
-  const bool isLost = symbol.isAssigned && !symbol.isRead && results == Results::Columns;
-  if (!isLost && (symbol.isAssigned || !symbol.isRead)) return;
-  mistakes.push_back(U"There is no column \"" + symbol.name + U"\".");
+// Signs that stand right behind each other and mean something in other languages.
+struct ForeignSign {
+  std::string_view first, second;
+  TextView instead, explanation;
+};
+constexpr ForeignSign kForeignSigns[] = {
+    {"=", "=", U"=", U"Equal is written \"=\": "},
+    {"!", "=", U"~=", U"Not equal is written \"~=\" or \"<>\": "},
+    {"&", "&", U"and", U"Both is written \"and\": "},
+};
+
+// Words need blanks around them, which signs don't.
+Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word) {
+  const bool isWord = IsAsciiLetter(word.front());
+  const bool touches = isWord && begin > 0 && text[begin - 1] != U' ';
+  const bool isTouched = isWord && end < text.size() && text[end] != U' ';
+  return {begin, end, (touches ? U" " : U"") + Text(word) + (isTouched ? U" " : U"")};
+}
+
+// Whoever writes && will write || for `or`.
+std::optional<Text> ExplainForeignSigns(TextView text) {
+  const ForeignSign* found = nullptr;
+  std::size_t place = 0;
+  std::vector<Correction> corrections;
+  for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token token = lexer.Current(), next = lexer.Peek();
+    if (token.Is("||")) corrections.push_back(Replace(text, token.position, token.end, U"or"));
+    const auto* const sign = std::ranges::find_if(kForeignSigns, [&](const ForeignSign& each) {
+      return token.Is(each.first) && next.Is(each.second) && next.position == token.end;
+    });
+    if (sign == std::end(kForeignSigns)) continue;
+    corrections.push_back(Replace(text, token.position, next.end, sign->instead));
+    if (!found) found = sign, place = token.position;
+    lexer.Next();
+  }
+  if (!found) return {};
+  return Text(found->explanation) + Correct(text, place, corrections);
+}
+
+bool IsPlainName(TextView name) {
+  const auto isPart = [](QJChar each) {
+    return IsAsciiLetter(each) || IsAsciiDigit(each) || each == U'_' || each >= 0x80;
+  };
+  return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
 }
 
 // An empty one, or a point, is a missing number.
-bool IsNoNumber(const std::string& text) {
-  return text.find_first_not_of(" .") != text.npos && !TextToNumber(text);
+bool IsMissingText(const std::string& text) { return text.find_first_not_of(" .") == text.npos; }
+
+bool IsTruth(const Node& node) {
+  const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
+  return isTest || node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
+}
+bool IsJoin(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Join; }
+bool IsList(const Node& node) {
+  return node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers;
 }
 
-void AddTextsWithNumber(const Symbol& column, std::vector<Text>& mistakes) {
-  mistakes.push_back(U"\"" + column.name +
-                     U"\" has texts, but is compared with a number. Texts stand in quotes.");
+const Node& FirstLeaf(const Node& node) {
+  const Node* leaf = &node;
+  while (leaf->arguments[0]) leaf = leaf->arguments[0];
+  return *leaf;
 }
 
-void AddNumbersWithText(const Symbol& column, const std::string& text, const Transcoder& encoding,
-                        std::vector<Text>& mistakes) {
-  if (!IsNoNumber(text)) return;
-  mistakes.push_back(U"\"" + column.name + U"\" has numbers, but is compared with \"" +
-                     encoding.Decode(text) + U"\".");
-}
-
-void AddComparison(const Node& node, const Transcoder& encoding, std::vector<Text>& mistakes) {
-  if (!IsComparison(node)) return;
-  const Node &first = *node.arguments[0], &second = *node.arguments[1];
-  if (first.isText == second.isText) return;
-  const Node &text = first.isText ? first : second, &number = first.isText ? second : first;
-  if (text.kind == Node::Variable) return AddTextsWithNumber(*text.symbol, mistakes);
-  if (text.kind != Node::Text || number.kind != Node::Variable) return;
-  AddNumbersWithText(*number.symbol, text.text, encoding, mistakes);
-}
-
-void AddMembership(const Node& node, const Tree& tree, const Transcoder& encoding,
-                   std::vector<Text>& mistakes) {
-  if (node.kind != Node::Operation || node.opcode != Opcode::IsAmongNumbers) return;
-  if (node.arguments[0]->kind != Node::Variable) return;
-  const Symbol& column = *node.arguments[0]->symbol;
-  for (const Constant& constant : tree.lists[static_cast<std::size_t>(node.constant)]) {
-    const auto* const text = std::get_if<std::string>(&constant);
-    if (column.isText && !text) return AddTextsWithNumber(column, mistakes);
-    if (!column.isText && text) AddNumbersWithText(column, *text, encoding, mistakes);
+// The one that stands next to the other side of `and` or `or`.
+const Node* FindComparison(const Node& condition) {
+  const Node* node = &condition;
+  while (node->kind == Node::And || node->kind == Node::Or) {
+    node = node->arguments[IsLiteral(*node->arguments[1]) ? 0 : 1];
   }
+  return IsComparison(*node) ? node : nullptr;
 }
 
-void AddTextForNumber(const Statement& statement, const Transcoder& encoding, std::vector<Text>& mistakes) {
-  if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) return;
-  const Symbol& column = *statement.target->symbol;
-  const Node& value = *statement.value;
-  if (column.isText || !column.isInput || value.kind != Node::Text || !IsNoNumber(value.text)) return;
-  mistakes.push_back(U"\"" + column.name + U"\" has numbers, but \"" + encoding.Decode(value.text) +
-                     U"\" is none.");
-}
+class MistakeFinder {
+ public:
+  explicit MistakeFinder(const WrittenText& itsText) : written(itsText), text(itsText.text), meant(written) {}
 
-void AddLongText(const Statement& statement, const Transcoder& encoding, std::vector<Text>& mistakes) {
-  if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) return;
-  const Symbol& column = *statement.target->symbol;
-  const std::string& text = statement.value->text;
-  const std::size_t length = text.find_last_not_of(' ') + 1;
-  if (!column.isText || !column.isInput || length <= static_cast<std::size_t>(column.length)) return;
-  mistakes.push_back(U"\"" + encoding.Decode(text) + U"\" doesn't fit into \"" + column.name +
-                     U"\", which has room for " + FromAscii(std::to_string(column.length)) +
-                     (column.length == 1 ? U" byte." : U" bytes."));
-}
+  std::vector<Text> Find() {
+    if (!meant.Compiles()) return AddNames(), std::move(mistakes);
+    if (meant.Clause() && meant.Clause()->kind == Node::Text) AddLoneLiteral(*meant.Clause(), nullptr);
+    for (const Symbol& symbol : meant.Parts().symbols.InOrder()) AddUnknown(symbol);
+    for (const Node& node : meant.Parts().tree.nodes) {
+      AddJoinForOr(node);
+      AddLoneLiterals(node);
+      AddComparison(node);
+      AddMembership(node);
+    }
+    for (const Statement& statement : meant.Parts().statements) AddAssignment(statement);
+    return std::move(mistakes);
+  }
+
+ private:
+  void Add(Text sentence) { mistakes.push_back(std::move(sentence)); }
+  Correction ReplaceLeaf(const Node& leaf, const Text& instead) const {
+    return {leaf.position, leaf.position + meant.Spelling(leaf).size(), instead};
+  }
+
+  // A column whose name stands there without the quotes that it needs.
+  const KnownColumn* FindBareName(std::size_t place) const {
+    const auto isIt = [&](const KnownColumn& column) {
+      return !IsPlainName(column.name) &&
+             FoldCase(text.substr(place, column.name.size())) == FoldCase(column.name);
+    };
+    const auto found = std::ranges::find_if(written.columns, isIt);
+    return found == written.columns.end() ? nullptr : &*found;
+  }
+  void AddNameWithBlanks(const KnownColumn& column) {
+    Add(U"A name with blanks is written '" + column.name + U"'n.");
+  }
+  void AddNames() {
+    for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+      if (lexer.Current().kind != Token::Name) continue;
+      if (const KnownColumn* const column = FindBareName(lexer.Current().position)) {
+        return AddNameWithBlanks(*column);
+      }
+    }
+  }
+
+  bool IsComparedWithTexts(const Symbol& symbol) const {
+    return std::ranges::any_of(meant.Parts().tree.nodes, [&](const Node& node) {
+      return IsComparison(node) && node.arguments[0]->isText && node.arguments[1]->symbol == &symbol;
+    });
+  }
+  void AddUnknown(const Symbol& symbol) {
+    if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
+    const bool isLost = symbol.isAssigned && !symbol.isRead && written.purpose == Purpose::Update;
+    if (!isLost && (symbol.isAssigned || !symbol.isRead)) return;
+    if (const KnownColumn* const column = FindBareName(symbol.position)) return AddNameWithBlanks(*column);
+    Text sentence = U"There is no column " + symbol.name + U".";
+    if (IsComparedWithTexts(symbol)) {
+      const Correction inQuotes{symbol.position, symbol.position + symbol.name.size(),
+                                U'"' + symbol.name + U'"'};
+      sentence += U" Texts stand in quotes: " + Correct(text, symbol.position, {inQuotes});
+    }
+    Add(std::move(sentence));
+  }
+
+  // `a || b` stands between comparisons, for it binds tighter than they do, or is one's own side.
+  void AddJoinForOr(const Node& node) {
+    bool isForOr = false;
+    if (IsJoin(node)) {
+      isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
+    } else if (IsComparison(node)) {
+      const Node &first = *node.arguments[0], &second = *node.arguments[1];
+      isForOr = (IsJoin(first) && first.isShared) || (IsJoin(second) && !first.isText);
+    } else if (IsList(node) && IsComparison(*node.arguments[0])) {
+      isForOr = IsJoin(*node.arguments[0]->arguments[1]);
+    }
+    if (!isForOr) return;
+    std::vector<Correction> corrections;
+    for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+      const Token& token = lexer.Current();
+      if (token.Is("||")) corrections.push_back(Replace(text, token.position, token.end, U"or"));
+    }
+    Add(U"\"||\" joins texts. One of both is written \"or\": " +
+        Correct(text, FirstLeaf(node).position, corrections));
+  }
+
+  // region = 'East' or 'West'
+  void AddLoneLiterals(const Node& node) {
+    if (node.kind != Node::And && node.kind != Node::Or && node.kind != Node::Not) return;
+    const Node *const first = node.arguments[0], *const second = node.arguments[1];
+    if (IsLiteral(*first)) AddLoneLiteral(*first, second);
+    if (second && IsLiteral(*second)) AddLoneLiteral(*second, first);
+  }
+  void AddLoneLiteral(const Node& literal, const Node* other) {
+    const Node* const comparison = other ? FindComparison(*other) : nullptr;
+    if (literal.kind == Node::Number && !comparison) return;  // 1 is a way to write that all rows are meant
+    Text sentence = Text(meant.Spelling(literal)) + U" stands alone.";
+    if (comparison && meant.ColumnOf(*comparison->arguments[0]) && IsLiteral(*comparison->arguments[1])) {
+      const std::size_t begin = comparison->arguments[0]->position, end = comparison->arguments[1]->position;
+      const Correction missing{literal.position, literal.position, Text(text.substr(begin, end - begin))};
+      sentence += U" Write: " + Correct(text, literal.position, {missing});
+    }
+    Add(std::move(sentence));
+  }
+
+  // 'unit price' > 3, where quotes make a text of a name.
+  bool AddNameInQuotes(const Node& literal) {
+    const Text name = written.encoding.Decode(literal.text);
+    const auto isIt = [&](const KnownColumn& column) { return FoldCase(column.name) == FoldCase(name); };
+    const auto column = std::ranges::find_if(written.columns, isIt);
+    if (column == written.columns.end()) return false;
+    if (!IsPlainName(name)) return AddNameWithBlanks(*column), true;
+    Add(U"Names stand without quotes: " + Correct(text, literal.position, {ReplaceLeaf(literal, name)}));
+    return true;
+  }
+
+  void AddTextsWithNumber(const KnownColumn& column) {
+    Add(U"\"" + column.name + U"\" has texts, but is compared with a number. Texts stand in quotes.");
+  }
+  // Whether the numbers of a column may be written so.
+  bool IsValueOf(const KnownColumn& column, const std::string& value) const {
+    if (IsMissingText(value)) return true;
+    return column.isDate ? column.isDate(written.encoding.Decode(value)) : TextToNumber(value).has_value();
+  }
+  void AddNoDate(const std::string& value) {
+    Add(U"\"" + written.encoding.Decode(value) + U"\" is no date. Dates are written '2005-01-31'.");
+  }
+  void AddNumbersWithText(const KnownColumn& column, const std::string& value) {
+    if (IsValueOf(column, value)) return;
+    if (column.isDate) return AddNoDate(value);
+    Add(U"\"" + column.name + U"\" has numbers, but is compared with \"" + written.encoding.Decode(value) +
+        U"\".");
+  }
+
+  void AddComparison(const Node& node) {
+    if (!IsComparison(node)) return;
+    const Node &first = *node.arguments[0], &second = *node.arguments[1];
+    const bool areLiterals = IsLiteral(first) && IsLiteral(second);
+    if (first.isText == second.isText && !areLiterals) return;
+    for (const Node* const side : {&first, &second}) {
+      if (side->kind == Node::Text && AddNameInQuotes(*side)) return;
+    }
+    if (first.isText == second.isText) return;
+    const Node &ofText = first.isText ? first : second, &ofNumber = first.isText ? second : first;
+    if (areLiterals) return Add(U"There is no column " + written.encoding.Decode(ofText.text) + U".");
+    const KnownColumn *const texts = meant.ColumnOf(ofText), *const numbers = meant.ColumnOf(ofNumber);
+    if (texts) return AddTextsWithNumber(*texts);
+    if (numbers && ofText.kind == Node::Text) AddNumbersWithText(*numbers, ofText.text);
+  }
+
+  void AddMembership(const Node& node) {
+    if (!IsList(node)) return;
+    const Node& value = *node.arguments[0];
+    if (value.kind == Node::Text) return (void)AddNameInQuotes(value);
+    const KnownColumn* const column = meant.ColumnOf(value);
+    if (!column) return;
+    if (!column->isDate) AddRange(node);
+    for (const Constant& constant : meant.Parts().tree.lists[static_cast<std::size_t>(node.constant)]) {
+      const auto* const each = std::get_if<std::string>(&constant);
+      if (column->isText && !each) return AddTextsWithNumber(*column);
+      if (!column->isText && each) AddNumbersWithText(*column, *each);
+    }
+  }
+  // In (1-5) there are 1 and -5.
+  void AddRange(const Node& list) {
+    Lexer lexer(text.substr(list.position));
+    for (Token before; !lexer.Current().Is(")"); before = lexer.Current(), lexer.Next()) {
+      const Token &sign = lexer.Current(), last = lexer.Peek();
+      const bool isRange = before.kind == Token::Number && sign.Is("-") && sign.position == before.end &&
+                           last.kind == Token::Number && last.position == sign.end;
+      if (!isRange) continue;
+      const auto spelled = [&](const Token& number) {
+        return Text(text.substr(list.position + number.position, number.end - number.position));
+      };
+      const Text from = spelled(before), to = spelled(last);
+      return Add(U"A list has single values. From " + from + U" to " + to + U" is written: " + from +
+                 U" <= " + Text(meant.Spelling(*list.arguments[0])) + U" <= " + to);
+    }
+  }
+
+  void AddAssignment(const Statement& statement) {
+    if (statement.kind != Statement::Assign) return;
+    const KnownColumn* const column = meant.ColumnOf(*statement.target);
+    const std::string& value = statement.value->text;
+    if (!column || statement.value->kind != Node::Text) return;
+    if (column->isText) return AddLongText(*column, value);
+    if (IsValueOf(*column, value)) return;
+    if (column->isDate) return AddNoDate(value);
+    Add(U"\"" + column->name + U"\" has numbers, but \"" + written.encoding.Decode(value) + U"\" is none.");
+  }
+  void AddLongText(const KnownColumn& column, const std::string& value) {
+    if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;
+    Add(U"\"" + written.encoding.Decode(value) + U"\" doesn't fit into \"" + column.name +
+        U"\", which has room for " + FromAscii(std::to_string(column.length)) +
+        (column.length == 1 ? U" byte." : U" bytes."));
+  }
+
+  const WrittenText& written;
+  const TextView text;
+  const UnderstoodText meant;
+  std::vector<Text> mistakes;
+};
 
 }  // namespace
 
-std::vector<Text> FindMistakes(TextView text, std::span<const KnownColumn> columns,
-                               const Transcoder& encoding, Results results) {
-  Program program;
-  for (const KnownColumn& column : columns) {
-    Symbol& symbol = program.symbols.Mention(column.name, 0);
-    symbol.isText = column.isText;
-    symbol.length = column.length;
-    symbol.isTyped = symbol.hasLength = symbol.isInput = true;
-  }
-  Surroundings surroundings(encoding);
-  std::vector<Text> mistakes;
+std::vector<Text> FindMistakes(const WrittenText& written) {
   try {
-    StatementParser(program, text, surroundings).Parse();
-    FindTypes(program);
-  } catch (const CompileError&) {
-    return mistakes;
+    if (std::optional<Text> foreign = ExplainForeignSigns(written.text)) return {std::move(*foreign)};
+    return MistakeFinder(written).Find();
+  } catch (const CompileError&) {  // of quotes or comments without an end
+    return {};
   }
-  for (const Symbol& symbol : program.symbols.InOrder()) AddUnknown(symbol, results, mistakes);
-  for (const Node& node : program.tree.nodes) {
-    AddComparison(node, encoding, mistakes);
-    AddMembership(node, program.tree, encoding, mistakes);
-  }
-  for (const Statement& statement : program.statements) {
-    AddLongText(statement, encoding, mistakes);
-    AddTextForNumber(statement, encoding, mistakes);
-  }
-  return mistakes;
 }
 
 }  // namespace zolt

@@ -79,6 +79,7 @@ struct Node {
   // Of an element the first one is its index, as the array counts or, with several dimensions, from 0 on. It
   // is null when the text names a fixed element: that is number `constant`, from 0 on.
   std::array<Node*, 3> arguments{};
+  std::size_t position = std::string::npos;  // in its source, of what people write: a value, a name or a list
   double number = 0;
   std::string text;
   Symbol* symbol = nullptr;
@@ -127,6 +128,7 @@ class SymbolTable {
   Symbol& Mention(TextView name, std::size_t position);
   Symbol& AddHidden() { return hidden.emplace_back(); }
   std::deque<Symbol>& InOrder() { return symbols; }
+  const std::deque<Symbol>& InOrder() const { return symbols; }
   std::deque<Symbol>& Hidden() { return hidden; }
 
   // The newest array of that name.

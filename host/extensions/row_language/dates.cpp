@@ -1,0 +1,121 @@
+// Where people write dates, and where they forget the rows that have none.
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "host/api/mistakes.h"
+#include "host/extensions/row_language/lexer.h"
+#include "host/extensions/row_language/understood_text.h"
+
+namespace zolt {
+namespace {
+
+using namespace programs;
+
+bool IsOfDates(Opcode function) {
+  return function == Opcode::Year || function == Opcode::Month || function == Opcode::Day ||
+         function == Opcode::Weekday;
+}
+
+// Whose result is a date again.
+bool KeepsDates(Opcode operation) {
+  return operation == Opcode::Add || operation == Opcode::Subtract || operation == Opcode::Minimum ||
+         operation == Opcode::Maximum;
+}
+
+class DateFinder {
+ public:
+  explicit DateFinder(const WrittenText& itsText) : written(itsText), meant(written) {}
+
+  std::vector<DatePlace> Find() {
+    if (!meant.Compiles()) return {};
+    for (const Node& node : meant.Parts().tree.nodes) Look(node);
+    for (const Statement& statement : meant.Parts().statements) {
+      if (statement.kind != Statement::Assign) continue;
+      const KnownColumn* const column = meant.ColumnOf(*statement.target);
+      if (column && column->isDate) AddConstant(*statement.value, *column);
+    }
+    std::ranges::sort(places, {}, &DatePlace::begin);
+    const auto twice = std::ranges::unique(places, {}, &DatePlace::begin);  // of lists with texts and numbers
+    places.erase(twice.begin(), twice.end());
+    return std::move(places);
+  }
+
+ private:
+  void Look(const Node& node) {
+    const KnownColumn* column = meant.ColumnOf(node);
+    if (column && column->isDate) dated.emplace(&node, column);
+    if (node.kind != Node::Operation) return;
+    for (const Node* const each : node.arguments) {
+      const auto known = dated.find(each);
+      if (known != dated.end()) column = known->second;
+    }
+    if (!column || node.isText) return;  // what is shown as a text is compared with texts
+    if (IsOfDates(node.opcode)) {
+      if (column->hasTimes && node.arguments[0]->kind == Node::Variable)
+        Add(*node.arguments[0], *column, true);
+      return;
+    }
+    if (node.opcode == Opcode::IsAmongNumbers) return AddList(node, *column);
+    for (const Node* const each : node.arguments) {
+      if (each && !dated.contains(each)) AddConstant(*each, *column);
+    }
+    if (KeepsDates(node.opcode)) dated.emplace(&node, column);
+  }
+
+  // 2015-01-31 without quotes is a difference that begins with a number.
+  void AddConstant(const Node& value, const KnownColumn& column) {
+    const Node* first = &value;
+    while (first->kind == Node::Operation && first->opcode == Opcode::Subtract) first = first->arguments[0];
+    if (IsLiteral(*first)) Add(*first, column, false);
+  }
+  void Add(const Node& leaf, const KnownColumn& column, bool isColumn) {
+    if (leaf.position >= written.text.size()) return;  // a value that nobody has written
+    places.push_back({leaf.position, leaf.position + meant.Spelling(leaf).size(), column.hasTimes, isColumn});
+  }
+  void AddList(const Node& list, const KnownColumn& column) {
+    for (Lexer lexer(written.text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
+      const Token& token = lexer.Current();
+      if (token.kind == Token::Symbol) continue;
+      places.push_back({list.position + token.position, list.position + token.end, column.hasTimes, false});
+    }
+  }
+
+  const WrittenText& written;
+  const UnderstoodText meant;
+  std::map<const Node*, const KnownColumn*> dated;  // values that are dates as those of a column
+  std::vector<DatePlace> places;
+};
+
+}  // namespace
+
+std::vector<DatePlace> FindDates(const WrittenText& written) { return DateFinder(written).Find(); }
+
+std::vector<Text> FindOpenEnds(const WrittenText& clause) {
+  const UnderstoodText meant(clause);
+  std::set<const KnownColumn*> open, told;
+  if (!meant.Compiles()) return {};
+  const auto& nodes = meant.Parts().tree.nodes;
+  const bool hasNot = std::ranges::find(nodes, Node::Not, &Node::kind) != nodes.end();
+  for (const Node& node : nodes) {
+    if (node.kind != Node::Operation) continue;
+    const Node* const second = node.arguments[1];
+    const bool isLess = node.opcode == Opcode::IsLess || node.opcode == Opcode::IsLessOrEqual,
+               isGreater = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsGreaterOrEqual,
+               isOther = node.opcode == Opcode::IsUnequal, isAmong = node.opcode == Opcode::IsAmongNumbers;
+    const bool isMissing = second && second->kind == Node::Number && IsMissing(second->number);
+    if (const KnownColumn* const column = meant.ColumnOf(*node.arguments[0])) {
+      if (isLess || isOther || (hasNot && (IsComparison(node) || isAmong))) open.insert(column);
+      if (node.opcode == Opcode::IsMissingNumber || isMissing) told.insert(column);
+    }
+    const KnownColumn* const other = second ? meant.ColumnOf(*second) : nullptr;
+    if (other && (isGreater || isOther || (hasNot && IsComparison(node)))) open.insert(other);
+  }
+  std::vector<Text> names;
+  for (const KnownColumn& column : clause.columns) {
+    if (open.contains(&column) && !told.contains(&column)) names.push_back(column.name);
+  }
+  return names;
+}
+
+}  // namespace zolt

@@ -1,0 +1,112 @@
+// What the program that people type commands into says before it asks a server.
+#include "host/api/mistakes.h"
+
+#include <gtest/gtest.h>
+
+namespace zolt {
+namespace {
+
+bool IsDate(TextView text) { return text.size() == 10 && text[4] == U'-'; }
+
+const std::vector<KnownColumn> kColumns{{U"region", true, 5},         {U"Units", false, 8},
+                                        {U"price", false, 8},         {U"US Gross", false, 8},
+                                        {U"when", false, 8, &IsDate}, {U"at", false, 8, &IsDate, true}};
+
+WrittenText Written(TextView text, Purpose purpose) {
+  return {text, purpose, kColumns, *CreateTranscoder(kUtf8)};
+}
+Text Mistake(TextView text, Purpose purpose = Purpose::Clause) {
+  const std::vector<Text> found = FindMistakes(Written(text, purpose));
+  return found.empty() ? Text() : found.front();
+}
+
+TEST(Mistakes, InClausesAreExplainedWithALineToCopy) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"region == 'East' || price>3&&price != 4",
+       U"Equal is written \"=\": region = 'East' or price>3 and price ~= 4"},
+      {U"price != 3", U"Not equal is written \"~=\" or \"<>\": price ~= 3"},
+      {U"units > 3 && price < 5", U"Both is written \"and\": units > 3 and price < 5"},
+      {U"price < 3 || price > 9",
+       U"\"||\" joins texts. One of both is written \"or\": price < 3 or price > 9"},
+      {U"region = 'East'||missing(price)",
+       U"\"||\" joins texts. One of both is written \"or\": region = 'East' or missing(price)"},
+      {U"price > 3 || region in ('East')",
+       U"\"||\" joins texts. One of both is written \"or\": price > 3 or region in ('East')"},
+      {U"region = 'East' or 'West'", U"'West' stands alone. Write: region = 'East' or region = 'West'"},
+      {U"units = 3 or 4 or price = 2", U"4 stands alone. Write: units = 3 or units = 4 or price = 2"},
+      {U"not units in (1-5)", U"A list has single values. From 1 to 5 is written: 1 <= units <= 5"},
+      {U"when >= '2005'", U"\"2005\" is no date. Dates are written '2005-01-31'."},
+      {U"when not in ('2005-01-31' '2005-02')", U"\"2005-02\" is no date. Dates are written '2005-01-31'."},
+      {U"'US Gross' > 3", U"A name with blanks is written 'US Gross'n."},
+      {U"us gross > 3", U"A name with blanks is written 'US Gross'n."},
+      {U"'price' > 3", U"Names stand without quotes: price > 3"},
+      {U"'pryce' > 3", U"There is no column pryce."},
+      {U"region = East and price > 1",
+       U"There is no column East. Texts stand in quotes: region = \"East\" and price > 1"},
+      {U"sold > 3", U"There is no column sold."},
+      {U"region > 5", U"\"region\" has texts, but is compared with a number. Texts stand in quotes."},
+      {U"price in (3 'x')", U"\"price\" has numbers, but is compared with \"x\"."},
+      {U"region", U""},
+      {U"1", U""},
+      {U"1 <= units <= 5 and not (region in ('East' 'West') or missing(price))", U""},
+      {U"region || 'x' = 'Eastx' and trim(region) || units ~= 'a'", U""},
+      {U"units in (1 -5, 3) and price = '3' and price ~= '' and 'US Gross'n > .", U""},
+      {U"when > '2005-01-31' and at < '2005-01-31' and when > 5", U""},
+      {U"price >", U""},  // the compiler tells it
+      {U"region = 'East", U""},
+  };
+  for (const auto& [clause, sentence] : kCases) EXPECT_EQ(Mistake(clause), sentence) << ToUtf8(clause);
+}
+
+TEST(Mistakes, InProgramsStandInTheirStatements) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"half = price / 2; if half == 3 then big = 1; else big = 0;",
+       U"Equal is written \"=\": if half = 3 then big = 1"},
+      {U"half = cost / 2", U"There is no column cost."},
+      {U"when = '2005'", U"\"2005\" is no date. Dates are written '2005-01-31'."},
+      {U"price = 'x'", U"\"price\" has numbers, but \"x\" is none."},
+      {U"region = 'Northern'", U"\"Northern\" doesn't fit into \"region\", which has room for 5 bytes."},
+      {U"half = price / 2; if half > 3 or half < 1 then half = 'none';", U""},
+  };
+  for (const auto& [program, sentence] : kCases) {
+    EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
+  }
+  EXPECT_EQ(Mistake(U"half = price", Purpose::Program), U"");
+  EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
+}
+
+// Those that are found are put in braces.
+TEST(Mistakes, DatesStandBesideTheirColumns) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"when not in ('2005-01-31', 7) and price = '2005'",
+       U"when not in ({'2005-01-31'}, {7}) and price = '2005'"},
+      {U"'a' < region and \"2005-01-31\" < when", U"'a' < region and {\"2005-01-31\"} < when"},
+      {U"max(when + 1, '2005-01-31') > 2005-02-01", U"max(when + {1}, {'2005-01-31'}) > {2005}-02-01"},
+      {U"put(when, E8601DA10.) = '2005-01-31'", U"put(when, E8601DA10.) = '2005-01-31'"},
+      {U"year(at) = 2005 and year(when) = 2005", U"year({at}) = 2005 and year(when) = 2005"},
+  };
+  for (const auto& [clause, marked] : kCases) {
+    Text found(clause);
+    std::vector<DatePlace> places = FindDates(Written(clause, Purpose::Clause));
+    for (; !places.empty(); places.pop_back()) {
+      found.insert(places.back().end, U"}");
+      found.insert(places.back().begin, U"{");
+    }
+    EXPECT_EQ(found, marked) << ToUtf8(clause);
+  }
+}
+
+TEST(Mistakes, MissingValuesAreForgotten) {
+  const std::pair<TextView, std::vector<Text>> kCases[] = {
+      {U"price < 3 and units > 5", {U"price"}},  {U"3 > price", {U"price"}},
+      {U"region ~= 'East'", {U"region"}},        {U"not (price > 3 or units in (1 2))", {U"Units", U"price"}},
+      {U"price < 3 and not missing(price)", {}}, {U"price < 3 and price ~= .", {}},
+      {U"price > 3 or region = 'East'", {}},
+  };
+  for (const auto& [clause, names] : kCases) {
+    EXPECT_EQ(FindOpenEnds(Written(clause, Purpose::Clause)), names) << ToUtf8(clause);
+  }
+}
+
+}  // namespace
+}  // namespace zolt
