@@ -4,6 +4,7 @@
 #include "engines/new_tables/scored_table.h"
 #include "request/columns.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/kinship.h"
 
 namespace zolt {
 namespace {
@@ -46,11 +47,13 @@ Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDe
   ScoredTable scored(ccx);
   CarryColumns(ccx, question, design, scored);
   std::vector<std::size_t> wanted;
+  constexpr TextView kOfResponse[] = {U"_PRED_", U"_LCLM_", U"_UCLM_", U"_LCL_", U"_UCL_"};
   for (std::size_t i = 0; i < kScoreStatistics.size(); ++i) {
     const auto& [name, flag] = kScoreStatistics[i];
     if (!(question.scoreVarFlags & flag)) continue;
     wanted.push_back(i);
-    scored.layout.AddNumVar(name);
+    const bool isValue = design.IsLinear() && std::ranges::count(kOfResponse, name) > 0;
+    scored.layout.AddVar(NumberFrom(design.response, isValue ? Kinship::Between : Kinship::None), name);
   }
   const int process = ccx.Grid().Rank();
   const auto newScorer = [&](Worker&) {

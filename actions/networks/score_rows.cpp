@@ -8,6 +8,8 @@
 #include "numeric/networks/layers.h"
 #include "numeric/networks/loops.h"
 #include "scan/scan.h"
+#include "tables/columns/kinship.h"
+#include "tables/table.h"
 
 namespace zolt {
 namespace {
@@ -240,7 +242,10 @@ Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, Tempo
   RowLayout& layout = scored.layout;
   const auto width = static_cast<std::int64_t>(model.target.Width());
   const Text name = scoring.columns.target ? model.target.name : Text();
-  if (model.kind == NetworkTarget::Number) layout.AddNumVar(PredictionName(name, false));
+  if (model.kind == NetworkTarget::Number) {
+    const qjVar* const target = ccx.work.table->columns->FindName(name);
+    layout.AddVar(NumberFrom(target, Kinship::Between), PredictionName(name, false));
+  }
   if (model.kind == NetworkTarget::Class) {
     layout.AddChrVar(PredictionName(name, false), width);
     layout.AddNumVar(PredictionName(name, true));

@@ -2,6 +2,8 @@
 
 #include "actions/trees/scored_rows.h"
 #include "scan/scan.h"
+#include "tables/columns/kinship.h"
+#include "tables/table.h"
 
 namespace zolt {
 namespace {
@@ -211,15 +213,21 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
   const auto add = [&](std::initializer_list<TextView> names) {
     for (const TextView name : names) layout.AddNumVar(name);
   };
+  const qjVar value = NumberFrom(ccx.work.table->columns->FindName(forest.First().target), Kinship::Between);
+  const auto addValues = [&](std::initializer_list<TextView> names) {
+    for (const TextView name : names) layout.AddVar(value, name);
+  };
   if (forest.HasClasses()) {
     layout.AddChrVar(forest.NameOfAnswer(U"RF_"), static_cast<std::int64_t>(width));
     add({U"_TargetLevel_", U"_Status_"});
   } else if (forest.HasMeans()) {
-    add({U"_Vote_Min_", U"_Vote_Max_", U"_Vote_Std_", U"_Resid_"});
+    addValues({U"_Vote_Min_", U"_Vote_Max_"});
+    add({U"_Vote_Std_", U"_Resid_"});
   } else {
-    add({U"_TargetLowerbd_", U"_TargetUpperbd_", U"_TargetLevel_", U"_Status_"});
+    addValues({U"_TargetLowerbd_", U"_TargetUpperbd_"});
+    add({U"_TargetLevel_", U"_Status_"});
   }
-  add({U"_Vote_"});
+  forest.HasMeans() ? addValues({U"_Vote_"}) : add({U"_Vote_"});
   const TreeQuestion& question = scoring.question;
   for (std::size_t i = 0; question.Has(question.forest.kTreeColumns) && i < forest.trees.size(); ++i) {
     const Text number = FromAscii(std::to_string(i)) + U'_';

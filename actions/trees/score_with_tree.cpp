@@ -2,6 +2,8 @@
 
 #include "actions/trees/scored_rows.h"
 #include "scan/scan.h"
+#include "tables/columns/kinship.h"
+#include "tables/table.h"
 
 namespace zolt {
 namespace {
@@ -93,13 +95,15 @@ Status CollectRows(RequestContext& ccx, std::vector<ScoredRow>& rows) {
 }
 
 // The columns that tell what is predicted.
-void AddPredictionColumns(const Forest& forest, std::size_t width, RowLayout& layout) {
+void AddPredictionColumns(const RequestContext& ccx, const Forest& forest, std::size_t width,
+                          RowLayout& layout) {
   if (forest.HasClasses()) {
     layout.AddChrVar(U"_TargetName_", static_cast<std::int64_t>(width));
-  } else {
-    layout.AddNumVar(forest.HasMeans() ? U"_TargetMean_" : U"_TargetLowerbd_");
-    layout.AddNumVar(forest.HasMeans() ? U"_TargetStd_" : U"_TargetUpperbd_");
+    return;
   }
+  const qjVar value = NumberFrom(ccx.work.table->columns->FindName(forest.First().target), Kinship::Between);
+  layout.AddVar(value, forest.HasMeans() ? U"_TargetMean_" : U"_TargetLowerbd_");
+  forest.HasMeans() ? layout.AddNumVar(U"_TargetStd_") : layout.AddVar(value, U"_TargetUpperbd_");
 }
 
 class TreeRowWriter {
@@ -196,7 +200,7 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
   ScoredTable scored(ccx);
   for (const qjVar* const column : scoring.carried) scored.Carry(*column);
   RowLayout& layout = scored.layout;
-  AddPredictionColumns(forest, width, layout);
+  AddPredictionColumns(ccx, forest, width, layout);
   for (const TextView name : {U"_TargetLevel_", U"_MissIt_", U"_NumNodes_"}) layout.AddNumVar(name);
   for (std::int32_t i = 0; i < forest.First().Levels(); ++i) {
     layout.AddNumVar(U"_NodeList" + FromAscii(std::to_string(i)) + U'_');

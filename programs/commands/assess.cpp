@@ -2,6 +2,7 @@
 
 #include "client/models.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -34,9 +35,15 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
                                                        .events = question->events,
                                                        .bins = question->bins,
                                                        .cutStep = question->step});
+    const Text target = Decode(question->target);
+    const DateColumns dates(server, question->table);
+    const auto show = [&](const QJTabColumn& column, double value) {
+      const bool isCount = column.Name() == U"Depth" || column.Name() == U"NObs";
+      return isCount || !dates.Has(target) ? std::nullopt : std::optional(dates.Show(target, value));
+    };
     for (const QJTable& table : tables) {
       if (&table != tables.data()) PrintGap();
-      Print(table, 1);
+      Print(table, 1, show);
     }
   });
 }

@@ -151,7 +151,7 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   arguments.kept.CheckNames(server);
   const ModelQuestion question = MakeQuestion(server, arguments);
   Selection rows = arguments.Selected(arguments.by);
-  if (!arguments.results.empty()) rows.by.flags2 = flag2::resultAsTable;
+  if (!arguments.results.empty()) rows.by.flags2 |= flag2::resultAsTable;
   const ModelAnswer answer = AskFitModel(server, rows, question);
   if (!HasLearnt(server, arguments, answer)) Refuse(server, arguments, question, answer);
   std::vector<std::pair<std::string, std::string>> made;

@@ -687,6 +687,8 @@ TEST(Programs, KeepTheUnitsOfTheirInputs) {
       {U"x = day * 2;", U""},
       {U"x = year(day);", U""},
       {U"x = max(day, due, .);", U"day"},
+      {U"x = max(20000, min(due, n));", U""},
+      {U"x = max(20000, min(due, 21000));", U"due"},
       {U"x = max(day, second);", U""},
       {U"x = second; if n then x = .;", U"second"},
       {U"if n then x = due; else x = 0;", U""},

@@ -65,7 +65,7 @@ class UnitFinder {
       case Opcode::Add: return Moved(Of(first), Of(second));
       case Opcode::Subtract: return Of(second).kind == Unit::OfInput ? kNoUnit : Of(first);
       case Opcode::Minimum:
-      case Opcode::Maximum: return Common(Of(first), Of(second));
+      case Opcode::Maximum: return Common(Compared(*first), Compared(*second));
       case Opcode::Copy:
       case Opcode::Truncate:
       case Opcode::Floor:
@@ -73,6 +73,9 @@ class UnitFinder {
       default: return kNoUnit;
     }
   }
+
+  // A number beside days is one: max(day, '2015-01-31') has been read as such.
+  Unit Compared(const Node& node) const { return node.kind == Node::Number ? Unit() : Of(&node); }
 
   Unit OfVariable(const Symbol& symbol) {
     if (symbol.unit != 0) return {Unit::OfInput, &symbol};
