@@ -23,6 +23,9 @@ inline constexpr EncodingId kUtf8 = 20;
 inline constexpr EncodingId kLatin1 = 29;
 inline constexpr EncodingId kWindows1252 = 62;
 
+// Stands for what can't be written. No text of a table has it.
+inline constexpr char kSubstitute = '\x1A';
+
 // Between the bytes of an encoding and characters. Content never fails it: what is no character becomes
 // U+FFFD, a character that the encoding lacks becomes "?".
 class Transcoder {
@@ -38,6 +41,7 @@ class Transcoder {
 
   EncodingId Id() const { return id; }
   std::string_view Name() const { return name; }
+  int MostBytes() const { return upper ? 1 : 4; }  // of a character
 
   Text Decode(std::string_view bytes) const;
   std::string Encode(TextView text) const;
@@ -45,12 +49,24 @@ class Transcoder {
   Result Encode(TextView text, std::span<char> target) const;
   std::size_t EncodedLength(TextView text) const;
 
+  // Whether the encoding has all characters of the text.
+  bool Has(TextView text) const { return CountKnown(text) == text.size(); }
+  // To compare with the values of tables: a text with a character that the encoding lacks equals none of
+  // them, and stands behind those that begin like it.
+  std::string EncodeToCompare(TextView text) const;
+  // Bytes that a text takes at most which has so many in another encoding.
+  std::size_t RoomFor(std::size_t bytes, const Transcoder& other) const;
+
   // Takes the first character off `bytes`, which must not be empty.
   QJChar Next(std::string_view& bytes) const;
+  // Takes up to `count` characters off the text and tells how many there were.
+  std::size_t Skip(std::string_view& text, std::size_t count) const;
   // The beginning of `bytes` that has at most `limit` bytes and doesn't end inside a character.
   std::string_view Cut(std::string_view bytes, std::size_t limit) const;
 
  private:
+  std::size_t CountKnown(TextView text) const;  // characters at the beginning that the encoding has
+
   EncodingId id;
   std::string_view name;
   const QJChar* upper;

@@ -53,7 +53,8 @@ struct DerivativeEntry {
   std::size_t variable;
 };
 
-// A table whose rows programs look up. Its rows stay where they are while programs use them.
+// A table whose rows programs look up. Its rows stay where they are while programs use them. Texts that the
+// encoding of the program lacks begin with kSubstitute.
 struct LinkedTable {
   struct Column {
     Text name;

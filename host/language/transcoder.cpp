@@ -123,6 +123,23 @@ QJChar Transcoder::Next(std::string_view& bytes) const {
   return byte < 0x80 ? byte : upper[byte - 0x80];
 }
 
+std::size_t Transcoder::Skip(std::string_view& text, std::size_t count) const {
+  if (upper) {
+    const std::size_t skipped = std::min(count, text.size());
+    text.remove_prefix(skipped);
+    return skipped;
+  }
+  std::size_t skipped = 0;
+  for (std::uint64_t eight; count - skipped >= sizeof eight && text.size() >= sizeof eight;
+       skipped += sizeof eight) {
+    std::memcpy(&eight, text.data(), sizeof eight);
+    if (eight & 0x8080808080808080) break;  // some aren't ASCII
+    text.remove_prefix(sizeof eight);
+  }
+  for (; skipped < count && !text.empty(); ++skipped) Next(text);
+  return skipped;
+}
+
 std::string_view Transcoder::Cut(std::string_view bytes, std::size_t limit) const {
   std::size_t end = std::min(bytes.size(), limit);
   if (upper) return bytes.substr(0, end);
@@ -167,6 +184,25 @@ std::size_t Transcoder::EncodedLength(TextView text) const {
   std::size_t length = 0;
   for (const QJChar character : text) length += EncodeCharacter(character, upper).length;
   return length;
+}
+
+std::size_t Transcoder::CountKnown(TextView text) const {
+  const auto isUnknown = [this](QJChar character) {
+    return character != '?' && EncodeCharacter(character, upper).bytes[0] == '?';
+  };
+  return static_cast<std::size_t>(std::ranges::find_if(text, isUnknown) - text.begin());
+}
+
+std::string Transcoder::EncodeToCompare(TextView text) const {
+  constexpr char kBehindAll[] = {'\xFF', kSubstitute, '\0'};
+  const std::size_t known = CountKnown(text);
+  std::string bytes = Encode(text.substr(0, known));
+  return known == text.size() ? bytes : bytes.append(kBehindAll);
+}
+
+std::size_t Transcoder::RoomFor(std::size_t bytes, const Transcoder& other) const {
+  constexpr std::size_t kLongest = 3;  // of the characters that are one byte elsewhere
+  return upper || !other.upper ? bytes : bytes * kLongest;
 }
 
 Text Transcoder::Decode(std::string_view bytes) const {

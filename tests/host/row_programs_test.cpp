@@ -32,8 +32,9 @@ class Rows {
  public:
   using Result = RowProgram::Result;
 
-  explicit Rows(std::string_view text, std::vector<TextView> inputs = {}, std::int64_t mostJumps = 1'000'000)
-      : compiler(CreateCompiler({&Utf8(), &journal, mostJumps})), row(inputs.size()) {
+  explicit Rows(std::string_view text, std::vector<TextView> inputs = {}, std::int64_t mostJumps = 1'000'000,
+                const Transcoder& encoding = Utf8())
+      : compiler(CreateCompiler({&encoding, &journal, mostJumps})), row(inputs.size()) {
     const std::size_t area = compiler->DeclareArray();
     for (std::size_t i = 0; i < inputs.size(); ++i) {
       compiler->BindNumeric(area, inputs[i], static_cast<std::int64_t>(8 * i))->isInput = true;
@@ -365,6 +366,18 @@ TEST(Programs, CountTheCharactersOfLongTexts) {
   EXPECT_EQ(rows[U"j"], 13);
   EXPECT_EQ(rows.TextOf(U"u"), "éè an");
   EXPECT_EQ(rows.TextOf(U"v"), "our plain");
+}
+
+TEST(Programs, GiveNoVariableATextThatItsTableCantHold) {
+  const auto compile = [](std::string_view text) {
+    const Rows rows(text, {}, 1000, *CreateTranscoder(kWindows1252));
+    return rows.status.Ok() ? "" : LinesOf(rows.journal);
+  };
+  for (const std::string_view text :
+       {"t = 'Ж';", "t = 'a' || upper('Ж');", "retain t 'Ж';", "array t{2} $ _temporary_ ('a' 'Ж');"}) {
+    EXPECT_THAT(compile(text), testing::HasSubstr("\"Ж\" has characters that the table lacks")) << text;
+  }
+  EXPECT_EQ(compile("t = 'É'; n = t = 'Ж'; m = index(t, 'Ж'); if t in ('Ж' 'a') then t = 'b'; put 'Ж';"), "");
 }
 
 // Some rows leave a loop at once, others turn round in it for long or need more rounds than they may have.

@@ -38,8 +38,8 @@ class WhereTest : public testing::Test {
     return {};
   }
 
-  static Status Compile(std::string_view text, std::shared_ptr<const WhereClause>& clause) {
-    return CompileWhere(Utf8().Decode(text), {.encoding = &Utf8()}, Resolve, clause);
+  Status Compile(std::string_view text, std::shared_ptr<const WhereClause>& clause) const {
+    return CompileWhere(Utf8().Decode(text), {.encoding = encoding}, Resolve, clause);
   }
 
   // The numbers of the selected rows, after a check that both ways of evaluation agree.
@@ -73,9 +73,21 @@ class WhereTest : public testing::Test {
     return count;
   }
 
+  const Transcoder* encoding = &Utf8();  // of the rows
   std::string rows;
   std::vector<double> values;
 };
+
+// Those of the rows stand for nothing else.
+TEST_F(WhereTest, CharactersThatTheEncodingLacksAreInNoRow) {
+  encoding = CreateTranscoder(kWindows1252);
+  for (const char* const name : {"??", "?", "a", "a?", "\xFF", "\xC9t\xE9"}) AddRow(0, name);
+  EXPECT_THAT(Select("name = 'Été' and upper(name) = 'ÉTÉ' and lower(name) = 'été'"), ElementsAre(5));
+  EXPECT_THAT(Select("name = 'ЖЖ' or 'Ж' = name or name in ('ЖЖ' 'aЖ' 'Ж')"), IsEmpty());
+  EXPECT_THAT(Select("index(name, 'Ж') > 0 or upper(name) = upper('ж')"), IsEmpty());
+  EXPECT_THAT(Select("name ne 'Ж' and name not in ('Ж' 'a')"), ElementsAre(0, 1, 3, 4, 5));
+  EXPECT_THAT(Select("name < 'aЖ'"), ElementsAre(0, 1, 2, 3));
+}
 
 TEST_F(WhereTest, MissingValuesStandBelowNumbersInTheirOwnOrder) {
   for (const double x : {MissingOfRank(0), kMissing, MissingOfRank(2), -1.0, 0.0, 3.0}) AddRow(x);

@@ -333,8 +333,8 @@ Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
       case OperandKind::Buffer: operand = BufferFor(node, result.values[0]); break;
       case OperandKind::Field:
         operand = static_cast<std::int32_t>(code.fields.size());
-        code.fields.push_back(
-            {tree.formats[static_cast<std::size_t>(node.constant)], static_cast<std::size_t>(node.length)});
+        code.fields.push_back({tree.formats[static_cast<std::size_t>(node.constant)],
+                               static_cast<std::size_t>(node.length), static_cast<std::size_t>(node.number)});
         break;
       case OperandKind::LinkedValue: operand = node.constant; break;
       case OperandKind::NumberTable: operand = AddTable({&ListOf(node), 1}, code.numberTables); break;

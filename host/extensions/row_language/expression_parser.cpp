@@ -141,6 +141,12 @@ void ExpressionParser::Fail(std::string_view message, Status status) const {
   throw CompileError{std::move(text), token.position, status};
 }
 
+void ExpressionParser::FailForeign(const ForeignText& foreign) const {
+  throw CompileError{U'"' + foreign.text + U"\" has characters that the table lacks: its encoding is " +
+                         FromAscii(surroundings.encoding.Name()),
+                     foreign.position};
+}
+
 void ExpressionParser::Expect(std::string_view symbol) {
   if (!lexer.Current().Is(symbol)) Fail("expected \"" + std::string(symbol) + "\"");
   lexer.Next();
@@ -217,7 +223,11 @@ Node* ExpressionParser::ParseOperand() {
   if (token.kind == Token::Number) {
     literal = tree.AddNumber(token.number);
   } else if (token.kind == Token::TextLiteral) {
-    literal = tree.AddText(surroundings.encoding.Encode(token.text));
+    literal = tree.AddText(surroundings.encoding.EncodeToCompare(token.text));
+    if (!surroundings.encoding.Has(token.text)) {
+      literal->foreign = static_cast<std::int32_t>(tree.foreignTexts.size());
+      tree.foreignTexts.push_back({token.text, token.position});
+    }
   } else {
     Fail("expected a value");
   }
@@ -337,13 +347,16 @@ Node* ExpressionParser::ParsePut() {
   const TextView text = lexer.NextFormat();
   const bool isNumeric = !text.starts_with(U'$');
   const auto parts = StripFormat(text, isNumeric);
-  auto format = parts ? surroundings.formatter.GetFormat(parts->name, parts->decimals) : nullptr;
+  auto format =
+      parts ? surroundings.formatter.GetFormat(parts->name, parts->decimals, parts->width) : nullptr;
   if (format == nullptr) Fail("unknown format");
   Expect(")");
 
   Node* result = tree.Add(isNumeric ? Opcode::PutNumber : Opcode::PutText, value);
   result->constant = static_cast<std::int32_t>(tree.formats.size());
-  result->width = parts->width != 0 ? parts->width : format->UsualWidth();
+  const int mostBytes = isNumeric ? 1 : surroundings.encoding.MostBytes();
+  result->width = parts->width != 0 ? std::min(parts->width * mostBytes, kLongestText) : format->UsualWidth();
+  if (!isNumeric) result->number = parts->width;
   tree.formats.push_back(std::move(format));
   return result;
 }
@@ -366,6 +379,8 @@ Node* ExpressionParser::ParseLookup() {
     return column;
   };
   const LinkedTable::Column* wanted = parseColumn();
+  if (!LinkedTables::IsHeld(*table, *wanted))
+    Fail("texts that the program's table can't hold are looked up before");
   std::vector<const LinkedTable::Column*> keys;
   Node* key = tree.AddText("");
   do {
@@ -395,7 +410,7 @@ Node* ExpressionParser::ParseMembership(Node* value) {
 // A list of numbers and texts is two lists.
 Node* ExpressionParser::ParseAmong(Node* value) {
   const std::size_t position = lexer.Current().position;
-  std::vector<Constant> list = ParseList();
+  std::vector<Constant> list = ParseList(Purpose::Compare);
   const auto texts = std::stable_partition(list.begin(), list.end(), [](const Constant& constant) {
     return std::holds_alternative<double>(constant);
   });
@@ -412,7 +427,13 @@ Node* ExpressionParser::ParseAmong(Node* value) {
   return tree.Add(Node::Or, first, isAmong(texts, list.end()));
 }
 
-Constant ExpressionParser::ParseConstant() {
+Node* ExpressionParser::ParseAssigned() {
+  Node* const value = Parse();
+  if (value->foreign != kNone) FailForeign(tree.foreignTexts[static_cast<std::size_t>(value->foreign)]);
+  return value;
+}
+
+Constant ExpressionParser::ParseConstant(Purpose purpose) {
   const bool isNegative = lexer.Current().Is("-");
   const bool isSigned = isNegative || lexer.Current().Is("+");
   if (isSigned) lexer.Next();
@@ -421,16 +442,20 @@ Constant ExpressionParser::ParseConstant() {
     Fail("expected a constant");
   tree.budget.Spend(sizeof(Constant) + token.text.size());
   lexer.Next();
-  if (token.kind == Token::TextLiteral) return surroundings.encoding.Encode(token.text);
+  if (token.kind == Token::TextLiteral) {
+    const bool isForeign = purpose == Purpose::Assign && !surroundings.encoding.Has(token.text);
+    if (isForeign) FailForeign({token.text, token.position});
+    return surroundings.encoding.EncodeToCompare(token.text);
+  }
   return isNegative ? operations::Negate(token.number) : token.number;
 }
 
-std::vector<Constant> ExpressionParser::ParseList() {
+std::vector<Constant> ExpressionParser::ParseList(Purpose purpose) {
   Expect("(");
-  std::vector<Constant> list{ParseConstant()};
+  std::vector<Constant> list{ParseConstant(purpose)};
   while (!lexer.Current().Is(")")) {
     if (lexer.Current().Is(",")) lexer.Next();
-    list.push_back(ParseConstant());
+    list.push_back(ParseConstant(purpose));
   }
   lexer.Next();
   return list;

@@ -28,10 +28,14 @@ class ExpressionParser {
   // A variable or an element of an array, to be read or assigned.
   Node* ParseVariable(bool isTarget);
 
+  // What becomes of literals: values are compared with them, or get them.
+  enum class Purpose { Compare, Assign };
   // A literal, signed or not.
-  Constant ParseConstant();
+  Constant ParseConstant(Purpose purpose);
   // Several in parentheses, separated by blanks, commas or both.
-  std::vector<Constant> ParseList();
+  std::vector<Constant> ParseList(Purpose purpose);
+  // An expression whose value a variable gets.
+  Node* ParseAssigned();
 
   void Expect(std::string_view symbol);
   [[noreturn]] void Fail(std::string_view message, Status status = ZOLT_E_PROGRAM_INVALID) const;
@@ -45,6 +49,7 @@ class ExpressionParser {
   Node* ParsePut();
   Node* ParseLookup();
   Text ParseQuoted();
+  [[noreturn]] void FailForeign(const ForeignText& foreign) const;
   Node* ParseMembership(Node* value);
   Node* ParseAmong(Node* value);
   Node* ParseMean(const std::vector<Node*>& values);

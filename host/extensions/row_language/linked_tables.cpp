@@ -42,6 +42,16 @@ const LinkedTable::Column* LinkedTables::Find(const LinkedTable& table, TextView
   return found == table.columns.end() ? nullptr : &*found;
 }
 
+bool LinkedTables::IsHeld(const LinkedTable& table, const LinkedTable::Column& column) {
+  return !column.isText || std::ranges::all_of(table.chunks, [&](const LinkedTable::Chunk& chunk) {
+    const char* const end = chunk.rows + chunk.count * table.rowLength;
+    for (const char* row = chunk.rows; row < end; row += table.rowLength) {
+      if (row[column.offset] == kSubstitute) return false;
+    }
+    return true;
+  });
+}
+
 std::shared_ptr<const LinkedIndex> LinkedTables::IndexOf(
     const LinkedTable& table, const std::vector<const LinkedTable::Column*>& keyColumns) {
   std::shared_ptr<const LinkedIndex>& index = indexes[keyColumns];

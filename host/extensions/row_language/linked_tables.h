@@ -47,6 +47,8 @@ class LinkedTables {
   // Null for unknown names, which are compared without regard to case.
   const LinkedTable* Find(TextView name) const;
   static const LinkedTable::Column* Find(const LinkedTable& table, TextView name);
+  // Whether all texts of the column can be found values.
+  static bool IsHeld(const LinkedTable& table, const LinkedTable::Column& column);
   // Lookups with the same keys share one index.
   std::shared_ptr<const LinkedIndex> IndexOf(const LinkedTable& table,
                                              const std::vector<const LinkedTable::Column*>& keyColumns);

@@ -5,22 +5,15 @@
 namespace zolt::programs::operations {
 namespace {
 
-// Takes up to `count` characters off the text and returns how many there were.
-std::size_t Skip(Slice& text, std::size_t count, const Transcoder& encoding) {
-  if (encoding.Id() != kUtf8) {
-    const std::size_t skipped = std::min(count, text.size());
-    text.remove_prefix(skipped);
-    return skipped;
+// Letters that other encodings than UTF-8 have beside those of ASCII.
+void ChangeOthers(std::span<char> text, const Transcoder& encoding, QJChar (*change)(QJChar)) {
+  if (encoding.Id() == kUtf8 || IsAscii({text.data(), text.size()})) return;
+  for (char& letter : text) {
+    const QJChar changed = change(encoding.Decode({&letter, 1}).front());
+    if (static_cast<signed char>(letter) < 0 && encoding.Has({&changed, 1})) {
+      (void)encoding.Encode({&changed, 1}, {&letter, 1});
+    }
   }
-  std::size_t skipped = 0;
-  for (std::uint64_t eight; count - skipped >= sizeof eight && text.size() >= sizeof eight;
-       skipped += sizeof eight) {
-    std::memcpy(&eight, text.data(), sizeof eight);
-    if (eight & 0x8080808080808080) break;  // some aren't ASCII
-    text.remove_prefix(sizeof eight);
-  }
-  for (; skipped < count && !text.empty(); ++skipped) encoding.Next(text);
-  return skipped;
 }
 
 // A count from a program: what is missing or negative is none.
@@ -68,27 +61,29 @@ Slice Join(Slice x, Slice y, Buffer result, const Transcoder& encoding) {
 Slice Upper(Slice x, Buffer result, const Transcoder& encoding) {
   std::copy(x.begin(), x.end(), result.data);
   UpperCaseText({result.data, x.size()}, encoding.Id());
+  ChangeOthers({result.data, x.size()}, encoding, UpperCase);
   return {result.data, x.size()};
 }
 
 Slice Lower(Slice x, Buffer result, const Transcoder& encoding) {
   std::copy(x.begin(), x.end(), result.data);
   LowerCaseText({result.data, x.size()}, encoding.Id());
+  ChangeOthers({result.data, x.size()}, encoding, LowerCase);
   return {result.data, x.size()};
 }
 
 Slice Substring(Slice x, double from, double count, const Transcoder& encoding) {
   const std::size_t start = CountOf(from);
   if (start == 0) return {};
-  Skip(x, start - 1, encoding);
+  encoding.Skip(x, start - 1);
   Slice rest = x;
-  Skip(rest, CountOf(count), encoding);
+  encoding.Skip(rest, CountOf(count));
   return x.substr(0, x.size() - rest.size());
 }
 
 double Length(Slice x, const Transcoder& encoding) {
   x = TrimRight(x);
-  return static_cast<double>(Skip(x, x.size(), encoding));
+  return static_cast<double>(encoding.Skip(x, x.size()));
 }
 
 double Index(Slice x, Slice part, const Transcoder& encoding) {
@@ -97,7 +92,7 @@ double Index(Slice x, Slice part, const Transcoder& encoding) {
   const void* const found = memmem(x.data(), x.size(), part.data(), part.size());
   if (!found) return 0;
   Slice before(x.data(), static_cast<std::size_t>(static_cast<const char*>(found) - x.data()));
-  return static_cast<double>(Skip(before, before.size(), encoding)) + 1;
+  return static_cast<double>(encoding.Skip(before, before.size())) + 1;
 }
 
 Slice AddNumberToKey(Slice key, double value, Buffer result) {
@@ -137,9 +132,12 @@ Slice PutNumber(double x, const Field& field, Buffer result) {
   return {result.data, field.width};
 }
 
-Slice PutText(Slice x, const Field& field, Buffer result) {
+Slice PutText(Slice x, const Field& field, Buffer result, const Transcoder& encoding) {
   field.format->Write(x, std::span(result.data, field.width));
-  return {result.data, field.width};
+  const Slice all(result.data, field.width);
+  Slice rest = all;
+  encoding.Skip(rest, field.characters > 0 ? field.characters : all.size());
+  return all.substr(0, all.size() - rest.size());
 }
 
 }  // namespace zolt::programs::operations

@@ -34,7 +34,8 @@ struct Buffer {
 // How `put` writes a value.
 struct Field {
   std::shared_ptr<const Format> format;
-  std::size_t width;
+  std::size_t width;           // bytes
+  std::size_t characters = 0;  // that a text gets; 0: as many as the field has
 };
 
 // The value of a column or an output in one row.
@@ -222,7 +223,7 @@ Slice LookUpText(Slice key, const LinkedValue& value);
 inline double NumberOfText(Slice x) { return TextToNumber(x).value_or(kMissing); }
 Slice TextOfNumber(double x, Buffer result);
 Slice PutNumber(double x, const Field& field, Buffer result);
-Slice PutText(Slice x, const Field& field, Buffer result);
+Slice PutText(Slice x, const Field& field, Buffer result, const Transcoder& encoding);
 
 inline double Element(const NumberArray& array, double index) {
   const std::int32_t place = array.places.Find(index);

@@ -215,7 +215,7 @@ void StatementParser::ParseAssignment() {
   const bool isSum = lexer.Current().Is("+");
   if (!isSum && !lexer.Current().Is("=")) expressions.Fail("expected \"=\"");
   lexer.Next();
-  Node* value = expressions.Parse();
+  Node* value = expressions.ParseAssigned();
   if (isSum) {
     // Running totals begin with 0 and pass over missing values.
     const auto sum = [](Symbol& symbol) {
@@ -467,7 +467,7 @@ void StatementParser::ParseRetain() {
     if (names.empty()) expressions.Fail("expected names");
     for (Symbol* symbol : names) Retain(*symbol);
     if (lexer.Current().Is(";") || lexer.Current().kind == Token::End) break;
-    const Constant value = expressions.ParseConstant();
+    const Constant value = expressions.ParseConstant(ExpressionParser::Purpose::Assign);
     for (Symbol* symbol : names) {
       symbol->initial = value;
       const auto* text = std::get_if<std::string>(&value);
@@ -514,7 +514,8 @@ void StatementParser::ParseDimensions(Array& array) {
   const std::string_view closing = token.Is("{") ? "}" : token.Is("[") ? "]" : token.Is("(") ? ")" : "";
   if (closing.empty()) expressions.Fail("expected the number of elements");
   const auto parseBound = [&] {
-    const double* bound = std::get_if<double>(&array.initial.emplace_back(expressions.ParseConstant()));
+    const double* bound = std::get_if<double>(
+        &array.initial.emplace_back(expressions.ParseConstant(ExpressionParser::Purpose::Assign)));
     const bool isUsable = bound != nullptr && std::abs(*bound) <= static_cast<double>(kMostElements);
     if (!isUsable) expressions.Fail("expected a number of elements before");
     return static_cast<std::int64_t>(*bound);
@@ -539,7 +540,7 @@ void StatementParser::ParseDimensions(Array& array) {
 }
 
 void StatementParser::ParseInitialValues(Array& array) {
-  array.initial = expressions.ParseList();
+  array.initial = expressions.ParseList(ExpressionParser::Purpose::Assign);
   if (static_cast<std::int64_t>(array.initial.size()) > array.size) {
     expressions.Fail("the array has more values than elements before");
   }

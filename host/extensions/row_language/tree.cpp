@@ -67,6 +67,11 @@ Node* Tree::Add(Opcode opcode, Node* first, Node* second, Node* third) {
   node.kind = Node::Operation;
   node.opcode = opcode;
   node.arguments = {first, second, third};
+  const bool passesText =
+      SignatureOf(opcode).result == OperandKind::Text && opcode != Opcode::LookUpText;  // finds another one
+  for (const Node* const argument : node.arguments) {
+    if (passesText && argument) node.foreign = std::max(node.foreign, argument->foreign);
+  }
   return &node;
 }
 

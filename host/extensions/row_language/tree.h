@@ -66,6 +66,13 @@ struct Array {
   std::int32_t firstRegister = 0;  // of work storage
 };
 
+// A text of the source with characters that the encoding lacks. Values can be compared with it, but not be
+// it.
+struct ForeignText {
+  Text text;
+  std::size_t position;
+};
+
 struct Node {
   enum Kind : std::uint8_t { Number, Text, Variable, Element, Operation, And, Or, Not };
 
@@ -73,14 +80,15 @@ struct Node {
   Opcode opcode = Opcode::Copy;  // for numbers; texts use its TextVariant
   bool isShared = false;         // several nodes have it as argument: it is worked out once
   bool isText = false;
-  std::int32_t length = 0;    // bytes of a text at most
-  std::int32_t width = 0;     // the length, where that doesn't follow from the arguments
-  std::int32_t constant = 0;  // the format, list or linked value that an operation takes
+  std::int32_t length = 0;       // bytes of a text at most
+  std::int32_t width = 0;        // the length, where that doesn't follow from the arguments
+  std::int32_t constant = 0;     // the format, list or linked value that an operation takes
+  std::int32_t foreign = kNone;  // one that the text of this node has or may get
   // Of an element the first one is its index, as the array counts or, with several dimensions, from 0 on. It
   // is null when the text names a fixed element: that is number `constant`, from 0 on.
   std::array<Node*, 3> arguments{};
   std::size_t position = std::string::npos;  // in its source, of what people write: a value, a name or a list
-  double number = 0;
+  double number = 0;                         // or the characters that a format gives a text
   std::string text;
   Symbol* symbol = nullptr;
   Array* array = nullptr;
@@ -91,6 +99,7 @@ struct Tree {
   std::vector<std::vector<Constant>> lists;  // those after `in`
   std::vector<std::shared_ptr<const Format>> formats;
   std::vector<LinkedValue> linkedValues;
+  std::vector<ForeignText> foreignTexts;
 
   Node* AddNumber(double value);
   Node* AddText(std::string value);
