@@ -43,7 +43,7 @@ void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
       std::min<std::int64_t>(header.mergeBins > 0 ? header.mergeBins : usual, groupBy.mergeLimit);
 }
 
-Status GroupBy::Add(RequestContext& ccx, const Work& work, const FormattedColumn& added) {
+Status GroupBy::Add(RequestContext& ccx, const Work& work, FormattedColumn added) {
   constexpr std::size_t kMostKeys = 1000;  // each takes room in every partition of the groups
   if (keys.size() == kMostKeys) return ZOLT_E_NO_MEMORY;
   const auto& [column, record] = added;
@@ -52,7 +52,10 @@ Status GroupBy::Add(RequestContext& ccx, const Work& work, const FormattedColumn
   const std::size_t usualWidth = isNumeric ? 1 : key.RawLength();  // texts without a format are whole
   key.width = record.width > 0 ? static_cast<std::size_t>(record.width) : usualWidth;
   const bool isCut = !isNumeric && key.width < key.RawLength();  // between characters, which formats know
-  if (isCut || !IsPlain(added)) RETURN_IF_FAILED(LoadFormat(ccx, work, added, key.format));
+  if (isCut || !IsPlain(added)) {
+    RETURN_IF_FAILED(LoadFormat(ccx, work, added, key.format));
+    if (record.width > 0) key.width = static_cast<std::size_t>(record.width);
+  }
   columns.push_back(added);
   keys.push_back(std::move(key));
   const bool byValue = options.byValue || (isNumeric && (record.raw || record.name.empty()));

@@ -37,7 +37,7 @@ struct GroupBy {
 
   // Adds a column of `work` by which rows are grouped further, such as a side of a table. One may come again
   // and again, but not without end.
-  Status Add(RequestContext& ccx, const Work& work, const FormattedColumn& column);
+  Status Add(RequestContext& ccx, const Work& work, FormattedColumn column);
   // The same, in the order of the texts whatever the options say.
   Status AddTexts(RequestContext& ccx, const Work& work, const FormattedColumn& column);
   // The same, but without a format values are told apart as they are and not by their texts.

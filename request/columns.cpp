@@ -42,6 +42,14 @@ std::vector<const qjVar*> Choose(const Work& work, Condition isWanted) {
 // A column may be named more than once, but what is kept for each name is many times as long as the name.
 constexpr std::size_t kMostNamed = 1'000'000;
 
+// A text without labels takes no more than in its column.
+std::int32_t FieldWidth(const Transcoder& encoding, const FormattedColumn& column) {
+  const FormatRecord& format = column.format;
+  const std::int64_t most = format.name == U"$" ? column.column->length : FormatText::kLargestWidth;
+  const std::int64_t wanted = std::min(std::int64_t{format.w} * encoding.MostBytes(), most);
+  return std::max(format.width, static_cast<std::int32_t>(wanted));
+}
+
 using Find = Status(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
 
 Status AddEach(RequestContext& ccx, const Work& work, TextView names, Find find,
@@ -186,13 +194,14 @@ std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx, const Work&
   return CreateCollator(locale, work.table->encoding->Id(), Collation::UCA);
 }
 
-Status LoadFormat(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+Status LoadFormat(RequestContext& ccx, const Work& work, FormattedColumn& column,
                   std::shared_ptr<const Format>& format) {
   const bool isNumeric = column.column->type == qjVar::kNumeric;
   const TextView given = column.format.name, name = !given.empty() ? given : isNumeric ? U"BEST" : U"$";
   Formatter formats(*work.table->encoding);
   for (const TextView catalog : FormatCatalogs(ccx, *work.table)) formats.AddFormatCatalog(catalog);
-  format = formats.GetFormat(name, column.format.d);
+  format = formats.GetFormat(name, column.format.d, column.format.w);
+  if (!isNumeric) column.format.width = FieldWidth(*work.table->encoding, column);
   return CheckFormatCompat(ccx.journal.get(), format.get(), name, isNumeric, column.column->name);
 }
 

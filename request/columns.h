@@ -88,8 +88,9 @@ inline std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx) {
   return TextOrder(ccx, ccx.work);
 }
 
-// The format itself, with those that users define. Failures are journaled.
-Status LoadFormat(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+// The format itself, with those that users define. Its width becomes that of a field in bytes, while texts
+// count the characters that it names. Failures are journaled.
+Status LoadFormat(RequestContext& ccx, const Work& work, FormattedColumn& column,
                   std::shared_ptr<const Format>& format);
 
 // User-defined formats: in a request its own ones take the place of the first that the table has.

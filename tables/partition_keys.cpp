@@ -43,8 +43,9 @@ PartitionKey::PartitionKey(const ServerTable& table) {
   for (const Text& catalog : table.formatCatalogs) formats.AddFormatCatalog(catalog);
   for (const qjVar* const column : PartitionColumns(table)) {
     if (length > kLongestKey) return;
-    parts.push_back(
-        {column, column->format.empty() ? nullptr : formats.GetFormat(column->format, column->formatD)});
+    parts.push_back({column, column->format.empty()
+                                 ? nullptr
+                                 : formats.GetFormat(column->format, column->formatD, column->formatW)});
     length += static_cast<std::size_t>(column->formatWidth);
     rawLength += static_cast<std::size_t>(column->length);
   }

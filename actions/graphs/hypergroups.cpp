@@ -224,7 +224,7 @@ Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer&
   GraphColumns graph;
   const auto read = [&]() -> Status {
     RETURN_IF_FAILED(ChooseColumns(ccx, question, columns));
-    for (const FormattedColumn& vertex : FormatColumns(columns.vertices, {}, true)) {
+    for (FormattedColumn& vertex : FormatColumns(columns.vertices, {}, true)) {
       KeyColumn key{.place = PlaceOf(*vertex.column), .width = columns.valueWidth};
       if (DatesOfFormat(vertex.format.name) != DateKind::None) {  // other numbers are known without one
         key.width = static_cast<std::size_t>(vertex.format.width);

@@ -111,7 +111,7 @@ struct ShownColumn {
 
 Status FindShownColumns(RequestContext& ccx, const FetchQuestion& question,
                         std::vector<ShownColumn>& columns) {
-  for (const FormattedColumn& column : FormatColumns(question.columns, question.formats, true)) {
+  for (FormattedColumn& column : FormatColumns(question.columns, question.formats, true)) {
     ShownColumn& shown = columns.emplace_back();
     shown.place = PlaceOf(*column.column);
     shown.values = CountValues(*ccx.work.table->columns, *column.column, ccx.work.file->RowLength());

@@ -51,7 +51,7 @@ bool MayUse(const Work& work, const KeptOrder& order) {
 
 Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_ptr<const SortKey>& key) {
   const bool byText = ccx.header.flags & flag::sortByText || !order.formats.empty();
-  const std::vector<FormattedColumn> formatted = FormatColumns(order.columns, order.formats, true);
+  std::vector<FormattedColumn> formatted = FormatColumns(order.columns, order.formats, true);
   std::vector<SortKey::Criterion> columns;
   for (std::size_t i = 0; i < formatted.size(); ++i) {
     SortKey::Criterion& column = columns.emplace_back();

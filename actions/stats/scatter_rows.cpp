@@ -36,7 +36,7 @@ Status AddCategory(RequestContext& ccx, const qjVar* column, RecordLayout& recor
   if (format.empty()) {
     records.Add(PlaceOf(*column));
   } else {
-    const FormattedColumn category = FormatColumns({column}, format, true).front();
+    FormattedColumn category = FormatColumns({column}, format, true).front();
     std::shared_ptr<const Format> loaded;
     RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, category, loaded));
     records.Add(PlaceOf(*column), std::move(loaded), static_cast<std::size_t>(category.format.width));

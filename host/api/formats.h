@@ -59,8 +59,9 @@ class Formatter {
   // names unknown.
   void AddFormatCatalog(TextView catalog);
 
-  // A null pointer for an unknown name. Case and trailing blanks don't matter; an empty name means F.
-  std::shared_ptr<const Format> GetFormat(TextView name, int decimals = 0) const;
+  // A null pointer for an unknown name. Case and trailing blanks don't matter; an empty name means F. Texts
+  // are cut to so many characters, if any are given, and to the bytes of their field.
+  std::shared_ptr<const Format> GetFormat(TextView name, int decimals = 0, int characters = 0) const;
 
  private:
   const Transcoder& encoding;

@@ -46,8 +46,8 @@ namespace {
 
 class UserFormat : public Format {
  public:
-  UserFormat(std::shared_ptr<const LabelSet> labelSet, const Transcoder& tableEncoding)
-      : labels(std::move(labelSet)), encoding(tableEncoding) {}
+  UserFormat(std::shared_ptr<const LabelSet> labelSet, const TextForm& itsForm)
+      : labels(std::move(labelSet)), form(itsForm) {}
 
   bool IsNumeric() const override { return labels->numeric; }
 
@@ -71,23 +71,24 @@ class UserFormat : public Format {
 
   void Write(std::string_view value, std::span<char> field) const override {
     if (labels->numeric) return Format::Write(value, field);
-    const Text decoded = encoding.Decode(value);
+    const Text decoded = form.encoding.Decode(value);
     const TextView text = TrimRight(decoded);
     if (const Text* label = labels->Label(labels->texts.Find(text), text.empty())) {
       return WriteLabel(*label, field);
     }
-    WriteText(value, encoding, field);
+    form.Write(value, field);
   }
 
  private:
   // Labels stand at the left, those of numbers too.
   void WriteLabel(const Text& label, std::span<char> field) const {
-    const std::size_t length = encoding.Encode(label, field).length;
+    const TextView shown = labels->numeric ? label : TextView(label).substr(0, form.characters);
+    const std::size_t length = form.encoding.Encode(shown, field).length;
     std::fill(field.begin() + static_cast<std::ptrdiff_t>(length), field.end(), ' ');
   }
 
   std::shared_ptr<const LabelSet> labels;
-  const Transcoder& encoding;
+  const TextForm form;
 };
 
 // Names end in no digit, since those are read as the width, and only those of text formats begin with "$".
@@ -234,9 +235,9 @@ std::shared_ptr<const FormatCatalog> FormatCatalog::Load(TextView xml) {
   return cached->catalog;
 }
 
-std::shared_ptr<const Format> FormatCatalog::Find(const Text& name, const Transcoder& encoding) const {
+std::shared_ptr<const Format> FormatCatalog::Find(const Text& name, const TextForm& form) const {
   const auto found = formats.find(name);
-  return found == formats.end() ? nullptr : std::make_shared<UserFormat>(found->second, encoding);
+  return found == formats.end() ? nullptr : std::make_shared<UserFormat>(found->second, form);
 }
 
 }  // namespace zolt

@@ -24,6 +24,7 @@
 namespace zolt {
 
 struct LabelSet;
+struct TextForm;
 
 class FormatCatalog {
  public:
@@ -31,7 +32,7 @@ class FormatCatalog {
   static std::shared_ptr<const FormatCatalog> Load(TextView xml);
 
   // Null when the catalogue doesn't hold the name, which is in upper case.
-  std::shared_ptr<const Format> Find(const Text& name, const Transcoder& encoding) const;
+  std::shared_ptr<const Format> Find(const Text& name, const TextForm& form) const;
 
  private:
   friend class CatalogReader;

@@ -23,8 +23,13 @@ class NumericFormat : public Format {
 std::shared_ptr<const Format> MakeNumberFormat(TextView name, int decimals);
 std::shared_ptr<const Format> MakeDateFormat(TextView name, int decimals);
 
-// The text at the left, cut at the end of a character.
-void WriteText(std::string_view text, const Transcoder& encoding, std::span<char> field);
+// How texts are written: at the left, cut at the end of a character.
+struct TextForm {
+  const Transcoder& encoding;
+  std::size_t characters;  // at most
+
+  void Write(std::string_view text, std::span<char> field) const;
+};
 
 // Names are compared without regard to case and trailing blanks.
 Text NormalFormatName(TextView name);

@@ -11,16 +11,14 @@ namespace {
 
 class TextFormat : public Format {
  public:
-  explicit TextFormat(const Transcoder& tableEncoding) : encoding(tableEncoding) {}
+  explicit TextFormat(const TextForm& itsForm) : form(itsForm) {}
   bool IsNumeric() const override { return false; }
   int UsualWidth() const override { return 0; }
   using Format::Write;
-  void Write(std::string_view value, std::span<char> field) const override {
-    WriteText(value, encoding, field);
-  }
+  void Write(std::string_view value, std::span<char> field) const override { form.Write(value, field); }
 
  private:
-  const Transcoder& encoding;
+  const TextForm form;
 };
 
 }  // namespace
@@ -42,8 +40,13 @@ void NumericFormat::Write(double value, std::span<char> field) const {
   Place(text, field);
 }
 
-void WriteText(std::string_view text, const Transcoder& encoding, std::span<char> field) {
+void TextForm::Write(std::string_view text, std::span<char> field) const {
   text = encoding.Cut(text, field.size());
+  if (text.size() > characters) {
+    std::string_view rest = text;
+    encoding.Skip(rest, characters);
+    text.remove_suffix(rest.size());
+  }
   std::fill(std::copy(text.begin(), text.end(), field.begin()), field.end(), ' ');
 }
 
@@ -55,13 +58,14 @@ Text NormalFormatName(TextView name) {
 
 void Formatter::AddFormatCatalog(TextView catalog) { catalogs.push_back(FormatCatalog::Load(catalog)); }
 
-std::shared_ptr<const Format> Formatter::GetFormat(TextView name, int decimals) const {
+std::shared_ptr<const Format> Formatter::GetFormat(TextView name, int decimals, int characters) const {
   const Text wanted = NormalFormatName(name);
-  if (wanted == U"$") return std::make_shared<TextFormat>(encoding);
+  const TextForm form{encoding, characters > 0 ? static_cast<std::size_t>(characters) : Text::npos};
+  if (wanted == U"$") return std::make_shared<TextFormat>(form);
   if (auto format = MakeNumberFormat(wanted.empty() ? U"F" : wanted, decimals)) return format;
   if (auto format = MakeDateFormat(wanted, decimals)) return format;
   for (const auto& catalog : catalogs) {
-    if (auto format = catalog->Find(wanted, encoding)) return format;
+    if (auto format = catalog->Find(wanted, form)) return format;
   }
   return nullptr;
 }
