@@ -10,10 +10,12 @@ std::size_t ChosenGroups::SumOf(std::span<const std::size_t> numbers) {
   return std::accumulate(numbers.begin(), numbers.end(), std::size_t{0});
 }
 
-std::string ChosenGroups::KeyOf(const GroupKeys& groups, std::uint32_t group) const {
+std::string ChosenGroups::KeyOf(const GroupKeys& groups, std::uint32_t group,
+                                const std::function<std::string(std::string_view)>& recode) const {
   std::string key;
   for (std::size_t i = 0; i < widths.size(); ++i) {
-    const std::string_view text = groups.Text(group, i).substr(0, widths[i]);
+    const std::string recoded = recode ? recode(groups.Text(group, i)) : std::string();
+    const std::string_view text = (recode ? recoded : groups.Text(group, i)).substr(0, widths[i]);
     key.append(text).append(widths[i] - text.size(), ' ');
   }
   return key;

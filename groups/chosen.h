@@ -1,6 +1,7 @@
 // Groups that a client has chosen, by the texts of their keys. A request for them sees no other rows.
 #pragma once
 
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -15,8 +16,11 @@ class ChosenGroups {
   explicit ChosenGroups(std::span<const std::size_t> textWidths)
       : widths(textWidths.begin(), textWidths.end()), keys(SumOf(widths)) {}
 
-  void Add(const GroupKeys& groups, std::uint32_t group) {
-    (void)keys.FindOrAdd(KeyOf(groups, group).data());
+  // The table of the groups may have another encoding than that of the rows.
+  void Add(const GroupKeys& groups, std::uint32_t group, const Transcoder& from, const Transcoder& to) {
+    const auto recode = [&](std::string_view text) { return to.EncodeToCompare(from.Decode(text)); };
+    const std::string key = &from == &to ? KeyOf(groups, group) : KeyOf(groups, group, recode);
+    (void)keys.FindOrAdd(key.data());
   }
   bool IsEmpty() const { return keys.Size() == 0; }
   // By the first columns of a group, which may have more.
@@ -31,7 +35,8 @@ class ChosenGroups {
 
  private:
   static std::size_t SumOf(std::span<const std::size_t> numbers);
-  std::string KeyOf(const GroupKeys& groups, std::uint32_t group) const;
+  std::string KeyOf(const GroupKeys& groups, std::uint32_t group,
+                    const std::function<std::string(std::string_view)>& recode = {}) const;
 
   std::vector<std::size_t> widths;
   Numbering keys;

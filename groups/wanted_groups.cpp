@@ -89,10 +89,11 @@ Status LoadGroupByTable(RequestContext& ccx, const LevelOptions& options, GroupB
   RETURN_IF_FAILED(FindBest(ccx, listed, rule, wanted, groups, best));
 
   std::vector<std::size_t> widths;
-  for (const KeyColumn& key : listed.keys) widths.push_back(key.width);
+  const Transcoder &from = *ccx.furtherTables.front().table->encoding, &to = *ccx.work.table->encoding;
+  for (const KeyColumn& key : listed.keys) widths.push_back(to.RoomFor(key.width, from));
   const auto chosen = std::make_shared<ChosenGroups>(widths);
   for (const auto* const list : {&best.top, &best.bottom}) {
-    for (const std::uint32_t group : *list) chosen->Add(best.found.keys, group);
+    for (const std::uint32_t group : *list) chosen->Add(best.found.keys, group, from, to);
   }
   groupBy.chosen = chosen;
   groupBy.givenKeys = groupBy.keys.size();

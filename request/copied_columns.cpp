@@ -6,12 +6,17 @@
 
 namespace zolt {
 
-RowMap::Move CopyColumn(const ServerTable& table, const qjVar& column, RowLayout& to,
-                        const FormatRecord& format) {
+RowMap::Move CopyColumn(const ServerTable& table, const qjVar& column, RowLayout& layout,
+                        const FormatRecord& format, const Transcoder* encoding) {
   const ValuePlace from = PlaceOf(column);
+  const Transcoder& to = encoding ? *encoding : *table.encoding;
   const std::int64_t values = CountValues(*table.columns, column, table.file->RowLength());
-  const qjVar& copy = to.AddRawVar(column, format, values);
-  return {from.isComputed, from.offset, copy.offset, BytesInRow(table, column)};
+  const qjVar& copy = layout.AddRawVar(RecodedColumn(column, *table.encoding, to), format, values);
+  return {.isComputed = from.isComputed,
+          .from = from.offset,
+          .to = copy.offset,
+          .length = static_cast<std::size_t>(copy.length * values),
+          .recoding = RecodingOf(column, *table.encoding, to)};
 }
 
 bool IsCopied(const qjVar& column, const RowLayout& to, const std::vector<RowMap::Move>& moves) {

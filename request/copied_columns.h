@@ -9,9 +9,10 @@
 
 namespace zolt {
 
-// Adds a copy of a column to a new table, and tells where its values go.
-RowMap::Move CopyColumn(const ServerTable& table, const qjVar& column, RowLayout& to,
-                        const FormatRecord& format = {});
+// Adds a copy of a column to a new table, and tells where its values go. Texts get the encoding of that
+// table, if it has another one.
+RowMap::Move CopyColumn(const ServerTable& table, const qjVar& column, RowLayout& layout,
+                        const FormatRecord& format = {}, const Transcoder* encoding = nullptr);
 
 // Whether the column is among those that have been copied from its table, whatever its name is there.
 bool IsCopied(const qjVar& column, const RowLayout& to, const std::vector<RowMap::Move>& moves);

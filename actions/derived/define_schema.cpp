@@ -124,8 +124,11 @@ class SchemaMaker {
     Dimension dimension{&table, nullptr, nullptr, {}};
     RETURN_IF_FAILED(FindColumn(ccx, FieldText(wanted.factKey), dimension.factKey));
     RETURN_IF_FAILED(FindColumn(ccx, table, FieldText(wanted.key), dimension.key));
+    // Texts of another encoding have other lengths.
+    const Transcoder* const encoding = ccx.work.table->encoding;
+    const bool hasLengths = dimension.key->type == qjVar::kNumeric || table.table->encoding == encoding;
     if (dimension.factKey->type != dimension.key->type ||
-        dimension.factKey->length != dimension.key->length) {
+        (hasLengths && dimension.factKey->length != dimension.key->length)) {
       return ccx.journal->Report(ZOLT_E_KEY_VARS_DIFFER,
                                  {TextView(dimension.factKey->name), TextView(dimension.key->name)});
     }
@@ -183,7 +186,7 @@ class SchemaMaker {
       column.name.resize(std::min(whole.size(), ColumnName::kLongest));
       if (isRenamed) MakeUnique(taken, column.name);
       if (column.label.empty() && column.name != whole) column.label = whole;
-      (void)CopyColumn(*source, column, layout);
+      (void)CopyColumn(*source, column, layout, {}, ccx.work.table->encoding);
     }
   }
 

@@ -125,14 +125,14 @@ class Derivation {
     for (const Text& name : question.Names()) {
       RETURN_IF_FAILED(FindColumn(ccx, second, name, more.emplace_back()));
     }
-    for (const qjVar* const column : more) copied.AddEmpty(*column);
+    for (const qjVar* const column : more) copied.AddEmpty(second, *column);
     return {};
   }
 
   // Columns that only one of the tables has are missing in the rows of the other.
   Status AddSecond() {
     if (IsGrouped() || KeepsPartitions()) return ZOLT_E_ACTION_NOT_APPLICABLE;
-    CopiedColumns copied(ccx);
+    CopiedColumns copied(ccx, ccx.work.table->encoding);
     std::vector<const qjVar*> more;
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied, more); }));
     RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), made));

@@ -277,7 +277,7 @@ class SharedColumns {
     found = shared;
     return {};
   }
-  std::string Encode(const Text& text) const { return ccx.work.table->encoding->Encode(text); }
+  std::string Encode(const Text& text) const { return ccx.work.table->encoding->EncodeToCompare(text); }
 
  private:
   using Key =

@@ -1,5 +1,6 @@
 #include "actions/recommender/learn.h"
 
+#include "engines/new_tables/recode.h"
 #include "request/columns.h"
 #include "request/grants.h"
 
@@ -94,6 +95,10 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
                   KeptRecommender::Knowledge& known) {
   const bool isOfRatings = table.content == KeptTable::Ratings;
   Work& work = table.work;
+  // What users and items are called is compared all the time.
+  const Transcoder* const encoding =
+      known.tables.empty() ? nullptr : known.tables.front().work.table->encoding;
+  if (encoding) RETURN_IF_FAILED(RecodeTable(ccx, *encoding, work));
   // Without its keys, whose files go with the table itself.
   const auto described = std::make_shared<ServerTable>(*work.table);
   described->keys = nullptr;

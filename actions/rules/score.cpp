@@ -4,6 +4,7 @@
 #include "actions/rules/lists.h"
 #include "engines/new_tables/model_rows.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/row_map.h"
 
 namespace zolt {
 namespace {
@@ -56,6 +57,7 @@ class PatternReader {
       row.Value(U"_NumRHS_", right);
     }
     row.Value(areRules ? U"_Rule_" : U"_Sequ_", pattern.text);
+    row.Recode(pattern.text);
     std::vector<std::uint32_t> found;
     for (const qjVar* const column : columns.items) found.push_back(ReadItem(*column, row));
     std::vector<std::string> separators(columns.separators.size());
@@ -95,6 +97,7 @@ class PatternReader {
       NumberToText(*number, text);
     } else {
       row.Value(column.name, text);
+      row.Recode(text);
       if (item.IsNumber()) number = TextToNumber(text);
     }
     if (!item.IsNumber()) {
@@ -234,7 +237,8 @@ Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Bask
   const KeyWriter transactions(question.transaction, *baskets.baskets);
   RowLayout layout;
   transactions.AddColumn(layout);
-  layout.AddChrVar(text->name, text->length);
+  const ServerTable &listed = *ccx.furtherTables.front().table, &scored = *ccx.work.table;
+  layout.AddChrVar(text->name, RecodedColumn(*text, *listed.encoding, *scored.encoding).length);
   constexpr std::uint32_t kOfAPiece = 1024;
   const auto write = [&](const auto& matrix, std::size_t piece, RowWriter* rows) {
     SequenceWalk walk(order, baskets.columns);

@@ -84,7 +84,12 @@ void NodeRow::Describe(ModelRow& row, const TableForm& form) {
   node.isNominal = kind == 1;
   for (std::size_t i = 0; i < node.texts.size() && i < lengths.size(); ++i) {
     node.texts[i].resize(std::min(node.texts[i].size(), static_cast<std::size_t>(lengths[i])));
+    row.Recode(node.texts[i]);
   }
+  for (std::string& text : levels.texts) row.Recode(text);
+  row.Recode(node.text);
+  levels.width = row.Recoded(levels.width);
+  textWidth = static_cast<std::int32_t>(row.Recoded(static_cast<std::size_t>(textWidth)));
 }
 
 // Fills rows with the nodes of a forest, one after the other.

@@ -55,7 +55,7 @@ DimensionRows::Key DimensionRows::NumberAt(const char* place) {
 
 Status DimensionRows::Find(RequestContext& ccx, const Work& facts, const Dimension& dimension) {
   const Work& table = *dimension.table;
-  CopiedColumns copied(ccx);
+  CopiedColumns copied(ccx, facts.table->encoding);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(dimension, copied); }));
   factKey = PlaceOf(*dimension.factKey);
   const RowMap map = copied.Map();
@@ -84,7 +84,7 @@ void DimensionRows::Find(const SelectedRows& facts,
 }
 
 Status DimensionRows::LayOut(const Dimension& dimension, CopiedColumns& copied) {
-  RETURN_IF_FAILED(copied.Add(*dimension.table, *dimension.key));
+  RETURN_IF_FAILED(copied.AddKey(*dimension.table, *dimension.key, *dimension.factKey));
   begin = copied.Layout().RowLength();
   for (const qjVar* const column : dimension.columns) {
     RETURN_IF_FAILED(copied.AddAnyway(*dimension.table, *column));

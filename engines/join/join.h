@@ -12,7 +12,7 @@ namespace zolt {
 struct Dimension {
   const Work* table;
   const qjVar* factKey;  // in the table of the facts
-  const qjVar* key;      // of the same type and length
+  const qjVar* key;      // of the same type and, if the encoding is the same, length
   std::vector<const qjVar*> columns;
 };
 

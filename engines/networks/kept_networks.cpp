@@ -62,6 +62,7 @@ void KeptRow::Describe(ModelRow& row, const TableForm& form) {
   row.Check(!IsClass() || !IsMissing(levelLength));
   row.Check(hasLevel && !weights.empty() && weights.size() == biases.size());
   if (hasLevel) level.resize(static_cast<std::size_t>(length));
+  row.Recode(level);
   row.Check(std::ranges::none_of(biases, IsMissing));
   row.Check(IsMissing(to) || std::ranges::none_of(weights, IsMissing));
 }

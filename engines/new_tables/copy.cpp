@@ -204,6 +204,14 @@ Status MakeHere(RequestContext& ccx, const Work& work, ServerTable& target, cons
   return {};
 }
 
+Status Refuse(RequestContext& ccx, const Work& work, const RowMap::Unfit& unfit) {
+  ccx.journal->Message(StatusLevel::Error,
+                       U'"' + unfit.text + U"\" of table \"" + work.table->wideName +
+                           U"\" is too long for the other table, or has characters that " +
+                           FromAscii(unfit.encoding) + U" lacks.");
+  return ZOLT_E_VARS_DIFFER_BETWEEN_TABLES;
+}
+
 }  // namespace
 
 Status LayOutCopy(RequestContext& ccx, const Work& work, RowLayout& layout) {
@@ -258,8 +266,10 @@ Status MakeRows(RequestContext& ccx, const Work& work, ServerTable& target, cons
 Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target) {
   std::vector<CopiedPiece> pieces;
   const std::size_t length = work.file->RowLength();
-  return MakePieces(
-      ccx, work, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); }, nullptr, pieces);
+  RETURN_IF_FAILED(MakePieces(
+      ccx, work, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); }, nullptr, pieces));
+  const std::optional<RowMap::Unfit> unfit = map.FindUnfit();
+  return unfit ? Refuse(ccx, work, *unfit) : Status();
 }
 
 }  // namespace zolt

@@ -158,10 +158,11 @@ Together OrderFor(const DeriveProgram& derived) {
   return std::ranges::any_of(derived.program->Symbols(), isRetained) ? Together::All : Together::Some;
 }
 
-// Keeps the rows that the program looks up: signed requests find what they may see.
+// Keeps the rows that the program looks up: signed requests find what they may see. Texts are as the program
+// has its own.
 Status LinkTable(RequestContext& ccx, const Work& work, std::shared_ptr<TableFile>& rows,
                  LinkedTable& linked) {
-  CopiedColumns copied(ccx);
+  CopiedColumns copied(ccx, ccx.work.table->encoding, RowMap::Unheld::EqualNone);
   for (const qjVar* const column : AllColumns(work)) RETURN_IF_FAILED(copied.Add(work, *column));
   RETURN_IF_FAILED(GatherRows(ccx, work, copied.Map(), rows));
   linked = {.name = work.table->wideName, .rowLength = rows->RowLength(), .columns = {}, .chunks = {}};

@@ -78,6 +78,13 @@ void ModelRow::Handle(Column& column, std::size_t i, Text& text) {
   if (IsRead()) text = encoding.Decode(TrimRight(encoded));
 }
 
+void ModelRow::Recode(std::string& text) const {
+  if (&wanted == &encoding) return;
+  const std::size_t length = Recoded(text.size());
+  text = wanted.EncodeToCompare(encoding.Decode(text));
+  text.resize(length, ' ');
+}
+
 void ModelRow::Fill(const Column& column, std::size_t from, double number) {
   for (std::size_t i = from; writer && i < column.count; ++i) {
     column.isText ? writer->Add(std::string_view()) : writer->Add(number);
@@ -89,7 +96,7 @@ class ModelWriter {
   using Describe = std::function<void(std::size_t i, ModelRow& row)>;
 
   ModelWriter(const Transcoder& encoding, std::size_t itsCount, const Describe& itsDescribe)
-      : row(encoding, nullptr), count(itsCount), describe(itsDescribe) {}
+      : row(encoding, encoding, nullptr), count(itsCount), describe(itsDescribe) {}
 
   RowLayout Measure() {
     for (std::size_t i = 0; i < count; ++i) Visit(i);
@@ -132,7 +139,7 @@ class ModelWriter {
 
 class ModelReader {
  public:
-  explicit ModelReader(const Work& work) : row(*work.table->encoding, &work) {}
+  ModelReader(const Work& work, const Transcoder& wanted) : row(*work.table->encoding, wanted, &work) {}
 
   bool Read(const char* bytes, const std::function<void(ModelRow& row)>& describe) {
     row.next = 0;
@@ -199,7 +206,7 @@ Status LoadModel(RequestContext& ccx, const Work& work, const std::function<void
   std::vector<char> rows;
   RETURN_IF_FAILED(ShareRows(ccx, work, rows));
   return Agreed(ccx, [&]() -> Status {
-    ModelReader reader(work);
+    ModelReader reader(work, *ccx.work.table->encoding);
     for (std::size_t i = 0; i < rows.size(); i += work.table->file->RowLength()) {
       if (!reader.Read(&rows[i], describe)) return RefuseModel(ccx, work);
     }

@@ -70,6 +70,10 @@ class ModelRow {
   }
 
   bool IsRead() const { return table != nullptr; }
+  // Bytes come as their table has them. This makes values of the request's table of them, whose encoding may
+  // be another one: as long as before, or as such texts can get.
+  void Recode(std::string& text) const;
+  std::size_t Recoded(std::size_t length) const { return wanted.RoomFor(length, encoding); }
 
  private:
   friend class ModelWriter;
@@ -85,7 +89,8 @@ class ModelRow {
     std::vector<ValuePlace> places{};  // in the rows that are read
   };
 
-  ModelRow(const Transcoder& itsEncoding, const Work* itsTable) : encoding(itsEncoding), table(itsTable) {}
+  ModelRow(const Transcoder& itsEncoding, const Transcoder& ofRequest, const Work* itsTable)
+      : encoding(itsEncoding), wanted(ofRequest), table(itsTable) {}
 
   Column& Next(TextView name, bool isText, bool isNumbered);
   void Find(Column& column) const;
@@ -105,6 +110,7 @@ class ModelRow {
   }
 
   const Transcoder& encoding;
+  const Transcoder& wanted;
   const Work* const table;  // that is read, as far as the request may see it
   std::vector<Column> columns;
   std::size_t next = 0;

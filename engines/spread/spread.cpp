@@ -182,8 +182,29 @@ Status CopiedColumns::Add(const Work& work, const qjVar& column, const FormatRec
 
 Status CopiedColumns::AddAnyway(const Work& work, const qjVar& column, const FormatRecord& format) {
   RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
-  moves.push_back(CopyColumn(*work.table, column, layout, format));
+  moves.push_back(CopyColumn(*work.table, column, layout, format, encoding));
+  moves.back().recoding.unheld = unheld;
   return {};
+}
+
+Status CopiedColumns::AddKey(const Work& work, const qjVar& column, const qjVar& compared) {
+  RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
+  RowMap::Recoding recoding =
+      RecodingOf(column, *work.table->encoding, encoding ? *encoding : *work.table->encoding);
+  recoding.unheld = RowMap::Unheld::EqualNone;
+  const ValuePlace place = PlaceOf(column);
+  qjVar key = column;
+  key.length = compared.length;
+  moves.push_back({.isComputed = place.isComputed,
+                   .from = place.offset,
+                   .to = layout.AddRawVar(key).offset,
+                   .length = static_cast<std::size_t>(key.length),
+                   .recoding = recoding});
+  return {};
+}
+
+void CopiedColumns::AddEmpty(const Work& work, const qjVar& column) {
+  if (!layout.Columns()->FindName(column.name)) (void)CopyColumn(*work.table, column, layout, {}, encoding);
 }
 
 Status SpreadRows(RequestContext& ccx, const Work& work, const Spread& spread, Rows rows,
@@ -234,8 +255,13 @@ Status MapColumns(RequestContext& ccx, const Work& work, const std::vector<const
                                  {TextView(from->name), TextView(target.wideName)});
     }
     const ValuePlace place = PlaceOf(*from);
-    moves.push_back({place.isComputed, place.offset, to->offset,
-                     std::min(BytesInRow(*work.table, *from), BytesInRow(target, *to))});
+    const RowMap::Recoding recoding = RecodingOf(*from, *work.table->encoding, *target.encoding);
+    const std::size_t its = BytesInRow(*work.table, *from), room = BytesInRow(target, *to);
+    moves.push_back({.isComputed = place.isComputed,
+                     .from = place.offset,
+                     .to = to->offset,
+                     .length = recoding.from ? room : std::min(its, room),
+                     .recoding = recoding});
   }
   return {};
 }

@@ -17,16 +17,20 @@ namespace zolt {
 // The columns of a new table, and where their values come from.
 class CopiedColumns {
  public:
-  explicit CopiedColumns(RequestContext& request) : ccx(request) {}
+  // The new rows have the encoding of those that they come from, unless it is another one.
+  explicit CopiedColumns(RequestContext& request, const Transcoder* itsEncoding = nullptr,
+                         RowMap::Unheld itsUnheld = RowMap::Unheld::Fail)
+      : ccx(request), encoding(itsEncoding), unheld(itsUnheld) {}
 
   // Nothing happens to a column that is there already. Fails for one that the request may not use.
   Status Add(const Work& work, const qjVar& column, const FormatRecord& format = {});
   // The same, but a column may be there twice.
   Status AddAnyway(const Work& work, const qjVar& column, const FormatRecord& format = {});
+  // A column to be compared with another one, whose type and length it gets. Texts that can't be in that one
+  // equal none.
+  Status AddKey(const Work& work, const qjVar& column, const qjVar& compared);
   // The same for a column that these rows have no values for.
-  void AddEmpty(const qjVar& column) {
-    if (!layout.Columns()->FindName(column.name)) layout.AddRawVar(column);
-  }
+  void AddEmpty(const Work& work, const qjVar& column);
   const RowLayout& Layout() const { return layout; }
   // For the rows of a table that has all these columns.
   RowMap Map() const { return {*layout.Columns(), layout.RowLength(), moves}; }
@@ -34,6 +38,8 @@ class CopiedColumns {
 
  private:
   RequestContext& ccx;
+  const Transcoder* const encoding;
+  const RowMap::Unheld unheld;
   RowLayout layout;
   std::vector<RowMap::Move> moves;
 };

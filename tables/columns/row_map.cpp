@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "host/api/missing.h"
@@ -15,6 +16,7 @@ using Moves = std::vector<RowMap::Move>;
 Moves Join(const Moves& moves) {
   Moves joined;
   for (const RowMap::Move& move : moves) {
+    if (move.recoding.from) continue;
     if (!joined.empty()) {
       RowMap::Move& last = joined.back();
       const auto length = static_cast<std::int64_t>(last.length);
@@ -31,8 +33,16 @@ Moves Join(const Moves& moves) {
 
 }  // namespace
 
+struct RowMap::FirstUnfit {
+  std::mutex lock;
+  std::optional<Unfit> first;
+};
+
 RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move> itsMoves)
     : blankRow(rowLength, '\0'), moves(Join(itsMoves)) {
+  std::ranges::copy_if(itsMoves, std::back_inserter(recoded),
+                       [](const Move& move) { return move.recoding.from != nullptr; });
+  if (!recoded.empty()) unfit = std::make_shared<FirstUnfit>();
   std::size_t bytes = 0;
   std::vector<bool> isMoved(rowLength);
   for (const qjVar& column : columns) {
@@ -43,16 +53,16 @@ RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move
     if (column.type == qjVar::kNumeric) std::memcpy(place, &kMissing, sizeof kMissing);
     bytes += length;
   }
-  for (const Move& move : moves) std::fill_n(isMoved.begin() + move.to, move.length, true);
+  for (const Move& move : itsMoves) std::fill_n(isMoved.begin() + move.to, move.length, true);
   const auto moved = std::ranges::count(isMoved, true);
   isFilled = std::cmp_equal(moved, rowLength);
-  isWhole = std::cmp_equal(moved, bytes) && std::ranges::all_of(moves, [](const Move& move) {
-              return move.from == move.to && !move.isComputed && !move.isTurned;
+  isWhole = std::cmp_equal(moved, bytes) && std::ranges::all_of(itsMoves, [](const Move& move) {
+              return move.from == move.to && !move.isComputed && !move.isTurned && !move.recoding.from;
             });
 }
 
 void RowMap::SetValues(const char* row, const char* computed, char* target) const {
-  for (const auto& [isComputed, from, to, length, isTurned] : moves) {
+  for (const auto& [isComputed, from, to, length, isTurned, recoding] : moves) {
     const char* const value = (isComputed ? computed : row) + from;
     if (length == sizeof(double)) {
       std::memcpy(target + to, value, sizeof(double));  // no call
@@ -61,6 +71,50 @@ void RowMap::SetValues(const char* row, const char* computed, char* target) cons
     }
     if (isTurned) std::reverse(target + to, target + to + length);
   }
+  for (const Move& move : recoded) {
+    const char* const value = (move.isComputed ? computed : row) + move.from;
+    Recode(move, TrimRight(std::string_view(value, move.recoding.length)), target + move.to);
+  }
+}
+
+void RowMap::Recode(const Move& move, std::string_view text, char* target) const {
+  const Recoding& recoding = move.recoding;
+  std::string bytes;
+  bool isHeld = true;
+  if (!IsAscii(text)) {
+    const Text characters = recoding.from->Decode(text);
+    isHeld = recoding.to->Has(characters);
+    bytes = recoding.to->Encode(characters);
+  }
+  const std::string_view held = bytes.empty() ? text : bytes;
+  if (isHeld && held.size() <= move.length) {
+    std::fill(std::ranges::copy(held, target).out, target + move.length, ' ');
+    return;
+  }
+  std::fill_n(target, move.length, kSubstitute);
+  if (recoding.unheld == Unheld::EqualNone) return;
+  const std::lock_guard guard(unfit->lock);
+  if (!unfit->first) unfit->first = {recoding.from->Decode(text), recoding.to->Name()};
+}
+
+std::optional<RowMap::Unfit> RowMap::FindUnfit() const {
+  if (!unfit) return {};
+  const std::lock_guard guard(unfit->lock);
+  return unfit->first;
+}
+
+RowMap::Recoding RecodingOf(const qjVar& column, const Transcoder& from, const Transcoder& to) {
+  if (&from == &to || column.type == qjVar::kNumeric) return {};
+  return {&from, &to, static_cast<std::size_t>(column.length)};
+}
+
+qjVar RecodedColumn(qjVar column, const Transcoder& from, const Transcoder& to) {
+  if (&from == &to || column.type == qjVar::kNumeric) return column;
+  for (std::int64_t* const bytes : {&column.length, &column.formatWidth}) {
+    *bytes = static_cast<std::int64_t>(
+        to.RoomFor(static_cast<std::size_t>(std::max<std::int64_t>(*bytes, 0)), from));
+  }
+  return column;
 }
 
 }  // namespace zolt
