@@ -42,7 +42,8 @@ std::vector<ReceivedCluster::Levels> ReadLevels(Connection& connection, const Cl
     for (std::int32_t level = 0; level < sizes[i]; ++level, ++next) {
       its.rows.push_back(rows.at(next));
       its.values.push_back(values.at(next));
-      its.texts.push_back(texts.substr(next * kWidth, static_cast<std::size_t>(lengths.at(next))));
+      const auto bytes = static_cast<std::size_t>(lengths.at(next));
+      its.texts.push_back(connection.InUtf8(texts.substr(next * kWidth, bytes)));
     }
   }
   return levels;
@@ -66,7 +67,8 @@ void WriteWish(Connection& connection, const ClusterWish& wish) {
   connection.Write(parameters);
   for (const Text* const list : {&names, &displayed, &counted, &carried}) connection.WriteText(*list);
   if (parameters.clusterFlag & parameters.kDocuments) {
-    const std::string terms = JoinTexts(wish.terms), delimiters = JoinTexts(wish.delimiters);
+    const std::string terms = connection.FromUtf8(wish.terms),
+                      delimiters = connection.FromUtf8(wish.delimiters);
     ClusterTerms documents = wish.documents;
     documents.termCount = sizeOf(wish.terms);
     documents.termsLength = sizeOf(terms);

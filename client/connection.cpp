@@ -10,6 +10,7 @@
 #include <random>
 
 #include "client/mail_road.h"
+#include "client/tables.h"
 #include "host/api/descriptors.h"
 #include "host/api/language.h"
 #include "host/api/messages.h"
@@ -86,7 +87,7 @@ Connection Connection::ToWorker(const ServerAddress& worker, std::uint64_t token
 
 Connection::Connection(const ServerAddress& server) : Connection(Open(server)) {
   place = PlaceOf(server);
-  keys = server.keys;
+  address = server;
   hello = Read<ServerHello>();
   if (hello.version != ServerHello().version) {
     throw ConnectionLost("What answers at " + place + " is no zolt server, or one of another version.");
@@ -140,6 +141,32 @@ std::vector<std::int32_t> Connection::ReadPorts() {
   return Read<std::vector<std::int32_t>>(std::int64_t{workers} + 1);
 }
 
+// Asked for once, when a text needs it. Tables that are gone have been ours most likely.
+const Transcoder& Connection::TableEncoding() {
+  if (encoding) return *encoding;
+  encoding = CreateTranscoder(kUtf8);
+  if (table.empty()) return *encoding;
+  try {
+    encoding = &AskEncoding(address, table);
+  } catch (const RequestFailed&) {
+  }
+  return *encoding;
+}
+
+std::string Connection::InUtf8(std::string text) {
+  return IsAscii(text) ? std::move(text) : ToUtf8(TableEncoding().Decode(text));
+}
+
+std::string Connection::FromUtf8(std::string text) {
+  return IsAscii(text) ? std::move(text) : TableEncoding().EncodeToCompare(zolt::FromUtf8(text));
+}
+
+std::string Connection::FromUtf8(std::span<const std::string> texts) {
+  std::string list;
+  for (const std::string& text : texts) (list += FromUtf8(text)) += '\0';
+  return list;
+}
+
 Text Connection::ReadChallenge() {
   constexpr std::int32_t kLongestName = 1023;  // of an item store
   Expect();
@@ -156,10 +183,10 @@ std::uint64_t Connection::FindKey(const Text& store) {
   const StoredKey its = socket->IsOfThisMachine() ? ReadKey(store) : StoredKey();
   const bool isThere = its.key != ProtectionEntry::kNoKey;
   if (isThere && HasAnyway(ServerUser(), its)) return its.key;
-  if (isThere && keys.empty()) Distrust();
-  if (keys.empty()) return ProtectionEntry::kNoKey;
+  if (isThere && address.keys.empty()) Distrust();
+  if (address.keys.empty()) return ProtectionEntry::kNoKey;
   isElsewhere = true;
-  std::filesystem::path copy = keys;
+  std::filesystem::path copy = address.keys;
   if (std::filesystem::is_directory(copy)) copy /= std::filesystem::path(store).filename();
   return getKeyFromStore(copy.u32string());
 }

@@ -19,6 +19,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "host/api/language.h"
 #include "host/api/sockets.h"
 #include "host/api/status.h"
 #include "host/api/text.h"
@@ -86,6 +87,13 @@ class Connection {
     return elements;
   }
 
+  // The server sends and takes texts in the encoding of the request's table.
+  void SetTable(std::string name) { table = std::move(name); }
+  const Transcoder& TableEncoding();
+  std::string InUtf8(std::string text);
+  std::string FromUtf8(std::string text);                    // to be compared with those of the table
+  std::string FromUtf8(std::span<const std::string> texts);  // each ended by a NUL
+
   bool HasAnswer() const { return !unread.empty() || socket->BytesAvailable() > 0; }
   StatusReply ReadStatus() { return ReadMessage(Status(Read<std::uint32_t>())); }
   StatusReply ReadMessage(Status status);  // when the status itself has been read
@@ -118,9 +126,11 @@ class Connection {
   std::span<const std::byte> unread;
   ServerHello hello;
   std::string place;  // of the server
-  std::string keys;
+  ServerAddress address;
   bool isElsewhere;
   bool isToWorker = false;
+  std::string table;
+  const Transcoder* encoding = nullptr;  // of the table, once somebody has asked
 };
 
 // To a server of the same family, that greets whoever comes. Null when it doesn't, or when somebody else on

@@ -40,7 +40,7 @@ void AskPercentiles(const ServerAddress& server, const Selection& rows, std::spa
   for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
     const auto record = connection.Read<QJPLIM_PERCENTILE>();
     auto next = connection.Read<std::string>(record.keyLength);
-    if (next != key) SplitKeys(key = std::move(next), percentile.keys);
+    if (next != key) SplitKeys(connection.InUtf8(key = std::move(next)), percentile.keys);
     percentile.column = FieldText(record.name);
     percentile.percentage = record.percentage;
     percentile.value = record.value;
@@ -68,7 +68,7 @@ std::vector<Box> AskBoxPlot(const ServerAddress& server, const Selection& rows, 
     record = connection.Read<QJPLIM_BOXPLOT>();
     low = connection.Read<std::vector<double>>(record.lowCount);
     high = connection.Read<std::vector<double>>(record.highCount);
-    keys = SplitTexts(connection.Read<std::string>(record.keyLength));
+    keys = SplitTexts(connection.InUtf8(connection.Read<std::string>(record.keyLength)));
   }
   return boxes;
 }

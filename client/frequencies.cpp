@@ -30,7 +30,7 @@ CrossTabAnswer::Side ReadSide(Connection& connection, std::int32_t type, std::in
   const auto labels = connection.Read<std::string>(count * labelWidth);
   const auto width = static_cast<std::size_t>(labelWidth);
   for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i) {
-    side.labels.push_back(labels.substr(i * width, width));
+    side.labels.push_back(connection.InUtf8(labels.substr(i * width, width)));
     if (type == 1) side.values.push_back(NumberAt(values, i));
   }
   return side;
@@ -50,7 +50,7 @@ CrossTabAnswer ReadTable(Connection& connection, std::int32_t margins) {
       ReadSide(connection, record.rowType, record.rowCount, record.rowRawWidth, record.rowLabelWidth);
   table.columns =
       ReadSide(connection, record.colType, record.colCount, record.colRawWidth, record.colLabelWidth);
-  table.key = SplitTexts(connection.Read<std::string>(record.groupKeyLength));
+  table.key = SplitTexts(connection.InUtf8(connection.Read<std::string>(record.groupKeyLength)));
   using Parameters = QJPLIM_CROSSTAB_PARMS;
   if (margins & Parameters::kOfRows) {
     table.rows.statistics = ReadStatistics(connection, codes, record.rowCount);
@@ -74,8 +74,8 @@ std::vector<ColumnLevels> ReadLevels(Connection& connection) {
     const auto texts = connection.Read<std::string>(std::int64_t{record.levels} * record.textWidth);
     const auto width = static_cast<std::size_t>(record.textWidth);
     for (std::size_t i = 0; i < counts.size(); ++i) {
-      levels.push_back(
-          {texts.substr(i * width, width), isNumeric ? NumberAt(values, i) : kMissing, counts[i]});
+      levels.push_back({connection.InUtf8(texts.substr(i * width, width)),
+                        isNumeric ? NumberAt(values, i) : kMissing, counts[i]});
     }
   }
   return all;

@@ -24,8 +24,6 @@ std::vector<DistinctValues> ReadDistinct(Connection& connection, std::int32_t co
 
 // Returns when the server has agreed.
 Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question) {
-  const std::string lowest = JoinTexts(question.lowestKey), highest = JoinTexts(question.highestKey);
-  const std::string keys = lowest + highest;
   const Text formats = JoinNames(rows.by.formats);
   const Ranking& ranking = question.ranking;
   QJPLIM_GROUPBY_PARMS parameters{};
@@ -35,8 +33,6 @@ Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const 
   parameters.order = ranking.by;
   parameters.lowerScore = question.lowestScore;
   parameters.upperScore = question.highestScore;
-  parameters.lowerKeyLength = static_cast<std::int32_t>(lowest.size());
-  parameters.upperKeyLength = static_cast<std::int32_t>(highest.size());
   parameters.flags = GroupBySpec::kWithLowerScore | GroupBySpec::kWithUpperScore |
                      GroupBySpec::kWithLowerKey | GroupBySpec::kWithUpperKey |
                      (question.areLargest ? GroupBySpec::kLargestScores : 0);
@@ -49,6 +45,10 @@ Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const 
   options.formatNamesLength = static_cast<std::int32_t>(formats.size());
   Connection connection(server);
   Ask(connection, MakeHeader(action::groupBy, rows.table), asked, &options, formats);
+  const std::string lowest = connection.FromUtf8(question.lowestKey),
+                    highest = connection.FromUtf8(question.highestKey), keys = lowest + highest;
+  parameters.lowerKeyLength = static_cast<std::int32_t>(lowest.size());
+  parameters.upperKeyLength = static_cast<std::int32_t>(highest.size());
   WriteWithNames(connection, parameters, rows.by.columns);
   connection.WriteText(ranking.weight + ranking.score);
   connection.Write(std::as_bytes(std::span(keys)));
@@ -84,7 +84,7 @@ std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Sele
   const auto columnCount = connection.Read<std::int32_t>();
   for (std::int32_t i = 0; i < count; ++i) {
     const auto key = connection.Read<std::string>(connection.Read<std::int32_t>());
-    groups.push_back({SplitTexts(key), ReadDistinct(connection, columnCount)});
+    groups.push_back({SplitTexts(connection.InUtf8(key)), ReadDistinct(connection, columnCount)});
   }
   return groups;
 }

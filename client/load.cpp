@@ -237,16 +237,6 @@ qjVarList AskColumns(const ServerAddress& server, const std::string& table) {
   throw RequestFailed(std::move(reply));
 }
 
-// Null where texts are written as they are.
-const Transcoder* EncodingOf(const ServerAddress& server, const std::string& table) {
-  const Text name(FieldText(AskTable(server, table).info.encodingName));
-  for (const EncodingId other : {kLatin1, kWindows1252}) {
-    const Transcoder* const encoding = CreateTranscoder(other);
-    if (name == FromAscii(encoding->Name())) return encoding;
-  }
-  return nullptr;
-}
-
 }  // namespace
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
@@ -282,7 +272,7 @@ LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const st
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table) {
   CsvReader reader(path);
   const qjVarList columns = AskColumns(server, table);
-  const Transcoder* const encoding = EncodingOf(server, table);
+  const Transcoder& encoding = AskEncoding(server, table);
   RowFormat format{0};
   std::vector<std::size_t> offsets;
   std::size_t rowLength = 0;
@@ -290,7 +280,7 @@ LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const
     const qjVar& column = FindColumn(columns, fields.name, table);
     const auto width = static_cast<std::size_t>(column.length);
     const bool isNumeric = column.type == qjVar::kNumeric;
-    fields.encoding = encoding;
+    if (encoding.Id() != kUtf8) fields.encoding = &encoding;
     fields.ReadAs(isNumeric, width, isNumeric ? DatesOfFormat(column.format) : DateKind::None);
     format.columns.push_back(column.name);
     format.offsets.push_back(static_cast<std::int32_t>(rowLength));

@@ -63,7 +63,6 @@ void WriteQuestion(Connection& connection, const ModelQuestion& question,
 Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
                             const AssessmentQuestion& question) {
   const Text names = JoinNames(question.predictions);
-  const std::string events = JoinTexts(question.events);
   QJPLIM_ASSESS_PARMS parameters{};
   parameters.varNameCount = static_cast<std::int32_t>(question.predictions.size());
   parameters.varNameChars = static_cast<std::int32_t>(names.size());
@@ -72,9 +71,10 @@ Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
   FillField(parameters.yVarName, question.target);
   FillField(parameters.yFormat, question.format);
   parameters.eventCount = static_cast<std::int32_t>(question.events.size());
-  parameters.eventBytes = static_cast<std::int32_t>(events.size());
   Connection connection(server);
   Ask(connection, action::assess, rows);
+  const std::string events = connection.FromUtf8(question.events);
+  parameters.eventBytes = static_cast<std::int32_t>(events.size());
   connection.Write(parameters);
   connection.WriteText(names);
   connection.Write(std::as_bytes(std::span(events)));
@@ -122,7 +122,7 @@ ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, cons
   answer.tables = ReadTables(connection, once);
   for (std::int32_t i = 0; i < groups; ++i) {
     const auto keyLength = connection.Read<std::int32_t>();
-    auto key = connection.Read<std::string>(keyLength);
+    auto key = connection.InUtf8(connection.Read<std::string>(keyLength));
     answer.groups.push_back({std::move(key), ReadTables(connection, perGroup)});
   }
   for (const QJTable& table : ReadTables(connection, trailing)) answer.tables.push_back(table);
@@ -216,7 +216,7 @@ ModelAnswer AskOptimum(const ServerAddress& server, const Selection& rows, const
   ModelAnswer answer;
   const auto [version, partitions, tables, keyLength] = connection.Read<std::array<std::int32_t, 4>>();
   for (std::int32_t i = 0; i < partitions; ++i) {
-    auto key = connection.Read<std::string>(keyLength);
+    auto key = connection.InUtf8(connection.Read<std::string>(keyLength));
     answer.groups.push_back({std::move(key), ReadTables(connection, tables)});
   }
   return answer;

@@ -13,8 +13,8 @@ ScatterAnswer ReadPlot(Connection& connection) {
   answer.plot = connection.Read<QJPLIM_SCATTERPLOT>();
   answer.points = connection.Read<std::vector<QJPLIM_POINT>>(answer.plot.points);
   answer.line = connection.Read<std::vector<QJPLIM_REGRESSION>>(connection.Read<std::int32_t>());
-  answer.yLevels = SplitTexts(connection.Read<std::string>(answer.plot.yLevelBytes));
-  answer.xLevels = SplitTexts(connection.Read<std::string>(answer.plot.xLevelBytes));
+  answer.yLevels = SplitTexts(connection.InUtf8(connection.Read<std::string>(answer.plot.yLevelBytes)));
+  answer.xLevels = SplitTexts(connection.InUtf8(connection.Read<std::string>(answer.plot.xLevelBytes)));
   return answer;
 }
 
@@ -165,7 +165,7 @@ LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const L
     axis.fewestRows = fewest[i];
     axis.mostRows = most[i];
     for (int level = 0; level < counts[i]; ++level) {
-      axis.levels.push_back(connection.Read<std::string>(widths[i]));
+      axis.levels.push_back(connection.InUtf8(connection.Read<std::string>(widths[i])));
     }
   }
   return answer;

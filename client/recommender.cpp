@@ -1,7 +1,10 @@
 #include "client/recommender.h"
 
+#include <algorithm>
+
 #include "client/results.h"
 #include "client/tables.h"
+#include "host/api/messages.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -26,6 +29,18 @@ Connection Open(const ServerAddress& server, std::string_view name, std::int32_t
 std::vector<QJTable> ReadAnswer(Connection& connection) {
   connection.Expect();
   return ReadTables(connection, connection.Read<std::int32_t>());
+}
+
+// The table whose encoding the names of users and items have: the first one that the recommender has read.
+std::string FirstTable(const ServerAddress& server, std::string_view name) {
+  const std::vector<QJTable> told = AskRecommender(server, name);
+  const std::span<const QJTabColumn> columns = told.at(0).Columns();
+  for (std::size_t row = 0; row < told[0].Rows(); ++row) {
+    for (const Status label : {ZOLT_T_RECOMINFO_8C5, ZOLT_T_RECOMINFO_8C6, ZOLT_T_RECOMINFO_8C8}) {
+      if (columns[1].TextAt(row) == GetMessageText(label)) return std::string(columns[2].TextAt(row));
+    }
+  }
+  return {};
 }
 
 RecommenderCreate Named(std::string_view name) {
@@ -145,10 +160,12 @@ std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view n
 
 QJTable AskRecommendations(const ServerAddress& server, std::string_view name, RecommendParms parameters,
                            const RecommendationWish& wish) {
+  const std::string table = std::ranges::all_of(wish.users, IsAscii) ? "" : FirstTable(server, name);
   Connection connection =
       Open(server, name, recommender::recommend, wish.where, wish.asTable ? flag2::resultAsTable : 0);
+  connection.SetTable(table);
   connection.ProveRight();
-  const std::string users = wish.oneByOne ? "" : JoinTexts(wish.users);
+  const std::string users = wish.oneByOne ? "" : connection.FromUtf8(wish.users);
   parameters.userListLength = static_cast<std::int32_t>(users.size());
   parameters.nUsers = static_cast<std::int32_t>(wish.users.size());
   FillField(parameters.userTableName, wish.userTable);
@@ -157,7 +174,8 @@ QJTable AskRecommendations(const ServerAddress& server, std::string_view name, R
   if (!wish.userTable.empty()) connection.ProveRight();
   connection.ProveRight();
   if (users.empty() && wish.userTable.empty()) {
-    for (const std::string& user : wish.users) {
+    for (const std::string& each : wish.users) {
+      const std::string user = connection.FromUtf8(each);
       connection.Write(static_cast<std::int32_t>(user.size()));
       connection.Write(std::as_bytes(std::span(user)));
     }

@@ -1,7 +1,5 @@
 #include "client/rows.h"
 
-#include <unicode/utf8.h>
-
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -12,6 +10,8 @@
 #include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/row_layout.h"
+#include "tables/columns/row_map.h"
 
 namespace zolt {
 namespace {
@@ -33,9 +33,55 @@ void WriteParameters(Connection& connection, const RowQuestion& question) {
   connection.WriteText(names);
 }
 
-class FetchedRows final : public RowStream {
+// Rows that a server sends. Where texts have another encoding the columns get places for them in UTF-8.
+class SentRows : public RowStream {
+ protected:
+  explicit SentRows(const ServerAddress& server) : connection(server) {}
+
+  // To be called when all columns are known.
+  void SetEncoding() {
+    if (std::ranges::none_of(columns, &Column::isText) || connection.TableEncoding().Id() == kUtf8) return;
+    const Transcoder& from = connection.TableEncoding();
+    const Transcoder& to = *CreateTranscoder(kUtf8);
+    RowLayout layout;
+    std::vector<RowMap::Move> moves;
+    for (auto& [name, isText, offset, width] : columns) {
+      const auto bytes = static_cast<std::int64_t>(width);
+      const qjVar sent = isText ? CharacterColumn(name, bytes) : NumericColumn(name);
+      const qjVar& made = layout.AddVar(RecodedColumn(sent, from, to));
+      const auto length = static_cast<std::size_t>(made.length);
+      moves.push_back({.isComputed = false,
+                       .from = static_cast<std::int64_t>(offset),
+                       .to = made.offset,
+                       .length = length,
+                       .recoding = RecodingOf(sent, from, to)});
+      offset = static_cast<std::size_t>(made.offset);
+      width = length;
+    }
+    map.emplace(*layout.Columns(), layout.RowLength(), std::move(moves));
+  }
+
+  const char* Read(std::size_t length) {
+    std::vector<char>& sent = map ? received : row;
+    sent.resize(length);
+    connection.Read(std::as_writable_bytes(std::span(sent)));
+    if (map) {
+      row.resize(map->RowLength());
+      map->MakeRow(sent.data(), nullptr, row.data());
+    }
+    return row.data();
+  }
+
+  Connection connection;
+
+ private:
+  std::optional<RowMap> map;
+  std::vector<char> received;  // a row, as the server has it
+};
+
+class FetchedRows final : public SentRows {
  public:
-  FetchedRows(const ServerAddress& server, const RowQuestion& question) : connection(server) {
+  FetchedRows(const ServerAddress& server, const RowQuestion& question) : SentRows(server) {
     Selection rows = question.rows;
     for (const Text& order : question.order) rows.by.order.push_back(OrderOf(order));
     Ask(connection, action::fetchRows, rows);
@@ -51,21 +97,15 @@ class FetchedRows final : public RowStream {
       columns.push_back({Text(TakeName(rest)), types[i] != QJPLIM_FETCH::kNumeric,
                          static_cast<std::size_t>(offsets[i]), static_cast<std::size_t>(widths[i])});
     }
+    SetEncoding();
   }
 
   const char* Next() override {
     const auto length = connection.Read<std::int32_t>();
-    if (length == 0) {
-      connection.Expect();
-      return nullptr;
-    }
-    row.resize(static_cast<std::size_t>(length));
-    connection.Read(std::as_writable_bytes(std::span(row)));
-    return row.data();
+    if (length > 0) return Read(static_cast<std::size_t>(length));
+    connection.Expect();
+    return nullptr;
   }
-
- private:
-  Connection connection;
 };
 
 // Asks and returns when the server has made the rows.
@@ -86,55 +126,28 @@ void Ask(Connection& connection, const ScoreQuestion& question, std::uint32_t fl
   (void)connection.Read<std::int32_t>();  // how many results follow: one
 }
 
-class ScoredRows final : public RowStream {
+class ScoredRows final : public SentRows {
  public:
-  ScoredRows(const ServerAddress& server, const ScoreQuestion& question) : connection(server) {
+  ScoredRows(const ServerAddress& server, const ScoreQuestion& question) : SentRows(server) {
     Ask(connection, question, 0);
     const auto answer = connection.Read<ScoreHeader>();
     for (const ScoreColumn& column : connection.Read<std::vector<ScoreColumn>>(answer.columnCount)) {
       columns.push_back({Text(FieldText(column.name)), column.type != QJPLIM_FETCH::kNumeric,
                          static_cast<std::size_t>(column.offset), static_cast<std::size_t>(column.length)});
     }
-    row.resize(static_cast<std::size_t>(answer.recordLength));
+    length = static_cast<std::size_t>(answer.recordLength);
     left = answer.rowCount;
+    SetEncoding();
   }
 
-  const char* Next() override {
-    if (left-- == 0) return nullptr;
-    connection.Read(std::as_writable_bytes(std::span(row)));
-    return row.data();
-  }
+  const char* Next() override { return left-- == 0 ? nullptr : Read(length); }
 
  private:
-  Connection connection;
+  std::size_t length;
   std::int32_t left;
 };
 
-bool IsUtf8(std::string_view text) {
-  unsigned char all = 0;
-  for (const char each : text) all |= static_cast<unsigned char>(each);
-  if (all < 0x80) return true;
-  const auto length = static_cast<std::int32_t>(text.size());
-  for (std::int32_t at = 0; at < length;) {
-    UChar32 character;
-    U8_NEXT(text.data(), at, length, character);
-    if (character < 0) return false;
-  }
-  return true;
-}
-
 }  // namespace
-
-std::string InUtf8(std::string text) {
-  if (IsUtf8(text)) return text;
-  std::string changed;
-  for (std::string_view rest = text; !rest.empty();) {
-    const std::string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
-    changed += IsUtf8(line) ? std::string(line) : ToUtf8(CreateTranscoder(kWindows1252)->Decode(line));
-    rest.remove_prefix(line.size());
-  }
-  return changed;
-}
 
 std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question) {
   return std::make_unique<FetchedRows>(server, question);
@@ -198,10 +211,8 @@ QJTable Collect(RowStream& rows, std::int64_t most) {
     for (const RowStream::Column& column : rows.Columns()) {
       if (!column.isText) {
         table.Add(RowStream::Number(row, column));
-      } else if (const std::string_view text = RowStream::TextOf(row, column); IsUtf8(text)) {
-        table.Add(text);
       } else {
-        table.Add(InUtf8(std::string(text)));
+        table.Add(RowStream::TextOf(row, column));
       }
     }
     table.EndRow();

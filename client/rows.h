@@ -27,7 +27,7 @@ struct RowQuestion {
   std::vector<Text> formats{};  // such as COMMA10.2; columns have their own where there is none
 };
 
-// Rows as they come, for those who don't want to keep them all.
+// Rows as they come, for those who don't want to keep them all. Texts are in UTF-8.
 class RowStream {
  public:
   struct Column {
@@ -50,12 +50,7 @@ class RowStream {
   std::vector<char> row;
 };
 
-// Texts have the encoding of their table: UTF-8, or Windows-1252 where it comes from a file of others. Goes
-// line by line.
-std::string InUtf8(std::string text);
-
 std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question);
-// All texts in UTF-8.
 QJTable Collect(RowStream& rows, std::int64_t most = std::numeric_limits<std::int64_t>::max());
 
 // Lets the table keep an order of its rows as long as they don't change, and gives its number.

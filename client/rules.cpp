@@ -25,13 +25,14 @@ BasketAnswer AskRules(const ServerAddress& server, const Selection& rows, const 
   FillField(parameters.itemName, question.item);
   FillField(parameters.timeName, question.time);
   FillField(parameters.weightName, question.weight);
-  parameters.itemKeyLen = static_cast<std::int32_t>(question.key.size());
   Connection connection(server);
   QJPLIM_ACTION header = MakeHeader(action::arm, rows.table);
   header.clientLevel = question.clientLevel;
   Ask(connection, header, rows);
+  const std::string key = connection.FromUtf8(question.key);
+  parameters.itemKeyLen = static_cast<std::int32_t>(key.size());
   connection.Write(parameters);
-  connection.Write(std::as_bytes(std::span(question.key)));
+  connection.Write(std::as_bytes(std::span(key)));
   connection.Expect();
   return {ReadSingleTable(connection), ReadIdentities(connection)};
 }

@@ -75,6 +75,7 @@ void Ask(Connection& connection, std::int32_t action, const Selection& rows, std
 
 void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
          const QJPLIM_MULTITABLE* options, const Text& optionFormats) {
+  connection.SetTable(rows.table);
   const Text groupNames = JoinNames(rows.by.columns), groupFormats = JoinNames(rows.by.formats);
   header.whereLength = static_cast<std::int32_t>(rows.where.size());
   if (!rows.columns.empty()) header.flags |= flag::computedColumns;

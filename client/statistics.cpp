@@ -44,7 +44,7 @@ void ReadGroups(Connection& connection, std::span<const Text> columns, const Tak
       take(group);
       group.columns.clear();
     }
-    if (group.columns.empty()) SplitKeys(key, group.keys);
+    if (group.columns.empty()) SplitKeys(connection.InUtf8(key), group.keys);
     group.columns.push_back(record);
   }
   if (!group.columns.empty()) take(group);

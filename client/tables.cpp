@@ -93,6 +93,16 @@ TableDescription AskTable(const ServerAddress& server, std::string_view name) {
   return ReadTable(connection);
 }
 
+const Transcoder& AskEncoding(const ServerAddress& server, std::string_view table) {
+  const Text name(FieldText(AskTable(server, table).info.encodingName));
+  for (const EncodingId known : {kUtf8, kLatin1, kWindows1252}) {
+    const Transcoder& encoding = *CreateTranscoder(known);
+    if (name == FromAscii(encoding.Name())) return encoding;
+  }
+  throw std::runtime_error("The texts of " + std::string(table) + " have the unknown encoding " +
+                           ToUtf8(name) + ".");
+}
+
 void AskDrop(const ServerAddress& server, std::string_view name) {
   Connection connection(server);
   connection.Write(MakeHeader(action::dropTable, name));

@@ -26,6 +26,8 @@ struct TableDescription {
 
 std::vector<TableDescription> AskTables(const ServerAddress& server);
 TableDescription AskTable(const ServerAddress& server, std::string_view name);
+// Of the texts that a table has.
+const Transcoder& AskEncoding(const ServerAddress& server, std::string_view table);
 void AskDrop(const ServerAddress& server, std::string_view name);
 // Makes a temporary table a lasting one.
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name);

@@ -32,15 +32,17 @@ const QJTable& TransformReply::Table(TextView name) const {
   return *found;
 }
 
-TransformReply AskTransform(const ServerAddress& server, Selection rows, const TransformWish& wish) {
+TransformReply AskTransform(const ServerAddress& server, const Selection& rows, const TransformWish& wish) {
   TransRequestParms parameters = wish.parameters;
+  Connection connection(server);
+  Ask(connection, action::transform, parameters.scoreTable ? AsTable(rows) : rows);
   std::vector<TransSpecRequest> specs;
   Text texts;
   std::string bytes;
   for (const ColumnPhases& phases : wish.phases) {
     TransSpecRequest& spec = specs.emplace_back(phases.options);
     const Text targets = JoinNames(phases.targets), columns = JoinNames(phases.columns);
-    const std::string events = JoinTexts(phases.events);
+    const std::string events = connection.FromUtf8(phases.events);
     bytes += events;
     spec.nameLength = static_cast<std::int32_t>(phases.name.size());
     spec.nResponseVarNames = static_cast<std::int32_t>(phases.targets.size());
@@ -58,10 +60,6 @@ TransformReply AskTransform(const ServerAddress& server, Selection rows, const T
   parameters.nVarNames = static_cast<std::int32_t>(wish.carried.size());
   parameters.varNamesLength = LengthOf(carried);
   FillField(parameters.weightName, wish.weight);
-  if (parameters.scoreTable) rows = AsTable(std::move(rows));
-
-  Connection connection(server);
-  Ask(connection, action::transform, rows);
   connection.Write(parameters);
   for (const TransSpecRequest& spec : specs) connection.Write(spec);
   const bool hasTexts = !texts.empty() || !bytes.empty();

@@ -37,6 +37,6 @@ struct TransformReply {
   const QJTable& Table(TextView name) const;
 };
 
-TransformReply AskTransform(const ServerAddress& server, Selection rows, const TransformWish& wish);
+TransformReply AskTransform(const ServerAddress& server, const Selection& rows, const TransformWish& wish);
 
 }  // namespace zolt

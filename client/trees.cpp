@@ -15,14 +15,16 @@ void WriteNode(Connection& connection, const ReceivedNode& node) {
   std::vector<std::int32_t> lengths;
   std::string texts, targets;
   for (const std::string& text : node.texts) {
-    lengths.push_back(static_cast<std::int32_t>(text.size()));
-    (texts += text).resize(lengths.size() * width);
+    const std::string encoded = connection.FromUtf8(text);
+    lengths.push_back(static_cast<std::int32_t>(encoded.size()));
+    (texts += encoded).resize(lengths.size() * width);
   }
-  for (const std::string& text : node.targets) targets += text;
+  for (const std::string& text : node.targets) targets += connection.FromUtf8(text);
+  const std::string predicted = connection.FromUtf8(node.predicted);
   connection.Write(record);
   const auto write = [&](const auto& list) { connection.Write(std::as_bytes(std::span(list))); };
   write(node.children), write(node.levels), write(lengths), write(node.shares), write(node.lower);
-  write(node.upper), write(texts), write(node.predicted), write(targets);
+  write(node.upper), write(texts), write(predicted), write(targets);
   write(node.targetLower), write(node.targetUpper);
 }
 
@@ -52,7 +54,7 @@ Connection Send(const ServerAddress& server, std::int32_t action, Selection rows
   if (isForest) {
     RandomForestOptions forest = wish.forest;
     std::string events;
-    for (const auto& [event, weight] : wish.weights) (events += event) += '\0';
+    for (const auto& [event, weight] : wish.weights) (events += connection.FromUtf8(event)) += '\0';
     forest.nEvents = static_cast<std::int32_t>(wish.weights.size());
     forest.eventLength = static_cast<std::int32_t>(events.size());
     if (wish.scoreCode) forest.flags |= forest.kScoreCode;
@@ -87,10 +89,13 @@ std::vector<ReceivedNode> ReadNodes(Connection& connection) {
     node.lower = connection.Read<std::vector<double>>(record.branchValues);
     node.upper = connection.Read<std::vector<double>>(record.branchValues);
     node.texts = Cut(connection.Read<std::string>(record.branchValues * record.textWidth), record.textWidth);
-    for (std::size_t i = 0; i < node.texts.size(); ++i)
+    for (std::size_t i = 0; i < node.texts.size(); ++i) {
       node.texts[i].resize(static_cast<std::size_t>(lengths[i]));
-    node.predicted = connection.Read<std::string>(record.predictedTextLength);
+      node.texts[i] = connection.InUtf8(std::move(node.texts[i]));
+    }
+    node.predicted = connection.InUtf8(connection.Read<std::string>(record.predictedTextLength));
     node.targets = Cut(connection.Read<std::string>(record.targetTextsLength), record.targetTextWidth);
+    for (std::string& text : node.targets) text = connection.InUtf8(std::move(text));
     node.targetLower = connection.Read<std::vector<double>>(record.targetBins);
     node.targetUpper = connection.Read<std::vector<double>>(record.targetBins);
     nodes.push_back(std::move(node));

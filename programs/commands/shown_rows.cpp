@@ -28,11 +28,9 @@ void PrintCsv(RowStream& rows, std::int64_t most) {
   for (const char* row; most-- > 0 && (row = rows.Next()) != nullptr;) {
     lines.AddRow(row, text);
     if (text.size() < kPiece) continue;
-    text = InUtf8(std::move(text));
     if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main tells
     text.clear();
   }
-  text = InUtf8(std::move(text));
   std::fwrite(text.data(), 1, text.size(), stdout);
 }
 

@@ -79,7 +79,7 @@ TextTable::TextTable(const std::vector<Heading>& headings) {
 
 void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const std::string cell = IsForPeople() ? WithoutControls(row.at(i)) : InUtf8(row.at(i));
+    const std::string cell = IsForPeople() ? WithoutControls(row.at(i)) : row.at(i);
     columns[i].MakeRoom(cell);
     cells.append(cell).push_back('\0');
   }
@@ -239,12 +239,6 @@ std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
   return headings;
 }
 
-std::vector<std::string> KeyCells(const std::vector<std::string>& keys) {
-  std::vector<std::string> cells;
-  for (const std::string& key : keys) cells.push_back(Trimmed(key));
-  return cells;
-}
-
 void Print(const QJTable& table, std::size_t firstColumn, const ShowNumber& show) {
   constexpr int kNothing = MissingRank(skMissVal('_'));  // the column doesn't apply
   const auto text = [&](const QJTabColumn& column, double value) {
@@ -284,7 +278,7 @@ void PrintGap() {
 
 std::string WithoutControls(const std::string& text) {
   if (IsPlain(text)) return text;
-  Text characters = Decode(InUtf8(text));
+  Text characters = Decode(text);
   std::ranges::replace_if(
       characters, [](QJChar each) { return IsInClass(each, character::cntrl); }, U' ');
   return Encode(characters);
