@@ -12,6 +12,7 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/key_cells.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
@@ -241,8 +242,8 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
   return found;
 }
 
-void Print(const Found& found, const DateColumns& dates, std::size_t rows, std::size_t groupColumns,
-           bool withLines) {
+void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, std::size_t rows,
+           std::size_t groupColumns, bool withLines) {
   std::vector<Heading> headings;
   std::vector<RunningLine> lines;
   for (std::size_t i = 0; i < found.columns.size(); ++i) {
@@ -262,7 +263,7 @@ void Print(const Found& found, const DateColumns& dates, std::size_t rows, std::
     for (std::size_t i = 0; i < found.columns.size(); ++i) {
       const QJTabColumn& column = *found.columns[i];
       if (!column.IsNumeric()) {
-        cells.emplace_back(TrimBlanks(column.TextAt(row)));
+        cells.push_back(keys.Show(i, column.TextAt(row)));
         isNewGroup |= i < groupColumns && row > 0 && column.TextAt(row) != column.TextAt(row - 1);
         continue;
       }
@@ -310,7 +311,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     }
     const std::vector<QJTable> tables = AskAggregates(server, rows, question);
     const Found found = ChooseColumns(*asked, question, tables);
-    Print(found, dates, tables.front().Rows(), asked->by.size(),
+    Print(found, dates, {server, asked->table, asked->by}, tables.front().Rows(), asked->by.size(),
           !asked->time.empty() && TextTable::IsForPeople());
   });
 }

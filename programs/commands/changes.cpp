@@ -2,11 +2,13 @@
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
+#include <utility>
 
 #include "client/changes.h"
 #include "client/load.h"
 #include "client/rows.h"
 #include "client/statistics.h"
+#include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/text_table.h"
@@ -44,35 +46,74 @@ const Command kRestoreRows("restore-rows", "Bring deleted rows back",
 const Command kPurgeRows("purge-rows", "Remove rows for good: without a clause those that are deleted",
                          Marking(DeleteMode::Purge, "purged"), Topic::Rows);
 
-// The server cuts texts that are too long for the table.
-void CheckTextsFit(const ServerAddress& server, const TableRows& chosen, const std::string& source) {
-  constexpr int kLongest = 4;  // bytes of a character
-  const std::vector<ColumnInfo> columns = AskColumnInfo(server, chosen.table);
-  const Text clause = chosen.where.empty() ? Text() : U'(' + Decode(chosen.where) + U") and ";
-  for (const auto& [its, label] : AskColumnInfo(server, source)) {
-    const TextView name = FieldText(its.name);
-    const auto column = std::ranges::find_if(columns, [&](const ColumnInfo& each) {
-      return IsSameName(FieldText(each.record.name), name) && each.record.type != QJPLIM_COLINFO::kNumeric;
-    });
-    if (its.type == QJPLIM_COLINFO::kNumeric || column == columns.end()) continue;
-    const auto room = static_cast<std::size_t>(column->record.length);
-    if (static_cast<std::size_t>(its.length) <= room) continue;
-    const Text mayBeLonger = clause + U"length(" + GenerateNLiteral(Text(name)) + U") > " +
-                             FromAscii(std::to_string(room / kLongest));
-    const auto rows = OpenRows(server, {.rows = {source, mayBeLonger}, .columns = {Text(name)}});
-    while (const char* const row = rows->Next()) {
-      const std::string text(RowStream::TextOf(row, rows->Columns()[0]));
-      if (text.size() <= room) continue;
-      throw std::runtime_error("\"" + WithoutControls(text) + "\" of " + source + " doesn't fit into \"" +
-                               Encode(name) + "\", which has room for " +
-                               CountText(column->record.length, "byte") + ". Nothing was changed.");
+// Rows of a table come in as those of a file do: with all of their columns, times as times, and texts whole.
+class SourceCheck {
+ public:
+  SourceCheck(const ServerAddress& itsServer, const TableRows& itsTarget)
+      : server(itsServer),
+        target(itsTarget),
+        columns(AskColumnInfo(server, target.table)),
+        encoding(AskEncoding(server, target.table)) {}
+
+  void Check(const std::string& source) const {
+    const bool canCut = &AskEncoding(server, source) == &encoding;  // else the server looks itself
+    for (const auto& [its, label] : AskColumnInfo(server, source)) {
+      const TextView name = FieldText(its.name);
+      const auto isSame = [&](const ColumnInfo& each) {
+        return IsSameName(FieldText(each.record.name), name);
+      };
+      const auto column = std::ranges::find_if(columns, isSame);
+      if (column == columns.end()) {
+        Refuse(source + " has a column \"" + Encode(name) + "\", which " + target.table + " lacks.");
+      }
+      const QJPLIM_COLINFO& mine = column->record;
+      if (its.type == QJPLIM_COLINFO::kNumeric) CheckDates(its, mine, source);
+      const bool mayBeCut = canCut && its.type != QJPLIM_COLINFO::kNumeric && its.length > mine.length;
+      if (mayBeCut && mine.type != QJPLIM_COLINFO::kNumeric) CheckTexts(source, Text(name), mine.length);
     }
   }
-}
+
+ private:
+  [[noreturn]] static void Refuse(const std::string& reason) {
+    throw std::runtime_error(reason + " Nothing was changed.");
+  }
+
+  void CheckDates(const QJPLIM_COLINFO& its, const QJPLIM_COLINFO& mine, const std::string& source) const {
+    const auto kindOf = [](const QJPLIM_COLINFO& column) {
+      return DatesOfFormat(FieldText(column.formatName));
+    };
+    const auto wordOf = [&](const QJPLIM_COLINFO& column) {
+      const DateKind kind = kindOf(column);
+      return kind == DateKind::None ? "numbers" : kind == DateKind::Dates ? "dates" : "times";
+    };
+    if (kindOf(its) == DateKind::None || kindOf(its) == kindOf(mine)) return;  // numbers may stand for them
+    Refuse("Column \"" + Encode(FieldText(its.name)) + "\" of " + source + " has " + wordOf(its) +
+           ", that of " + target.table + ' ' + wordOf(mine) + '.');
+  }
+
+  void CheckTexts(const std::string& source, const Text& column, std::int32_t room) const {
+    const Text clause = target.where.empty() ? Text() : U'(' + Decode(target.where) + U") and ";
+    const Text mayBeLonger = clause + U"length(" + GenerateNLiteral(column) + U") > " +
+                             FromAscii(std::to_string(room / encoding.MostBytes()));
+    const auto rows = OpenRows(server, {.rows = {source, mayBeLonger}, .columns = {column}});
+    while (const char* const row = rows->Next()) {
+      const std::string text(RowStream::TextOf(row, rows->Columns()[0]));
+      if (std::cmp_less_equal(encoding.Encode(Decode(text)).size(), room)) continue;
+      Refuse("\"" + WithoutControls(text) + "\" of " + source + " doesn't fit into \"" + Encode(column) +
+             "\", which has room for " + CountText(room, "byte") + ".");
+    }
+  }
+
+  const ServerAddress& server;
+  const TableRows& target;
+  const std::vector<ColumnInfo> columns;  // of the target
+  const Transcoder& encoding;
+};
 
 void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& sources,
                 std::int32_t options) {
-  for (const std::string& source : sources) CheckTextsFit(server, rows, source);
+  const SourceCheck check(server, rows);
+  for (const std::string& source : sources) check.Check(source);
   const std::int64_t count = AskAppendTables(server, rows.Selected(), sources, options);
   std::printf("%s has %s now.\n", rows.table.c_str(), CountText(count, "row").c_str());
 }

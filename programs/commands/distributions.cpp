@@ -10,6 +10,7 @@
 #include "programs/commands/box.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/key_cells.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -40,10 +41,11 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
     }
     TextTable table(headings);
     const DateColumns dates(server, question->table);
+    const KeyCells keys(server, question->table, question->by);
     const auto found =
         AskPercentiles(server, question->Selected(question->by), Decode(question->columns), question->at);
     for (std::size_t i = 0; i < found.size(); i += question->at.size()) {
-      std::vector<std::string> cells = KeyCells(found[i].keys);
+      std::vector<std::string> cells = keys.Show(found[i].keys);
       cells.push_back(Encode(found[i].column));
       for (std::size_t j = 0; j < question->at.size(); ++j) {
         cells.push_back(dates.Show(found[i + j].column, found[i + j].value));
@@ -67,6 +69,7 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
                                      {"Median", kNumbers}});
     TextTable table(headings);
     const DateColumns dates(server, question->table);
+    const KeyCells keys(server, question->table, question->by);
     const std::vector<Box> boxes =
         AskBoxPlot(server, question->Selected(question->by), Decode(question->columns));
     for (const Box& box : boxes) {
@@ -78,7 +81,7 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
         high = std::fmax(high, other.record.max);
       }
       const TextView name = FieldText(box.record.name);
-      std::vector<std::string> cells = KeyCells(box.keys);
+      std::vector<std::string> cells = keys.Show(box.keys);
       cells.insert(cells.end(),
                    {Encode(name), dates.Show(name, box.record.min), "", dates.Show(name, box.record.max),
                     dates.Show(name, box.record.quartiles[1])});

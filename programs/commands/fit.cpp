@@ -9,6 +9,7 @@
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "programs/commands/command.h"
+#include "programs/commands/key_cells.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/model_words.h"
 #include "programs/commands/predictions.h"
@@ -53,13 +54,13 @@ const std::map<std::string, std::int32_t> kLinks{{"identity", Link::kIdentity}, 
                                                  {"cloglog", Link::kCLogLog},      {"loglog", Link::kLogLog},
                                                  {"reciprocal", Link::kReciprocal}};
 
-void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& group) {
+void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& group, const KeyCells& shown) {
   std::istringstream key(group.key);
-  for (const std::string& name : by) {
+  for (std::size_t i = 0; i < by.size(); ++i) {
     std::string value;
     std::getline(key, value, '\0');
     if (TextTable::IsForPeople())
-      std::printf("%s = %s\n\n", GroupWord(name).name.c_str(), Trimmed(value).c_str());
+      std::printf("%s = %s\n\n", GroupWord(by[i]).name.c_str(), shown.Show(i, value).c_str());
   }
   for (const QJTable& table : group.tables) {
     Print(table, TextTable::IsForPeople() ? 1 + by.size() : 1);  // programs read there of which group it is
@@ -173,7 +174,8 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
     if (!model.empty()) UploadProgram(server, model, kept);
     if (!into.empty()) KeepMade(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);
   }
-  for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group);
+  const KeyCells shown(server, arguments.table, arguments.by);
+  for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group, shown);
 }
 
 void AddFit(CLI::App& command, const ServerAddress& server) {

@@ -9,6 +9,7 @@
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/key_cells.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
 #include "request/flags.h"
@@ -40,9 +41,9 @@ void PrintLevels(const ColumnLevels& column) {
   }
   TextTable table({{Encode(column.name)}, {"Rows", kNumbers}, {"%", kNumbers}, kOverBars});
   for (const Level& level : column.levels) {
-    table.AddRow(
-        {Trimmed(level.text), NumberText(level.rows), Percent(level.rows / std::max(total, 1.0)), ""},
-        BarOf(level.rows / most));
+    table.AddRow({ShownValue(level.text, column.isNumeric), NumberText(level.rows),
+                  Percent(level.rows / std::max(total, 1.0)), ""},
+                 BarOf(level.rows / most));
   }
   table.Print();
 }
@@ -56,7 +57,7 @@ void PrintClassColumns(std::vector<ColumnLevels> columns) {
     std::ranges::stable_sort(levels, std::greater<>(), &Level::rows);
     std::string texts;
     for (auto level = levels.begin(); level != shown; ++level) {
-      const std::string text = Trimmed(level->text);
+      const std::string text = ShownValue(level->text, isNumeric);
       texts += (texts.empty() ? "" : ", ") + (text.empty() ? "(missing)" : text);
     }
     if (shown != levels.end()) texts += ", ...";
@@ -70,14 +71,16 @@ std::vector<Heading> GroupHeadings(const LevelsQuestion& question) {
   return TextTable::IsForPeople() ? std::vector<Heading>() : KeyHeadings(question.by);
 }
 std::vector<std::string> GroupCells(const CrossTabAnswer& answer) {
-  return TextTable::IsForPeople() ? std::vector<std::string>() : KeyCells(answer.key);
+  return TextTable::IsForPeople() ? std::vector<std::string>() : answer.key;
 }
 
 void PrintCells(const CrossTabAnswer& answer, const LevelsQuestion& question, const DateColumns& dates) {
   const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
   std::vector<Heading> headings = GroupHeadings(question);
   headings.push_back({GroupWord(question.columns[0]).name});
-  for (const std::string& label : answer.columns.labels) headings.push_back({Trimmed(label), kNumbers});
+  for (const std::string& label : answer.columns.labels) {
+    headings.push_back({ShownValue(label, !answer.columns.values.empty()), kNumbers});
+  }
   if (answer.columns.labels.empty()) headings.push_back({"Rows", kNumbers});
   TextTable table(headings);
   const std::vector<double>& cells = answer.cells.back();
@@ -85,7 +88,7 @@ void PrintCells(const CrossTabAnswer& answer, const LevelsQuestion& question, co
     const auto begin = cells.begin() + static_cast<std::ptrdiff_t>(row * columns);
     const double sum = std::accumulate(begin, begin + static_cast<std::ptrdiff_t>(columns), 0.0);
     std::vector<std::string> line = GroupCells(answer);
-    line.push_back(Trimmed(answer.rows.labels[row]));
+    line.push_back(ShownValue(answer.rows.labels[row], !answer.rows.values.empty()));
     for (const double cell : std::span(begin, columns)) {
       line.push_back(question.asShares ? Percent(cell / sum) : dates.Show(Decode(question.weight), cell));
     }
@@ -194,10 +197,12 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       rows.by.mergeLimit = kManyValues;
     }
     bool isFirst = true;
-    for (const CrossTabAnswer& answer : AskCrossTab(server, rows, sides)) {
+    const KeyCells keys(server, question->table, question->by);
+    for (CrossTabAnswer& answer : AskCrossTab(server, rows, sides)) {
+      answer.key = keys.Show(answer.key);
       if (!std::exchange(isFirst, false)) PrintGap();
       std::string group;
-      for (const std::string& text : answer.key) group += (group.empty() ? "" : ", ") + Trimmed(text);
+      for (const std::string& text : answer.key) group += (group.empty() ? "" : ", ") + text;
       if (!group.empty() && TextTable::IsForPeople()) std::printf("%s\n\n", WithoutControls(group).c_str());
       PrintCells(answer, *question, dates);
       PrintMeasures(answer, *question);

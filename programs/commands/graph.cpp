@@ -8,6 +8,7 @@
 #include "client/tables.h"
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
+#include "programs/commands/key_cells.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 
@@ -56,7 +57,7 @@ void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) 
   for (std::size_t i = 0; i < std::min<std::size_t>(parts.size(), static_cast<std::size_t>(question.count));
        ++i) {
     const Part& part = parts[i];
-    std::vector<std::string> cells = KeyCells(part.keys);
+    std::vector<std::string> cells = part.keys;
     cells.insert(cells.end(),
                  {NumberText(part.number), NumberText(part.vertices), NumberText(part.communities), ""});
     table.AddRow(cells, BarOf(part.vertices / parts.front().vertices));
@@ -97,10 +98,17 @@ void PrintCentral(const ServerAddress& server, const std::string& vertices, std:
   headings.insert(headings.end(),
                   {{"Most central"}, {"Part", kNumbers}, {"Betweenness", kNumbers}, {"Closeness", kNumbers}});
   TextTable table(headings);
+  const KeyCells keys(server, question.table, question.by), values(server, question.table, question.columns);
   for (std::size_t row = 0; row < rows.Rows(); ++row) {
     std::vector<std::string> cells;
     for (const QJTabColumn& column : rows.Columns()) {
-      cells.push_back(column.IsNumeric() ? NumberText(column.Numbers()[row]) : Trimmed(column.TextAt(row)));
+      const std::size_t i = cells.size();
+      if (column.IsNumeric()) {
+        cells.push_back(NumberText(column.Numbers()[row]));
+      } else {
+        const std::string_view text = column.TextAt(row);
+        cells.push_back(i < question.by.size() ? keys.Show(i, text) : ShownValue(text, !values.AreTexts()));
+      }
     }
     table.AddRow(cells);
   }
@@ -109,13 +117,14 @@ void PrintCentral(const ServerAddress& server, const std::string& vertices, std:
 
 std::vector<Part> CountParts(const ServerAddress& server, const std::string& vertices,
                              std::vector<Text> columns, const GraphArguments& question) {
+  const KeyCells shown(server, question.table, question.by);
   const std::size_t keyCount = columns.size() - 1;
   columns.push_back(Findings(server, vertices, question).Find(U"_Community_"));
   const QJTable rows = AskRows(server, {.rows = {vertices}, .columns = columns});
   std::map<std::pair<std::vector<std::string>, double>, Part> parts;
   for (std::size_t row = 0; row < rows.Rows(); ++row) {
     std::vector<std::string> keys;
-    for (std::size_t i = 0; i < keyCount; ++i) keys.push_back(Trimmed(rows.Columns()[i].TextAt(row)));
+    for (std::size_t i = 0; i < keyCount; ++i) keys.push_back(shown.Show(i, rows.Columns()[i].TextAt(row)));
     const double number = rows.Columns()[keyCount].Numbers()[row];
     Part& part = parts[{keys, number}];
     part.keys = keys;

@@ -9,6 +9,7 @@
 #include "groups/group_scores.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/key_cells.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
@@ -71,10 +72,11 @@ void AddDistinct(CLI::App& command, const ServerAddress& server) {
     std::vector<Heading> headings = KeyHeadings(question->by);
     headings.insert(headings.end(), {{"Column"}, {"Different", kNumbers}, {"Missing", kNumbers}});
     TextTable table(headings);
+    const KeyCells shown(server, question->table, question->by);
     for (const auto& [keys, columns] :
          AskDistinct(server, question->Selected(question->by), Decode(question->columns))) {
       for (const DistinctValues& column : columns) {
-        std::vector<std::string> cells = KeyCells(keys);
+        std::vector<std::string> cells = shown.Show(keys);
         cells.insert(cells.end(), {Encode(column.column), std::to_string(column.distinct),
                                    std::to_string(column.missing)});
         table.AddRow(cells);

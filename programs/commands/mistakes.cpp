@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "client/statistics.h"
+#include "client/tables.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
@@ -41,10 +42,18 @@ LinkedTable Describe(const ServerAddress& server, const std::string& table) {
   return linked;
 }
 
-Text Read(const DateColumns& columns, Text text, Purpose purpose, std::span<const LinkedTable> linked = {}) {
+// Texts of ASCII are the same in all encodings.
+const Transcoder& EncodingFor(const ServerAddress& server, const std::string& table, TextView text) {
+  const Transcoder& usual = *CreateTranscoder(kUtf8);
+  return usual.EncodedLength(text) > text.size() ? AskEncoding(server, table) : usual;
+}
+
+Text Read(const ServerAddress& server, const std::string& table, const DateColumns& columns, Text text,
+          Purpose purpose, std::span<const LinkedTable> linked = {}) {
   if (columns.All().empty()) return text;  // the server tells that there is no such table
   if (purpose == Purpose::Program) LeaveOutFormulas(text, columns.All());
-  const WrittenText written{text, purpose, columns.All(), *CreateTranscoder(kUtf8), linked};
+  const Transcoder& encoding = EncodingFor(server, table, text);
+  const WrittenText written{text, purpose, columns.All(), encoding, linked};
   const std::vector<Text> mistakes = FindMistakes(written);
   if (!mistakes.empty()) throw std::runtime_error(WithoutControls(Encode(mistakes.front())));
   return DateColumns::WithNumbers(written);
@@ -53,7 +62,8 @@ Text Read(const DateColumns& columns, Text text, Purpose purpose, std::span<cons
 // Missing values are less than all others, which is easily forgotten.
 void TellMissing(const ServerAddress& server, const std::string& table, const DateColumns& columns,
                  const Text& clause) {
-  for (const Text& name : FindOpenEnds({clause, Purpose::Clause, columns.All(), *CreateTranscoder(kUtf8)})) {
+  const Transcoder& encoding = EncodingFor(server, table, clause);
+  for (const Text& name : FindOpenEnds({clause, Purpose::Clause, columns.All(), encoding})) {
     const Text where = U"(" + clause + U") and missing(" + GenerateNLiteral(name) + U")";
     const std::int64_t rows = AskNumRows(server, {table, where});
     if (rows == 0) continue;
@@ -75,7 +85,7 @@ Text ReadText(const ServerAddress& server, const std::string& table, const std::
               const std::vector<std::string>& lookups) {
   std::vector<LinkedTable> linked;
   for (const std::string& lookup : lookups) linked.push_back(Describe(server, lookup));
-  return Read(DateColumns(server, table), Decode(text), purpose, linked);
+  return Read(server, table, DateColumns(server, table), Decode(text), purpose, linked);
 }
 
 void CheckWords(const ServerAddress& server, CLI::App& command) {
@@ -90,7 +100,7 @@ void CheckWords(const ServerAddress& server, CLI::App& command) {
   const DateColumns known =
       clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());
   if (!clause.empty()) {
-    const Text read = Read(known, Decode(clause.front()), Purpose::Clause);
+    const Text read = Read(server, table.front(), known, Decode(clause.front()), Purpose::Clause);
     Replace(*command.get_option("--where"), Encode(read));
     // Others choose rows that the table doesn't show, or not yet.
     constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};

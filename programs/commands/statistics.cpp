@@ -9,6 +9,7 @@
 #include "client/groups.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/key_cells.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 
@@ -196,11 +197,12 @@ void PrintGroups(const ServerAddress& server, const StatisticsQuestion& question
                  const std::vector<Text>& names) {
   std::optional<TextTable> table;
   const DateColumns dates(server, question.table);
+  const KeyCells keys(server, question.table, question.by);
   bool isSingle = true;
   AskGroupSummary(server, question.Selected(question.by), names, [&](const GroupStatistics& group) {
     if (!table) table = TableOfGroups(question.by, isSingle = group.columns.size() == 1);
     for (const QJPLIM_VARINFO& record : group.columns) {
-      std::vector<std::string> cells = KeyCells(group.keys);
+      std::vector<std::string> cells = keys.Show(group.keys);
       if (!isSingle) cells.push_back(Name(record));
       const TextView name = FieldText(record.name);
       cells.insert(cells.end(),

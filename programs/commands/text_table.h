@@ -76,7 +76,6 @@ std::size_t WidthOf(std::string_view text);
 
 // Tables of groups begin with the columns that make the groups.
 std::vector<Heading> KeyHeadings(const std::vector<std::string>& by);
-std::vector<std::string> KeyCells(const std::vector<std::string>& keys);
 
 // A result table with its label and notes. Columns have their labels above them, or their names. The first
 // ones can be left out. `show` may know other texts of numbers than the usual ones.

@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-struct Answer {
+struct Printed {
   int exitCode;
   std::string text;  // errors too
 };
@@ -26,7 +26,7 @@ class ClientProgram : public testing::Test {
 
   // In a shell that knows the program and the port of the server. To look for leaks would take a third more
   // time, and the program ends at once.
-  Answer Run(const std::string& commands) const {
+  Printed Run(const std::string& commands) const {
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const std::string port = std::to_string(address.port);
     const std::string line = "exec 2>&1; export PATH='" + folder + "':$PATH ZOLT_PORT=" + port +

@@ -1,0 +1,193 @@
+// The same table as this client makes it, in UTF-8, and as others do, in Windows-1252.
+#include <cstring>
+
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "request/wire.h"
+#include "tables/columns/row_layout.h"
+#include "tests/server/client_program.h"
+
+namespace zolt {
+namespace {
+
+const Transcoder& Windows() { return *CreateTranscoder(kWindows1252); }
+
+class Encodings : public ClientProgram {
+ protected:
+  // Texts that few other encodings have, are longer in UTF-8, or begin with blanks.
+  Encodings() {
+    constexpr const char* kCities[] = {"Örebro", "Århus", "Évian", "Ålborg", "Oslo", " Oslo"};
+    constexpr const char* kGoods[] = {"NESCAFÉ®", "thé", "Œuvre", "50 €"};
+    std::ofstream csv(file);
+    csv << "city,item,day,units,price,said\n";
+    for (int i = 0; i < 60; ++i) {
+      const int month = i % 6 + 1;
+      csv << '"' << kCities[i * i % 7 % 6] << "\"," << kGoods[(i + i / 7) % 4] << ",2020-0" << month << "-1"
+          << i % 9 << ',' << i * 7 % 11 << ',' << i * 5 % 13 + i % 4 << ",A café in "
+          << (i % 3 == 0 ? "Zürich is good" : "Málaga and a hôtel") << "\n";
+    }
+    csv.close();
+    EXPECT_EQ(Run("zolt load " + file + " full").exitCode, 0);
+    CopyToWindows("FULL", "WEST");
+  }
+
+  // With columns as wide as their texts are there.
+  void CopyToWindows(const std::string& from, const std::string& to) const {
+    const std::vector<ColumnInfo> columns = AskColumnInfo(address, from);
+    const QJTable rows = AskRows(address, {.rows = {from}});
+    RowLayout layout;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const QJPLIM_COLINFO& record = columns[i].record;
+      if (record.type == QJPLIM_COLINFO::kNumeric) {
+        qjVar column = NumericColumn(FieldText(record.name));
+        column.format = FieldText(record.formatName);
+        column.formatWidth = record.formattedWidth;
+        column.formatW = record.formatWidth;
+        layout.AddVar(column);
+        continue;
+      }
+      std::size_t width = 1;
+      for (std::size_t row = 0; row < rows.Rows(); ++row) {
+        width = std::max(width, FromUtf8(rows.Columns()[i].TextAt(row)).size());
+      }
+      layout.AddChrVar(FieldText(record.name), static_cast<std::int64_t>(width));
+    }
+    RowWriter writer(layout);
+    for (std::size_t row = 0; row < rows.Rows(); ++row) {
+      for (const QJTabColumn& column : rows.Columns()) {
+        column.IsNumeric() ? writer.Add(column.Numbers()[row])
+                           : writer.Add(std::string_view(Windows().Encode(FromUtf8(column.TextAt(row)))));
+      }
+    }
+    const auto length = static_cast<std::int32_t>(layout.RowLength());
+    TableUpload upload(address, to, *layout.Columns(), {.recordLength = length, .encoding = kWindows1252});
+    upload.Send(writer.Take());
+    upload.Finish();
+  }
+
+  // With T for the name of the table, and tables behind --into that are dropped again.
+  Printed RunWith(std::string commands, const std::string& table) const {
+    for (std::size_t at; (at = commands.find('@')) != commands.npos;) commands.replace(at, 1, table);
+    Printed answer = Run("OUT='" + file + "'; " + commands);
+    for (std::size_t at; (at = answer.text.find(table)) != answer.text.npos;) {
+      answer.text.replace(at, table.size(), "T");
+    }
+    for (const char* const made :
+         {"MADE", "MADE_VERTICES", "MADE_EDGES", "MODEL", "MADE_TERMS", "MADE_TOPICS"}) {
+      (void)Run(std::string("zolt drop ") + made);
+    }
+    return answer;
+  }
+
+  void ExpectAlike(const std::string& commands) const {
+    const Printed full = RunWith(commands, "full"), west = RunWith(commands, "west");
+    EXPECT_EQ(full.exitCode, 0) << commands << '\n' << full.text;
+    EXPECT_EQ(full.text, west.text) << commands;
+  }
+};
+
+TEST_F(Encodings, GiveTheSameAnswers) {
+  for (const char* const commands : {
+           "zolt head @; zolt fetch @ --csv; zolt fetch @ city item --arrow | cksum",
+           "zolt fetch @ city --where \"city in ('Örebro' 'Århus') or item = 'Œuvre'\" --csv",
+           "zolt count @ --where \"city = 'Москва' or item in ('Москва' '?')\"",
+           "zolt frequency @ city item; zolt frequency @ city --csv; zolt levels @",
+           "zolt crosstab @ city item; zolt crosstab @ item units --by city --csv",
+           "zolt summary @ units --by city; zolt summary @ units --by 'city:$1.' --csv",
+           "zolt aggregate @ units:sum city:n --by city,item",
+           "zolt aggregate @ city:mode city:max item:min --by item --csv",
+           "zolt aggregate @ units:sum --by city --into made; zolt fetch made --csv",
+           "zolt top @ city --rank units; zolt top @ item --csv",
+           "zolt groups @ --by city,item --count 5; zolt groups @ --by 'city:$3.' --rank price --csv",
+           "zolt distinct @ --by city; zolt percentiles @ units --by city; zolt boxplot @ units --by item",
+           "zolt scatter @ units city; zolt scatter @ units price --by city --csv",
+           "zolt tree @ city units price item --model model; "
+           "zolt score @ --model model --keep city --csv",
+           "zolt forest @ item units price city --model model --trees 5; zolt score @ --model model --csv",
+           "zolt network @ city = units price item --hidden 2 --model model; zolt score @ --model model "
+           "--csv",
+           "zolt fit @ 'units = city item price'; zolt fit @ 'units = price' --by city",
+           "zolt fit @ 'units = city price' --model model; zolt score @ --model model --keep city --csv",
+           "zolt transform @ price --bins 3 --target 'city=Örebro'",
+           "zolt graph @ city item --central",
+           "zolt rules @ --basket day --item item; zolt rules @ --basket city --item item --csv",
+           "zolt text @ said --language english",
+           "zolt forecast @ units --time month --ahead 2 --by item --csv",
+           "zolt partition @ --by city --into made; zolt fetch made --order city,units,price --csv",
+           "zolt derive @ \"name = upper(city) || '/' || lower(item); n = length(item); i = index(item, 'É');"
+           " s = substr(city, 2, 3); p = put(city, $4.) || '!'\" --into made; zolt fetch made --csv",
+           "zolt column @ \"short = substr(item, 1, 3)\"; zolt head @ --rows 3",
+           "zolt update @ \"item = 'Ørsted'\" --where \"city = 'Évian'\"; zolt frequency @ item",
+           "zolt delete-rows @ --where \"item = 'Ørsted'\"; zolt frequency @ item",
+           "zolt compress @ --into made > /dev/null; zolt fetch made --csv",
+           "zolt export @ $OUT.csv > /dev/null; cat $OUT.csv; rm $OUT.csv",
+           "zolt export @ $OUT.zolt > /dev/null; zolt import $OUT.zolt made > /dev/null; rm $OUT.zolt; "
+           "zolt fetch made --csv",
+       }) {
+    ExpectAlike(commands);
+  }
+}
+
+// Whatever encoding each of two tables has.
+TEST_F(Encodings, MeetInOneQuestion) {
+  Run("printf 'city,owner,size\\nÖrebro,Müller,1\\nÅrhus,Ørsted,2\\nOslo,d’Œuvre,3\\n' > " + file +
+      "; zolt load " + file + " fullshops");
+  CopyToWindows("FULLSHOPS", "WESTSHOPS");
+  for (const std::string commands : {
+           "zolt join @ --with %shops:city --into made; zolt fetch made --csv",
+           "zolt join @ --with %shops:city --view --into made; zolt aggregate made units:sum --by Dim1_owner",
+           "zolt join %shops --with @:city --into made; zolt fetch made --csv",
+           "zolt derive @ \"owner = lookup('%shops', 'owner', 'city', city); s = lookup('%shops', 'size', "
+           "'owner',"
+           " 'd’Œuvre')\" --lookup %shops --keep city --into made; zolt fetch made --csv",
+           "zolt derive @ --into made; zolt append made --from %; zolt frequency made city item --csv",
+           "zolt tree % city units price item --model model; zolt score @ --model model --keep city --csv",
+           "zolt forest % item units price city --trees 3 --model model; zolt score @ --model model --csv",
+           "zolt network % city = units item --hidden 2 --model model; zolt score @ --model model --csv",
+           "zolt fit % 'units = city item' --model model; zolt score @ --model model --keep item --csv",
+           "zolt recommender create r @ --user city --item item --rating units; zolt recommender for r "
+           "Örebro;"
+           " zolt recommender add r % --of items; zolt recommender for r Évian; zolt recommender drop r",
+       }) {
+    const auto run = [&](const char* first, const std::string& second) {
+      std::string both = commands;
+      for (std::size_t at; (at = both.find('%')) != both.npos;) both.replace(at, 1, second);
+      return RunWith(both, first).text;
+    };
+    const std::string expected = run("full", "full");
+    EXPECT_THAT(expected, testing::HasSubstr("Ö")) << commands;
+    for (const auto& [first, second] : {std::pair("full", "west"), {"west", "full"}, {"west", "west"}}) {
+      EXPECT_EQ(run(first, second), expected) << first << ' ' << second << ": " << commands;
+    }
+  }
+}
+
+// No "?" takes their place, and what is lost otherwise stays.
+TEST_F(Encodings, RefuseTextsThatATableCantHold) {
+  Run("printf 'city,owner\\nМосква,Müller\\nÖrebro,Müller\\n' > " + file + "; zolt load " + file + " east");
+  const struct {
+    std::string commands, answer;
+  } cases[] = {
+      {"zolt update west \"city = 'Москва'\"", "\"Москва\" has characters that the table lacks"},
+      {"zolt column west \"other = 'Москва'\"", "\"Москва\" has characters that the table lacks"},
+      {"zolt derive west --into made; zolt update made \"item = '?'\"; zolt delete-rows made --where \"item "
+       "= "
+       "'Ж'\"",
+       "0 rows deleted."},
+      {"zolt partition west --into made; zolt columns made > /dev/null; zolt append made --from east",
+       "east has a column \"owner\""},
+      {"zolt derive west --keep city --into made; zolt derive east --keep city --into more; "
+       "zolt append made --from more --drop; zolt count more",
+       "\"Москва\" of table \"MORE\""},
+      {"zolt join west --with east:city --into made; zolt count made --where \"Dim1_owner = 'Müller'\"",
+       "10"},
+      {"zolt join west --with east:owner=city --into made", "\"Москва\" of table \"EAST\""},
+  };
+  for (const auto& [commands, answer] : cases) {
+    EXPECT_THAT(Run(commands).text, testing::HasSubstr(answer)) << commands;
+    (void)Run("zolt drop made; zolt drop more");
+  }
+}
+
+}  // namespace
+}  // namespace zolt
