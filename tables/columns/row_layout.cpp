@@ -64,6 +64,10 @@ qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bo
     const bool isLast = i + 1 == received.size();
     qjVar column = received[i];
     column.tag = static_cast<std::int32_t>(i) + 1;
+    if (columns.FindName(column.name)) {  // it would answer for both
+      if (column.label.empty()) column.label = column.name;
+      column.name = FreeName(column.name, [&](TextView name) { return columns.FindName(name) != nullptr; });
+    }
     if (column.formatWidth < 1) column.formatWidth = UsualWidth(column);
     if (column.type != qjVar::kNumeric) {
       if (!plainTexts) column.measure = 1;

@@ -21,7 +21,8 @@ qjVar CharacterColumn(TextView name, std::int64_t width);  // bytes, at least on
 bool FitInto(const qjVarList& columns, std::int64_t rowLength);
 
 // The same columns with what follows from their order and their places in the row: numbers of columns,
-// widths, how many values a column has. Texts are class columns unless they are plain.
+// widths, how many values a column has. Texts are class columns unless they are plain. A column gets a name
+// of its own where another one has the same.
 qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts);
 
 // How many values a column has in each stored row: more than one only where there is room for them.

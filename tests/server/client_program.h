@@ -11,13 +11,13 @@
 
 namespace zolt {
 
-struct Printed {
-  int exitCode;
-  std::string text;  // errors too
-};
-
 class ClientProgram : public testing::Test {
  protected:
+  struct Answer {
+    int exitCode;
+    std::string text;  // errors too
+  };
+
   ClientProgram() { std::ofstream(file) << "n,größe\n1,\"日\n本\"\n2,\n"; }
   ~ClientProgram() override {
     std::filesystem::remove(file);
@@ -26,7 +26,7 @@ class ClientProgram : public testing::Test {
 
   // In a shell that knows the program and the port of the server. To look for leaks would take a third more
   // time, and the program ends at once.
-  Printed Run(const std::string& commands) const {
+  Answer Run(const std::string& commands) const {
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const std::string port = std::to_string(address.port);
     const std::string line = "exec 2>&1; export PATH='" + folder + "':$PATH ZOLT_PORT=" + port +

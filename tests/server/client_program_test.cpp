@@ -164,7 +164,7 @@ TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
   Run("zolt transform t x --bins 2 --into v --keep id");
   EXPECT_EQ(Run("zolt fetch v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");
   for (const std::string options : {"--target r=c --into w", "--percent 90,10 --outliers trim --into w"}) {
-    const Printed answer = Run("zolt transform t x " + options);
+    const Answer answer = Run("zolt transform t x " + options);
     EXPECT_NE(answer.exitCode, 0) << answer.text;
     EXPECT_THAT(answer.text, testing::StartsWith(options.substr(0, options.find(' '))));
   }
@@ -559,7 +559,7 @@ TEST_F(ClientProgram, PredictsWithKeptModels) {
     const auto model = [&](const char* target) {
       return *is ? start + " '" + target + end : start + ' ' + target + " x kind ";
     };
-    const Printed kept = Run(model("bought") +
+    const Answer kept = Run(model("bought") +
                             "--model m --into own --keep id,bought > /dev/null; zolt head own --csv --rows 1;"
                             " zolt score new --model m --keep id --csv; zolt drop m; zolt drop own");
     EXPECT_THAT(kept.text, testing::MatchesRegex(
@@ -652,7 +652,7 @@ TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
 TEST_F(ClientProgram, TellsThatAPartOfTheOutputIsLost) {
   Run("(echo n; seq 100000) > " + file + "; zolt load " + file + " t");
   for (const char* const command : {"fetch t --csv", "fetch t --rows 100000", "score t 'm = n' --csv"}) {
-    const Printed answer = Run("zolt " + std::string(command) + " > /dev/full");
+    const Answer answer = Run("zolt " + std::string(command) + " > /dev/full");
     EXPECT_EQ(answer.exitCode, 1) << command;
     EXPECT_THAT(answer.text, testing::HasSubstr("can't be written")) << command;
   }
@@ -696,7 +696,7 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt --help > /dev/full", 1, "can't be written"},
   };
   for (const auto& [words, exitCode, text] : cases) {
-    const Printed answer = Run(words);
+    const Answer answer = Run(words);
     EXPECT_EQ(answer.exitCode, exitCode) << words;
     EXPECT_THAT(answer.text, testing::HasSubstr(text)) << words;
   }
@@ -720,7 +720,7 @@ TEST_F(ClientProgram, KnowsWhoAnswers) {
     const std::string greeting(640, 'S');
     (void)client->WriteAll(std::as_bytes(std::span(greeting)));
   });
-  const Printed answer = Run("zolt tables --port " + std::to_string(listener->Port()));
+  const Answer answer = Run("zolt tables --port " + std::to_string(listener->Port()));
   EXPECT_EQ(answer.exitCode, 1);
   EXPECT_THAT(answer.text, testing::HasSubstr("is no zolt server"));
 }

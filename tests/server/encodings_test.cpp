@@ -66,9 +66,9 @@ class Encodings : public ClientProgram {
   }
 
   // With T for the name of the table, and tables behind --into that are dropped again.
-  Printed RunWith(std::string commands, const std::string& table) const {
+  Answer RunWith(std::string commands, const std::string& table) const {
     for (std::size_t at; (at = commands.find('@')) != commands.npos;) commands.replace(at, 1, table);
-    Printed answer = Run("OUT='" + file + "'; " + commands);
+    Answer answer = Run("OUT='" + file + "'; " + commands);
     for (std::size_t at; (at = answer.text.find(table)) != answer.text.npos;) {
       answer.text.replace(at, table.size(), "T");
     }
@@ -80,7 +80,7 @@ class Encodings : public ClientProgram {
   }
 
   void ExpectAlike(const std::string& commands) const {
-    const Printed full = RunWith(commands, "full"), west = RunWith(commands, "west");
+    const Answer full = RunWith(commands, "full"), west = RunWith(commands, "west");
     EXPECT_EQ(full.exitCode, 0) << commands << '\n' << full.text;
     EXPECT_EQ(full.text, west.text) << commands;
   }

@@ -14,7 +14,7 @@ class PublicFiles : public ClientProgram {
     for (const char* const ending : {".csv", ".zolt"}) std::filesystem::remove(file + ending);
   }
 
-  Printed RunThere(const std::string& commands) const {
+  Answer RunThere(const std::string& commands) const {
     const auto build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     const std::string folder = build / std::filesystem::path(__FILE__).parent_path() / "files";
     return Run("cd '" + folder + "' && export OUT='" + file + "' && " + commands);
@@ -23,7 +23,7 @@ class PublicFiles : public ClientProgram {
 
 TEST_F(PublicFiles, FillAnHour) {
   std::istringstream page(RunThere("cat first_hour.txt").text);
-  Printed answer{};
+  Answer answer{};
   std::string command;
   int commands = 0;
   for (std::string line; std::getline(page, line);) {
@@ -98,7 +98,7 @@ class ShownAnswers : public PublicFiles {
   }
 
   void ExpectLoss(const std::string& command, const std::string& form) const {
-    const Printed lost = RunThere("zolt " + command + form + " 2>&1 > /dev/full");
+    const Answer lost = RunThere("zolt " + command + form + " 2>&1 > /dev/full");
     EXPECT_EQ(lost.exitCode, 1) << command << form;
     EXPECT_THAT(lost.text, testing::HasSubstr("can't be written")) << command << form;
   }
@@ -109,7 +109,7 @@ using ShownAnswersSlow = ShownAnswers;
 // Those for programs take other ways than the ones for people, in each command.
 TEST_F(ShownAnswersSlow, FitIntoTerminalsAndAreNeverLostInSilence) {
   for (const std::string command : kCommands) {
-    const Printed shown = RunThere("script -qec 'stty cols 80; zolt " + command + "' /dev/null");
+    const Answer shown = RunThere("script -qec 'stty cols 80; zolt " + command + "' /dev/null");
     EXPECT_EQ(shown.exitCode, 0) << command << '\n' << shown.text;
     const std::string longest = LongestLine(shown.text);
     EXPECT_LE(icu::UnicodeString::fromUTF8(longest).countChar32(), 80) << command << '\n' << longest;

@@ -38,6 +38,19 @@ TEST(RowLayout, KnowsWhichColumnsLieInARow) {
   }
 }
 
+TEST(SettleColumns, GivesEachANameOfItsOwn) {
+  qjVarList received(qjVarList::Namesakes::Keep);
+  for (const TextView name : {U"a b", U"A B", U"A B_2", U"a b"}) {
+    qjVar column = NumericColumn(name);
+    column.offset = static_cast<std::int32_t>(8 * received.size());
+    received.AddVar(std::move(column));
+  }
+  std::vector<std::pair<Text, Text>> names;  // and labels
+  for (const qjVar& column : SettleColumns(received, 32, true)) names.emplace_back(column.name, column.label);
+  EXPECT_EQ(names, (std::vector<std::pair<Text, Text>>{
+                       {U"a b", U""}, {U"A B_2", U"A B"}, {U"A B_2_2", U"A B_2"}, {U"a b_3", U"a b"}}));
+}
+
 TEST(RowWriter, CutsAndPadsTheTextsOfManyRows) {
   RowLayout layout;
   layout.AddChrVar(U"name", 3);
