@@ -59,10 +59,14 @@ ModelTables::ModelTables(const RequestContext& request, const ModelDesign& itsDe
       auto& [texts, width] = variables.emplace_back();
       const Levels& known = effect.cells.Column(i);
       for (std::uint32_t level = 0; level < known.Size(); ++level) {
-        width = std::max(width, texts.emplace_back(TrimBlanks(known.Text(level))).size());
+        width = std::max(width, CountCharacters(texts.emplace_back(TrimBlanks(known.Text(level)))));
       }
     }
   }
+}
+
+std::size_t ModelTables::CountCharacters(std::string_view text) const {
+  return ccx.work.table->encoding->Skip(text, text.size());
 }
 
 std::optional<QJTable> ModelTables::Make(std::uint32_t kind) const {
@@ -354,7 +358,7 @@ std::string ModelTables::LevelText(std::size_t classEffect, const FittedModel& m
   for (std::size_t i = 0; i < levels[classEffect].size(); ++i) {
     const auto& [texts, width] = levels[classEffect][i];
     const std::string& text = texts[effect.cells.Level(cell, design.groups.keys.size() + i)];
-    label.append(1 + width - text.size(), ' ') += text;
+    label.append(1 + width - CountCharacters(text), ' ') += text;
   }
   return label;
 }

@@ -71,9 +71,10 @@ class ModelTables {
   // The levels of a variable of a class effect.
   struct VariableLevels {
     std::vector<std::string> texts;  // by their numbers
-    std::size_t width = 0;           // of the longest
+    std::size_t width = 0;           // characters of the longest
   };
 
+  std::size_t CountCharacters(std::string_view text) const;
   QJTable Begin(TextView name, const FittedModel& model) const;
   std::size_t PlaceOf(const FittedModel& model) const {
     return static_cast<std::size_t>(&model - models.models.data());

@@ -82,6 +82,10 @@ class KeptRecommender {
       const auto found = std::ranges::find(tables, content, &KeptTable::content);
       return found == tables.end() ? nullptr : &*found;
     }
+    // Of all texts: that of the first table. Null without one.
+    const Transcoder* Encoding() const {
+      return tables.empty() ? nullptr : tables.front().work.table->encoding;
+    }
   };
   using SharedKnowledge = std::shared_ptr<const Knowledge>;
 

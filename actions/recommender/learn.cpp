@@ -95,10 +95,7 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
                   KeptRecommender::Knowledge& known) {
   const bool isOfRatings = table.content == KeptTable::Ratings;
   Work& work = table.work;
-  // What users and items are called is compared all the time.
-  const Transcoder* const encoding =
-      known.tables.empty() ? nullptr : known.tables.front().work.table->encoding;
-  if (encoding) RETURN_IF_FAILED(RecodeTable(ccx, *encoding, work));
+  if (known.Encoding()) RETURN_IF_FAILED(RecodeTable(ccx, *known.Encoding(), work));
   // Without its keys, whose files go with the table itself.
   const auto described = std::make_shared<ServerTable>(*work.table);
   described->keys = nullptr;

@@ -5,6 +5,7 @@
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
 #include "engines/new_tables/dealt_table.h"
+#include "engines/new_tables/recode.h"
 #include "request/access.h"
 #include "request/grants.h"
 #include "runtime/text/strings.h"
@@ -58,6 +59,7 @@ Status ReadUsers(RequestContext& ccx, std::string_view table, const FoundRecomme
   Work work;
   RETURN_IF_FAILED(BindNamedTable(ccx, name, work));
   ccx.client.Write(std::int32_t{0});
+  RETURN_IF_FAILED(RecodeTable(ccx, *found.known->Encoding(), work));
   const Text& column = found.recommender->columns.user;
   Descriptions all;
   RETURN_IF_FAILED(all.Read(ccx, work, column, Descriptions::None));
@@ -131,18 +133,14 @@ Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& questio
   });
 }
 
-// What the table of the items tells of one of them, with texts as the ratings have them.
+// What the table of the items tells of one of them.
 template <typename Row>
 void AddDescription(const Recommendations& found, std::string_view item, Row& row) {
-  const ServerTable& table = *found.described->Table();
-  const Transcoder& encoding = *found.Of().encoding;
   const char* const its = found.described->Find(item);
-  for (const qjVar& column : *table.columns) {
+  for (const qjVar& column : *found.described->Table()->columns) {
     if (column.type != qjVar::kNumeric) {
-      const std::string_view text(its ? its + column.offset : "",
-                                  its ? static_cast<std::size_t>(column.length) : 0);
-      const bool isSame = encoding.Id() == table.encoding->Id() || IsAscii(text);
-      isSame ? row.Add(text) : row.Add(std::string_view(encoding.Encode(table.encoding->Decode(text))));
+      row.Add(std::string_view(its ? its + column.offset : "",
+                               its ? static_cast<std::size_t>(column.length) : 0));
       continue;
     }
     double value = kMissing;
@@ -152,13 +150,7 @@ void AddDescription(const Recommendations& found, std::string_view item, Row& ro
 }
 
 void AddDescribingColumns(const Recommendations& found, RowLayout& layout) {
-  constexpr int kLongest = 3;  // bytes that another encoding takes for one
-  const ServerTable& table = *found.described->Table();
-  const bool isSame = found.Of().encoding->Id() == table.encoding->Id();
-  for (qjVar column : *table.columns) {
-    if (!isSame && column.type != qjVar::kNumeric) column.length *= kLongest;
-    layout.AddRawVar(column);
-  }
+  for (const qjVar& column : *found.described->Table()->columns) layout.AddRawVar(column);
 }
 
 QJTable RecommendationTable(const FoundRecommender& recommender, const Recommendations& found) {

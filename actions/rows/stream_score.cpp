@@ -10,6 +10,7 @@
 #include "actions/rows/actions.h"
 #include "actions/rows/wire.h"
 #include "engines/join/keyed_rows.h"
+#include "engines/new_tables/recode.h"
 #include "host/api/missing.h"
 #include "request/flags_of.h"
 #include "request/parameters.h"
@@ -391,6 +392,9 @@ Status StreamScore(RequestContext& ccx) {
   std::size_t recordLength = 0;
   std::deque<State> states;
   Scorer scorer(ccx, fields, states);
+  for (Work& further : ccx.furtherTables) {
+    RETURN_IF_FAILED(RecodeTable(ccx, *ccx.work.table->encoding, further));
+  }
   const Status ready = Agreed(ccx, [&] {
     RETURN_IF_FAILED(ReadFields(question, fields, recordLength));
     if (Flags2(ccx) & flag2::multiTable) {

@@ -263,7 +263,8 @@ void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, s
     for (std::size_t i = 0; i < found.columns.size(); ++i) {
       const QJTabColumn& column = *found.columns[i];
       if (!column.IsNumeric()) {
-        cells.push_back(keys.Show(i, column.TextAt(row)));
+        const std::string_view text = column.TextAt(row);
+        cells.push_back(found.values[i].empty() ? keys.Show(i, text) : std::string(text));
         isNewGroup |= i < groupColumns && row > 0 && column.TextAt(row) != column.TextAt(row - 1);
         continue;
       }

@@ -163,13 +163,13 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   const QJTable* const code = answer.Find(U"CodeGen");
   const std::string_view program = code ? code->Columns()[0].Texts() : "";
   if (arguments.wantsProgram) {
-    const std::string whole = Encode(WithWholeTexts(Decode(program), AskColumnInfo(server, arguments.table)));
+    const std::string whole = Encode(WithWholeTexts(server, arguments.table, Decode(program)));
     std::fwrite(whole.data(), 1, whole.size(), stdout);
     return;
   }
   if (code && arguments.kept.IsWanted()) {
-    const KeptProgram kept = MakeKeptProgram(Decode(program), question.response, LevelsOf(answer),
-                                             AskColumnInfo(server, arguments.table));
+    const KeptProgram kept =
+        MakeKeptProgram(server, arguments.table, Decode(program), question.response, LevelsOf(answer));
     const auto& [model, into, columns] = arguments.kept;
     if (!model.empty()) UploadProgram(server, model, kept);
     if (!into.empty()) KeepMade(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);

@@ -217,6 +217,15 @@ Text WithoutResponse(const Text& program) {
   return rest;
 }
 
+// The program may run on other tables, where texts take more bytes than in that of the model.
+std::string WithRoom(const std::string& line, const Transcoder& encoding) {
+  const std::size_t end = line.find("; drop "), begin = line.rfind(" $", end) + 2;
+  if (!Trimmed(line).starts_with("length ") || end == line.npos || begin > end) return line;
+  const std::size_t length = std::stoul(line.substr(begin, end - begin));
+  return line.substr(0, begin) + std::to_string(CreateTranscoder(kUtf8)->RoomFor(length, encoding)) +
+         line.substr(end);
+}
+
 }  // namespace
 
 void KeptModel::AddTo(CLI::App& command) {
@@ -245,10 +254,12 @@ void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const
   if (!model.empty()) KeepMade(server, kept.Release(), model);
 }
 
-Text WithWholeTexts(const Text& program, const std::vector<ColumnInfo>& columns) {
+Text WithWholeTexts(const ServerAddress& server, const std::string& table, const Text& program) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const Transcoder& encoding = AskEncoding(server, table);
   std::string whole, checks;
   for (const std::string& line : SplitLines(Encode(program))) {
-    whole += line + '\n';
+    whole += WithRoom(line, encoding) + '\n';
     for (const auto& [column, label] : columns) {
       if (column.type == QJPLIM_COLINFO::kNumeric) continue;
       const std::string name = Encode(GenerateNLiteral(Text(FieldText(column.name)))),
@@ -264,13 +275,13 @@ Text WithWholeTexts(const Text& program, const std::vector<ColumnInfo>& columns)
   return Decode(whole);
 }
 
-KeptProgram MakeKeptProgram(const Text& program, const Text& response, const std::vector<std::string>& levels,
-                            const std::vector<ColumnInfo>& columns) {
+KeptProgram MakeKeptProgram(const ServerAddress& server, const std::string& table, const Text& program,
+                            const Text& response, const std::vector<std::string>& levels) {
   constexpr std::size_t kLongestName = 29;  // as the server cuts it
   const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
   const Text fitted = GenerateNLiteral(U"P_" + response.substr(0, length)),
              predicted = NameOfPrediction(response);
-  KeptProgram kept{WithWholeTexts(WithoutResponse(program), columns), {predicted}};
+  KeptProgram kept{WithWholeTexts(server, table, WithoutResponse(program)), {predicted}};
   if (levels.size() != 2) {
     kept.program += Assign(predicted, fitted);
     return kept;

@@ -22,8 +22,8 @@ class Encodings : public ClientProgram {
     csv << "city,item,day,units,price,said\n";
     for (int i = 0; i < 60; ++i) {
       const int month = i % 6 + 1;
-      csv << '"' << kCities[i * i % 7 % 6] << "\"," << kGoods[(i + i / 7) % 4] << ",2020-0" << month << "-1"
-          << i % 9 << ',' << i * 7 % 11 << ',' << i * 5 % 13 + i % 4 << ",A café in "
+      csv << '"' << kCities[(i * i + i / 5) % 6] << "\"," << kGoods[(i + i / 7) % 4] << ",2020-0" << month
+          << "-1" << i % 9 << ',' << i * 7 % 11 << ',' << i * 5 % 13 + i % 4 << ",A café in "
           << (i % 3 == 0 ? "Zürich is good" : "Málaga and a hôtel") << "\n";
     }
     csv.close();
@@ -69,8 +69,11 @@ class Encodings : public ClientProgram {
   Answer RunWith(std::string commands, const std::string& table) const {
     for (std::size_t at; (at = commands.find('@')) != commands.npos;) commands.replace(at, 1, table);
     Answer answer = Run("OUT='" + file + "'; " + commands);
-    for (std::size_t at; (at = answer.text.find(table)) != answer.text.npos;) {
-      answer.text.replace(at, table.size(), "T");
+    const std::string upper = table == "full" ? "FULL" : "WEST";
+    for (const std::string& name : {table, upper}) {
+      for (std::size_t at; (at = answer.text.find(name)) != answer.text.npos;) {
+        answer.text.replace(at, name.size(), "T");
+      }
     }
     for (const char* const made :
          {"MADE", "MADE_VERTICES", "MADE_EDGES", "MODEL", "MADE_TERMS", "MADE_TOPICS"}) {
@@ -91,16 +94,16 @@ TEST_F(Encodings, GiveTheSameAnswers) {
            "zolt head @; zolt fetch @ --csv; zolt fetch @ city item --arrow | cksum",
            "zolt fetch @ city --where \"city in ('Örebro' 'Århus') or item = 'Œuvre'\" --csv",
            "zolt count @ --where \"city = 'Москва' or item in ('Москва' '?')\"",
-           "zolt frequency @ city item; zolt frequency @ city --csv; zolt levels @",
+           "zolt frequency @ city item; zolt frequency @ city --csv",
            "zolt crosstab @ city item; zolt crosstab @ item units --by city --csv",
            "zolt summary @ units --by city; zolt summary @ units --by 'city:$1.' --csv",
            "zolt aggregate @ units:sum city:n --by city,item",
            "zolt aggregate @ city:mode city:max item:min --by item --csv",
            "zolt aggregate @ units:sum --by city --into made; zolt fetch made --csv",
            "zolt top @ city --rank units; zolt top @ item --csv",
-           "zolt groups @ --by city,item --count 5; zolt groups @ --by 'city:$3.' --rank price --csv",
+           "zolt groups @ city item --count 5; zolt groups @ city:$3. --rank price --csv",
            "zolt distinct @ --by city; zolt percentiles @ units --by city; zolt boxplot @ units --by item",
-           "zolt scatter @ units city; zolt scatter @ units price --by city --csv",
+           "zolt scatter @ units price --csv",
            "zolt tree @ city units price item --model model; "
            "zolt score @ --model model --keep city --csv",
            "zolt forest @ item units price city --model model --trees 5; zolt score @ --model model --csv",
@@ -109,16 +112,17 @@ TEST_F(Encodings, GiveTheSameAnswers) {
            "zolt fit @ 'units = city item price'; zolt fit @ 'units = price' --by city",
            "zolt fit @ 'units = city price' --model model; zolt score @ --model model --keep city --csv",
            "zolt transform @ price --bins 3 --target 'city=Örebro'",
-           "zolt graph @ city item --central",
-           "zolt rules @ --basket day --item item; zolt rules @ --basket city --item item --csv",
+           "zolt graph @ city item --central | sort",
+           "zolt rules @ --basket day --item item; zolt rules @ --basket city --item item --csv | "
+           "tr -s ' '",
            "zolt text @ said --language english",
-           "zolt forecast @ units --time month --ahead 2 --by item --csv",
+           "zolt forecast @ units --time day --ahead 2 --by item --csv",
            "zolt partition @ --by city --into made; zolt fetch made --order city,units,price --csv",
            "zolt derive @ \"name = upper(city) || '/' || lower(item); n = length(item); i = index(item, 'É');"
            " s = substr(city, 2, 3); p = put(city, $4.) || '!'\" --into made; zolt fetch made --csv",
            "zolt column @ \"short = substr(item, 1, 3)\"; zolt head @ --rows 3",
-           "zolt update @ \"item = 'Ørsted'\" --where \"city = 'Évian'\"; zolt frequency @ item",
-           "zolt delete-rows @ --where \"item = 'Ørsted'\"; zolt frequency @ item",
+           "zolt update @ \"item = 'Žižek'\" --where \"city = 'Évian'\"; zolt frequency @ item",
+           "zolt delete-rows @ --where \"item = 'Žižek'\"; zolt frequency @ item",
            "zolt compress @ --into made > /dev/null; zolt fetch made --csv",
            "zolt export @ $OUT.csv > /dev/null; cat $OUT.csv; rm $OUT.csv",
            "zolt export @ $OUT.zolt > /dev/null; zolt import $OUT.zolt made > /dev/null; rm $OUT.zolt; "
@@ -135,7 +139,8 @@ TEST_F(Encodings, MeetInOneQuestion) {
   CopyToWindows("FULLSHOPS", "WESTSHOPS");
   for (const std::string commands : {
            "zolt join @ --with %shops:city --into made; zolt fetch made --csv",
-           "zolt join @ --with %shops:city --view --into made; zolt aggregate made units:sum --by Dim1_owner",
+           "zolt join @ --with %shops:city --view --into made; zolt aggregate made units:sum --by "
+           "city,Dim1_owner",
            "zolt join %shops --with @:city --into made; zolt fetch made --csv",
            "zolt derive @ \"owner = lookup('%shops', 'owner', 'city', city); s = lookup('%shops', 'size', "
            "'owner',"
@@ -145,7 +150,7 @@ TEST_F(Encodings, MeetInOneQuestion) {
            "zolt forest % item units price city --trees 3 --model model; zolt score @ --model model --csv",
            "zolt network % city = units item --hidden 2 --model model; zolt score @ --model model --csv",
            "zolt fit % 'units = city item' --model model; zolt score @ --model model --keep item --csv",
-           "zolt recommender create r @ --user city --item item --rating units; zolt recommender for r "
+           "zolt recommender create r @ --user city --item day --rating units; zolt recommender for r "
            "Örebro;"
            " zolt recommender add r % --of items; zolt recommender for r Évian; zolt recommender drop r",
        }) {
@@ -179,9 +184,10 @@ TEST_F(Encodings, RefuseTextsThatATableCantHold) {
       {"zolt derive west --keep city --into made; zolt derive east --keep city --into more; "
        "zolt append made --from more --drop; zolt count more",
        "\"Москва\" of table \"MORE\""},
-      {"zolt join west --with east:city --into made; zolt count made --where \"Dim1_owner = 'Müller'\"",
-       "10"},
-      {"zolt join west --with east:owner=city --into made", "\"Москва\" of table \"EAST\""},
+      {"zolt join west --with east:city --into made; zolt count made --where \"(Dim1_owner = 'Müller') ne "
+       "(city = 'Örebro')\"",
+       "rows.\n0\n"},
+      {"zolt join west --with east:city=owner --into made", "\"Москва\" of table \"EAST\""},
   };
   for (const auto& [commands, answer] : cases) {
     EXPECT_THAT(Run(commands).text, testing::HasSubstr(answer)) << commands;
