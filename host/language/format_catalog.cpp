@@ -53,7 +53,9 @@ class UserFormat : public Format {
 
   int UsualWidth() const override {
     std::size_t widest = 1;
-    const auto measure = [&](const Text& label) { widest = std::max(widest, encoding.Encode(label).size()); };
+    const auto measure = [&](const Text& label) {
+      widest = std::max(widest, form.encoding.Encode(label).size());
+    };
     std::ranges::for_each(labels->labels, measure);
     for (const auto* const label : {&labels->missing, &labels->other}) {
       if (*label) measure(**label);
