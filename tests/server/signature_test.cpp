@@ -94,8 +94,10 @@ class SignatureTest : public ServerTest {
 
   // Begins a request that reads a further table, with a grant for each.
   static void Begin(Connection& connection, std::int32_t action, const std::string& table,
-                    const GrantTerms& further, std::int32_t subAction = 0, TextView rowFilter = {}) {
+                    const GrantTerms& further, std::int32_t subAction = 0, TextView rowFilter = {},
+                    const GroupBySpec* groups = nullptr) {
     QJPLIM_ACTION header = MakeHeader(action, table);
+    if (groups) header.flags2 |= flag2::groupBySpecification;
     header.subAction = subAction;
     header.flags |= flag::isSigned | 0x2000000;
     header.flags2 |= flag2::multiTable;
@@ -108,6 +110,7 @@ class SignatureTest : public ServerTest {
     const std::string name(further.tableName);
     connection.Write(QJPLIM_MULTITABLE{.namesLength = static_cast<std::int32_t>(name.size() + 1)});
     connection.Write(std::as_bytes(std::span(name.c_str(), name.size() + 1)));
+    if (groups) connection.Write(*groups);
     connection.AnswerChallenge();
     EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_SIGNATURE_WANTED.Code());
     connection.Read<std::array<std::int32_t, 4>>();  // what the grant has to be for
@@ -383,6 +386,27 @@ TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
   };
   EXPECT_EQ(append(TextView(U"id\0age\0", 7)), std::pair(Status(ZOLT_E_VAR_NOT_GRANTED), std::int64_t{0}));
   EXPECT_EQ(append({}), std::pair(Status(), std::int64_t{9}));
+}
+
+// Groups that a table lists are values of its columns.
+TEST_F(SignatureTest, LimitsWhichGroupsAreChosen) {
+  Serve(kKey);
+  RowLayout groups;
+  groups.AddNumVar(U"age");
+  groups.AddChrVar(U"age_f", 8);
+  TableUpload upload(address, "AGES", *groups.Columns(), {.recordLength = 16, .flags = upload::ofGroups});
+  upload.Send(RowWriter(groups).Add(30).Add("30").Take());
+  upload.Finish();
+  const auto ask = [&](TextView columns) {
+    const GroupBySpec all{};
+    Connection connection(address);
+    Begin(connection, action::summary, "STAFF",
+          {.action = action::fetchRows, .tableName = "AGES", .columns = columns}, 0, {}, &all);
+    connection.Write(QJPLIM_SUMMARY_PARMS{});
+    return connection.ReadStatus().status;
+  };
+  EXPECT_EQ(ask({}), Status());
+  EXPECT_EQ(ask(TextView(U"age_f\0", 6)), ZOLT_E_VAR_NOT_GRANTED);
 }
 
 // Who sees a part of a table does nothing to the whole, and hears nothing of it.
