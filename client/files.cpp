@@ -29,8 +29,9 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 
   Connection connection(server);
   QJPLIM_MULTITABLE options{};
-  options.options =
-      (request.compress ? save::compress : 0) | (request.csv ? save::csv | save::loadableCsv : 0);
+  options.options = (request.compress ? save::compress : 0) |
+                    (request.csv ? save::csv | save::loadableCsv : 0) |
+                    (request.replace ? options.kMayReplace : 0);
   Ask(connection, MakeHeader(action::saveTable, rows.table), rows, &options);
   connection.Write(parameters);
   SendPassword(connection, request.password);

@@ -10,6 +10,7 @@
 #include "request/formulas.h"
 #include "request/grants.h"
 #include "request/protection.h"
+#include "request/saved_files.h"
 #include "request/signature.h"
 #include "request/statistics_tables.h"
 #include "request/table_keys.h"
@@ -79,7 +80,8 @@ const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
     case TableUse::Undo:
     case TableUse::Create:
     case TableUse::Upload: return open;
-    case TableUse::Read: return RightTo(ccx, table, 0);
+    case TableUse::Read:
+      return ccx.header.action == action::saveTable ? RightToSave(ccx, table) : RightTo(ccx, table, 0);
     case TableUse::Modify:
     case TableUse::Manage:
     case TableUse::Change:
@@ -243,12 +245,12 @@ Status ProveMayRead(RequestContext& ccx, Work& work, AskedFor asked) {
 
 Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work) {
   const Status found = FindWithRows(ccx, name, work.table);
-  if (found.Failed() || !work.table->isTemporary) {
+  if (found.Failed() || work.table->keys) {
     ccx.client.Write((NeedsGrants(ccx) ? ZOLT_E_SIGNATURE_WANTED : ZOLT_E_TABLE_RIGHT_WANTED)
                          .Code());  // a question follows
   }
   if (found.Failed()) return ccx.journal->Report(found, {std::string_view(name)});
-  if (!work.table->isTemporary) return AskToRead(ccx, work, AskedFor::OwnGrant);
+  if (work.table->keys) return AskToRead(ccx, work, AskedFor::OwnGrant);
   work.file = work.table->file;
   return {};
 }
@@ -271,7 +273,9 @@ Status CheckNewName(RequestContext& ccx) {
 
 Status AskToAdd(RequestContext& ccx, TableUse use) {
   if (use == TableUse::Create) RETURN_IF_FAILED(CheckIsFree(ccx, ccx.header.TableName()));
-  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
+  const bool isLoaded = ccx.header.action == action::directZolt;
+  const ProtectionEntry& right =
+      isLoaded ? RightToLoad(ccx) : ccx.instance.protection[InstanceState::kAddTables];
   return Challenge(ccx, use == TableUse::Publish ? AskedOf(ccx, right) : right, ZOLT_E_PERMISSION_VALUE);
 }
 

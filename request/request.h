@@ -93,6 +93,7 @@ class RequestContext {
   const Work& work;
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts
   std::vector<Work> furtherTables;         // in the order in which the client names them
+  std::vector<SharedRights> sources;       // to what the request has read; see request/table_keys.h
   std::unique_ptr<ProgramLog> programLog;  // when the client wants to read it
   std::unique_ptr<HeldTable> changing;     // when the request changes its table
   ZoltLogRecord logRecord;

@@ -4,6 +4,7 @@
 
 #include "host/api/files.h"
 #include "request/flags.h"
+#include "request/sources.h"
 #include "request/tables.h"
 #include "request/wire.h"
 #include "runtime/process/users.h"
@@ -39,15 +40,6 @@ bool FindOwner(ServerTable& table) {
   return isThere;
 }
 
-// Whether everybody who may read the other file may read this one.
-bool HasAllReaders(TextView path, TextView other) {
-  constexpr mode_t kOthers = 0044;
-  struct stat file, otherFile;
-  return stat(ToSystemPath(path).c_str(), &file) == 0 && stat(ToSystemPath(other).c_str(), &otherFile) == 0 &&
-         file.st_uid == otherFile.st_uid && file.st_gid == otherFile.st_gid &&
-         (otherFile.st_mode & kOthers & ~file.st_mode) == 0;
-}
-
 }  // namespace
 
 Status SettleKeys(RequestContext& ccx, ServerTable& table) {
@@ -58,9 +50,17 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
 }
 
 const ProtectionEntry& RightTo(const RequestContext& ccx, const ServerTable& table, std::size_t right) {
-  const ProtectionEntry &its = table.Right(right), &ours = ccx.instance.protection[right];
+  return table.keys ? RightTo(ccx, table.keys, table.sources, right) : table.Right(right);
+}
+
+const ProtectionEntry& RightTo(const RequestContext& ccx, const SharedRights& keys,
+                               const SharedRights& sources, std::size_t right) {
+  const ProtectionEntry& its = KeysTo(right, keys, sources)->Entries()[right];
   const bool isChild = ccx.instance.options.parent.port != 0;  // its grid knows all keys, wherever it is
-  return !isChild && ccx.client.IsElsewhere() && HasAllReaders(its.name, ours.name) ? ours : its;
+  if (isChild || !ccx.client.IsElsewhere()) return its;
+  const ProtectionEntry& ours = ccx.instance.protection[right];
+  const bool isNoSecret = Readers(ToSystemPath(its.name)).Include(Readers(ToSystemPath(ours.name)));
+  return isNoSecret ? ours : its;
 }
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {

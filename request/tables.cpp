@@ -8,6 +8,7 @@
 #include "request/action_codes.h"
 #include "request/body.h"
 #include "request/flags.h"
+#include "request/sources.h"
 #include "runtime/process/clock.h"
 
 namespace zolt {
@@ -83,9 +84,12 @@ Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table)
 
 Status FindWithRows(RequestContext& ccx, std::string_view name, SharedTable& table) {
   RETURN_IF_FAILED(FindTable(ccx, name, table));
-  if (!table->isElsewhere) return {};
-  RETURN_IF_FAILED(ccx.instance.bringBack(ccx, name));
-  return FindTable(ccx, name, table);
+  if (table->isElsewhere) {
+    RETURN_IF_FAILED(ccx.instance.bringBack(ccx, name));
+    RETURN_IF_FAILED(FindTable(ccx, name, table));
+  }
+  ccx.sources.push_back(KeysToRead(*table));
+  return {};
 }
 
 ServerTable NewTable(const InstanceState& instance, std::string_view name) {
@@ -114,7 +118,14 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
   TableList& tables = TablesOf(ccx).list;
   const SharedTable found = ccx.work.table;
   const auto lock = LockTables(ccx);
-  const Status status = Agreed(ccx, [&] { return tables.Replace(*found, next); });
+  const bool isNamed = next->keys != found->keys;  // for others
+  const bool hasKeys = !(ccx.header.flags & flag::isSigned);
+  const Status status = Agreed(ccx, [&] {
+    // Who may read by a grant alone couldn't use his own table any more.
+    if (isNamed || hasKeys) KeepSources(ccx, *next);
+    if (!isNamed) RETURN_IF_FAILED(CheckOwner(ccx, next->wideName, next->keys, next->sources));
+    return tables.Replace(*found, next);
+  });
   if (status.Ok()) {
     ccx.instance.lastTableChange = qjzdttme();
   } else {
@@ -131,7 +142,8 @@ Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reserv
   return status;
 }
 
-void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table) {
+void ShowTable(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table) {
+  KeepSources(ccx, *table);
   const auto tables = LockTables(ccx);
   if (!table->isTemporary) ccx.instance.lastTableChange = qjzdttme();  // others aren't listed
   tables->Publish(std::move(name), std::move(table));

@@ -99,8 +99,8 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
 
 // Takes a name in all processes or in none. Fails with ZOLT_E_TABLE_EXISTS. Collective.
 Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation);
-// Lets other requests use a finished table. Collective.
-void ShowTable(RequestContext& ccx, TableList::Reservation name, SharedTable table);
+// Lets other requests use a finished table, if they may read what it is made from. Collective.
+void ShowTable(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table);
 
 // The name that a temporary table is to get, as tables are known.
 std::string NewName(const RequestContext& ccx);

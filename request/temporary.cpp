@@ -39,7 +39,6 @@ bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::r
 
 void TakeAfter(ServerTable& table, const ServerTable& source) {
   table.encoding = source.encoding;
-  table.owner = source.owner;  // of the rows, which may be saved where his are
   table.formatCatalogs = source.formatCatalogs;
 }
 

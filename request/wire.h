@@ -72,6 +72,8 @@ struct QJPLIM_MULTITABLE {
   // In options, for results of groups as a table.
   static constexpr std::uint32_t kCompressResult = 0x1;
   static constexpr std::uint32_t kWideResult = 0x8;  // a row for each group, whatever the number of columns
+  // For saved tables: the client proves that it may change the table, too, so that it may replace a file.
+  static constexpr std::uint32_t kMayReplace = 0x10;
 
   std::uint32_t options;
   std::int32_t reserved1[2];

@@ -12,6 +12,7 @@
 #include "client/files.h"
 #include "host/api/descriptors.h"
 #include "request/records.h"
+#include "request/sources.h"
 #include "request/tables.h"
 #include "runtime/process/agree.h"
 #include "server/administration.h"
@@ -248,7 +249,8 @@ void Launch::TellKeyFile() {
   if (tables.Find(loaded, table).Failed()) {
     if (const std::vector<SharedTable> all = tables.All(); !all.empty()) table = all.front();
   }
-  const Text name = table ? table->Right(0).name : Text();
+  const SharedRights keys = table ? KeysToRead(*table) : nullptr;
+  const Text name = keys ? keys->Entries().front().name : Text();
   Write(static_cast<std::int32_t>(name.size()));
   Write(std::as_bytes(std::span(name)));
 }

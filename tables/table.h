@@ -80,7 +80,8 @@ struct HeldTable {
 struct ServerTable {
   std::string name;  // in the encoding of the server, as its clients write it
   Text wideName;
-  std::shared_ptr<const PublishedKeys> keys;  // none: whoever knows the name may use the table
+  SharedRights keys;     // none: whoever knows the name may use the table
+  SharedRights sources;  // to what it is made from, if these may be read by fewer; see request/table_keys.h
   std::string owner;
   bool isTemporary = false;
   bool isOfGroups = false;   // its rows are groups of another table, which requests can choose

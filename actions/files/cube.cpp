@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "runtime/process/users.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -142,6 +143,10 @@ Status CubeFile::Open(const Folder& folder, const Cube& itsCube, std::size_t num
     if (place > size) return ZOLT_E_CUBE_FILES;  // before it is more than a number can hold
   }
   return cells * members <= memberFile.Size() ? Status() : ZOLT_E_CUBE_FILES;
+}
+
+bool CubeFile::IsForAll() const {
+  return Readers(valueFile.Number()).AreAll() && Readers(memberFile.Number()).AreAll();
 }
 
 Status CubeFile::ReadValues(std::int64_t first, std::int64_t count, double* target) const {

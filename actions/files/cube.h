@@ -114,6 +114,7 @@ class CubeFile {
   Status Open(const Folder& folder, const Cube& itsCube, std::size_t number);
 
   std::int64_t Cells() const { return cells; }
+  bool IsForAll() const;  // to read
   // Of `count` cells from one of them on.
   Status ReadValues(std::int64_t first, std::int64_t count, double* target) const;
   Status ReadMembers(std::int64_t first, std::int64_t count, std::int32_t* target) const;

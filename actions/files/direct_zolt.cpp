@@ -10,6 +10,7 @@
 #include "request/body.h"
 #include "request/flags.h"
 #include "request/parameters.h"
+#include "request/saved_files.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
@@ -66,6 +67,8 @@ Status DirectZolt(RequestContext& ccx) {
 
   StoredRows stored;
   RETURN_IF_FAILED(stored.Open(ccx, folder, ToUtf8(ccx.instance.transcoder.Decode(path))));
+  RETURN_IF_FAILED(Agreed(
+      ccx, [&] { return stored.File() ? CheckLoaded(ccx, Readers(stored.File()->Number())) : Status(); }));
   Secret key;
   if (ccx.Grid().Maximum(stored.IsEncrypted()) > 0) {
     RETURN_IF_FAILED(sent.ToRead(ccx, stored.Table().ofPassword, key));

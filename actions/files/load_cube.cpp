@@ -6,6 +6,7 @@
 #include "actions/files/actions.h"
 #include "actions/files/cube.h"
 #include "actions/files/storage.h"
+#include "request/saved_files.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -43,6 +44,8 @@ class CubeLoader {
   Status Load() {
     RETURN_IF_FAILED(FindReaders(ccx, cube, readers));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenFile(); }));
+    const bool isPrivate = grid.Maximum(own && !file.IsForAll() ? 1 : 0) > 0;
+    if (isPrivate) RETURN_IF_FAILED(Agreed(ccx, [&] { return LoadPrivate(ccx); }));
     const std::int64_t most = grid.Maximum(own ? file.Cells() : 0);
     if (grid.Minimum(own ? file.Cells() : most) != most) return ZOLT_E_CUBE_FILES;
     cells = most;

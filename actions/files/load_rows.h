@@ -22,6 +22,7 @@ class StoredRows {
 
   const StoredTable& Table() const { return folderFile ? folderFile->Table() : table; }
   bool IsEncrypted() const;  // as far as this process knows
+  const Descriptor* File() const { return folderFile ? &folderFile->File() : nullptr; }
 
   // Fills in the rows of a table that has the columns of this one: those for which the clause holds, if there
   // is one, each partition in one process. Collective.

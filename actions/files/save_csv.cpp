@@ -178,7 +178,7 @@ std::vector<std::string> ExchangeGiven(Communicator& grid, const TextShares& sha
 }
 
 Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, CsvText& text) {
-  const HadoopFile file = FileToMake(ccx, options);
+  const HadoopFile file = FileToMake(options);
   std::vector<std::int64_t> places;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(places); }));
   const TextShares shares(FindBegins(ccx.Grid(), places.back()), options.blockSize);

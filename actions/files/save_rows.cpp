@@ -327,7 +327,7 @@ Status WritePart(RequestContext& ccx, const HadoopFile& file, const StoredTable&
 
 Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, const StoredTable& stored,
                        const Secret& key, std::int64_t& rows) {
-  const HadoopFile file = FileToMake(ccx, options);
+  const HadoopFile file = FileToMake(options);
   HadoopPart part;
   const Status status = Attempt([&] { return WritePart(ccx, file, stored, key, rows, part); });
   RETURN_IF_FAILED(JoinOrDelete(ccx, file, stored.flags, status, part));
@@ -337,8 +337,8 @@ Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, const St
 
 }  // namespace
 
-HadoopFile FileToMake(const RequestContext& ccx, const SaveOptions& options) {
-  const unsigned access = ccx.instance.options.access;
+HadoopFile FileToMake(const SaveOptions& options) {
+  const unsigned access = options.access;
   const unsigned digits = (access >> 6 & 7) * 100 + (access >> 3 & 7) * 10 + (access & 7);
   return {options.path, options.existing == Folder::Existing::Replace, static_cast<std::int32_t>(digits),
           options.blockSize, options.copies};

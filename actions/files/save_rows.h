@@ -14,13 +14,14 @@ struct SaveOptions {
   std::string path;
   std::int64_t blockSize = 0;  // bytes; 0: as suits the rows. Afterwards what was used
   std::int32_t copies = 0;     // in Hadoop; 0: as usual there
+  unsigned access = 0;         // in Hadoop: permissions of the file, 0 for the usual ones
   bool compress = false;
   bool isLoadable = false;  // a file of text, see save::loadableCsv
   Folder::Existing existing = Folder::Existing::Refuse;
 };
 
 struct HadoopFile;
-HadoopFile FileToMake(const RequestContext& ccx, const SaveOptions& options);
+HadoopFile FileToMake(const SaveOptions& options);
 
 // Into a folder or, without one, into Hadoop. Collective.
 Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const FileKey& key,

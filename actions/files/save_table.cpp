@@ -10,6 +10,8 @@
 #include "request/body.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/saved_files.h"
+#include "request/sources.h"
 #include "runtime/process/users.h"
 #include "tables/table.h"
 
@@ -64,6 +66,20 @@ Status CheckStoredColumns(RequestContext& ccx) {
   return {};
 }
 
+// There files have no owners that are known here, and other groups.
+Status ProtectInHadoop(RequestContext& ccx, SaveOptions& options) {
+  const auto protect = [&]() -> Status {
+    const SharedRights& keys = KeysToRead(*ccx.work.table);
+    options.access = !keys || HoldersOf(keys).AreAll() ? ccx.instance.options.access : 0700;
+    const bool isAllowed = options.existing == Folder::Existing::Refuse || MayReplaceFiles(ccx);
+    return isAllowed ? Status()
+                     : ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(options.path)});
+  };
+  RETURN_IF_FAILED(AtGeneral(ccx, protect));
+  ccx.Grid().Broadcast(options.access, ccx.Grid().Size() - 1);
+  return {};
+}
+
 Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
   Parameters<SaveQuestion> parameters(ccx);
   RETURN_IF_FAILED(parameters.Read());
@@ -85,6 +101,7 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
                       .compress = (asked & save::compress) != 0,
                       .isLoadable = (asked & save::loadableCsv) != 0,
                       .existing = parameters.replace ? Folder::Existing::Replace : Folder::Existing::Refuse};
+  if (!folder) RETURN_IF_FAILED(ProtectInHadoop(ccx, options));
   RETURN_IF_FAILED(isCsv ? SaveCsv(ccx, folder, options, saved.rows)
                          : SaveRows(ccx, folder, key, options, saved.rows));
   saved.blockSize = parameters.blockSize = options.blockSize;

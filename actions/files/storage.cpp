@@ -1,5 +1,7 @@
 #include "actions/files/storage.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <array>
 #include <mutex>
@@ -8,6 +10,8 @@
 
 #include "actions/files/wire.h"
 #include "host/api/files.h"
+#include "request/saved_files.h"
+#include "request/sources.h"
 #include "runtime/process/named_values.h"
 #include "tables/saved/passwords.h"
 #include "tables/table.h"
@@ -16,7 +20,6 @@ namespace zolt {
 namespace {
 
 constexpr int kFirstLevelWithKeys = 8;  // of clients
-constexpr TextView kFolder = U"OSENV.QJMPI_MAPRHDFSPREFIX";
 constexpr TextView kInstallation = U"OSENV.QJMPI_DIR";
 constexpr TextView kDerivationKey = U"OSENV.QJMPI_ULBHDAT_DERIVATION_KEY_FILE";
 
@@ -111,8 +114,9 @@ Descriptor OpenOrMakeKey(QJHandle& host, const Folder& folder) {
 // That of the installation. Blocks in Hadoop have no room for a salt: when nobody has set any key, one is
 // made for them and kept with the installation. Of two servers that do so at once the first one wins.
 Status FindDerivationKey(QJHandle& host, KeyFor use, Secret& key) {
-  const Text set = Option(host, kDerivationKey), shared = Option(host, kFolder);
-  const Folder folder(ToSystemPath(shared.empty() ? Option(host, kInstallation) : shared));
+  const Text set = Option(host, kDerivationKey);
+  const std::string shared = SharedFolder(host);
+  const Folder folder(shared.empty() ? ToSystemPath(Option(host, kInstallation)) : shared);
   const Descriptor file = !set.empty()             ? OpenFile(ToSystemPath(set))
                           : use == KeyFor::Reading ? folder.Open(kKeyFile)
                                                    : OpenOrMakeKey(host, folder);
@@ -123,30 +127,39 @@ Status FindDerivationKey(QJHandle& host, KeyFor use, Secret& key) {
   return {};
 }
 
-// What a file may be read by: those who may read the tables of this server.
-mode_t RightsOfFiles(const RequestContext& ccx) {
-  constexpr mode_t kOwner = 0600, kReadAndWrite = 0666;
+constexpr mode_t kForOwner = 0600;
+
+// A file is for those who may read its table.
+Status LetIn(const RequestContext& ccx, const Descriptor& file) {
+  constexpr mode_t kReadAndWrite = 0666;
   const unsigned access = ccx.instance.options.access;
-  return access == 0 ? 0 : kOwner | (access & kReadAndWrite);
+  mode_t rights = kForOwner | ((access ? access : UsualAccess()) & kReadAndWrite);
+  const SharedRights& keys = KeysToRead(*ccx.work.table);
+  if (keys) rights = HoldersOf(keys).Limit(rights, Readers(file.Number()).Group());
+  return fchmod(file.Number(), rights) == 0 ? Status() : ZOLT_E_FILE_NOT_CREATED;
 }
 
-// Who may read a table may save it, but not in the place of what somebody else has saved.
+// Who may read a table may save it. Only who may change it does so in the place of another file, which must
+// be of the same owner.
 Status TakeOver(RequestContext& ccx, const Folder& folder, const std::string& name, const NewFile& file) {
-  const std::string& owner = ccx.work.table->owner;
-  const Descriptor replaced = folder.Open(name);
-  const std::string before = replaced ? replaced.Owner() : std::string();
-  if (!before.empty() && before != owner) {
-    return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
+  const SharedRights& keys = KeysToFiles(*ccx.work.table);
+  const std::string owner = keys ? HoldersOf(keys, 1).Owner() : std::string();
+  if (file.IsReplacing()) {
+    const Descriptor replaced = folder.Open(name);
+    const bool isHis = replaced && !owner.empty() && replaced.Owner() == owner;
+    if (!isHis || !MayReplaceFiles(ccx)) {
+      return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
+    }
   }
   if (!owner.empty()) file.File().SetOwner(owner);
-  return {};
+  return LetIn(ccx, file.File());
 }
 
 }  // namespace
 
 Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
-  const Text path = Option(ccx.instance.host, kFolder);
-  if (!path.empty()) folder.emplace(ToSystemPath(path));
+  const std::string path = SharedFolder(ccx.instance.host);
+  if (!path.empty()) folder.emplace(path);
   const bool isSomewhere = folder || !Option(ccx.instance.host, kInstallation).empty();
   return isSomewhere ? Status() : ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
 }
@@ -214,7 +227,7 @@ Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::stri
   const bool isWorker = ccx.instance.role == Role::Captain;
   const auto create = [&]() -> Status {
     if (isWorker) return {};
-    RETURN_IF_FAILED(folder.Create(name, existing, RightsOfFiles(ccx), file));
+    RETURN_IF_FAILED(folder.Create(name, existing, kForOwner, file));
     return TakeOver(ccx, folder, name, file);
   };
   RETURN_IF_FAILED(Agreed(ccx, create));

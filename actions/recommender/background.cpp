@@ -204,8 +204,10 @@ Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const Re
   });
 }
 
-Status Lend(RequestContext& ccx, TextView label, TemporaryTable& made, KeptMethod& method) {
+Status Lend(RequestContext& ccx, const FoundRecommender& found, TextView label, TemporaryTable& made,
+            KeptMethod& method) {
   if (!made.table) return {};
+  made.table->keys = found.recommender->identity.keys;
   FinishFile(ccx, *made.table->file);
   ShowTable(ccx, std::move(made.name), made.table);
   return Agreed(ccx, [&] {

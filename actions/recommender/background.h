@@ -24,7 +24,8 @@ struct MinedItemsets {
 Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const RecommendQuestion& question,
                     const Text& where, MinedItemsets& made);
 
-// Lets others read a table that goes with the method.
-Status Lend(RequestContext& ccx, TextView label, TemporaryTable& made, KeptMethod& method);
+// Lets those read a table that goes with the method who may use the recommender.
+Status Lend(RequestContext& ccx, const FoundRecommender& found, TextView label, TemporaryTable& made,
+            KeptMethod& method);
 
 }  // namespace zolt

@@ -5,6 +5,7 @@
 #include "request/access.h"
 #include "request/body.h"
 #include "request/protection.h"
+#include "request/sources.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
@@ -18,6 +19,7 @@ SharedRecommender Describe(RequestContext& ccx, const CreationQuestion& question
   SettleTableName(name, ccx.instance.transcoder.Id());
   const auto made = std::make_shared<KeptRecommender>();
   made->identity = NewTable(ccx.instance, name);
+  made->identity.keys = std::make_shared<const PublishedKeys>();
   made->label = question.label;
   const auto nameOr = [](TextView given, TextView usual) { return Text(given.empty() ? usual : given); };
   made->columns = {nameOr(FieldText(question.userColumnName), U"user"),
@@ -87,6 +89,8 @@ Status TeachRecommender(RequestContext& ccx) {
   KeptRecommender::Knowledge next = *found.recommender->Now();
   KeptTable table{ContentOf(question), ccx.work.table, ccx.work, ccx.work.where};
   RETURN_IF_FAILED(LearnTable(ccx, *found.recommender, std::move(table), next));
+  RETURN_IF_FAILED(AtClient(
+      ccx, [&] { return CheckOwner(ccx, found.Name(), found.recommender->identity.keys, next.sources); }));
   return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) {
     next.methods = known.methods;  // others have gone on
     known = std::move(next);

@@ -5,6 +5,7 @@
 #include "request/grants.h"
 #include "request/protection.h"
 #include "request/signature.h"
+#include "request/sources.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/terms.h"
@@ -47,7 +48,9 @@ Status AskForRight(RequestContext& ccx, std::string_view name, const ProtectionE
 Status ProveRight(RequestContext& ccx, std::string_view name, const KeptRecommender& recommender, int key) {
   const ServerTable& identity = recommender.identity;
   if (key == kNone) return AskForRight(ccx, name, {});
-  const Status proved = AskForRight(ccx, name, RightTo(ccx, identity, static_cast<std::size_t>(key)));
+  const KeptRecommender::SharedKnowledge known = recommender.Now();
+  const Status proved =
+      AskForRight(ccx, name, RightTo(ccx, identity.keys, known->sources, static_cast<std::size_t>(key)));
   if (proved == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(proved, {TextView(identity.wideName)});
   return proved;
 }
@@ -67,6 +70,7 @@ Status Find(RequestContext& ccx, std::string_view name, FoundRecommender& found)
   found.recommender = RecommendersOf(ccx).Find(known);
   if (!found.recommender) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
   found.known = found.recommender->Now();
+  ccx.sources.push_back(KeysTo(0, found.recommender->identity.keys, found.known->sources));
   return {};
 }
 

@@ -63,7 +63,8 @@ struct KeptTable {
   Content content;
   std::weak_ptr<const ServerTable> source;  // to tell whether it has changed since
   Work work;
-  Text where;  // which rows its client has chosen
+  Text where;           // which rows its client has chosen
+  SharedRights keys{};  // to read it, unless everybody may
 };
 
 class KeptRecommender {
@@ -71,6 +72,7 @@ class KeptRecommender {
   // Never changes either: whoever learns more makes another one.
   struct Knowledge {
     std::vector<KeptTable> tables;
+    SharedRights sources;  // the keys to them all; see request/sources.h
 
     // Where clients are talked to.
     SharedRatings ratings;                  // none before there is a table of them

@@ -1,11 +1,24 @@
 #include "actions/recommender/learn.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "engines/new_tables/recode.h"
 #include "request/columns.h"
 #include "request/grants.h"
+#include "request/sources.h"
 
 namespace zolt {
 namespace {
+
+// What both may see.
+NameSet Both(const NameSet& first, const NameSet& second) {
+  if (first.empty() || second.empty()) return first.empty() ? second : first;
+  NameSet both;
+  std::ranges::copy_if(first, std::inserter(both, both.end()),
+                       [&](const Text& name) { return second.contains(name); });
+  return both.empty() ? NameSet{Text()} : both;
+}
 
 Text Both(const Text& first, const Text& second) {
   if (first.empty() || second.empty()) return first + second;
@@ -81,10 +94,8 @@ Status ChooseKnownRows(RequestContext& ccx, const Text& where, const Text& colum
   const std::shared_ptr<const Grant> known = work.grant;
   Grant grant = ccx.work.grant ? *ccx.work.grant : Grant();
   grant.rowFilter = Both(Both(known ? known->rowFilter : Text(), work.where), grant.rowFilter);
-  if (!column.empty()) {
-    const bool isSeen = grant.columns.empty() || grant.columns.contains(column);
-    grant.columns = {isSeen ? column : Text()};
-  }
+  if (known) grant.columns = Both(known->columns, grant.columns);
+  if (!column.empty()) grant.columns = Both({column}, grant.columns);
   work.grant = std::make_shared<const Grant>(std::move(grant));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, work, where); }));
   work.grant = known;
@@ -95,10 +106,13 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
                   KeptRecommender::Knowledge& known) {
   const bool isOfRatings = table.content == KeptTable::Ratings;
   Work& work = table.work;
+  if (const SharedRights& keys = KeysToRead(*work.table); keys && ccx.instance.TalksToClients()) {
+    table.keys = HoldersOf(keys).AreAll() ? nullptr : keys;
+  }
   if (known.Encoding()) RETURN_IF_FAILED(RecodeTable(ccx, *known.Encoding(), work));
-  // Without its keys, whose files go with the table itself.
+  // Without the others, whose files go with the table itself.
   const auto described = std::make_shared<ServerTable>(*work.table);
-  described->keys = nullptr;
+  described->keys = described->sources = nullptr;
   if (!recommender.formatCatalog.empty()) {
     std::vector<Text>& catalogs = described->formatCatalogs;
     // Behind those of the table, the formats of a row filter stay what they are.
@@ -115,6 +129,10 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
   RETURN_IF_FAILED(isOfRatings ? LearnRatings(ccx, recommender, table, isNew, known)
                                : LearnNames(ccx, recommender, table, known));
   known.tables.push_back(std::move(table));
+  known.sources = nullptr;
+  for (const KeptTable& each : known.tables) {
+    if (each.keys) known.sources = KeysToBoth(ccx, known.sources, each.keys);
+  }
   return {};
 }
 

@@ -54,9 +54,10 @@ class MethodBuild {
   // Lets others see its tables. Collective.
   Status Finish() {
     const Text ofClusters = FromAscii(GetMessageText(ZOLT_T_RECOMINFO_9B2));
-    if (question.Has(question.kClusterTable)) RETURN_IF_FAILED(Lend(ccx, ofClusters, groups.members, made));
-    RETURN_IF_FAILED(Lend(ccx, U"Frequent Itemset Table", mined.sets, made));
-    return Lend(ccx, U"Rule Table", mined.rules, made);
+    if (question.Has(question.kClusterTable))
+      RETURN_IF_FAILED(Lend(ccx, found, ofClusters, groups.members, made));
+    RETURN_IF_FAILED(Lend(ccx, found, U"Frequent Itemset Table", mined.sets, made));
+    return Lend(ccx, found, U"Rule Table", mined.rules, made);
   }
 
  private:

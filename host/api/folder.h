@@ -66,6 +66,7 @@ class NewFile {
   ~NewFile();
 
   const Descriptor& File() const { return file; }
+  bool IsReplacing() const { return isReplacing; }  // a file that was there when this one was begun
   // Returns when the file would outlast a loss of power. ZOLT_E_FILE_EXISTS when it mustn't replace one that
   // has come meanwhile.
   Status Keep();
@@ -77,6 +78,7 @@ class NewFile {
   Descriptor file;
   std::string name;  // in the directory
   bool isCreator = false;
+  bool isReplacing = false;
   Existing existing = Existing::Refuse;
 };
 

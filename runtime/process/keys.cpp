@@ -18,16 +18,6 @@ namespace {
 constexpr unsigned kOwner = 0700;
 constexpr unsigned kOthersRead = 0044;
 
-// The mask can only be read by changing it, which threads mustn't do at the same time.
-unsigned UsualAccess() {
-  static const unsigned access = [] {
-    const mode_t mask = umask(077);
-    umask(mask);
-    return 0666 & ~mask;
-  }();
-  return access;
-}
-
 // The time in milliseconds, or a little more: no two calls get the same. A client that keeps the keys of a
 // table makes their files itself, and until then their names look free.
 std::uint64_t UniqueTime() {
@@ -40,6 +30,16 @@ std::uint64_t UniqueTime() {
 }
 
 }  // namespace
+
+// The mask can only be read by changing it, which threads mustn't do at the same time.
+unsigned UsualAccess() {
+  static const unsigned access = [] {
+    const mode_t mask = umask(077);
+    umask(mask);
+    return 0666 & ~mask;
+  }();
+  return access;
+}
 
 std::uint64_t NewKey(QJHandle& host) {
   for (;;) {
@@ -89,10 +89,8 @@ void PublishedKeys::Withdraw() const {
 }
 
 Status PublishedKeys::Create(QJHandle& host, TextView directory, std::string_view stem) {
-  for (ProtectionEntry& entry : entries) {
-    entry.key = NewKey(host);
-    RETURN_IF_FAILED(MakeFileName(directory, stem, entry.name));
-  }
+  for (ProtectionEntry& entry : entries) entry.key = NewKey(host);
+  for (ProtectionEntry& entry : entries) RETURN_IF_FAILED(MakeFileName(directory, stem, entry.name));
   return {};
 }
 

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string_view>
 
@@ -28,9 +29,11 @@ std::uint64_t NewKey(QJHandle& host);
 // with all but letters and digits replaced, the time and the process.
 Status MakeFileName(TextView directory, std::string_view stem, Text& path);
 
+// The permission bits that this process gives its files, where nothing else is said.
+unsigned UsualAccess();
+
 // Writes the key of right 0, 1 or 2. `access` are the permission bits of a file: who may read it has the
-// first right, who may write it the second, who may execute it the third. 0 stands for the rights that this
-// process gives its files, without the last.
+// first right, who may write it the second, who may execute it the third. 0 stands for the usual ones.
 Status WriteKey(const ProtectionEntry& entry, int right, unsigned access = 0, std::optional<Item> about = {});
 
 // The key in the item store of that path, or kNoKey.
@@ -54,7 +57,7 @@ class PublishedKeys {
   PublishedKeys(const PublishedKeys&) = delete;
   PublishedKeys& operator=(const PublishedKeys&) = delete;
 
-  // Draws the keys and creates their stores, still empty.
+  // Draws the keys and creates their stores, still empty. After a failure nobody has the keys.
   Status Create(QJHandle& host, TextView directory, std::string_view stem);
 
   // Writes them, as WriteKey does.
@@ -68,5 +71,6 @@ class PublishedKeys {
  private:
   std::array<ProtectionEntry, 3> entries;
 };
+using SharedRights = std::shared_ptr<const PublishedKeys>;
 
 }  // namespace zolt

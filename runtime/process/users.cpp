@@ -1,10 +1,16 @@
 #include "runtime/process/users.h"
 
 #include <pwd.h>
+#include <sys/xattr.h>
 
 #include <array>
 
 namespace zolt {
+namespace {
+
+constexpr const char* kList = "system.posix_acl_access";
+
+}  // namespace
 
 std::string UserName(uid_t user) {
   std::array<char, 4096> buffer;
@@ -12,6 +18,37 @@ std::string UserName(uid_t user) {
   passwd* found = nullptr;
   const bool isKnown = getpwuid_r(user, &entry, buffer.data(), buffer.size(), &found) == 0 && found;
   return isKnown ? found->pw_name : std::string();
+}
+
+Readers::Readers(const std::string& path) {
+  Find(lstat(path.c_str(), &file), lgetxattr(path.c_str(), kList, nullptr, 0));
+}
+
+Readers::Readers(int descriptor) { Find(fstat(descriptor, &file), fgetxattr(descriptor, kList, nullptr, 0)); }
+
+void Readers::Find(int found, ssize_t list) {
+  isThere = found == 0;
+  isUnclear = list > 0 || S_ISLNK(file.st_mode);
+  if (isThere && !isUnclear) others = file.st_mode & kAll;
+}
+
+std::string Readers::Owner() const {
+  const std::string name = isThere ? UserName(file.st_uid) : "";
+  return isThere && name.empty() ? std::to_string(file.st_uid) : name;
+}
+
+bool Readers::IncludeOwner(const Readers& some) const {
+  return some.isThere && (AreAll() || (isThere && file.st_uid == some.file.st_uid));
+}
+
+bool Readers::IncludeGuests(const Readers& some) const {
+  const mode_t wanted = some.isUnclear ? kAll : some.others;
+  return wanted == 0 || AreAll() || (file.st_gid == some.file.st_gid && (wanted & ~others) == 0);
+}
+
+mode_t Readers::Limit(mode_t access, gid_t group) const {
+  const bool hasGroup = others & S_IRGRP && file.st_gid == group;
+  return AreAll() ? access : access & (hasGroup ? 0770 : 0700);
 }
 
 }  // namespace zolt

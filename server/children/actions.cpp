@@ -3,6 +3,7 @@
 #include "request/children.h"
 #include "request/flags.h"
 #include "request/protection.h"
+#include "request/sources.h"
 #include "request/temporary.h"
 #include "request/wire.h"
 #include "tables/partitions.h"
@@ -56,7 +57,10 @@ Status AddRankTempTable(RequestContext& ccx) {
   RETURN_IF_FAILED(AddTempTable(ccx, {}, made));
   made.table->isElsewhere = true;
   SharedTable source;
-  if (TablesOf(ccx).list.Find(ccx.header.TableName(), source).Ok()) TakeAfter(*made.table, *source);
+  if (TablesOf(ccx).list.Find(ccx.header.TableName(), source).Ok()) {
+    TakeAfter(*made.table, *source);
+    ccx.sources.push_back(KeysToRead(*source));
+  }
   ShowTable(ccx, std::move(made.name), made.table);
   if (ccx.instance.TalksToClients()) {
     std::vector<Children::Keys> keys(static_cast<std::size_t>(ccx.Grid().Size()));

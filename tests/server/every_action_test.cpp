@@ -8,6 +8,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/signature.h"
+#include "request/sources.h"
 #include "request/tables.h"
 #include "server/actions.h"
 #include "tables/columns/row_layout.h"
@@ -26,7 +27,8 @@ class EveryActionTest : public AskingTest {
   static constexpr Row kSeen[] = {{"a", 1, 2}, {"a", 2, 1}, {"a", 3, 5}, {"a", 4, 3}, {"a", 5, 9}};
   static constexpr Row kHidden[] = {{"b", 700, 1}, {"b", -1, 800}, {"b", 3, 1}};
 
-  void Load(std::span<const Row> seen, std::span<const Row> hidden, TextView partitionBy = {}) {
+  void Load(std::span<const Row> seen, std::span<const Row> hidden, TextView partitionBy = {},
+            unsigned access = 0) {
     RowLayout layout;
     layout.AddChrVar(U"kind", 1);
     layout.AddNumVar(U"x");
@@ -34,7 +36,8 @@ class EveryActionTest : public AskingTest {
     TableUpload upload(address, "T", *layout.Columns(),
                        {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
                         .withLevels = true,
-                        .partitionBy = Text(partitionBy)});
+                        .partitionBy = Text(partitionBy),
+                        .access = access});
     for (const auto& rows : {seen, hidden}) {
       for (const Row& row : rows) upload.Send(RowWriter(layout).Add(row.kind).Add(row.x).Add(row.y).Take());
     }
@@ -216,6 +219,27 @@ TEST_P(EveryActionTest, SaysLittleAfterFailures) {
     ++failures;
   }
   EXPECT_GT(failures, 40);
+}
+
+TEST_P(EveryActionTest, ProtectsWhatItMakesOfATable) {
+  constexpr unsigned kPrivate = 0700;
+  Load(kSeen, {}, {U"kind\0", 5}, kPrivate);
+  const TableList& tables = general->Instance().Kept<LoadedTables>().list;
+  SharedTable source;
+  ASSERT_TRUE(tables.Find("T", source).Ok());
+  int made = 0;
+  for (const Smallest& question : AllSmallest()) {
+    for (const std::uint32_t flags : {0u, flag2::resultAsTable}) {
+      (void)Ask(question, {.flags2 = flags});
+      for (const SharedTable& table : tables.All()) {
+        if (table == source) continue;
+        EXPECT_EQ(KeysToRead(*table), source->keys) << "action " << question.action;
+        AskDrop(address, table->name);
+        ++made;
+      }
+    }
+  }
+  EXPECT_GE(made, 20);
 }
 
 TEST_P(EveryActionTest, LetsClientsLeave) {

@@ -180,6 +180,7 @@ Status Folder::Create(std::string_view file, Existing existing, mode_t rights, N
       fstatat(created.directory.Number(), created.name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
   if (isTaken && (existing == Existing::Refuse || !S_ISREG(old.st_mode))) return ZOLT_E_FILE_EXISTS;
   if (rights != 0 && fchmod(created.file.Number(), rights) != 0) return ZOLT_E_FILE_EXISTS;
+  created.isReplacing = isTaken;
   made = std::move(created);
   return {};
 }
@@ -217,6 +218,7 @@ NewFile& NewFile::operator=(NewFile&& other) noexcept {
   std::swap(file, other.file);
   std::swap(name, other.name);
   std::swap(isCreator, other.isCreator);
+  std::swap(isReplacing, other.isReplacing);
   std::swap(existing, other.existing);
   return *this;
 }

@@ -1,0 +1,56 @@
+#include "request/sources.h"
+
+#include "host/api/files.h"
+#include "request/tables.h"
+
+namespace zolt {
+
+Readers HoldersOf(const SharedRights& keys, std::size_t right) {
+  return Readers(ToSystemPath(keys->Entries()[right].name));
+}
+
+const SharedRights& KeysTo(std::size_t right, const SharedRights& own, const SharedRights& sources) {
+  const bool isProtected = !sources || HoldersOf(sources).IncludeGuests(HoldersOf(own, right));
+  return isProtected ? own : sources;
+}
+
+const SharedRights& KeysToRead(const ServerTable& table) {
+  return table.keys ? KeysTo(0, table.keys, table.sources) : table.sources;
+}
+
+SharedRights KeysToBoth(RequestContext& ccx, const SharedRights& one, const SharedRights& other) {
+  if (!one || one == other) return other;
+  const Readers ofOne = HoldersOf(one), ofOther = HoldersOf(other);
+  if (ofOther.Include(ofOne)) return one;
+  return ofOne.Include(ofOther) ? other : MakeKeysFor(ccx, Readers());
+}
+
+SharedRights MakeKeysFor(RequestContext& ccx, const Readers& file) {
+  constexpr mode_t kToRead = 0744;
+  const auto keys = std::make_shared<PublishedKeys>();
+  const Status made = keys->Create(ccx.instance.host, ccx.instance.options.directory, "sources");
+  // Without their files nobody has them.
+  if (made.Ok()) (void)keys->Publish(file.Limit(kToRead, HoldersOf(keys).Group()));
+  TablesOf(ccx).AddKeys(keys);
+  return keys;
+}
+
+Status CheckOwner(RequestContext& ccx, TextView name, const SharedRights& own, const SharedRights& sources) {
+  if (!own || !sources || HoldersOf(sources).IncludeOwner(HoldersOf(own))) return {};
+  ccx.journal->Message(StatusLevel::Error, U"The owner of " + Text(name) + U" may not read all of that.");
+  return ZOLT_E_NOT_AUTHORIZED;
+}
+
+void KeepSources(RequestContext& ccx, ServerTable& made) {
+  if (!ccx.instance.TalksToClients()) return;
+  std::vector<SharedRights> read = ccx.sources;
+  if (ccx.work.table) read.push_back(KeysToRead(*ccx.work.table));
+  for (const SharedRights& keys : read) {
+    if (keys && keys != made.keys) made.sources = KeysToBoth(ccx, made.sources, keys);
+  }
+  const auto isOwn = [&](std::size_t right) { return KeysTo(right, made.keys, made.sources) == made.keys; };
+  const bool isSettled = made.keys && !made.isTemporary;  // its files say now who has them
+  if (isSettled && isOwn(0) && isOwn(1) && isOwn(2)) made.sources = nullptr;
+}
+
+}  // namespace zolt

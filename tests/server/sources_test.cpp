@@ -1,0 +1,204 @@
+// What is made from tables is for those who may read them all.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+
+#include "actions/recommender/kept.h"
+#include "client/aggregates.h"
+#include "client/changes.h"
+#include "client/derived.h"
+#include "client/files.h"
+#include "client/groups.h"
+#include "client/recommender.h"
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "engines/rules/wire.h"
+#include "request/tables.h"
+#include "tests/failure.h"
+#include "tests/server/grid_fixture.h"
+#include "tests/stranger.h"
+#include "tests/test_rows.h"
+
+namespace zolt {
+namespace {
+
+class Sources : public GridTest, public testing::WithParamInterface<int> {
+ protected:
+  static constexpr unsigned kPrivate = 0700, kOpen = 0744;
+
+  Sources() {
+    std::filesystem::create_directories(keys);
+    std::filesystem::create_directories(files);
+    std::filesystem::permissions(keys, std::filesystem::perms(0755));
+    EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(files.string())).Ok());
+  }
+  ~Sources() override {
+    general.reset();
+    EXPECT_TRUE(std::filesystem::is_empty(keys));
+    std::filesystem::remove_all(keys);
+    std::filesystem::remove_all(files);
+  }
+
+  void StartGrid(unsigned access = 0) {
+    Start({.threads = 2, .access = access, .directory = keys.u32string(), .memoryPercent = 100},
+          GetParam() - 1);
+  }
+  void Load(const std::string& name, unsigned access,
+            const TestRows& rows = TestRows({{U"x", {1, 2, 3}}, {U"of", {}, {"a", "a", "b"}}})) {
+    TableUpload upload(
+        address, name, *rows.Layout().Columns(),
+        {.recordLength = static_cast<std::int32_t>(rows.Layout().RowLength()), .access = access});
+    upload.Send(rows.Bytes(0, rows.Count()));
+    upload.Finish();
+  }
+
+  Status Read(const std::string& table) {
+    return FailureOf([&] { (void)AskNumRows(address, {table}); });
+  }
+  template <typename Step>
+  Status AsStranger(Step step) {
+    const Stranger stranger(keys);
+    return FailureOf(step);
+  }
+  Status ReadAsStranger(const std::string& table) {
+    return AsStranger([&] { (void)AskNumRows(address, {table}); });
+  }
+
+  const std::filesystem::path keys = testing::TempDir() + "sources_keys_" + std::to_string(getpid());
+  const std::filesystem::path files = testing::TempDir() + "sources_files_" + std::to_string(getpid());
+};
+INSTANTIATE_TEST_SUITE_P(Processes, Sources, testing::Values(1, 3));
+
+TEST_P(Sources, ProtectWhatIsMadeFromThem) {
+  StartGrid();
+  Load("OPEN", kOpen);
+  Load("SECRET", kPrivate);
+  const std::pair<const char*, std::function<std::string(const std::string& table)>> ways[] = {
+      {"copy", [&](auto& table) { return AskDerive(address, {.rows = {table}}); }},
+      {"partition", [&](auto& table) { return AskPartition(address, {.table = table, .by = {{U"of"}}}); }},
+      {"groups", [&](auto& table) { return AskSummaryTable(address, {.table = table, .by = {{U"of"}}}); }},
+      {"aggregate",
+       [&](auto& table) {
+         return AskAggregateTable(address, {.table = table, .by = {{U"of"}}}, {{{U"x"}}});
+       }},
+      {"rows behind",
+       [&](auto& table) { return AskDerive(address, {.rows = {"OPEN"}, .secondTable = table}); }},
+      {"rows in front",
+       [&](auto& table) { return AskDerive(address, {.rows = {table}, .secondTable = "OPEN"}); }},
+      {"join", [&](auto& table) { return AskJoin(address, {"OPEN"}, {{.table = table, .factKey = U"of"}}); }},
+      {"view",
+       [&](auto& table) { return AskJoin(address, {"OPEN"}, {{.table = table, .factKey = U"of"}}, true); }},
+      {"copy of a copy",
+       [&](auto& table) {
+         KeepTable(address, AskDerive(address, {.rows = {table}}), "BETWEEN");
+         const std::string made = AskDerive(address, {.rows = {"BETWEEN"}});
+         AskDrop(address, "BETWEEN");
+         return made;
+       }},
+  };
+  for (const auto& [name, make] : ways) {
+    SCOPED_TRACE(name);
+    for (const std::string source : {"OPEN", "SECRET"}) {
+      KeepTable(address, make(source), "MADE");
+      EXPECT_EQ(ReadAsStranger("MADE"), source == "OPEN" ? Status() : ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_EQ(AsStranger([&] { AskDrop(address, "MADE"); }), ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_EQ(Read("MADE"), Status());
+      AskDrop(address, "MADE");
+    }
+  }
+}
+
+TEST_P(Sources, StayProtectedWhenTheyAreGone) {
+  StartGrid();
+  Load("OPEN", kOpen);
+  Load("SECRET", kPrivate);
+  KeepTable(address, AskDerive(address, {.rows = {"SECRET"}}), "MADE");
+  const std::vector<std::string> sources = {"SECRET"};
+  (void)AskAppendTables(address, {"OPEN"}, sources);
+  AskDrop(address, "SECRET");
+  for (const char* const table : {"MADE", "OPEN"}) {
+    EXPECT_EQ(ReadAsStranger(table), ZOLT_E_NOT_AUTHORIZED) << table;
+    EXPECT_EQ(Read(table), Status()) << table;
+  }
+}
+
+// Everybody may add tables to this server.
+TEST_P(Sources, ProtectTheirFiles) {
+  if (GetParam() == 1) return;  // it saves none
+  StartGrid(0766);
+  Load("OPEN", kOpen);
+  Load("SECRET", kPrivate);
+  for (const std::string table : {"OPEN", "SECRET"}) {
+    const bool isOpen = table == "OPEN";
+    (void)AskSave(address, {table}, {.path = table});
+    const auto rights = std::filesystem::status(files / (table + ".ulbhdat")).permissions();
+    EXPECT_EQ(rights, std::filesystem::perms(isOpen ? 0666 : 0600));
+    std::string loaded;
+    const auto load = [&] { loaded = AskLoad(address, table); };
+    EXPECT_EQ(AsStranger(load), isOpen ? Status() : ZOLT_E_PERMISSION_VALUE);
+    if (isOpen) AskDrop(address, loaded);
+    load();
+    EXPECT_EQ(ReadAsStranger(loaded), isOpen ? Status() : ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(Read(loaded), Status());
+  }
+}
+
+TEST_P(Sources, LetOnlyWhoMayChangeThemReplaceFiles) {
+  if (GetParam() == 1) return;
+  StartGrid();
+  Load("OPEN", kOpen);
+  Load("precious", kOpen);
+  const auto save = [&](const std::string& table, const std::string& path, bool replace) {
+    return [=, this] { (void)AskSave(address, {table}, {.path = path, .replace = replace}); };
+  };
+  save("precious", "precious", false)();
+  EXPECT_EQ(AsStranger(save("OPEN", "precious", true)), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(AsStranger(save("OPEN", "other", false)), Status());
+  std::string made;
+  EXPECT_EQ(AsStranger([&] { made = AskDerive(address, {.rows = {"OPEN"}}); }), Status());
+  EXPECT_EQ(AsStranger(save(made, "precious", true)), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(FailureOf(save(made, "precious", true)), Status());
+
+  std::ofstream(files / "unmarked.ulbhdat") << "of nobody";
+  EXPECT_EQ(FailureOf(save("OPEN", "unmarked", true)), ZOLT_E_NOT_AUTHORIZED);
+}
+
+// Who may ask a recommender may read what it has learned from, and adds ratings to it.
+TEST_P(Sources, ProtectTheirRecommenders) {
+  StartGrid();
+  const TestRows rows({{U"user", {}, {"a", "a", "b", "b"}},
+                       {U"item", {}, {"i", "k", "i", "k"}},
+                       {U"rate", {1, 2, 3, 3}},
+                       {U"salary", {10, 10, 70, 70}}});
+  for (const std::string table : {"OPEN", "SECRET"}) {
+    SCOPED_TRACE(table);
+    Load(table, table == "OPEN" ? kOpen : kPrivate, rows);
+    MakeRecommender(address, "R", {});
+    TeachRecommender(address, "R", TaughtBy::Ratings, {table});
+    MethodParts parts;
+    parts.rules.maxItems = 2;
+    parts.rules.flags = ARMParms::kItemsetTable;
+    (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::Arm), {}, parts);
+    const auto recommenders = general->Instance().Kept<KeptRecommenders>().All();
+    const std::string kept = recommenders.at(0)->Now()->methods.at(0)->tables.at(0)->table->name;
+
+    const auto recommend = [&] {
+      (void)AskRecommendations(address, "R", UsualRecommendParms(MethodKind::Avg), {{"a"}});
+    };
+    const auto teach = [&] { TeachRecommender(address, "R", TaughtBy::Ratings, {table}); };
+    const Status expected = table == "OPEN" ? Status() : ZOLT_E_NOT_AUTHORIZED;
+    EXPECT_EQ(ReadAsStranger(kept), expected);
+    EXPECT_EQ(AsStranger(recommend), expected);
+    EXPECT_EQ(AsStranger(teach), expected);
+    EXPECT_EQ(AsStranger([&] { AskDrop(address, kept); }), ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(Read(kept), Status());
+    EXPECT_EQ(FailureOf(recommend), Status());
+    EXPECT_EQ(FailureOf(teach), Status());
+    DropRecommender(address, "R");
+  }
+}
+
+}  // namespace
+}  // namespace zolt
