@@ -7,6 +7,8 @@
 #include <cerrno>
 #include <chrono>
 
+#include "host/api/descriptors.h"
+
 namespace zolt {
 namespace {
 
@@ -31,6 +33,8 @@ void ClientLink::JoinStrangers(Strangers& strangers) {
   largest = kLargestOfStranger;
   stranger.emplace(strangers, [this] { GiveUp(); });
 }
+
+uid_t ClientLink::User() const { return socket ? UserBehind(*socket) : static_cast<uid_t>(-1); }
 
 Status ClientLink::WaitForVisit() {
   if (!stranger) return {};

@@ -26,8 +26,8 @@
 #include "host/api/grid.h"
 #include "host/api/sockets.h"
 #include "host/api/text.h"
-#include "request/strangers.h"
 #include "request/records.h"
+#include "request/strangers.h"
 #include "runtime/process/agree.h"
 #include "runtime/text/strings.h"
 #include "tables/memory.h"
@@ -164,6 +164,7 @@ class ClientLink {
   bool WaitForWords(Milliseconds limit);
 
   std::string PeerAddress() const { return socket ? socket->PeerAddress() : ""; }
+  uid_t User() const;  // for whom the client runs; -1 when the system doesn't tell
   bool IsElsewhere() const { return socket && !socket->IsOfThisMachine(); }
 
   // For a Captain: the rest is for the General to say.

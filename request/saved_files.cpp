@@ -62,12 +62,11 @@ const ProtectionEntry& RightToSave(const RequestContext& ccx, const ServerTable&
   return !table.keys && table.sources ? table.sources->Entries()[1] : RightTo(ccx, table, 1);
 }
 
-// Clients that don't say what they prove may do so if nobody else can read the table.
+// Clients that have proved no more than that they may read the table are known on this machine.
 bool MayReplaceFiles(const RequestContext& ccx) {
-  const ServerTable& table = *ccx.work.table;
   if (ccx.header.flags & flag::isSigned) return !ccx.work.grant;
-  return ProvesMore(ccx) ||
-         (table.keys && HoldersOf(KeysToFiles(table), 1).Include(HoldersOf(KeysToRead(table))));
+  const SharedRights& keys = KeysToFiles(*ccx.work.table);
+  return ProvesMore(ccx) || (keys && HoldersOf(keys, 1).IncludeUser(ccx.client.User()));
 }
 
 }  // namespace zolt

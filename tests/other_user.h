@@ -1,12 +1,14 @@
-// Other users of this machine. Only root can take their place.
+// Other users of this machine. Only root can take their place as a whole.
 #pragma once
 
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <thread>
 #include <utility>
+#include <vector>
 
 namespace zolt {
 
@@ -19,6 +21,24 @@ std::jthread As(uid_t user, Step step) {
     ASSERT_EQ(syscall(SYS_setresuid, -1, user, -1), 0);
     step();
   });
+}
+
+// Does something as a person who can read only the files of keys that are for all.
+template <typename Step>
+void AsStranger(const std::filesystem::path& keys, Step step) {
+  using Rights = std::filesystem::perms;
+  if (geteuid() == 0) return As(kOtherUser, std::move(step)).join();
+  std::vector<std::filesystem::path> hidden;
+  for (const auto& file : std::filesystem::directory_iterator(keys)) {
+    if ((file.status().permissions() & Rights::others_read) == Rights::none) hidden.push_back(file.path());
+  }
+  const auto change = [&hidden](std::filesystem::perm_options how) {
+    std::error_code gone;
+    for (const auto& file : hidden) std::filesystem::permissions(file, Rights::owner_read, how, gone);
+  };
+  change(std::filesystem::perm_options::remove);
+  step();
+  change(std::filesystem::perm_options::add);
 }
 
 }  // namespace zolt

@@ -24,7 +24,7 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
   const auto wishes = std::make_shared<Wishes>();
   AddRows(command, *wishes);
   command.add_option("path", wishes->request.path, "A file there, or a directory with / at its end");
-  command.add_flag("--replace", wishes->request.replace, "Also if the file exists");
+  command.add_flag("--replace", wishes->request.replace, "Also if the file exists and is yours");
   CLI::Option* const csv = command.add_flag("--csv", wishes->request.csv, "As text for other programs");
   command.add_flag("--compress", wishes->request.compress, "Compress the rows")->excludes(csv);
   AddPassword(command, wishes->passwordFile)->excludes(csv);

@@ -37,6 +37,10 @@ std::string Readers::Owner() const {
   return isThere && name.empty() ? std::to_string(file.st_uid) : name;
 }
 
+bool Readers::IncludeUser(uid_t user) const {
+  return AreAll() || (isThere && (user == file.st_uid || user == 0));
+}
+
 bool Readers::IncludeOwner(const Readers& some) const {
   return some.isThere && (AreAll() || (isThere && file.st_uid == some.file.st_uid));
 }

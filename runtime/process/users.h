@@ -23,6 +23,7 @@ class Readers {
   bool AreAll() const { return others == kAll; }
   // Whether all of the others are among these.
   bool Include(const Readers& some) const { return IncludeOwner(some) && IncludeGuests(some); }
+  bool IncludeUser(uid_t user) const;  // as far as the permissions name him
   bool IncludeOwner(const Readers& some) const;
   bool IncludeGuests(const Readers& some) const;  // all but the owner
 

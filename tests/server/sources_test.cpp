@@ -17,8 +17,8 @@
 #include "engines/rules/wire.h"
 #include "request/tables.h"
 #include "tests/failure.h"
+#include "tests/other_user.h"
 #include "tests/server/grid_fixture.h"
-#include "tests/stranger.h"
 #include "tests/test_rows.h"
 
 namespace zolt {
@@ -59,8 +59,9 @@ class Sources : public GridTest, public testing::WithParamInterface<int> {
   }
   template <typename Step>
   Status AsStranger(Step step) {
-    const Stranger stranger(keys);
-    return FailureOf(step);
+    Status status;
+    zolt::AsStranger(keys, [&] { status = FailureOf(step); });
+    return status;
   }
   Status ReadAsStranger(const std::string& table) {
     return AsStranger([&] { (void)AskNumRows(address, {table}); });

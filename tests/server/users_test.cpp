@@ -153,6 +153,12 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
     EXPECT_THAT(ask(kBob, "summary hers"), testing::HasSubstr("refused"));
     EXPECT_EQ(ask(kAnna, "partition all --by a --into parts"), "");  // its keys are the server's files
     EXPECT_EQ(ask(kAnna, "summary parts"), "");
+    EXPECT_EQ(ask(kBob, "summary parts"), "");
+    EXPECT_EQ(ask(kAnna, "partition hers --by a --into more"), "");
+    EXPECT_EQ(ask(kAnna, "summary more"), "");
+    EXPECT_THAT(ask(kBob, "summary more"), testing::HasSubstr("refused"));
+    EXPECT_THAT(ask(kBob, "drop more"), testing::HasSubstr("refused"));
+    EXPECT_EQ(ask(kAnna, "drop more"), "");
     EXPECT_EQ(ask(0, "stop"), "");
     EXPECT_EQ(pclose(server), 0);
   }
