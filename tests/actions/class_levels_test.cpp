@@ -139,7 +139,7 @@ TEST_P(ClassLevelsTest, AreCountedAmongSelectedRows) {
   EXPECT_THAT(count({}, {.withMissing = true}), ElementsAre("      :1", "Oslo  :1", "Rome  :2"));
   EXPECT_THAT(count(U"price < 8", {}), ElementsAre("Oslo  :0", "Rome  :1"));
   EXPECT_THAT(count(U"price < 8", {.flags = flag::withoutEmpty}), ElementsAre("Rome  :1"));
-  EXPECT_THAT(count(U"price < 8", {}, U"town", U"$2."), ElementsAre("Ro:1"));  // no levels in this format
+  EXPECT_THAT(count(U"price < 8", {}, U"town", U"$2."), ElementsAre("Ro    :1"));  // no levels in this format
   const Grouping byValue{.mergeLimit = 1, .flags = flag::levelsByValue};
   EXPECT_THAT(count(U"price > 8", byValue, U"rooms"), ElementsAre("          -3:1", "           2:0"));
 }

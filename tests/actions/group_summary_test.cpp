@@ -216,10 +216,10 @@ TEST_P(GroupSummaryTest, GivesEachColumnItsFormat) {
             std::string("a     \0001961\0", 12));
 }
 
-TEST_P(GroupSummaryTest, CutsTextsBetweenCharacters) {
+TEST_P(GroupSummaryTest, CutsTextsAfterSoManyCharacters) {
   Upload("T", {{"A\u00E9", 1, 1, 5}, {"Ab", 1, 1, 6}, {"Abc", 1, 1, 7}});
   const Selection byBeginning{.table = "T", .by = {{U"region"}, {U"$2."}}};
-  EXPECT_THAT(Describe(AskGroupSummary(address, byBeginning, kUnits)), ElementsAre("A/1,5", "Ab/2,13"));
+  EXPECT_THAT(Describe(AskGroupSummary(address, byBeginning, kUnits)), ElementsAre("Ab/2,13", "A\u00E9/1,5"));
 }
 
 using TableOfGroups = std::map<std::string, std::vector<double>>;
