@@ -165,8 +165,8 @@ LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const L
     axis.fewestRows = fewest[i];
     axis.mostRows = most[i];
     for (int level = 0; level < counts[i]; ++level) {
-      const std::string level = connection.Read<std::string>(widths[i]);
-      axis.levels.push_back(types[i] ? level : connection.InUtf8(level));  // numbers come as they are
+      const std::string text = connection.Read<std::string>(widths[i]);
+      axis.levels.push_back(types[i] ? text : connection.InUtf8(text));  // numbers come as they are
     }
   }
   return answer;

@@ -96,6 +96,7 @@ class HiddenDataTest : public AskingTest {
               Bytes(wish.column);
     }
     for (;;) {
+      std::filesystem::remove(folder + "/t.ulbhdat");  // which no grant replaces
       std::string answer = AskServer(header, body, question.parameters);
       if (question.action == action::saveTable) SortFile(answer);
       if (HasUsualNames(answer)) return WithTables(answer);
