@@ -5,6 +5,7 @@
 #include "request/action_codes.h"
 #include "request/body.h"
 #include "request/flags.h"
+#include "request/grants.h"
 #include "request/sources.h"
 #include "request/table_keys.h"
 #include "request/wire.h"
@@ -64,7 +65,7 @@ const ProtectionEntry& RightToSave(const RequestContext& ccx, const ServerTable&
 
 // Clients that have proved no more than that they may read the table are known on this machine.
 bool MayReplaceFiles(const RequestContext& ccx) {
-  if (ccx.header.flags & flag::isSigned) return !ccx.work.grant;
+  if (ccx.header.flags & flag::isSigned) return !HidesSome(ccx.work);
   const SharedRights& keys = KeysToFiles(*ccx.work.table);
   return ProvesMore(ccx) || (keys && HoldersOf(keys, 1).IncludeUser(ccx.client.User()));
 }
