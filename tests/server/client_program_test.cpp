@@ -658,6 +658,22 @@ TEST_F(ClientProgram, TellsThatAPartOfTheOutputIsLost) {
   }
 }
 
+TEST_F(ClientProgram, LeavesFilesAsTheyWereWhenTheDiskIsFull) {
+  const std::string disk = file + "_disk";
+  const auto onDisk = [&](const std::string& commands) {
+    return Run("mkdir " + disk + "; unshare -rm sh -c 'mount -t tmpfs -o size=64k none " + disk + " && cd " +
+               disk + " && " + commands + "'; rmdir " + disk);
+  };
+  if (onDisk("echo ready").text != "ready\n") GTEST_SKIP() << "Nobody may make a small disk here.";
+  (void)Run("zolt load " + file + " t; zolt derive t \"do i = 1 to 1e5; output; end;\" --into many");
+  for (const std::string name : {"t.csv", "t.arrow", "t.zolt"}) {
+    EXPECT_EQ(onDisk("zolt export t " + name + "; cp " + name + " before; zolt export many " + name +
+                     "; cmp before " + name + "; ls -A")
+                  .text,
+              name + " can't be written: the disk is full.\nbefore\n" + name + "\n");
+  }
+}
+
 TEST_F(ClientProgram, DividesTablesThatAreTooWideForTheTerminal) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("script -qec 'stty cols 25; zolt columns t' /dev/null").text,
