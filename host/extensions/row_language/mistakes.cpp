@@ -92,6 +92,13 @@ bool IsList(const Node& node) {
   return node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers;
 }
 
+// 'East' || 'West', which nobody writes for 'EastWest'.
+bool JoinsLiterals(const Node& node) {
+  const Node* first = &node;
+  while (IsJoin(*first) && IsLiteral(*first->arguments[1])) first = first->arguments[0];
+  return IsJoin(node) && IsLiteral(*first);
+}
+
 const Node& FirstLeaf(const Node& node) {
   const Node* leaf = &node;
   while (leaf->arguments[0]) leaf = leaf->arguments[0];
@@ -118,6 +125,7 @@ class MistakeFinder {
     for (const Node& node : meant.Parts().tree.nodes) {
       AddJoinForOr(node);
       AddLoneLiterals(node);
+      AddNamesInFunctions(node);
       AddComparison(node);
       AddMembership(node);
     }
@@ -174,7 +182,12 @@ class MistakeFinder {
   // `a || b` stands between comparisons, for it binds tighter than they do, or is one's own side.
   void AddJoinForOr(const Node& node) {
     bool isForOr = false;
-    if (IsJoin(node)) {
+    Text missing;  // in front of what follows
+    if (IsComparison(node) && meant.ColumnOf(*node.arguments[0]) && JoinsLiterals(*node.arguments[1])) {
+      isForOr = true;
+      const std::size_t begin = node.arguments[0]->position;
+      missing = text.substr(begin, FirstLeaf(*node.arguments[1]).position - begin);
+    } else if (IsJoin(node)) {
       isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
     } else if (IsComparison(node)) {
       const Node &first = *node.arguments[0], &second = *node.arguments[1];
@@ -186,28 +199,53 @@ class MistakeFinder {
     std::vector<Correction> corrections;
     for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
       const Token& token = lexer.Current();
-      if (token.Is("||")) corrections.push_back(Replace(text, token.position, token.end, U"or"));
+      if (!token.Is("||")) continue;
+      corrections.push_back(Replace(text, token.position, token.end, U"or"));
+      const std::size_t next = lexer.Peek().position;
+      if (!missing.empty()) corrections.push_back({next, next, missing});
     }
     Add(U"\"||\" joins texts. One of both is written \"or\": " +
         Correct(text, FirstLeaf(node).position, corrections));
+  }
+
+  // What `other` compares its column with, to be written before the literal, too.
+  std::optional<Correction> Complete(const Node& literal, const Node* other) const {
+    const Node* const comparison = other ? FindComparison(*other) : nullptr;
+    if (!comparison || !meant.ColumnOf(*comparison->arguments[0]) || !IsLiteral(*comparison->arguments[1])) {
+      return {};
+    }
+    const std::size_t begin = comparison->arguments[0]->position, end = comparison->arguments[1]->position;
+    return Correction{literal.position, literal.position, Text(text.substr(begin, end - begin))};
+  }
+  std::vector<Correction> CompleteAll() const {
+    std::vector<Correction> corrections;
+    for (const Node& node : meant.Parts().tree.nodes) {
+      if (node.kind != Node::And && node.kind != Node::Or) continue;
+      const Node *const first = node.arguments[0], *const second = node.arguments[1];
+      for (const auto& [literal, other] : {std::pair(first, second), std::pair(second, first)}) {
+        const std::optional<Correction> missing =
+            IsLiteral(*literal) ? Complete(*literal, other) : std::nullopt;
+        if (missing) corrections.push_back(*missing);
+      }
+    }
+    std::ranges::sort(corrections, {}, &Correction::begin);
+    return corrections;
   }
 
   // region = 'East' or 'West'
   void AddLoneLiterals(const Node& node) {
     if (node.kind != Node::And && node.kind != Node::Or && node.kind != Node::Not) return;
     const Node *const first = node.arguments[0], *const second = node.arguments[1];
-    if (IsLiteral(*first)) AddLoneLiteral(*first, second);
+    // Programs begin with one that changes nothing when they make clauses: 1 and region = 'East'.
+    const bool isStart = first->kind == Node::Number && first->number == (node.kind == Node::And ? 1 : 0);
+    if (IsLiteral(*first) && !isStart) AddLoneLiteral(*first, second);
     if (second && IsLiteral(*second)) AddLoneLiteral(*second, first);
   }
   void AddLoneLiteral(const Node& literal, const Node* other) {
-    const Node* const comparison = other ? FindComparison(*other) : nullptr;
-    if (literal.kind == Node::Number && !comparison) return;  // 1 is a way to write that all rows are meant
+    // 1 is a way to write that all rows are meant.
+    if (literal.kind == Node::Number && !(other && FindComparison(*other))) return;
     Text sentence = Text(meant.Spelling(literal)) + U" stands alone.";
-    if (comparison && meant.ColumnOf(*comparison->arguments[0]) && IsLiteral(*comparison->arguments[1])) {
-      const std::size_t begin = comparison->arguments[0]->position, end = comparison->arguments[1]->position;
-      const Correction missing{literal.position, literal.position, Text(text.substr(begin, end - begin))};
-      sentence += U" Write: " + Correct(text, literal.position, {missing});
-    }
+    if (Complete(literal, other)) sentence += U" Write: " + Correct(text, literal.position, CompleteAll());
     Add(std::move(sentence));
   }
 
@@ -220,6 +258,17 @@ class MistakeFinder {
     if (!IsPlainName(name)) return AddNameWithBlanks(*column), true;
     Add(U"Names stand without quotes: " + Correct(text, literal.position, {ReplaceLeaf(literal, name)}));
     return true;
+  }
+
+  // missing('units')
+  void AddNamesInFunctions(const Node& node) {
+    if (node.kind != Node::Operation || IsComparison(node) || IsList(node)) return;
+    const Signature signature = SignatureOf(node.opcode);
+    for (std::size_t i = 0; i < node.arguments.size(); ++i) {
+      const Node* const each = node.arguments[i];
+      const bool isText = each && each->kind == Node::Text && signature.operands[i] == OperandKind::Number;
+      if (isText && AddNameInQuotes(*each)) return;
+    }
   }
 
   void AddTextsWithNumber(const KnownColumn& column) {
@@ -240,9 +289,27 @@ class MistakeFinder {
         U"\".");
   }
 
+  // when > 2005, which is a day in 1965
+  bool AddYear(const Node& dates, const Node& number) {
+    constexpr double kFirst = 1900, kLast = 2100;
+    const KnownColumn* const column = meant.ColumnOf(dates);
+    const bool isYear = number.kind == Node::Number && number.number >= kFirst && number.number <= kLast;
+    if (!column || !column->isDate || !isYear) return false;
+    AddNoDate(ToUtf8(meant.Spelling(number)));
+    return true;
+  }
+  // year(when) > '2005-01-31'
+  void AddNoNumber(const Node& literal) {
+    if (IsMissingText(literal.text) || TextToNumber(literal.text)) return;
+    const std::vector<DatePlace> dates = FindDates(written);
+    if (std::ranges::find(dates, literal.position, &DatePlace::begin) != dates.end()) return;
+    Add(U"\"" + written.encoding.Decode(literal.text) + U"\" is compared with a number, but is none.");
+  }
+
   void AddComparison(const Node& node) {
     if (!IsComparison(node)) return;
     const Node &first = *node.arguments[0], &second = *node.arguments[1];
+    if (AddYear(first, second) || AddYear(second, first)) return;
     const bool areLiterals = IsLiteral(first) && IsLiteral(second);
     if (first.isText == second.isText && !areLiterals) return;
     for (const Node* const side : {&first, &second}) {
@@ -253,7 +320,9 @@ class MistakeFinder {
     if (areLiterals) return Add(U"There is no column " + written.encoding.Decode(ofText.text) + U".");
     const KnownColumn *const texts = meant.ColumnOf(ofText), *const numbers = meant.ColumnOf(ofNumber);
     if (texts) return AddTextsWithNumber(*texts);
-    if (numbers && ofText.kind == Node::Text) AddNumbersWithText(*numbers, ofText.text);
+    if (ofText.kind != Node::Text) return;
+    if (numbers) return AddNumbersWithText(*numbers, ofText.text);
+    if (ofNumber.kind == Node::Operation) AddNoNumber(ofText);
   }
 
   void AddMembership(const Node& node) {
@@ -269,13 +338,14 @@ class MistakeFinder {
       if (!column->isText && each) AddNumbersWithText(*column, *each);
     }
   }
-  // In (1-5) there are 1 and -5.
+  // In (1-5) and in (1 - 5) there are 1 and -5.
   void AddRange(const Node& list) {
     Lexer lexer(text.substr(list.position));
     for (Token before; !lexer.Current().Is(")"); before = lexer.Current(), lexer.Next()) {
       const Token &sign = lexer.Current(), last = lexer.Peek();
-      const bool isRange = before.kind == Token::Number && sign.Is("-") && sign.position == before.end &&
-                           last.kind == Token::Number && last.position == sign.end;
+      const bool isSign = sign.position > before.end && last.position == sign.end;  // 1 -5
+      const bool isRange =
+          before.kind == Token::Number && sign.Is("-") && last.kind == Token::Number && !isSign;
       if (!isRange) continue;
       const auto spelled = [&](const Token& number) {
         return Text(text.substr(list.position + number.position, number.end - number.position));
