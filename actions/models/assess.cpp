@@ -70,8 +70,9 @@ Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assess
 
 Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, TableAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
-  Assessment assessment;
-  RETURN_IF_FAILED(SetupGroupBy(ccx, assessment.groupBy));
+  GroupBy groupBy, target;
+  Assessment assessment{.groupBy = groupBy, .target = target};
+  RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, question, assessment); }));
   RETURN_IF_FAILED(CountAssessedRows(ccx, assessment));
   return MakeAssessTables(ccx, assessment, answer);

@@ -38,22 +38,23 @@ class AssessTables {
       const auto found = of.RowsOf(series, event).subspan(of.Segments());
       std::vector<double> others(found.size());
       std::ranges::transform(rows.subspan(of.Segments()), found, others.begin(), std::minus());
-      const Roc roc = ComputeAssessROC(found, others, of.cutOffs);
-      for (const RocPoint& p : roc.points) {
+      const RankMeasures& ranks = of.ranks[series * of.events.size() + event];
+      for (const RocPoint& p : ComputeAssessROC(found, others, of.cutOffs)) {
         write(ColumnOf(series), event,
-              std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, p.ks, p.fpr, p.acc,
-                         p.fdr, p.f1, roc.c, roc.gini, roc.gamma, roc.tau});
+              std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, ranks.ks, p.fpr,
+                         p.acc, p.fdr, p.f1, ranks.c, ranks.gini, ranks.gamma, ranks.tau});
       }
     });
   }
   void ForEachLiftReg(std::size_t group, std::size_t, const Write& write) const {
     ForEachSeries(group, [&](std::size_t series) {
       const auto bins = ComputeAssessLiftReg(of.SegmentsOf(series), of.bins);
+      const double error = RootMeanSquareError(of.SegmentsOf(series));
       for (std::size_t i = 0; i < bins.size(); ++i) {
         const LiftRegBin& b = bins[i];
         write(ColumnOf(series), std::size_t{0},
               std::array{b.depth, ValueOf(series, i, bins.size()), b.rows, b.meanP, b.minP, b.maxP, b.meanT,
-                         b.minT, b.maxT});
+                         b.minT, b.maxT, error});
       }
     });
   }
@@ -100,7 +101,7 @@ const std::vector<TableKind> kOfEvents{
 const std::vector<TableKind> kOfNumbers{
     {U"LIFTRegInfo",
      &AssessTables::ForEachLiftReg,
-     {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT"}}};
+     {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT", U"RMSE"}}};
 
 // In temporary tables.
 Text NameInTable(TextView name) {

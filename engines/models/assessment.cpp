@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <numeric>
 #include <unordered_map>
 
 #include "engines/values/value_counts.h"
@@ -123,6 +124,7 @@ struct ValueSums {
         ++segment.rows;
         segment.prediction.Add(values[i]);
         segment.target.Add(targets[i]);
+        segment.squares += (values[i] - targets[i]) * (values[i] - targets[i]);
       }
     }
   }
@@ -185,19 +187,8 @@ Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& coun
   return {};
 }
 
-}  // namespace
-
-std::vector<double> Assessment::AllRowsOf(std::size_t series) const {
-  std::vector<double> rows(PerEvent());
-  for (std::size_t event = 0; event <= events.size(); ++event) {
-    std::ranges::transform(rows, RowsOf(series, event), rows.begin(), std::plus());
-  }
-  return rows;
-}
-
-Status CountAssessedRows(RequestContext& ccx, Assessment& assessment) {
+Status CountRows(RequestContext& ccx, const Events& events, Assessment& assessment) {
   PerWorker<EventCounts::Finder> finders(ccx.Workers());
-  const Events events(assessment.events);
   const Dividers intervals(assessment.cutOffs);
   EventCounts counts{assessment, events, intervals, finders};
   if (assessment.groupBy.keys.empty()) RETURN_IF_FAILED(FindAtOnce(ccx, assessment, counts));
@@ -221,6 +212,72 @@ Status CountAssessedRows(RequestContext& ccx, Assessment& assessment) {
   }
   assessment.counts = std::move(counts.counts);
   return {};
+}
+
+double RowsIn(std::span<const double> counts) { return std::accumulate(counts.begin(), counts.end(), 0.0); }
+
+Status CheckEvents(RequestContext& ccx, const Events& events, const Assessment& assessment) {
+  std::vector<double> rows(events.Count() + 1);
+  for (std::size_t series = 0; series < assessment.found.stats.size(); ++series) {
+    for (std::size_t event = 0; event < rows.size(); ++event) {
+      rows[event] += RowsIn(assessment.RowsOf(series, event));
+    }
+  }
+  if (RowsIn(rows) == 0) return {};
+  for (const std::string& event : assessment.events) {
+    if (rows[events.Find(event)] > 0) continue;
+    return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {FromUtf8(event), TextView(assessment.y->name)});
+  }
+  return {};
+}
+
+// Divides the rows anew into so many parts that hardly any two share one, and none do in small groups.
+Status FindRanks(RequestContext& ccx, const Events& events, Assessment finer, Assessment& assessment) {
+  constexpr std::size_t kMostParts = 10'000, kMostCounts = 1 << 22;
+  double rows = 0;  // of the largest group
+  const std::size_t series = assessment.found.stats.size();
+  for (std::size_t i = 0; i < series; ++i) {
+    const std::vector<double> all = assessment.AllRowsOf(i);
+    rows = std::max(rows, RowsIn(std::span(all).first(assessment.Segments())));
+  }
+  if (rows == 0) {
+    assessment.ranks.resize(series * events.Count());
+    return {};
+  }
+  const std::size_t room = kMostCounts / (2 * series * (events.Count() + 1));
+  const auto most = static_cast<double>(std::clamp<std::size_t>(room, 2, kMostParts));
+  finer.bins = static_cast<std::int32_t>(std::clamp(rows, 2.0, most));
+  finer.cutOffs.clear();
+  RETURN_IF_FAILED(CountRows(ccx, events, finer));
+  for (std::size_t i = 0; i < series; ++i) {
+    const std::vector<double> all = finer.AllRowsOf(i);
+    std::vector<double> others(finer.Segments());
+    for (std::size_t event = 0; event < events.Count(); ++event) {
+      const std::span<const double> found = finer.RowsOf(i, event).first(others.size());
+      std::ranges::transform(std::span(all).first(others.size()), found, others.begin(), std::minus());
+      assessment.ranks.push_back(CompareRanks(found, others));
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+std::vector<double> Assessment::AllRowsOf(std::size_t series) const {
+  std::vector<double> rows(PerEvent());
+  for (std::size_t event = 0; event <= events.size(); ++event) {
+    std::ranges::transform(rows, RowsOf(series, event), rows.begin(), std::plus());
+  }
+  return rows;
+}
+
+Status CountAssessedRows(RequestContext& ccx, Assessment& assessment) {
+  const Events events(assessment.events);
+  const Assessment asked = assessment;
+  RETURN_IF_FAILED(CountRows(ccx, events, assessment));
+  if (assessment.events.empty()) return {};
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckEvents(ccx, events, assessment); }));
+  return FindRanks(ccx, events, asked, assessment);
 }
 
 }  // namespace zolt

@@ -13,20 +13,21 @@
 namespace zolt {
 
 struct Assessment {
-  Work work;  // rows that have a value in every column that counts
-  GroupBy groupBy;
-  std::vector<const qjVar*> predictions;
+  GroupBy& groupBy;
+  GroupBy& target;  // its levels, where there are events
+  Work work{};      // rows that have a value in every column that counts
+  std::vector<const qjVar*> predictions{};
   const qjVar* y = nullptr;
-  std::vector<std::string> events;  // none when the target is a number
-  GroupBy target;                   // its levels, where there are events
+  std::vector<std::string> events{};  // none when the target is a number
   std::int32_t bins = 0;
-  std::vector<double> cutOffs;
+  std::vector<double> cutOffs{};
 
   // What is found. A prediction in a group is a series, whose rows lie in segments: the bins and their
   // boundaries.
-  Percentiles found;
-  std::vector<double> counts;           // of the rows of each event, and of none
-  std::vector<PredictedRows> segments;  // for a target that is a number
+  Percentiles found{};
+  std::vector<double> counts{};           // of the rows of each event, and of none
+  std::vector<PredictedRows> segments{};  // for a target that is a number
+  std::vector<RankMeasures> ranks{};      // of each series, event by event
 
   std::size_t Segments() const { return 2 * static_cast<std::size_t>(bins); }
   std::span<const double> BoundariesOf(std::size_t series) const {
@@ -45,7 +46,7 @@ struct Assessment {
   std::size_t PerSeries() const { return (events.size() + 1) * PerEvent(); }
 };
 
-// Collective.
+// Refuses events that no row has. Collective.
 Status CountAssessedRows(RequestContext& ccx, Assessment& assessment);
 
 }  // namespace zolt

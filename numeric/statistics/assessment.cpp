@@ -98,7 +98,7 @@ std::vector<LiftRegBin> ComputeAssessLiftReg(std::span<const PredictedRows> segm
       });
   std::vector<LiftRegBin> table;
   for (std::size_t i = 0; i < sizes.size(); ++i) {
-    const auto& [parts, p, t] = found[i];
+    const ValueRange &p = found[i].prediction, &t = found[i].target;
     const double depth = static_cast<double>(i + 1) * (100 / static_cast<double>(sizes.size()));
     table.push_back(
         sizes[i] > 0
@@ -106,6 +106,15 @@ std::vector<LiftRegBin> ComputeAssessLiftReg(std::span<const PredictedRows> segm
             : LiftRegBin{depth, 0, kMissing, kMissing, kMissing, kMissing, kMissing, kMissing});
   }
   return table;
+}
+
+double RootMeanSquareError(std::span<const PredictedRows> segments) {
+  double rows = 0, squares = 0;
+  for (const PredictedRows& segment : segments) {
+    rows += segment.rows;
+    squares += segment.squares;
+  }
+  return rows > 0 ? std::sqrt(squares / rows) : kMissing;
 }
 
 std::vector<double> CutOffs(double step) {
@@ -117,51 +126,51 @@ std::vector<double> CutOffs(double step) {
   return cutOffs;
 }
 
-Roc ComputeAssessROC(std::span<const double> events, std::span<const double> others,
-                     std::span<const double> cutOffs) {
+std::vector<RocPoint> ComputeAssessROC(std::span<const double> events, std::span<const double> others,
+                                       std::span<const double> cutOffs) {
   const double allEvents = std::accumulate(events.begin(), events.end(), 0.0);
   const double allOthers = std::accumulate(others.begin(), others.end(), 0.0), rows = allEvents + allOthers;
-  Roc roc;
-  if (rows < 1) return roc;
-  double tp = allEvents - events[0], fp = allOthers - others[0];
-  const double pairs = tp * fp;
-  double tied = 0, concordant = 0, discordant = 0, largest = 0;
-  std::size_t best = 0;
+  std::vector<RocPoint> points;
+  if (rows < 1) return points;
+  double tp = allEvents, fp = allOthers;
   for (std::size_t i = 0; i < cutOffs.size(); ++i) {
-    const double fn = allEvents - tp, tn = allOthers - fp;
-    RocPoint& point = roc.points.emplace_back();
-    point = {.cutOff = std::min(cutOffs[i], 1.0),
-             .tp = tp,
-             .fp = fp,
-             .fn = fn,
-             .tn = tn,
-             .sensitivity = Ratio(tp, tp + fn),
-             .specificity = Ratio(tn, fp + tn),
-             .ks = 0,
-             .fpr = 0,
-             .acc = (tp + tn) / rows,
-             .fdr = Ratio(fp, tp + fp),
-             .f1 = Ratio(2 * tp, 2 * tp + fp + fn)};
-    point.fpr = 1 - point.specificity;
-    const double distance = std::abs(point.sensitivity - 1 + point.specificity);
-    if (distance > largest) {
-      largest = distance;
-      best = i;
-    }
-    const double e = events[i + 1], n = others[i + 1];
-    tied += e * n;
-    concordant += e * (allOthers - others[0] - fp);  // others with lower predictions that count
-    discordant += e * (fp - n);
-    tp -= e;
-    fp -= n;
+    tp -= events[i];
+    fp -= others[i];
+    const double fn = allEvents - tp, tn = allOthers - fp, specificity = Ratio(tn, fp + tn);
+    points.push_back({.cutOff = std::min(cutOffs[i], 1.0),
+                      .tp = tp,
+                      .fp = fp,
+                      .fn = fn,
+                      .tn = tn,
+                      .sensitivity = Ratio(tp, tp + fn),
+                      .specificity = specificity,
+                      .fpr = 1 - specificity,
+                      .acc = (tp + tn) / rows,
+                      .fdr = Ratio(fp, tp + fp),
+                      .f1 = Ratio(2 * tp, 2 * tp + fp + fn)});
   }
-  roc.points[best].ks = 1;
-  if (pairs == 0) return roc;
-  roc.c = (0.5 * tied + concordant) / pairs;
-  roc.gini = (concordant - discordant) / pairs;
-  if (concordant + discordant > 0) roc.gamma = (concordant - discordant) / (concordant + discordant);
-  if (rows > 1) roc.tau = (concordant - discordant) / (0.5 * rows * (rows - 1));
-  return roc;
+  return points;
+}
+
+RankMeasures CompareRanks(std::span<const double> events, std::span<const double> others) {
+  const double allEvents = std::accumulate(events.begin(), events.end(), 0.0);
+  const double allOthers = std::accumulate(others.begin(), others.end(), 0.0), rows = allEvents + allOthers;
+  const double pairs = allEvents * allOthers;
+  if (pairs == 0) return {};
+  double eventsSoFar = 0, othersSoFar = 0, concordant = 0, discordant = 0, distance = 0;
+  for (std::size_t i = 0; i < events.size(); ++i) {
+    discordant += events[i] * othersSoFar;
+    concordant += others[i] * eventsSoFar;
+    eventsSoFar += events[i];
+    othersSoFar += others[i];
+    distance = std::max(distance, std::abs(eventsSoFar / allEvents - othersSoFar / allOthers));
+  }
+  const double more = concordant - discordant, ordered = concordant + discordant;
+  return {.ks = distance,
+          .c = 0.5 + 0.5 * more / pairs,
+          .gini = more / pairs,
+          .gamma = ordered > 0 ? more / ordered : kMissing,
+          .tau = more / (0.5 * rows * (rows - 1))};
 }
 
 }  // namespace zolt

@@ -39,9 +39,11 @@ struct ValueRange {
 struct PredictedRows {
   double rows = 0;
   ValueRange prediction, target;
+  double squares = 0;  // of the errors
 
   void Merge(const PredictedRows& other) {
     rows += other.rows;
+    squares += other.squares;
     prediction.Merge(other.prediction);
     target.Merge(other.target);
   }
@@ -51,20 +53,26 @@ struct LiftRegBin {
   double meanP, minP, maxP, meanT, minT, maxT;
 };
 std::vector<LiftRegBin> ComputeAssessLiftReg(std::span<const PredictedRows> segments, std::int32_t bins);
+double RootMeanSquareError(std::span<const PredictedRows> segments);  // missing without rows
 
 // From 0 on, as often as the step can be added below 1.
 std::vector<double> CutOffs(double step);
 
 struct RocPoint {
   double cutOff, tp, fp, fn, tn;
-  double sensitivity, specificity, ks, fpr, acc, fdr, f1;
-};
-struct Roc {
-  std::vector<RocPoint> points;  // none without rows
-  double c = kMissing, gini = kMissing, gamma = kMissing, tau = kMissing;
+  double sensitivity, specificity, fpr, acc, fdr, f1;
 };
 // Events and other rows by their predictions: those below the first cut-off, then from each one to the next.
-Roc ComputeAssessROC(std::span<const double> events, std::span<const double> others,
-                     std::span<const double> cutOffs);
+// No points without rows.
+std::vector<RocPoint> ComputeAssessROC(std::span<const double> events, std::span<const double> others,
+                                       std::span<const double> cutOffs);
+
+// What only the order of predictions matters for. Missing where there are no events, or nothing else.
+struct RankMeasures {
+  double ks = kMissing;  // Kolmogorov-Smirnov: the largest distance between the shares of both found so far
+  double c = kMissing, gini = kMissing, gamma = kMissing, tau = kMissing;
+};
+// Rows of the same segment have the same rank. The first segment has the largest predictions.
+RankMeasures CompareRanks(std::span<const double> events, std::span<const double> others);
 
 }  // namespace zolt

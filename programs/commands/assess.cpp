@@ -38,8 +38,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     const Text target = Decode(question->target);
     const DateColumns dates(server, question->table);
     const auto show = [&](const QJTabColumn& column, double value) {
-      const bool isCount = column.Name() == U"Depth" || column.Name() == U"NObs";
-      return isCount || !dates.Has(target) ? std::nullopt : std::optional(dates.Show(target, value));
+      const bool isNumber = column.Name() == U"Depth" || column.Name() == U"NObs" || column.Name() == U"RMSE";
+      return isNumber || !dates.Has(target) ? std::nullopt : std::optional(dates.Show(target, value));
     };
     for (const QJTable& table : tables) {
       if (&table != tables.data()) PrintGap();

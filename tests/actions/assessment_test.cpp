@@ -120,17 +120,19 @@ TEST_P(AssessmentTest, CurvesAreThoseOfPlainCounts) {
     EXPECT_EQ(fp[k], falsely);
     EXPECT_DOUBLE_EQ(specificity[k], (rows - events - falsely) / (rows - events));
   }
-  // Pairs of an event and another row, by the intervals in which their predictions lie.
+  // Pairs of an event and another row, whatever the cut-offs are.
   double score = 0;
   for (std::size_t i = 0; i < p.size(); ++i) {
     for (std::size_t j = 0; j < p.size(); ++j) {
       if (IsMissing(p[i]) || IsMissing(p[j]) || target[i] != 1 || target[j] != 0) continue;
-      const auto interval = [&](double x) { return std::ranges::upper_bound(cutOffs, x) - cutOffs.begin(); };
-      const auto difference = interval(p[i]) - interval(p[j]);
-      score += difference > 0 ? 1 : difference == 0 ? 0.5 : 0;
+      score += p[i] > p[j] ? 1 : p[i] == p[j] ? 0.5 : 0;
     }
   }
-  EXPECT_NEAR(Numbers(roc, U"C")[0], score / events / (rows - events), 1e-12);
+  for (const double step : {0.01, 0.5}) {
+    const auto again = AskAssessment(
+        address, {"T"}, {.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2, .cutStep = step});
+    EXPECT_NEAR(Numbers(again[1], U"C")[0], score / events / (rows - events), 1e-12);
+  }
 
   const auto inBin = Numbers(tables[0], U"NObs"), eventsInBin = Numbers(tables[0], U"NEvents");
   EXPECT_THAT(inBin, SizeIs(20));
@@ -207,8 +209,7 @@ TEST_P(AssessmentTest, BinsTakeRowsFromTheLargestPredictionOn) {
   EXPECT_NEAR(Numbers(tables[0], U"Value")[0], 0.72, 1e-12);
   EXPECT_EQ(Numbers(tables[0], U"Value")[9], 0.005);
   for (const TextView perfect : {U"C", U"Gini", U"Gamma"}) EXPECT_EQ(Numbers(tables[1], perfect)[0], 1);
-  const auto best = Numbers(tables[1], U"KS");
-  EXPECT_EQ(std::ranges::find(best, 1) - best.begin(), 72);
+  EXPECT_THAT(Numbers(tables[1], U"KS"), testing::Each(1));
 
   Selection byGroup{"T"};
   byGroup.by.columns = {U"all"};
@@ -231,6 +232,8 @@ TEST_P(AssessmentTest, PredictionsOfNumbersHaveMeansInEachBinAndGroup) {
   EXPECT_THAT(Numbers(tables[0], U"meanP"), ElementsAre(3.5, 1.5, 10, 10));
   EXPECT_THAT(Numbers(tables[0], U"meanT"), ElementsAre(35, 15, 2, 2));
   EXPECT_THAT(Numbers(tables[0], U"maxT"), ElementsAre(40, 20, 3, 3));
+  const double first = 9 * std::sqrt(7.5), second = std::sqrt((81 + 64 + 49) / 3.0);
+  EXPECT_THAT(Numbers(tables[0], U"RMSE"), ElementsAre(first, first, second, second));
 }
 
 TEST_P(AssessmentTest, BinsEndBetweenInfinities) {
@@ -253,12 +256,50 @@ TEST_P(AssessmentTest, EventsAreComparedAsTheyAreWritten) {
   const auto tables = AskAssessment(address, {"T"},
                                     {.predictions = {U"p"},
                                      .target = U"day",
-                                     .events = {"1960", "1961", "never"},
+                                     .events = {"1960", "1961"},
                                      .format = U"YEAR4.",
                                      .bins = 2,
                                      .cutStep = 0.5});
-  EXPECT_THAT(Numbers(tables[1], U"TP"), ElementsAre(3, 2, 1, 0, 0, 0));
-  EXPECT_THAT(Numbers(tables[1], U"FP"), ElementsAre(1, 0, 3, 2, 4, 2));
+  EXPECT_THAT(Numbers(tables[1], U"TP"), ElementsAre(3, 2, 1, 0));
+  EXPECT_THAT(Numbers(tables[1], U"FP"), ElementsAre(1, 0, 3, 2));
+  const AssessmentQuestion unknown{.predictions = {U"p"}, .target = U"day", .events = {"1960"}};
+  EXPECT_EQ(Failure([&] { AskAssessment(address, {"T"}, unknown); }).status, ZOLT_E_BAD_PARM_VALUE);
+}
+
+// The chances of rare events are small, and all lie below the first cut-off.
+TEST_P(AssessmentTest, RanksTellRareEventsApart) {
+  const std::vector<double> p{.001, .002, .003, .004, .004, .005, .006, .007}, y{0, 0, 1, 0, 1, 0, 0, 1},
+      g{1, 1, 1, 1, 1, 1, 1, 1};
+  AddTable("T", {{U"p", p}, {U"y", y}, {U"g", g}});
+  for (const std::vector<Text>& by : {std::vector<Text>{}, {U"g"}}) {
+    Selection rows{.table = "T"};
+    rows.by.columns = by;
+    const auto roc =
+        AskAssessment(address, rows,
+                      {.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2, .cutStep = 0.5})[1];
+    // As scikit-learn's roc_auc_score and R's ks.test and rcorr.cens have them.
+    EXPECT_DOUBLE_EQ(Numbers(roc, U"C")[0], 9.5 / 15);
+    EXPECT_DOUBLE_EQ(Numbers(roc, U"Gini")[0], 4 / 15.0);
+    EXPECT_DOUBLE_EQ(Numbers(roc, U"Gamma")[0], 4 / 14.0);
+    EXPECT_DOUBLE_EQ(Numbers(roc, U"Tau")[0], 4 / 28.0);
+    EXPECT_DOUBLE_EQ(Numbers(roc, U"KS")[0], 0.4);
+  }
+}
+
+// More rows than ranks are told apart for.
+TEST_P(AssessmentTest, RanksOfManyRowsAreCloseEnough) {
+  constexpr std::size_t kRows = 200'000;
+  std::vector<double> p(kRows), y(kRows);
+  double events = 0, pairs = 0;
+  for (std::size_t i = 0; i < kRows; ++i) {
+    p[i] = std::exp(static_cast<double>(i) / 1000);
+    y[i] = i % 997 == 0 || (i % 1009 == 0 && i > kRows / 2);
+    events += y[i];
+    if (y[i] == 1) pairs += static_cast<double>(i) - (events - 1);
+  }
+  AddTable("T", {{U"p", p}, {U"y", y}});
+  const auto tables = AskAssessment(address, {"T"}, {.predictions = {U"p"}, .target = U"y", .events = {"1"}});
+  EXPECT_NEAR(Numbers(tables[1], U"C")[0], pairs / events / (kRows - events), 5e-5);
 }
 
 TEST_P(AssessmentTest, EventsCanBeMany) {
