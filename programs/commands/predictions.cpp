@@ -9,6 +9,7 @@
 #include "client/tables.h"
 #include "client/trees.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/passing_table.h"
@@ -185,6 +186,24 @@ Text Renamed(Text program, const Text& result, const Text& name) {
   return program;
 }
 
+// Predicted dates are dates, which the server knows by what they come from: the response, if the rows have
+// it.
+Text WithUnit(const ServerAddress& server, const std::string& table, Text program, const Text& result) {
+  const DateColumns dates(server, table);
+  const std::vector<KnownColumn>& all = dates.All();
+  const auto isResponse = [&](const KnownColumn& column) {
+    return dates.Has(column.name) && IsSameName(NameOfPrediction(column.name), result);
+  };
+  const auto response = std::ranges::find_if(all, isResponse);
+  if (response == all.end()) return program;
+  const Text number = FreeName(U"_Prediction_", [&](TextView name) {
+    return std::ranges::any_of(all, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
+  });
+  const Text first = U"min(max(" + GenerateNLiteral(response->name) + U", 0), 0)";  // day 0, whatever it has
+  return Renamed(std::move(program), result, number) +
+         Assign(result, first + U" + " + GenerateNLiteral(number));
+}
+
 std::vector<std::string> SplitLines(const std::string& text) {
   std::vector<std::string> lines(1);
   for (const char each : text) each == '\n' ? lines.emplace_back() : lines.back() += each;
@@ -321,6 +340,7 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const Ke
   const std::vector<Text> all = NamesOf(server, rows.table);
   if (columns.empty()) columns = all;
   Text program = kept.program;
+  if (kept.results.size() == 1) program = WithUnit(server, rows.table, program, kept.results[0]);
   for (const Text& result : kept.results) {
     columns.push_back(NameBeside(all, result));
     if (columns.back() != result) program = Renamed(std::move(program), result, columns.back());

@@ -86,16 +86,19 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
   AddInto(command, names->copy);
   names->output.AddTo(command);
   command.callback([&server, names] {
+    // A table tells which of the new columns are dates.
+    const auto show = [&](const std::string& made) {
+      if (!names->copy.empty()) return KeepMade(server, made, names->copy);
+      const PassingTable scored(server, made);
+      ShowRows(server, {.rows = {scored.Name()}, .count = names->output.Most()});
+    };
     if (!names->model.empty()) {
-      PassingTable scored(server, Predict(server, names->Selected(), names->model, Decode(names->columns)));
-      if (!names->copy.empty()) return KeepMade(server, scored.Release(), names->copy);
-      return ShowRows(server, {.rows = {scored.Name()}, .count = names->output.Most()});
+      return show(Predict(server, names->Selected(), names->model, Decode(names->columns)));
     }
     const std::string program = names->file.empty() ? names->program : ReadFile(names->file);
     const ScoreQuestion question{names->Selected(), ReadText(server, names->table, program, Purpose::Program),
                                  Decode(names->columns), Decode(names->variables)};
-    if (!names->copy.empty()) return KeepMade(server, AskScoredTable(server, question), names->copy);
-    Show(*DateColumns(server, names->table).Dated(OpenScores(server, question)), names->output.Most());
+    show(AskScoredTable(server, question));
   });
 }
 const Command kScore("score", "Predict with a kept model, or run a program, for each row of a table",

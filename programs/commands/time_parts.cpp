@@ -28,7 +28,10 @@ const TimePart* FindPart(std::string_view name) {
 }
 
 DateKind KindOf(const TakenColumn& column, const DateColumns& dates) {
-  const DateKind kind = dates.KindOf(Decode(column.name));
+  const Text name = Decode(column.name);
+  const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, name); };
+  if (std::ranges::none_of(dates.All(), isIt)) return DateKind::Dates;  // the question tells what isn't there
+  const DateKind kind = dates.KindOf(name);
   if (kind == DateKind::None) {
     throw std::runtime_error("Column \"" + column.name + "\" has no dates, so there is no " + column.how +
                              ".");

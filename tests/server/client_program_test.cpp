@@ -534,6 +534,8 @@ TEST_F(ClientProgram, ComparesDates) {
         << clause;
   }
   EXPECT_EQ(Run("zolt score t \"isLate = day > '2015-01-31'\" --csv").text, "isLate\n0\n1\n");
+  EXPECT_EQ(Run("zolt score t 'next = day + 1; days = next - day' --csv").text,
+            "next,days\n2015-02-01,1\n2015-02-02,1\n");
 }
 
 TEST_F(ClientProgram, WritesListsOneWay) {
@@ -708,6 +710,7 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 1, "--name"},
       {longName, 1, "too long"},
       {"zolt count nothing", 1, "\"NOTHING\" was not found"},
+      {"zolt frequency nothing day:month", 1, "\"NOTHING\" was not found"},
       {"zolt tables > /dev/full", 1, "can't be written"},
       {"zolt --help > /dev/full", 1, "can't be written"},
   };

@@ -144,6 +144,7 @@ const MadeTable kTables[] = {
     {"transform people average_household_income_2023 --impute mean --into made", "_TRAN1_v1 BEST"},
     {"transform people day --impute max --into made", "_TRAN1_day E8601DA"},
     {"fit results 'y = x' --into made", "y_predicted_2 BEST"},
+    {"fit people 'day = average_household_income_2023' --into made", "day_predicted E8601DA"},
     {"fit results 'y = x' --residuals made",
      "_PRED1_ BEST,_RESID_ BEST,_STUDENT_ BEST,_RSTUDENT_ BEST,_LEVERAGE_ BEST,_PRESS_ BEST"},
     {"tree results y x --number --into made", "y_predicted_2 BEST"},
