@@ -15,8 +15,9 @@ std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeW
   const bool isKnown = walker.HasTarget(row);
   if (scoring.forest.HasMeans()) {
     if (!end.isLeaf || !isKnown || IsMissing(node.low)) return ScoredRow::kMean;
-    const double error = walker.Target(row) - node.low;
     ++score.scored;
+    if (!end.isJudged) return ScoredRow::kMean;
+    const double error = walker.Target(row) - node.low;
     ++score.judged;
     score.sum += error * error;
     return ScoredRow::kMean;
@@ -24,8 +25,8 @@ std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeW
   if (!end.isLeaf) return ScoredRow::kOpen;
   ++score.scored;
   if (!isKnown) return ScoredRow::kOpen;
-  ++score.judged;
   if (!end.isJudged) return ScoredRow::kRight;  // nothing is known against it
+  ++score.judged;
   const bool isRight = walker.TargetLevel(row) == node.predicted;
   score.sum += isRight;
   return isRight ? ScoredRow::kRight : node.rows > 0 ? ScoredRow::kWrong : ScoredRow::kUnfounded;

@@ -83,13 +83,14 @@ class Judgement {
  public:
   Judgement(const TreeDesign& itsDesign, std::span<const CodedTree> itsTrees,
             std::span<const DrawnRows> itsDrawn)
-      : design(itsDesign), trees(itsTrees), drawn(itsDrawn), sums(trees.size() + 1) {}
+      : design(itsDesign), trees(itsTrees), drawn(itsDrawn), sums(2 * trees.size()) {}
 
   void Add(const CodedPiece& piece, std::size_t number, std::size_t width) {
     std::visit([&](const auto& codes) { AddRows(codes.data(), piece, number, width); }, piece.codes);
   }
 
-  std::vector<double>& Sums() { return sums; }  // how many rows, then what the first trees got right or wrong
+  // For the first tree, the first two, ...: how many rows they judged, and what they got right or wrong.
+  std::vector<double>& Sums() { return sums; }
 
  private:
   static constexpr std::size_t kAtOnce = 2048;             // rows that a tree sees before the next one comes
@@ -109,7 +110,7 @@ class Judgement {
       std::vector<Votes> votes(size);
       for (const std::size_t count : counted) counts[count] = 0;
       counted.clear();
-      double sum = 0;
+      double judged = 0, sum = 0;
       for (std::size_t tree = 0; tree < trees.size(); ++tree) {
         const std::vector<std::uint64_t>& known = drawn[tree][number];
         std::size_t count = 0;
@@ -124,6 +125,7 @@ class Judgement {
                        answer = trees[tree].Answer(leaves[i]);
           if (IsMissing(truth) || IsMissing(answer)) continue;
           Votes& vote = votes[place];
+          judged += vote.count == 0;
           ++vote.count;
           vote.sum += answer;
           if (!design.isRegression) {
@@ -136,10 +138,9 @@ class Judgement {
           sum += worth - vote.worth;
           vote.worth = worth;
         }
-        sums[tree + 1] += sum;
+        sums[2 * tree] += judged;
+        sums[2 * tree + 1] += sum;
       }
-      sums[0] +=
-          static_cast<double>(std::ranges::count_if(votes, [](const Votes& vote) { return vote.count > 0; }));
     }
   }
   // The winner has most votes, the first level of those with as many.
@@ -164,7 +165,7 @@ class Judgement {
 Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
                           std::span<const GrownTree> trees, std::span<const DrawnRows> drawn,
                           std::vector<double>& errors) {
-  std::vector<double> sums(trees.size() + 1);
+  std::vector<double> sums(2 * trees.size());
   const auto judge = [&]() -> Status {
     if (drawn.empty() || rows.Size() == 0) return {};
     std::vector<CodedTree> coded;
@@ -181,9 +182,9 @@ Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const C
   RETURN_IF_FAILED(Agreed(ccx, judge));
   AddOverGrid(ccx.Grid(), sums);
   errors.clear();
-  for (std::size_t i = 1; i < sums.size(); ++i) {
-    const double share = sums[i] / sums[0];
-    errors.push_back(sums[0] == 0          ? kMissing
+  for (std::size_t i = 0; i < sums.size(); i += 2) {
+    const double share = sums[i + 1] / sums[i];
+    errors.push_back(sums[i] == 0          ? kMissing
                      : design.isRegression ? std::sqrt(std::max(share, 0.0))
                                            : 1 - share);
   }

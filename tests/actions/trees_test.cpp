@@ -398,6 +398,22 @@ TEST_P(TreesTest, IncompleteRowsHaveNoSay) {
   EXPECT_THAT(AskTree(address, {"T"}, wish).nodes, SizeIs(3));
 }
 
+TEST_P(TreesTest, RowsThatAreNotJudgedAreNoErrors) {
+  const std::vector<double> x{1, 2, 3, 4, 5, 6, 7, 8};
+  AddTable("T", {{U"x", x}, {U"y", {0, 0, 0, 0, 1, 1, 1, 1}}});
+  AddTable("OTHER", {{U"x", {1, 2, 7, 8, kMissing, kMissing}}, {U"y", {1, 0, 1, 1, 0, 1}}});
+  for (const bool isNumber : {false, true}) {
+    TreeWish wish = Growing(
+        U"y", Parms::kAsTable | Parms::kDontScore | (isNumber ? std::uint32_t{Parms::kRegression} : 0));
+    wish.inputs = {U"x"};
+    TreeWish scoring{.target = U"y", .model = AskTree(address, {"T"}, wish).model};
+    scoring.parameters.treeFlag = Parms::kScore | Parms::kSkipMissing;
+    const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
+    EXPECT_EQ(scored.score->nRowsScored, 6);
+    EXPECT_NEAR(scored.score->scoreError, isNumber ? 0.5 : 0.25, 1e-12);  // one of four is wrong, by 1
+  }
+}
+
 TEST_P(TreesTest, BlanksInFrontOfTextsCount) {
   AddTable("T", {{U"x", {}, {"a", " a", "a", " a"}}, {U"y", {}, {"b", " b", "b", " b"}}});
   const TreeWish wish = Growing(U"y", Parms::kAsTable);
@@ -817,7 +833,8 @@ TEST_P(TreesTest, RowsOutOfTheBagAreJudgedByTheOtherTrees) {
     const std::vector<double> rows = Numbers(scored, U"x");
     ASSERT_THAT(rows, SizeIs(kRows));
 
-    std::vector<double> sums(kRows), counts(kRows), found;  // squares of errors, or right answers
+    std::vector<double> sums(kRows), counts(kRows),
+        found;  // mean squares of errors, or shares of right answers
     for (std::size_t tree = 0; tree < kTrees; ++tree) {
       const auto answers = Numbers(scored, U"_Tree" + FromAscii(std::to_string(tree)) + U'_');
       double sum = 0;
@@ -830,15 +847,13 @@ TEST_P(TreesTest, RowsOutOfTheBagAreJudgedByTheOtherTrees) {
         sum +=
             isNumber ? (mean - y.values[row]) * (mean - y.values[row]) : (mean > 0.5) == (c.values[row] == 1);
       }
-      found.push_back(sum);
+      found.push_back(sum /
+                      static_cast<double>(kRows - static_cast<std::size_t>(std::ranges::count(counts, 0))));
     }
-    const auto judged = static_cast<double>(kRows - static_cast<std::size_t>(std::ranges::count(counts, 0)));
-    EXPECT_GT(judged, kRows / 2);
     const auto errors = Numbers(forest.tables[2], U"CumOOBErr");
     ASSERT_THAT(errors, SizeIs(kTrees));
     for (std::size_t tree = 0; tree < kTrees; ++tree) {
-      const double share = found[tree] / judged;
-      EXPECT_NEAR(errors[tree], isNumber ? std::sqrt(share) : 1 - share, 1e-6) << tree;
+      EXPECT_NEAR(errors[tree], isNumber ? std::sqrt(found[tree]) : 1 - found[tree], 1e-6) << tree;
     }
   }
 }
