@@ -9,6 +9,8 @@
 
 namespace zolt {
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wpadded"
 struct QJPLIM_CODEGEN_PARMS {
   static constexpr std::int32_t kKeepBlanks = 0x1;  // around the values of groups and classes
   static constexpr std::int32_t kComments = 0x2;
@@ -23,6 +25,7 @@ struct QJPLIM_CODEGEN_PARMS {
   std::uint32_t modelID;  // in the names of its arrays, which other programs may stand beside
   std::byte rest[36];
 };
+#pragma GCC diagnostic pop
 static_assert(sizeof(QJPLIM_CODEGEN_PARMS) == 56);
 
 inline CodeGenOptions LogOptions(const QJPLIM_CODEGEN_PARMS& wanted) {

@@ -75,6 +75,7 @@ TEST(Mistakes, InProgramsStandInTheirStatements) {
        U"Equal is written \"=\": if half = 3 then big = 1"},
       {U"half = cost / 2", U"There is no column cost."},
       {U"when = '2005'", U"\"2005\" is no date. Dates are written '2005-01-31'."},
+      {U"when = 2005", U"\"2005\" is no date. Dates are written '2005-01-31'."},
       {U"price = 'x'", U"\"price\" has numbers, but \"x\" is none."},
       {U"region = 'Northern'", U"\"Northern\" doesn't fit into \"region\", which has room for 5 bytes."},
       {U"half = price / 2; if half > 3 or half < 1 then half = 'none';", U""},

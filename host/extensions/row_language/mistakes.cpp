@@ -357,7 +357,7 @@ class MistakeFinder {
   }
 
   void AddAssignment(const Statement& statement) {
-    if (statement.kind != Statement::Assign) return;
+    if (statement.kind != Statement::Assign || AddYear(*statement.target, *statement.value)) return;
     const KnownColumn* const column = meant.ColumnOf(*statement.target);
     const std::string& value = statement.value->text;
     if (!column || statement.value->kind != Node::Text) return;
