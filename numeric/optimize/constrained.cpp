@@ -324,13 +324,22 @@ bool ConstrainedSearch::LeaveSaddle() {
   return false;
 }
 
+// Of values and second derivatives, by what the function is at the start. Where that is 0 its slopes tell.
+double ConstrainedSearch::LeastSize() const {
+  constexpr double kShare = 1e-12;
+  double size = std::abs(here.value);
+  for (std::size_t i = 0; i < x.size() && here.value == 0; ++i) {
+    size = std::max(size, std::abs(here.gradient[i]) * std::max(std::abs(x[i]), 1.0));
+  }
+  return size > 0 ? std::max(kShare * size, std::numeric_limits<double>::min()) : kShare;
+}
+
 NewtonSearch::End ConstrainedSearch::Run(Vector start, Function itsFunction) {
-  constexpr double kLeastShare = 1e-12;  // of the first value
   constexpr int kMostSaddles = 10;
   function = std::move(itsFunction);
   x = std::move(start);
   if (!Try(x, 0)) return isTooLate ? NewtonSearch::kTooLate : NewtonSearch::kNoValue;
-  leastSize = std::max(kLeastShare * std::abs(here.value), std::numeric_limits<double>::min());
+  leastSize = LeastSize();
   NewtonSearch::End end = Descend();
   for (int saddles = 0; saddles < kMostSaddles; ++saddles) {
     const double before = here.value;

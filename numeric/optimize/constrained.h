@@ -64,6 +64,7 @@ class ConstrainedSearch {
   NewtonSearch::End Descend();
   bool LeaveSaddle();
   bool Try(const std::vector<double>& d, double share = 1, double slack = 0);
+  double LeastSize() const;
   double OwnSize(std::size_t i) const;
   bool Raise(double& ridge, std::vector<double>& h) const;
   bool FindStep(double& ridge, std::vector<double>& h, std::vector<double>& d) const;

@@ -135,6 +135,22 @@ TEST_P(OptimizeTest, LooksForAWayOutWhereNoneShows) {
   EXPECT_TRUE(IsMissing(Numbers(answer, U"ParameterEstimates", U"StdErr")[0]));
 }
 
+// A function that is 0 at the start has a size all the same.
+TEST_P(OptimizeTest, GoesOnFromAValueOf0) {
+  AddLine();
+  const auto isDone = [&] { return Numbers(answer, U"ConvergenceStatus", U"Status").at(0) == 0; };
+  OptimizeQuestion question{.program = U"_objfnc_ = 3*m;", .parameters = {{U"m", {0}}}};
+  question.bounds = {{"m", BoundSpec::kAtMost, 5}};
+  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(5, 1e-9)));
+  EXPECT_TRUE(isDone());
+  question.bounds = {};
+  for (const TextView endless : {U"_objfnc_ = 3*m;", U"_objfnc_ = 3*m - 1;", U"_objfnc_ = m*m + m;"}) {
+    question.program = endless;
+    Estimates(question);
+    EXPECT_FALSE(isDone()) << ToUtf8(endless);
+  }
+}
+
 TEST_P(OptimizeTest, StaysWithinBoundsAndConstraints) {
   AddLine();
   OptimizeQuestion question{.program = Text(kLine), .parameters = {{U"a", {9}}, {U"b", {-9}}}};
