@@ -71,9 +71,12 @@ QJTable ModelTables::IterHistory(const FittedModel& model) const {
 
 QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
   QJTable table = Begin(U"ConvergenceStatus", model);
-  const Convergence found = model.counts.used > 0
-                                ? ConvStatusMsg(model.likelihood.end, report.technique, report.limits)
-                                : Convergence{{}, 0};  // there was nothing to search for
+  Convergence found{{}, 0};  // without rows there was nothing to search for
+  if (model.counts.used > 0) found = ConvStatusMsg(model.likelihood.end, report.technique, report.limits);
+  if (model.likelihood.isSeparated) {
+    found.reason =
+        U"The data are separated: the model tells some events for certain, and errors mean nothing";
+  }
   AddConvergence(found, table, Name(U"Reason", U"Descr"), Name(U"Status", U"NumValue"));
   return table;
 }

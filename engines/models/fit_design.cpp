@@ -92,7 +92,7 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
   for (std::size_t i = 0; i < effects.size(); ++i) {
     HypothesisTest& test = model.tests.emplace_back(HypothesisTest{0, kMissing});
     if (!model.isIn[i]) continue;
-    if (!model.isFound || model.ranges[i].count > options.testColumnLimit) test.df = kMissing;
+    if (!model.HasErrors() || model.ranges[i].count > options.testColumnLimit) test.df = kMissing;
     const bool isWanted = !IsIntercept(design, i) || options.testIntercept;
     if (IsMissing(test.df) || !isWanted) continue;
     std::vector<TestedEffect> standings;

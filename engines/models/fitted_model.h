@@ -24,12 +24,15 @@ struct LikelihoodFit {
   std::vector<NewtonSearch::Step> steps;
   LikelihoodTotals totals;  // what was known at the start
 
+  // Events that columns tell for certain: the estimates grow without end, but predict as well as any.
+  bool isSeparated = false;
+
   bool HasConverged() const { return NewtonSearch::IsConverged(end); }
 };
 
 struct FittedModel {
   RowCounts counts;
-  bool isFound = false;             // else it predicts nothing, and nobody knows how sure its estimates are
+  bool isFound = false;             // else it predicts nothing
   std::vector<ColumnRange> ranges;  // of the effects
   std::vector<char> isIn;           // which of them are in the model
   LinearFit fit;
@@ -37,6 +40,8 @@ struct FittedModel {
   double validationSS = kMissing;     // of the errors of prediction
   LikelihoodFit likelihood;
 
+  // Whether anybody knows how sure its estimates are.
+  bool HasErrors() const { return isFound && !likelihood.isSeparated; }
   // Of the errors.
   double DF() const {
     const auto observations = static_cast<double>(counts.observationsUsed);

@@ -119,7 +119,8 @@ class GroupSearch {
     LikelihoodFit& found = model.likelihood;
     found.end = search->HowItEnded();
     found.steps = search->Steps();
-    model.isFound = found.HasConverged();
+    found.isSeparated = found.end == NewtonSearch::kNoBottom && likelihood.family.HasChances();
+    model.isFound = found.HasConverged() || found.isSeparated;
     if (model.isFound) found.logarithm = -search->Value() * Rows();
     LeastSquaresProblem problem = Information();
     problem.hasIntercept = design.hasIntercept;
@@ -131,7 +132,7 @@ class GroupSearch {
       const auto column = static_cast<std::ptrdiff_t>(used[i]);
       estimates[column] = search->Best()[i];
       // What the likelihood can't tell has an estimate all the same, but no error.
-      const bool hasError = model.isFound && model.fit.isEstimated[used[i]] == '1';
+      const bool hasError = model.HasErrors() && model.fit.isEstimated[used[i]] == '1';
       if (!hasError) model.fit.matrix[PackedRow(column) + column] = kMissing;
     }
     model.fit.isEstimated = startFit.isEstimated;

@@ -185,6 +185,12 @@ bool Family::HasScale() const {
   }
 }
 
+bool Family::HasChances() const {
+  const bool isShare = link.kind == Link::kLogit || link.kind == Link::kProbit ||
+                       link.kind == Link::kCLogLog || link.kind == Link::kLogLog;
+  return HasEvents() && isShare;
+}
+
 bool Family::HasScaleInUnits() const {
   return kind == kNormal || kind == kInverseGaussian || kind == kT || kind == kFoldedNormal;
 }

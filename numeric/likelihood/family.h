@@ -37,6 +37,9 @@ struct Family {
   // Whether responses are events: one, or some out of trials.
   bool HasEvents() const { return kind == kBinary || kind == kBinomial; }
   bool IsLogistic() const { return HasEvents() && link.kind == Link::kLogit; }
+  // Whether any predictor is a chance. The likelihood is concave then, and has a largest value unless columns
+  // tell some events for certain.
+  bool HasChances() const;
   // Whether it has a parameter of its own beside the mean: a shape for gamma, the inverse shape for Weibull,
   // a precision for beta, squared scales for normal and t.
   bool HasScale() const;

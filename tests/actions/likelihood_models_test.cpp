@@ -1,5 +1,7 @@
 // Models by maximum likelihood. What they are compared with was found by a search of its own with 50 digits;
 // for what R's glm, MASS::glm.nb and survival::survreg fit, it equals these.
+#include <gmock/gmock.h>
+
 #include "numeric/likelihood/family.h"
 #include "tests/actions/models_fixture.h"
 
@@ -285,9 +287,10 @@ TEST_P(LikelihoodModelsTest, TellsHowTheSearchEnded) {
 // Nothing that looks like a result comes from a search that has found none, or had no rows.
 TEST_P(LikelihoodModelsTest, TellsNothingWithoutAModel) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
-                 {U"parted", {0, 0, 0, 0, 1, 1, 1, 1}},
+                 {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}},
                  {U"unknown", std::vector<double>(8, kMissing)}});
-  ModelQuestion question{.response = U"parted", .effects = {{U"x"}}};
+  ModelQuestion question{.response = U"mixed", .effects = {{U"x"}}};
+  question.optimization.emplace(OptimizeQuestion::UsualOptions()).maximumIterations = 1;
   question.parameters.scoreVarFlags = 0xFFFFFF;
   question.parameters.selectTables = model_table::parameterEstimates | model_table::tests3;
   question.scoreCode.emplace();
@@ -317,6 +320,42 @@ TEST_P(LikelihoodModelsTest, TellsNothingWithoutAModel) {
   for (const Family::Kind family : {Family::kPoisson, Family::kGamma, Family::kNone}) {
     question.parameters.distribution = family;
     expectNothing();
+  }
+}
+
+// Where columns tell events for certain, estimates grow without end, but the likelihood and the chances are
+// known. R's glm comes to the same.
+TEST_P(LikelihoodModelsTest, PredictsSeparatedEvents) {
+  AddTable("M", {{U"x", {1, 2, 3, 4, 4, 5, 6, 7}},
+                 {U"whole", {0, 0, 0, 1, 1, 1, 1, 1}},
+                 {U"partly", {0, 0, 0, 0, 1, 1, 1, 1}}});
+  const std::pair<Text, std::vector<double>> kChances[] = {{U"whole", {0, 0, 0, 1, 1, 1, 1, 1}},
+                                                           {U"partly", {0, 0, 0, 0.5, 0.5, 1, 1, 1}}};
+  const double deviances[] = {0, 4 * std::log(2)};
+  for (const Link::Kind link : {Link::kLogit, Link::kProbit}) {
+    for (std::size_t i = 0; i < std::size(kChances); ++i) {
+      const auto& [response, chances] = kChances[i];
+      SCOPED_TRACE(testing::Message() << ToUtf8(response) << ", link " << link);
+      ModelQuestion question{.response = response, .effects = {{U"x"}}};
+      question.parameters.distribution = Family::kBinary;
+      question.parameters.linkFunction = link;
+      question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
+      question.parameters.scoreVarFlags = 0xFFFFFF;
+      question.scoreCode.emplace();
+      const ModelAnswer answer = Fit(question);
+      EXPECT_EQ(StatusOf(answer), 1);
+      EXPECT_THAT(std::string(answer.Find(U"ConvergenceStatus")->Columns()[1].TextAt(0)),
+                  testing::StartsWith("The data are separated"));
+      EXPECT_NEAR(Cell(answer, U"FitStatistics", "-2 log-likelihood", U"Value"), deviances[i], 1e-4);
+      EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"StdErr")));
+      const auto code = FromUtf8(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
+      for (std::vector<double> found :
+           {ReadNumbers(address, answer.kept.at(0))[U"_ILINK_"],
+            Numbers(Collect(*OpenScores(address, {{"M"}, code, {U"x"}})), U"P_" + response)}) {
+        std::ranges::sort(found);  // as the rows of one process
+        EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-4), chances));
+      }
+    }
   }
 }
 
