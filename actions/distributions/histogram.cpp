@@ -75,12 +75,12 @@ struct UnitValues {
     if (areTooMany) return;
     rows.Gather(column, values);
     for (std::size_t i = 0; i < rows.Size() && !areTooMany; ++i) {
-      if (std::ranges::find(seen, values[i]) == seen.end()) Take(values[i]);
+      if (!IsMissing(values[i]) && std::ranges::find(seen, values[i]) == seen.end()) Take(values[i]);
     }
   }
   void Take(double value) {
     constexpr std::size_t kMostSeen = 64;  // that are written alike
-    areTooMany |= IsMissing(value) || seen.size() >= kMostSeen;
+    areTooMany |= seen.size() >= kMostSeen;
     if (areTooMany) return;
     const double whole = std::floor(value + jitter(value));
     low = std::min(low, whole);

@@ -1,5 +1,6 @@
 #include "engines/transform/association.h"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -39,7 +40,8 @@ void CompareClasses(const ClassedBins& bins, std::uint32_t statistics, Associati
     all += rows;
     filled += rows > 0;
   }
-  found.classDF = (static_cast<double>(bins.classes) - 1) * (filled - 1);
+  const auto present = std::ranges::count_if(ofClass, [](double rows) { return rows > 0; });
+  found.classDF = (static_cast<double>(present) - 1) * (filled - 1);
   if (!(all > 0)) return;
   double chiSquare = 0, g2 = 0;
   for (std::size_t bin = 0; bin < bins.bins.size(); ++bin) {

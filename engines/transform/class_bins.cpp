@@ -83,7 +83,7 @@ double ChiSquare(const RunCounts& counts, Run left, Run right) {
 // Up to which two neighbours are the same. Where there is no such number, all are.
 double Threshold(const RunCounts& counts, double significance) {
   double quantile = std::numeric_limits<double>::infinity();
-  (void)zqc(&quantile, 1 - significance, static_cast<double>(counts.Classes()) - 1);
+  (void)zqc(&quantile, 1 - significance, EntropyOf(counts, {0, counts.Size()}).present - 1);
   return quantile;
 }
 
@@ -161,13 +161,13 @@ class Splitter {
 
   // Enough when the cut saves more than it takes to describe it.
   Cut ByEntropy(Run run, const ClassEntropy& whole, std::size_t at) const {
-    constexpr double kLog2 = 0.6931471805599453, kLog3 = 1.0986122886681098, kManyClasses = 600;
+    constexpr double kLog3 = 1.0986122886681098, kManyClasses = 600;
     const ClassEntropy left = EntropyOf(counts, {run.begin, at}), right = EntropyOf(counts, {at, run.end});
     const double n = whole.total, k = whole.present;
     const double gain = whole.entropy - (left.total * left.entropy + right.total * right.entropy) / n;
     const double splits = k < kManyClasses ? std::log(std::exp(k * kLog3) - 2) : k * kLog3;
     const double saved = k * whole.entropy - left.present * left.entropy - right.present * right.entropy;
-    const double cost = (splits - kLog2 * saved + SafeLog(n - 1)) / n;
+    const double cost = (splits - saved + SafeLog(n - 1)) / n;
     const bool hasRows = n >= 2 && left.total >= 1 && right.total >= 1 && k >= 2;
     return {run, at, gain, hasRows && cost < gain};
   }

@@ -202,6 +202,7 @@ TEST_P(DistributionsTest, HistogramsHaveTheBinsThatAreAskedFor) {
   }();
   const double missing = kMissing;
   EXPECT_THAT(BinsOf(few, {}), ElementsAre("1 2 1", "2 3 2", "3 4 3"));
+  EXPECT_THAT(BinsOf({1, 2, missing, 2, 3, 3, 3}, {}), ElementsAre("1 2 1", "2 3 2", "3 4 3"));
   EXPECT_THAT(BinsOf({missing, missing}, {}), IsEmpty());
   EXPECT_THAT(BinsOf(hundred, {.edges = {0, 10, 90}}), ElementsAre("0 10 10", "10 90 80", "90 100 11"));
   EXPECT_THAT(BinsOf(hundred, {.edges = {50, 200}}), ElementsAre("50 200 51", "200 end 0"));

@@ -100,6 +100,20 @@ TEST_P(TransformTest, TreatsOutliersBeforeItFindsMeansAndDeviations) {
   EXPECT_THAT(Numbers(info, U"FuncScale"), ElementsAre(Near(0.57735027), Near(1.474788)));
 }
 
+TEST_P(TransformTest, ClassesOfMissingValuesAloneDoNotCount) {
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7, 8}},
+                 {U"y", {1, 2, 3, 4, 6, 8, 9, 10, kMissing}},
+                 {U"buys", {}, {"no", "no", "yes", "no", "yes", "no", "yes", "yes", "maybe"}}});
+  ColumnPhases equal{U"equal", {U"y"}, {U"buys"}};
+  equal.options.binningMethod = static_cast<int>(Binning::Bucket);
+  equal.options.nBinsRequested = 3;
+  TransformWish wish = WithTable({equal});
+  wish.parameters.hasStatistics = wish.parameters.statistics[3] = 1;
+  const QJTable info = AskTransform(address, {"T"}, wish).Table(U"VarTransInfo");
+  EXPECT_EQ(Numbers(info, U"ChiSqDF")[0], 2);
+  EXPECT_THAT(Numbers(info, U"ProbChiSq")[0], Near(0.716531));  // R: chisq.test
+}
+
 TEST_P(TransformTest, TellsHowMuchBinsSayOfATarget) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
                  {U"y", {1, 2, 3, 4, 6, 8, 9, 10}},

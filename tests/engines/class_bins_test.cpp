@@ -29,6 +29,19 @@ TEST(ClassBinsTest, CutsWhereThatSavesMoreThanItTakesToTell) {
   EXPECT_THAT(CutsOf(kTurning, {ClassBinning::ChiSplit}), ElementsAre(0, 2, 3));
 }
 
+// Close to the criterion that Fayyad and Irani published, on either side.
+TEST(ClassBinsTest, CutsWhereTheCriterionSaysSo) {
+  EXPECT_THAT(CutsOf({18, 0, 2, 3}, {ClassBinning::Mdlp}), ElementsAre(0));
+  EXPECT_THAT(CutsOf({4, 0, 0, 1}, {ClassBinning::Mdlp}), ElementsAre(0, 1));
+}
+
+TEST(ClassBinsTest, ClassesWithoutRowsChangeNothing) {
+  const std::vector<double> counts{9, 1, 0, 8, 2, 0, 5, 5, 0, 2, 8, 0, 1, 9, 0};
+  for (const auto method : {ClassBinning::ChiMerge, ClassBinning::ChiSplit}) {
+    EXPECT_EQ(BinByClass(counts, 3, {method}), CutsOf(kTurning, {method}));
+  }
+}
+
 TEST(ClassBinsTest, GrowsTreesByGain) {
   const ClassBinning rules{.method = ClassBinning::Tree, .mostOfTree = 2, .byRatio = false};
   EXPECT_THAT(CutsOf({4, 0, 0, 4, 0, 4}, rules), ElementsAre(0, 1));
