@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <set>
 #include <utility>
 
@@ -51,6 +52,7 @@ ModelProgram::ModelProgram(const RequestContext& request, const ModelDesign& its
       sum(OwnName(U"_linp_")),
       product(OwnName(U"_temp_")),
       index(OwnName(U"_i_")),
+      scale(OwnName(U"_scale_")),
       skip(isBad + " = 1; goto " + label + ";"),
       text(options.layout) {
   if (design.means) groupsOfMeans = design.means->groups;
@@ -165,6 +167,7 @@ void ModelProgram::AddVariables() {
   }
   text.Add(product + " = 0;");
   text.Add(index + " = 0;");
+  if (!fitted.family.PredictsMean()) text.Add("drop " + scale + ';');
   text.Add();
 }
 
@@ -259,6 +262,7 @@ void ModelProgram::AddGroup(std::size_t place) {
   text.Add(sum + " = " + sum + " + " + row + '{' + index + "} * " + beta + '{' + index + "};");
   text.Indent(-1);
   text.Add("end;");
+  if (!fitted.family.PredictsMean()) text.Add(scale + " = " + Number(model.likelihood.scale) + ';');
   EndGroup();
 }
 
@@ -359,6 +363,18 @@ void ModelProgram::AddLevels(const Placed& placed) {
   text.Add("end;");
 }
 
+// From the scale of a Weibull distribution, or from the normal one that was folded.
+void ModelProgram::AddMean(const std::string& predicted) {
+  if (fitted.family.kind == Family::kWeibull) {
+    text.Add(predicted + " = " + predicted + " * exp(lgamma(1 + " + scale + "));");
+  }
+  if (fitted.family.kind == Family::kFoldedNormal) {
+    text.Add(predicted + " = sqrt(" + scale + " * " + Number(2 / std::numbers::pi) + ") * exp(-(" +
+             predicted + "**2) / (2 * " + scale + "))");
+    text.Add("+ " + predicted + " * (1 - 2 * probnorm(-" + predicted + " / sqrt(" + scale + ")));");
+  }
+}
+
 void ModelProgram::AddPrediction() {
   constexpr std::size_t kLongestName = 29;  // that has room for what comes before it
   const Text& response = design.response->name;
@@ -394,6 +410,7 @@ void ModelProgram::AddPrediction() {
       break;
     default: text.Add(is + sum + ';'); break;
   }
+  AddMean(predicted);
   text.Indent(-1);
   text.Add("end; else do;");
   text.Indent(1);

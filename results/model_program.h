@@ -49,6 +49,7 @@ class ModelProgram {
   void AddLevels(const Placed& effect);
   std::string PlacementOf(const Placed& effect, std::int32_t column) const;
   void AddPrediction();
+  void AddMean(const std::string& predicted);
 
   const RequestContext& ccx;
   const ModelDesign& design;
@@ -59,8 +60,8 @@ class ModelProgram {
   std::vector<Text> ownNames;
   std::map<const qjVar*, std::string> workNames;
   const std::string row, beta, label;
-  const std::string isBad, sum, product, index;  // variables
-  const std::string skip;                        // leaves a row without prediction
+  const std::string isBad, sum, product, index, scale;  // variables
+  const std::string skip;                               // leaves a row without prediction
   ProgramText text;
 };
 

@@ -37,6 +37,8 @@ struct Family {
   // Whether responses are events: one, or some out of trials.
   bool HasEvents() const { return kind == kBinary || kind == kBinomial; }
   bool IsLogistic() const { return HasEvents() && link.kind == Link::kLogit; }
+  // Whether the link leads to the mean of responses, not to another parameter.
+  bool PredictsMean() const { return kind != kWeibull && kind != kFoldedNormal; }
   // Whether any predictor is a chance. The likelihood is concave then, and has a largest value unless columns
   // tell some events for certain.
   bool HasChances() const;

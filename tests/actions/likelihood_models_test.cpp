@@ -359,6 +359,23 @@ TEST_P(LikelihoodModelsTest, PredictsSeparatedEvents) {
   }
 }
 
+// As R integrates y * dweibull(y) and y times a folded dnorm(y).
+TEST_P(LikelihoodModelsTest, ProgramsPredictTheMean) {
+  AddOutcomes();
+  AddTable("N", {{U"x", {0}}, {U"size", {2}}});
+  const std::pair<Family::Kind, double> kMeans[] = {{Family::kWeibull, 3.164397836},
+                                                    {Family::kFoldedNormal, 3.321049731}};
+  for (const auto& [family, mean] : kMeans) {
+    ModelQuestion question{.response = U"amount", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
+    question.parameters.distribution = family;
+    question.scoreCode.emplace();
+    const ModelAnswer answer = Fit(question);
+    const auto code = FromUtf8(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
+    EXPECT_THAT(Numbers(Collect(*OpenScores(address, {{"N"}, code, {U"x"}})), U"P_amount"),
+                testing::ElementsAre(testing::DoubleNear(mean, 1e-5)));
+  }
+}
+
 TEST_P(LikelihoodModelsTest, LeavesOutErrorsThatNobodyWants) {
   AddOutcomes();
   ModelQuestion question{.response = U"amount", .effects = {{U"x"}}};
