@@ -26,7 +26,7 @@ void AddStatistics(const OptimumReport& report, const Optimum& found, QJTable& t
   const double deviance = NewtonSearch::IsConverged(found.end) ? 2 * found.value : kMissing;
   const FitCriteria criteria(deviance, static_cast<double>(report.parameters.size()),
                              static_cast<double>(found.rows));
-  table.AddRow(TextView(U"Objective"), deviance);
+  table.AddRow(ZOLT_T_MODELTAB_90D, deviance);
   table.AddRow(ZOLT_T_RESULTTAB_88D, criteria.aic);
   table.AddRow(ZOLT_T_RESULTTAB_88E, criteria.aicc);
   table.AddRow(ZOLT_T_RESULTTAB_88F, criteria.bic);

@@ -153,9 +153,6 @@ Status Optimize(RequestContext& ccx) {
   if (!IsMissing(question.alpha) && !(question.alpha > 0 && question.alpha < 1)) question.alpha = 0.05;
   OptimizationPlan plan;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return question.MakePlan(ccx, plan); }));
-  std::int64_t rows = ccx.work.table->file->liveRows;
-  RETURN_IF_FAILED(HideRows(ccx, rows));
-  plan.rows = std::max(static_cast<double>(rows), 1.0);
   RETURN_IF_FAILED(RunAndReply(ccx, question, plan));
   return ccx.client.Flush();
 }

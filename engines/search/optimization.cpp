@@ -83,7 +83,6 @@ class Optimization {
     for (const std::vector<double>& values : plan.starts) count *= values.size();
     constexpr std::size_t kAtOnce = 1024;
     bool hasRows = false;
-    std::int64_t mostRows = 0;
     double lowest = std::numeric_limits<double>::infinity();
     for (std::size_t first = 0; first < count; first += kAtOnce) {
       std::vector<std::vector<double>> points;
@@ -98,7 +97,7 @@ class Optimization {
       for (std::size_t i = 0; i < points.size(); ++i) {
         hasRows |= sums[i].rows > 0;
         if (IsMissing(sums[i].of.value)) continue;
-        const double value = -sums[i].of.value / plan.rows;
+        const double value = -sums[i].of.value;
         if (sums[i].rows > mostRows || (sums[i].rows == mostRows && value < lowest)) {
           mostRows = sums[i].rows;
           lowest = value;
@@ -110,8 +109,12 @@ class Optimization {
       std::ranges::stable_sort(shown, {}, &Optimum::Start::value);
       shown.resize(std::min(shown.size(), plan.shownStarts));
     }
+    for (Optimum::Start& start : shown) start.value /= Rows();
     return x.empty() && (hasRows || !plan.mayBeEmpty) ? ZOLT_E_NO_START_POINT : Status();
   }
+
+  // By which the sum is divided, so that tolerances mean the same for all tables.
+  double Rows() const { return std::max(static_cast<double>(mostRows), 1.0); }
 
   Status Search(const std::vector<double>& x, Optimum& optimum) {
     const std::optional<std::vector<double>> start = FindAllowed(x, plan.constraints);
@@ -125,13 +128,13 @@ class Optimization {
     RETURN_IF_FAILED(status);
     optimum.estimates = search.Best();
     optimum.steps = search.Steps();
-    optimum.value = search.AtBest().value * plan.rows;
+    optimum.value = search.AtBest().value * Rows();
     std::int32_t evaluations = 0;
     for (const NewtonSearch::Step& step : optimum.steps) evaluations += step.evaluations;
     if (evaluations > 0) optimum.rows = rowsUsed[static_cast<std::size_t>(evaluations) - 1];
     if (NewtonSearch::IsConverged(optimum.end) && plan.wantsCovariance) {
       optimum.covariance = search.Inverse();
-      for (double& value : optimum.covariance) value /= plan.rows;
+      for (double& value : optimum.covariance) value /= Rows();
     }
     for (const std::size_t place : plan.places) optimum.isActive.push_back(search.IsActive(place));
     return {};
@@ -144,7 +147,7 @@ class Optimization {
     status = passes.Ask(point);
     if (status.Failed()) return {};
     ConstrainedSearch::Values values = std::move(last);
-    const auto turn = [&](double& value) { value = IsMissing(value) ? value : -value / plan.rows; };
+    const auto turn = [&](double& value) { value = IsMissing(value) ? value : -value / Rows(); };
     turn(values.value);
     std::ranges::for_each(values.gradient, turn);
     std::ranges::for_each(values.hessian, turn);
@@ -168,6 +171,7 @@ class Optimization {
   RequestContext& ccx;
   const OptimizationPlan& plan;
   ObjectiveRows& rows;
+  std::int64_t mostRows = 0;           // that have a value from one of the starts
   std::vector<std::int64_t> rowsUsed;  // by evaluation
   ConstrainedSearch::Values last{kMissing, {}, {}};
   SharedSearch passes{ccx, [this](std::span<const double> point) {

@@ -22,7 +22,6 @@ struct OptimizationPlan {
   std::vector<std::size_t> places;  // of the client's constraints among them
   NewtonSearch::Limits limits;
   double seconds = std::numeric_limits<double>::max();
-  double rows = 1;  // by which the sum is divided, so that tolerances mean the same for all tables
   bool hasDerivatives = true, wantsCovariance = true;
   bool mayBeEmpty = false;  // without rows nothing is found, which is fine
 };

@@ -29,7 +29,12 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
   };
   const auto options = std::make_shared<Options>();
   AddRows(command, *options);
-  command.add_option("program", options->program, "Such as '_objfnc_ = -(y - a - b*x)**2;'")->required();
+  command
+      .add_option("program", options->program,
+                  "Such as '_objfnc_ = y*log(m) - m;', the logarithm of a likelihood: only for these the "
+                  "errors are right. A sum of squares, -(y - a - b*x)**2, becomes one by the deviation s of "
+                  "what is left: '_objfnc_ = -((y - a - b*x)/s)**2/2 - log(s);'")
+      ->required();
   command.add_option("--start", options->starts,
                      "Values to start from, such as a=1,10; for all parameters or for none");
   command.add_option("--min", options->lower, "The least value of a parameter, such as a=0");

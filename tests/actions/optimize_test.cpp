@@ -151,6 +151,18 @@ TEST_P(OptimizeTest, GoesOnFromAValueOf0) {
   }
 }
 
+// Half of the rows count, and tell the same as all of them.
+TEST_P(OptimizeTest, ShowsTheMeanOverTheRowsOfAClause) {
+  AddLine();
+  OptimizeQuestion question{.program = U"_objfnc_ = -(m - 1)**2;", .parameters = {{U"m", {3}}}};
+  question.options.optimizeFlags = question.options.kHistory;
+  for (const TextView where : {U"", U"x < 5"}) {
+    Estimates(question, {.table = "T", .where = Text(where)});
+    EXPECT_NEAR(Numbers(answer, U"Parameters", U"Objective").at(0), 4, 1e-12);
+    EXPECT_NEAR(Numbers(answer, U"IterHistory", U"Objective").at(0), 4, 1e-12);
+  }
+}
+
 TEST_P(OptimizeTest, StaysWithinBoundsAndConstraints) {
   AddLine();
   OptimizeQuestion question{.program = Text(kLine), .parameters = {{U"a", {9}}, {U"b", {-9}}}};
