@@ -1,5 +1,6 @@
 #include "client/frequencies.h"
 #include "client/groups.h"
+#include "client/statistics.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,6 +14,7 @@
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
 #include "request/flags.h"
+#include "runtime/text/literals.h"
 
 namespace zolt {
 namespace {
@@ -101,7 +103,10 @@ void PrintMeasures(const CrossTabAnswer& answer, const LevelsQuestion& question)
   if (answer.measures.empty()) return;
   PrintGap();
   std::vector<Heading> headings = GroupHeadings(question);
-  headings.insert(headings.end(), {{""}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
+  const char* const measures =
+      TextTable::IsForPeople() ? "" : "Measure";  // without a name they'd be left out
+  headings.insert(headings.end(),
+                  {{measures}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
   TextTable table(headings);
   for (const AssociationRecord& measure : answer.measures) {
     const double p = measure.probability;
@@ -111,6 +116,17 @@ void PrintMeasures(const CrossTabAnswer& answer, const LevelsQuestion& question)
     table.AddRow(cells);
   }
   table.Print();
+}
+
+// The levels are those of rows that have a value.
+void TellMissing(const ServerAddress& server, Selection rows, const Text& column) {
+  const Text isMissing = U"missing(" + GenerateNLiteral(column) + U")";
+  rows.where = rows.where.empty() ? isMissing : U"(" + rows.where + U") and " + isMissing;
+  rows.by = {};
+  const std::int64_t count = AskNumRows(server, rows);
+  if (count == 0) return;
+  std::fprintf(stderr, "%s more %s no %s.\n", std::to_string(count).c_str(),
+               count == 1 ? "row has" : "rows have", WithoutControls(Encode(column)).c_str());
 }
 
 constexpr int kManyValues = 50;  // that numbers may have without being shown in intervals; dates never are
@@ -136,6 +152,7 @@ void AddFrequency(CLI::App& command, const ServerAddress& server) {
       rows.by.bins = question->bins;
       if (!std::exchange(isFirst, false)) PrintGap();
       PrintLevels(AskFrequencies(server, rows, wanted.columns, wanted.formats).at(0));
+      TellMissing(server, rows, wanted.columns[0]);
     }
   });
 }
@@ -168,6 +185,33 @@ std::int32_t IntervalsOf(const ServerAddress& server, const LevelsQuestion& ques
   return found.at(0).columns.at(0).distinct < kManyValues ? 0 : kIntervals;
 }
 
+// Tells which sides are shown in intervals, if any is.
+bool TellIntervals(const ServerAddress& server, const LevelsQuestion& question, const DateColumns& dates,
+                   const CrossTabQuestion& sides, const CrossTabAnswer& answer) {
+  bool areThere = false;
+  const auto tell = [&](const Text& column, const CrossTabAnswer::Side& side) {
+    if (side.values.empty() || IntervalsOf(server, question, column, dates) == 0) return;
+    areThere = true;
+    std::fprintf(stderr, "%s has many values and is shown in intervals.\n",
+                 WithoutControls(Encode(column)).c_str());
+  };
+  tell(sides.rows.column, answer.rows);
+  tell(sides.columns.column, answer.columns);
+  return areThere;
+}
+
+// The measures of the values themselves, whatever intervals the tables show.
+void MeasureValues(const ServerAddress& server, Selection rows, CrossTabQuestion sides,
+                   std::vector<CrossTabAnswer>& tables) {
+  rows.by.mergeLimit = 0;
+  sides.rows.bins = sides.columns.bins = 0;
+  std::vector<CrossTabAnswer> exact = AskCrossTab(server, rows, sides);
+  for (CrossTabAnswer& table : tables) {
+    const auto same = std::ranges::find(exact, table.key, &CrossTabAnswer::key);
+    table.measures = same == exact.end() ? std::vector<AssociationRecord>() : std::move(same->measures);
+  }
+}
+
 void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
   AddRows(command, *question);
@@ -198,7 +242,11 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     }
     bool isFirst = true;
     const KeyCells keys(server, question->table, question->by);
-    for (CrossTabAnswer& answer : AskCrossTab(server, rows, sides)) {
+    std::vector<CrossTabAnswer> tables = AskCrossTab(server, rows, sides);
+    const bool haveIntervals =
+        !tables.empty() && TellIntervals(server, *question, dates, sides, tables.front());
+    if (haveIntervals && question->withTests) MeasureValues(server, rows, sides, tables);
+    for (CrossTabAnswer& answer : tables) {
       answer.key = keys.Show(answer.key);
       if (!std::exchange(isFirst, false)) PrintGap();
       std::string group;

@@ -87,6 +87,8 @@ TransformWish TransformOptions::Wish() const {
   }
   parameters.scoreTable = !kept.empty();
   parameters.allVars = carried.empty();
+  parameters.defaultBinningInit =
+      static_cast<std::int32_t>(FirstBins::Quantile);  // widths fail skewed columns
   parameters.wantScoreCode = wantsCode;
   parameters.codeFlags[1] = 1;
   parameters.formatWidth = 32;

@@ -272,6 +272,15 @@ TEST_F(ClientProgram, GivesProgramsAllDigitsOfChances) {
   EXPECT_THAT(Run("zolt crosstab t a b --tests --csv").text, testing::Not(testing::HasSubstr("<")));
 }
 
+TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
+  Run("(echo x,g; for i in $(seq 0 599); do echo $((i % 60)),$((i % 2)); done; echo ,1) > " + file +
+      "; zolt load " + file + " t");
+  const std::string answer = Run("zolt crosstab t x g --tests --csv 2>&1").text;
+  EXPECT_THAT(answer, testing::HasSubstr("x has many values and is shown in intervals."));
+  EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
+  EXPECT_THAT(Run("zolt frequency t x 2>&1").text, testing::HasSubstr("1 more row has no x."));
+}
+
 TEST_F(ClientProgram, NamesStatisticsOfNoGroups) {
   Run("printf 's,n\\na,1\\nb,2\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt aggregate t n:sum n:max --by s --where 'n > 2' --csv").text, "s,n:sum,n:max\n");
