@@ -40,7 +40,7 @@ struct OverallTest {
     errorDF = n > 0 ? model.DF() : 0;
     totalDF = n > 0 ? n - intercept : 0;
     if (fit.totalSS > 0) rSquare = 1 - fit.errorSS / fit.totalSS;
-    if (errorDF <= 0 || modelDF <= 0) return;
+    if (errorDF <= 0 || modelDF <= 0 || !(fit.totalSS > 0)) return;
     const bool isPerfect = fit.errorSS <= 0;
     f = isPerfect ? kInfinite : errorDF / modelDF * (fit.totalSS - fit.errorSS) / fit.errorSS;
     probability = isPerfect ? 0 : ProbabilityOfF(f, modelDF, errorDF);
@@ -234,6 +234,9 @@ QJTable ModelTables::OverallAnova(const FittedModel& model) const {
                kNothing, kNothing);
   table.AddRow(design.hasIntercept ? ZOLT_T_MODELTAB_8D6 : ZOLT_T_MODELTAB_8D5, test.totalDF, fit.totalSS,
                kNothing, kNothing, kNothing, kNothing);
+  if (test.totalDF > 0 && fit.totalSS == 0) {
+    table.notes.push_back(U"The response is the same in all rows, so that there is nothing to explain.");
+  }
   return table;
 }
 
@@ -266,7 +269,7 @@ std::optional<QJTable> ModelTables::ModelAnova(const FittedModel& model) const {
     if (!IsMissing(square) && variance > 0) {
       f = square / variance;
       probability = ProbabilityOfF(f, df, errorDF);
-    } else if (!IsMissing(square) && variance == 0) {
+    } else if (!IsMissing(square) && variance == 0 && model.fit.totalSS > 0) {
       f = kInfinite;
       probability = 0;
     }

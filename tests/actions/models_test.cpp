@@ -43,6 +43,19 @@ TEST_P(ModelsTest, TestsEffectsOfClasses) {
   EXPECT_EQ(answer.Find(U"ClassLevels")->Columns()[3].TextAt(0), "0 1 2");
 }
 
+// Neither sure nor unsure: R says NaN.
+TEST_P(ModelsTest, TestsNothingWhereAllResponsesAreTheSame) {
+  AddTable("C", {{U"x", {1, 2, 3, 5, 8, 13}}, {U"y", std::vector<double>(6, 0.1)}});
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+  question.parameters.selectTables = model_table::overallAnova | model_table::modelAnova;
+  const ModelAnswer answer = Fit(question, {.table = "C"});
+  for (const TextView column : {U"FValue", U"ProbF"}) {
+    EXPECT_TRUE(IsMissing(Cell(answer, U"OverallAnova", "Model", column)));
+    EXPECT_TRUE(IsMissing(Cell(answer, U"ModelAnova", "x", column)));
+  }
+  EXPECT_EQ(answer.Find(U"OverallAnova")->notes.size(), 1u);
+}
+
 TEST_P(ModelsTest, TestsSlopesThatDependOnClasses) {
   AddMeasures();
   const ModelAnswer answer =
