@@ -1,12 +1,26 @@
 #include <cstdio>
 
 #include "client/models.h"
+#include "client/statistics.h"
+#include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
 namespace {
+
+// What a model with many classes says beside its prediction belongs to whichever class that names.
+void CheckChances(const ServerAddress& server, const std::string& table, const Text& target,
+                  const std::vector<Text>& predictions) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  if (!FindColumn(columns, target + U"_predicted")) return;
+  for (const Text& prediction : predictions) {
+    if (!IsSameName(prediction, target + U"_chance")) continue;
+    throw CLI::ValidationError(
+        "--event", Encode(prediction) + " is the chance of the class that is predicted, not of one event.");
+  }
+}
 
 void AddAssess(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
@@ -29,6 +43,9 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
       ->check(CLI::Range(0.001, 0.5).description(""))
       ->capture_default_str();
   command.callback([&server, question] {
+    if (!question->events.empty()) {
+      CheckChances(server, question->table, Decode(question->target), Decode(question->predictions));
+    }
     const std::vector<QJTable> tables = AskAssessment(server, question->Selected(question->by),
                                                       {.predictions = Decode(question->predictions),
                                                        .target = Decode(question->target),

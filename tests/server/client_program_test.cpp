@@ -281,6 +281,13 @@ TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
   EXPECT_THAT(Run("zolt frequency t x 2>&1").text, testing::HasSubstr("1 more row has no x."));
 }
 
+TEST_F(ClientProgram, TakesNoChanceOfAnyClassForThatOfAnEvent) {
+  Run("printf 'kind,kind_predicted,kind_chance\na,a,.9\nb,b,.8\nc,a,.4\n' > " + file + "; zolt load " + file +
+      " t");
+  EXPECT_THAT(Run("zolt assess t kind kind_chance --event a 2>&1").text,
+              testing::HasSubstr("kind_chance is the chance of the class that is predicted"));
+}
+
 TEST_F(ClientProgram, NamesStatisticsOfNoGroups) {
   Run("printf 's,n\\na,1\\nb,2\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt aggregate t n:sum n:max --by s --where 'n > 2' --csv").text, "s,n:sum,n:max\n");
