@@ -277,7 +277,7 @@ TEST_P(AssessmentTest, RanksTellRareEventsApart) {
     const auto roc =
         AskAssessment(address, rows,
                       {.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2, .cutStep = 0.5})[1];
-    // As scikit-learn's roc_auc_score and R's ks.test and rcorr.cens have them.
+    // C and KS as R's wilcox.test and ks.test have them; the others by counting the 15 pairs.
     EXPECT_DOUBLE_EQ(Numbers(roc, U"C")[0], 9.5 / 15);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Gini")[0], 4 / 15.0);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Gamma")[0], 4 / 14.0);
