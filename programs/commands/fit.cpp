@@ -95,6 +95,7 @@ ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& argum
                             ? dimensions | overallAnova | modelAnova | parameterEstimates
                             : convergenceStatus | responseProfile | dimensions | fitStatistics | globalTests |
                                   parameterEstimates | tests3;
+  if (record.distribution != Family::kNone && arguments.results.empty()) record.selectTables |= modelInfo;
   record.fitModelFlags |= record.kKeepLevelOrder;  // the chance is that of yes or 1, not of no or 0
   if (arguments.noIntercept) record.fitModelFlags |= record.kNoIntercept;
   if (arguments.stayLevel > 0) record.fitModelFlags |= record.kSelect | record.kShowSelected;
@@ -175,6 +176,11 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
     if (!into.empty()) KeepMade(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);
   }
   const KeyCells shown(server, arguments.table, arguments.by);
+  const QJTable* const info = answer.Find(U"ModelInfo");  // the distribution and the link
+  if (info && TextTable::IsForPeople()) {
+    Print(*info, 1);
+    PrintGap();
+  }
   for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group, shown);
 }
 
