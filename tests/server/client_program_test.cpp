@@ -125,6 +125,12 @@ TEST_F(ClientProgram, KnowsThatCountsOutOfTrialsAreBinary) {
   EXPECT_EQ(Run(model + " --distribution binary").text, Run(model).text);
 }
 
+TEST_F(ClientProgram, ShowsWhichModelItHasFitted) {
+  Run("printf 'x,n\\n1,2\\n2,4\\n3,5\\n4,9\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_THAT(Run("zolt fit t 'n = x' --distribution poisson").text,
+              testing::ContainsRegex("Distribution +Poisson\nLink function +Log\n"));
+}
+
 TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
   Run("(echo n; seq 1 20) > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt transform t n --outliers winsor --percent 10,90 --name w --into u > /dev/null; "
