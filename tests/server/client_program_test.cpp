@@ -2,6 +2,8 @@
 
 #include <thread>
 
+#include "tables/columns/row_layout.h"
+
 namespace zolt {
 namespace {
 
@@ -515,7 +517,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_THAT(Run("zolt summary t day --all --csv").text, testing::HasSubstr("Maximum,2016-02-29\n"));
   EXPECT_EQ(Run("zolt aggregate t day:max n --by day:year --csv").text,
             "day,day:max,n\n2015,2015-01-31,3\n2016,2016-02-29,3\n");
-  EXPECT_EQ(Run("zolt frequency t day:month --csv | cut -d, -f 1,2").text,
+  EXPECT_EQ(Run("zolt frequency t day:month --csv 2> /dev/null | cut -d, -f 1,2").text,
             "day,Rows\n2015-01,2\n2016-02,1\n");
   EXPECT_EQ(Run("zolt crosstab t day:year n --csv").text, "day,1,2,3\n2015,1,1,0\n2016,0,0,1\n");
   // What a table has learnt holds for rows that come later.
