@@ -84,9 +84,9 @@ TEST_P(ModelProgramsTest, KnowTheLinks) {
 
 // Where a search has found nothing, a program has no prediction either.
 TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
-  AddTable("M", {{U"group", {1, 1, 1, 1, 2, 2, 2, 2}},
-                 {U"x", {1, 2, 3, 4, 1, 2, 3, 4}},
-                 {U"y", {0, 0, 1, 1, 0, 1, 0, 1}}});  // in the first group x parts them
+  AddTable("M", {{U"group", {1, 1, 1, 1, 2, 2, 2, 2, 3, 3}},
+                 {U"x", {1, 2, 3, 4, 1, 2, 3, 4, 1, 2}},
+                 {U"y", {0, 0, 1, 1, 0, 1, 0, 1, kMissing, kMissing}}});  // in the first group x parts them
   ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
   question.parameters.distribution = Family::kBinary;
   question.scoreCode.emplace();
@@ -95,10 +95,11 @@ TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
   const Text program = FromUtf8(std::string(Fit(question, rows).Find(U"CodeGen")->Columns()[0].Texts()));
   const QJTable predicted = Collect(*OpenScores(address, {{"M"}, program, {U"group"}}));
   for (std::size_t i = 0; i < predicted.Rows(); ++i) {
-    const bool isParted = Numbers(predicted, U"group")[i] == 1;
-    EXPECT_EQ(IsMissing(Numbers(predicted, U"P_y")[i]), isParted) << i;
+    const double group = Numbers(predicted, U"group")[i], chance = Numbers(predicted, U"P_y")[i];
+    EXPECT_EQ(IsMissing(chance), group == 3) << i;
+    EXPECT_TRUE(group != 1 || std::abs(chance - 0.5) > 0.49) << i << ": " << chance;
   }
-  EXPECT_EQ(predicted.Rows(), 8u);
+  EXPECT_EQ(predicted.Rows(), 10u);
 }
 
 // Of a row that the fit would have had no use for, either.
