@@ -144,7 +144,11 @@ Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const Recom
 }
 
 // What comes together has the same value in a column, of which all tables of ratings must know.
-Status CheckBaskets(RequestContext& ccx, const std::vector<KeptTable>& tables, TextView column) {
+Status CheckBaskets(RequestContext& ccx, const std::vector<KeptTable>& tables, const NameSet& seen,
+                    TextView column) {
+  if (!seen.empty() && !seen.contains(Text(column))) {
+    return ccx.journal->Report(ZOLT_E_VAR_NOT_GRANTED, {column, TextView(tables[0].work.table->wideName)});
+  }
   for (const KeptTable& table : tables) {
     const auto isIt = [&](const qjVar* each) { return IsSameName(each->name, column); };
     if (table.content == KeptTable::Ratings && std::ranges::none_of(AllColumns(table.work), isIt)) {
@@ -160,10 +164,11 @@ Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const Re
   RatingColumns names = found.recommender->columns;
   RETURN_IF_FAILED(Settle(question.itemRules, names, mining));
   const std::vector<KeptTable>& tables = found.known->tables;
+  const NameSet seen = SeenOfRatings(ccx, found.recommender->columns);
   const TextView column = FieldText(question.itemRules.transactionColumn);
   if (!column.empty()) {
     names.user = column;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckBaskets(ccx, tables, column); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckBaskets(ccx, tables, seen, column); }));
   }
   Work work = found.known->Find(KeptTable::Ratings)->work;
   TemporaryTable together;
@@ -173,7 +178,7 @@ Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const Re
     RETURN_IF_FAILED(PutTogether(ccx, names, all, together));
     work = WholeTable(together.table);
   } else {
-    if (!where.empty()) RETURN_IF_FAILED(ChooseKnownRows(ccx, where, {}, work));
+    if (!where.empty()) RETURN_IF_FAILED(ChooseKnownRows(ccx, where, seen, work));
   }
   RowSource rows;
   const Status settled = Agreed(ccx, [&] {

@@ -5,8 +5,10 @@
 
 #include "engines/new_tables/recode.h"
 #include "request/columns.h"
+#include "request/flags.h"
 #include "request/grants.h"
 #include "request/sources.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {
@@ -90,12 +92,17 @@ Status LearnNames(RequestContext& ccx, const KeptRecommender& recommender, const
 
 }  // namespace
 
-Status ChooseKnownRows(RequestContext& ccx, const Text& where, const Text& column, Work& work) {
+NameSet SeenOfRatings(const RequestContext& ccx, const RatingColumns& columns) {
+  if (!(ccx.header.flags & flag::isSigned)) return {};
+  return {columns.user, columns.item, columns.rating};
+}
+
+Status ChooseKnownRows(RequestContext& ccx, const Text& where, const NameSet& columns, Work& work) {
   const std::shared_ptr<const Grant> known = work.grant;
   Grant grant = ccx.work.grant ? *ccx.work.grant : Grant();
   grant.rowFilter = Both(Both(known ? known->rowFilter : Text(), work.where), grant.rowFilter);
   if (known) grant.columns = Both(known->columns, grant.columns);
-  if (!column.empty()) grant.columns = Both({column}, grant.columns);
+  grant.columns = Both(columns, grant.columns);
   work.grant = std::make_shared<const Grant>(std::move(grant));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, work, where); }));
   work.grant = known;
@@ -138,10 +145,11 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
 
 Status ReadAnew(RequestContext& ccx, const FoundRecommender& found, const Text& where,
                 const RatingColumns& columns, SharedRatings& some) {
+  const NameSet seen = SeenOfRatings(ccx, found.recommender->columns);
   some = nullptr;
   for (KeptTable table : found.known->tables) {
     if (table.content != KeptTable::Ratings) continue;
-    RETURN_IF_FAILED(ChooseKnownRows(ccx, where, {}, table.work));
+    RETURN_IF_FAILED(ChooseKnownRows(ccx, where, seen, table.work));
     RETURN_IF_FAILED(ReadRatings(ccx, columns, table, some));
   }
   return {};
@@ -159,7 +167,7 @@ Status ChooseItems(RequestContext& ccx, const FoundRecommender& found, TextKeys&
   const bool hasTable = found.known->Find(KeptTable::Items);
   for (KeptTable table : found.known->tables) {
     if (table.content != (hasTable ? KeptTable::Items : KeptTable::Ratings)) continue;
-    RETURN_IF_FAILED(ChooseKnownRows(ccx, ccx.work.where, hasTable ? Text() : item, table.work));
+    RETURN_IF_FAILED(ChooseKnownRows(ccx, ccx.work.where, hasTable ? NameSet() : NameSet{item}, table.work));
     Descriptions names;
     RETURN_IF_FAILED(names.Read(ccx, table.work, item, Descriptions::None));
     for (std::uint32_t i = 0; i < names.Names().Size(); ++i) chosen.FindOrAdd(names.Names()[i]);

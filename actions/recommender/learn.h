@@ -11,11 +11,15 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
                   KeptRecommender::Knowledge& known);
 
 // Of the rows that a recommender knows those that the request may and wants to see. The clause may name the
-// columns that it may see, or one of them alone. Collective.
-Status ChooseKnownRows(RequestContext& ccx, const Text& where, const Text& column, Work& work);
+// columns that it may see, or only those given. Collective.
+Status ChooseKnownRows(RequestContext& ccx, const Text& where, const NameSet& columns, Work& work);
 
-// Only those ratings for which a clause holds, too: it may name any column of their tables. Another column
-// may stand for that of the users. Collective; they lie where the client is talked to.
+// What a request may know of ratings. With no more than a grant to ask the recommender these are the columns
+// that this one tells of anyway; otherwise none stands for all.
+NameSet SeenOfRatings(const RequestContext& ccx, const RatingColumns& columns);
+
+// Only those ratings for which a clause holds, too. Another column may stand for that of the users.
+// Collective; they lie where the client is talked to.
 Status ReadAnew(RequestContext& ccx, const FoundRecommender& found, const Text& where,
                 const RatingColumns& columns, SharedRatings& some);
 // The same among all ratings.

@@ -23,20 +23,25 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
   RecommenderRights() {
     Start({.threads = 2, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
     Upload(address, "T",
-           TestRows({{U"user", {}, {"a", "a", "b"}}, {U"item", {}, {"i", "k", "i"}}, {U"rate", {1, 2, 3}}}));
-    MakeRecommender(address, "R", {});
+           TestRows({{U"user", {}, {"a", "a", "b"}},
+                     {U"item", {}, {"i", "k", "i"}},
+                     {U"rate", {1, 2, 3}},
+                     {U"salary", {1, 2, 3}}}));
+    MakeRecommender(address, "R", {.user = U"user", .item = U"item", .rating = U"rate"});
   }
 
-  Connection Ask(std::int32_t wanted, const std::string& name, const GrantTerms* grant) {
+  Connection Ask(std::int32_t wanted, const std::string& name, const GrantTerms* grant, TextView where = {}) {
     Connection connection(address);
     QJPLIM_ACTION header = MakeHeader(action::recommender, name);
     header.subAction = wanted;
+    header.whereLength = static_cast<std::int32_t>(where.size());
     if (grant) header.flags |= flag::isSigned;
     connection.Write(header);
     if (!grant) return connection;
     const std::string token = MakeToken(kSigningKey, *grant);
     connection.Write(static_cast<std::int32_t>(token.size()));
     connection.Write(std::as_bytes(std::span(token)));
+    connection.Write(std::as_bytes(std::span(where)));
     return connection;
   }
 
@@ -97,6 +102,29 @@ TEST_P(RecommenderRights, TakesGrantsForWhatTheyName) {
   };
   EXPECT_EQ(teach(ofTable), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(teach(ofAll), Status());
+}
+
+// Who may ask what people like doesn't find out what else the ratings' table knows of them.
+TEST_P(RecommenderRights, TellsGrantsNothingOfOtherColumns) {
+  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  const GrantTerms grant{.action = action::recommender, .tableName = "R"};
+  const auto build = [&](TextView where, MethodKind kind, TextView basket = {}) {
+    Connection connection = Ask(recommender::build, "R", &grant, where);
+    connection.ProveRight();
+    connection.Write(UsualRecommendParms(kind));
+    if (kind == MethodKind::Arm) {
+      RecommenderRules rules = UsualRecommenderRules();
+      FillField(rules.transactionColumn, basket);
+      connection.Write(rules);
+    }
+    return FailureOf([&] {
+      connection.ProveRight();
+      connection.Expect();
+    });
+  };
+  EXPECT_EQ(build(U"salary > 1", MethodKind::SlopeOne), ZOLT_E_WHERE_INVALID);
+  EXPECT_EQ(build({}, MethodKind::Arm, U"salary"), ZOLT_E_VAR_NOT_GRANTED);
+  EXPECT_EQ(build(U"item = 'i'", MethodKind::SlopeOne), Status());
 }
 
 TEST_P(RecommenderRights, FreesWhatNobodyReadsAnyMore) {
