@@ -1,8 +1,8 @@
 #include "tables/columns/column_name.h"
 
 #include <algorithm>
-#include <ranges>
 #include <string>
+#include <utility>
 
 namespace zolt {
 namespace {
@@ -50,8 +50,8 @@ void GiveName(const ColumnName& name, const qjVarList& others, qjVar& column) {
 bool StandsFor(TextView name, TextView whole) {
   const auto begin = std::ranges::mismatch(name, whole);
   const TextView rest(begin.in1, name.end()), restOfWhole(begin.in2, whole.end());
-  const auto end = std::ranges::mismatch(rest | std::views::reverse, restOfWhole | std::views::reverse);
-  const TextView number(rest.begin(), end.in1.base());
+  const auto end = std::mismatch(rest.rbegin(), rest.rend(), restOfWhole.rbegin(), restOfWhole.rend()).first;
+  const TextView number(rest.begin(), end.base());
   const bool isNumber = number.find_first_not_of(U"_0123456789") == number.npos;
   return isNumber && name != whole && (!number.empty() || name.size() + 1 >= ColumnName::kLongest);
 }
