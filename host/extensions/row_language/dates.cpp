@@ -36,8 +36,9 @@ class DateFinder {
       if (column && column->isDate) AddConstant(*statement.value, *column);
     }
     std::ranges::sort(places, {}, &DatePlace::begin);
-    const auto twice = std::ranges::unique(places, {}, &DatePlace::begin);  // of lists with texts and numbers
-    places.erase(twice.begin(), twice.end());
+    const auto isSame = [](const DatePlace& a, const DatePlace& b) { return a.begin == b.begin; };
+    const auto twice = std::unique(places.begin(), places.end(), isSame);  // of lists with texts and numbers
+    places.erase(twice, places.end());
     return std::move(places);
   }
 
