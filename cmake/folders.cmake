@@ -16,6 +16,7 @@ find_program(CCACHE ccache)
 if(CCACHE)  # one checkout takes what another one has built
   cmake_path(GET PROJECT_SOURCE_DIR PARENT_PATH around)
   set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${around} CCACHE_NOHASHDIR=1 ${CCACHE})
+  add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=../)  # tests name their files in their texts
 endif()
 
 find_program(LLD ld.lld)
