@@ -28,13 +28,6 @@ double ValueOf(const SummaryStats& stats, std::int32_t aggregator) {
 
 bool IsNumber(double value) { return std::isfinite(value); }
 
-// Where a series has no value, a helper keeps the one before.
-void FillGaps(std::vector<double>& values) {
-  const auto first = std::ranges::find_if(values, IsNumber);
-  double last = first == values.end() ? 0 : *first;
-  for (double& value : values) IsNumber(value) ? void(last = value) : void(value = last);
-}
-
 // The periods of one group that count.
 std::span<const std::uint32_t> Tail(std::span<const std::uint32_t> line, std::int64_t tail) {
   const std::size_t most = std::min(line.size(), static_cast<std::size_t>(std::abs(tail)));
@@ -68,7 +61,8 @@ class Forecaster {
     return static_cast<std::size_t>(PlaceOf(line, line.periods.size() - 1) - PlaceOf(line, 0)) + 1;
   }
 
-  void FindTimes(const Line& line) const {
+  // What all series of a line have in common.
+  void Prepare(const Line& line) const {
     const std::int64_t first = PlaceOf(line, 0);
     const std::size_t count = PeriodsOf(line) + ahead;
     Effort effort;
@@ -76,26 +70,28 @@ class Forecaster {
       effort.Spend(10);
       line.future->times.push_back(calendar.TimeAt(first + static_cast<std::int64_t>(i)));
     }
+    for (const std::size_t helper : question.Helpers()) {
+      line.future->helpers.push_back(MakeHelper(ValuesOf(line, helper), Options()));
+    }
   }
 
   void Run(const Line& line, std::size_t column, SeriesFuture& series) const {
     series.actual = ValuesOf(line, column);
-    for (const std::size_t helper : question.Helpers()) {
-      FillGaps(series.helpers.emplace_back(ValuesOf(line, helper)));
-    }
     const std::size_t periods = series.actual.size();
     series.stamps = line.periods.size();
     series.known = static_cast<std::size_t>(std::ranges::count_if(series.actual, IsNumber));
-    series.forecast = MakeForecast({series.actual, series.helpers},
-                                   {.season = calendar.Season(), .ahead = ahead, .alpha = question.alpha});
+    series.forecast = MakeForecast({series.actual, line.future->helpers}, Options());
     series.actual.resize(periods + ahead, kMissing);
-    for (std::vector<double>& helper : series.helpers) helper.resize(periods + ahead, helper.back());
     const bool isKnownOnly = question.Has(question.kKnownOnly);
     series.begin = question.Has(question.kAheadOnly) && !isKnownOnly ? periods : 0;
     series.end = isKnownOnly ? periods : periods + ahead;
   }
 
  private:
+  ForecastOptions Options() const {
+    return {calendar.Season(), calendar.LongSeason(), ahead, question.alpha};
+  }
+
   std::int64_t PlaceOf(const Line& line, std::size_t i) const {
     const std::uint32_t period = line.periods[i];
     return calendar.PlaceOf(line.own ? period : static_cast<std::size_t>(line.groups->keys.StepOf(period)));
@@ -127,7 +123,7 @@ Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, cons
   const Forecaster forecaster(question, calendar);
   double periods = 0;
   for (const Line& line : lines) periods += static_cast<double>(forecaster.PeriodsOf(line)) + question.lead;
-  const double numbers = 1 + static_cast<double>(columns.size() * (6 + question.Helpers().size()));
+  const double numbers = 1 + static_cast<double>(6 * columns.size() + 2 * question.Helpers().size());
   constexpr double kCopies = 3;  // while they grow, and in tables
   const double bytes = periods * numbers * sizeof(double) * kCopies;
   MemoryLimit limit = TablesOf(ccx).Limit();
@@ -138,11 +134,14 @@ Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, cons
   constexpr double kMostBytes = 0x1p60;
   CheckInterruption(static_cast<std::size_t>(std::min(bytes, kMostBytes)));
   for (const Line& line : lines) line.future->series.resize(columns.size());
+  RETURN_IF_FAILED(RunJobs(ccx.Workers(), lines.size(), lines.size(), [&](std::size_t job) {
+    forecaster.Prepare(lines[job]);
+    return Status();
+  }));
   const std::size_t jobs = lines.size() * columns.size();
   return RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
     const Line& line = lines[job / columns.size()];
     const std::size_t i = job % columns.size();
-    if (i == 0) forecaster.FindTimes(line);
     forecaster.Run(line, columns[i], line.future->series[i]);
     return Status();
   });

@@ -56,7 +56,6 @@ const AggregatorName& NameOfAggregator(std::int32_t code);
 // One series with its future, period by period.
 struct SeriesFuture {
   std::vector<double> actual;  // missing for those ahead
-  std::vector<std::vector<double>> helpers;
   Forecast forecast;
   std::size_t stamps = 0, known = 0;  // periods that have rows, and a value
   std::size_t begin = 0, end = 0;     // which periods the client wants
@@ -64,6 +63,7 @@ struct SeriesFuture {
 // Those of one group.
 struct GroupFuture {
   std::vector<double> times;
+  std::vector<Helper> helpers;
   std::vector<SeriesFuture> series;
 };
 

@@ -27,7 +27,7 @@ Information Describe(const ForecastQuestion& question, const Calendar& calendar,
        {series.forecast.season, series.stamps, periods - series.known, periods, series.known, ahead}) {
     told.numbers.push_back(static_cast<double>(number));
   }
-  if (question.Has(question.kHelpers)) told.numbers.push_back(static_cast<double>(series.helpers.size()));
+  if (question.Has(question.kHelpers)) told.numbers.push_back(static_cast<double>(question.Helpers().size()));
   told.numbers.push_back(0);  // of a run that failed there is no table
   return told;
 }
@@ -97,8 +97,8 @@ QJTable ForecastTable(const RequestContext& ccx, const ForecastQuestion& questio
   return table;
 }
 
-QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuestion& question,
-                      const std::vector<double>& times, const SeriesFuture& series) {
+QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuestion& question, const GroupFuture& future,
+                      const SeriesFuture& series) {
   QJTable table = MakeQJTab(ccx, U"ForecastXVars");
   std::vector<cDesc> columns{{U"Table", CellType::Character}};
   for (const std::size_t helper : question.Helpers()) columns.push_back({question.columns[helper]->name});
@@ -106,8 +106,8 @@ QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuestion& questio
   table.AddColumns(columns);
   for (std::size_t i = series.begin; i < series.end; ++i) {
     table.Add(TableName(ccx, question));
-    for (const std::vector<double>& helper : series.helpers) table.Add(helper[i]);
-    table.Add(times[i]);
+    for (const Helper& helper : future.helpers) table.Add(helper.values[i]);
+    table.Add(future.times[i]);
     table.EndRow();
   }
   return table;
@@ -189,7 +189,7 @@ Status KeepPredictions(RequestContext& ccx, const ForecastQuestion& question, co
         row.Add(series.actual[i]).Add(forecast.predicted[i]).Add(ResidualAt(series, i));
         row.Add(forecast.stdErr[i]).Add(forecast.upper[i]).Add(forecast.lower[i]);
         if (!question.Has(question.kHelpers)) continue;
-        for (const std::vector<double>& helper : series.helpers) row.Add(helper[i]);
+        for (const Helper& helper : future.helpers) row.Add(helper.values[i]);
       }
     }
   };
@@ -209,8 +209,8 @@ std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQue
     }
     tables.push_back(ForecastTable(ccx, question, columns[i], future.times, series));
     if (!question.ShowsHelpers()) continue;
-    const bool isEmpty = question.Has(question.kClientSeries) && series.helpers.empty();
-    tables.push_back(isEmpty ? QJTable(U"") : ForecastXVars(ccx, question, future.times, series));
+    const bool isEmpty = question.Has(question.kClientSeries) && future.helpers.empty();
+    tables.push_back(isEmpty ? QJTable(U"") : ForecastXVars(ccx, question, future, series));
   }
   return tables;
 }

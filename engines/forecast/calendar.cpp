@@ -43,8 +43,6 @@ Calendar::Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_v
 }
 
 bool Calendar::Count(std::string_view knownInterval) {
-  constexpr std::pair<std::string_view, std::size_t> kSeasons[] = {
-      {"QTR", 4}, {"MONTH", 12}, {"DAY", 7}, {"HOUR", 24}};
   QJIntervalDesc its{};
   if (ParseInterval(FromAscii(knownInterval), {}, its) != kIntervalParsed) return false;
   const double begin = StepIntervals(times.front(), 0, its);
@@ -55,10 +53,20 @@ bool Calendar::Count(std::string_view knownInterval) {
   }
   knownPeriod = placeInPeriod = its;
   if (its.code > kDay) ParseInterval(its.kind == 'd' ? U"DAY" : U"DTDAY", {}, placeInPeriod);
-  interval = knownInterval.substr(knownInterval.starts_with("DT") ? 2 : 0);
-  const auto found = std::ranges::find(kSeasons, interval, &std::pair<std::string_view, std::size_t>::first);
-  if (found != std::end(kSeasons)) season = found->second;
+  Name(knownInterval.substr(knownInterval.starts_with("DT") ? 2 : 0));
   return true;
+}
+
+void Calendar::Name(std::string_view its) {
+  constexpr struct {
+    std::string_view interval;
+    std::size_t season, longSeason;
+  } kSeasons[] = {{"QTR", 4, 1},    {"MONTH", 12, 1}, {"WEEK", 52, 1},
+                  {"WEEKV", 52, 1}, {"DAY", 7, 1},    {"HOUR", 24, 7 * 24}};
+  interval = its;
+  for (const auto& each : kSeasons) {
+    if (each.interval == its) season = each.season, longSeason = each.longSeason;
+  }
 }
 
 bool Calendar::FindMonths() {
@@ -79,9 +87,8 @@ bool Calendar::FindMonths() {
   struct Unit {
     std::int32_t months;
     std::string_view name;
-    std::size_t season;
   };
-  constexpr Unit kUnits[] = {{12, "YEAR", 1}, {3, "QTR", 4}, {1, "MONTH", 12}};
+  constexpr Unit kUnits[] = {{12, "YEAR"}, {3, "QTR"}, {1, "MONTH"}};
   const std::int32_t usual = MedianOf(distances);
   for (const Unit& unit : kUnits) {
     if (usual < unit.months) continue;
@@ -92,8 +99,7 @@ bool Calendar::FindMonths() {
     if (std::ranges::adjacent_find(dates, isSame) != dates.end()) continue;
     if (HasTooManyGaps(periodOf(dates.back()) - periodOf(dates.front()), dates.size())) continue;
     months = unit.months;
-    interval = unit.name;
-    season = unit.season;
+    Name(unit.name);
     first = periodOf(dates.front());
     std::vector<std::int32_t> offsets, days;
     for (const CalendarDate& date : dates) {
@@ -119,9 +125,11 @@ bool Calendar::FindSteps() {
   }
   places.push_back(0);
   for (const double distance : distances) places.push_back(places.back() + std::llround(distance / step));
-  const double days = kind == DateKind::DateTimes ? step / kDayLength : step;
-  if (kind != DateKind::None && days == 1) interval = "DAY", season = 7;
-  if (kind != DateKind::None && days == 7) interval = "WEEK";
+  const double seconds = kind == DateKind::DateTimes ? step : step * kDayLength;
+  if (kind == DateKind::None) return true;
+  if (seconds == 3600) Name("HOUR");
+  if (seconds == kDayLength) Name("DAY");
+  if (seconds == 7 * kDayLength) Name("WEEK");
   return true;
 }
 

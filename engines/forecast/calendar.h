@@ -27,19 +27,23 @@ class Calendar {
 
   DateKind KindOfTimes() const { return kind; }
   std::string_view Interval() const { return interval; }
-  std::size_t Season() const { return season; }  // periods that it may have; 1: none
+  // Periods until they may begin again, 1: never, as a day of hours, and a longer such time, as a week of
+  // them.
+  std::size_t Season() const { return season; }
+  std::size_t LongSeason() const { return longSeason; }
 
  private:
   bool Count(std::string_view knownInterval);
   bool FindMonths();
   bool FindSteps();
   void TakeInOrder();
+  void Name(std::string_view its);
 
   const std::vector<double> times;
   DateKind kind;
   std::vector<std::int64_t> places;
   std::string_view interval = "OBS";
-  std::size_t season = 1;
+  std::size_t season = 1, longSeason = 1;
 
   QJIntervalDesc knownPeriod{}, placeInPeriod{};  // without them, the others say how periods were found
   double step = 1;

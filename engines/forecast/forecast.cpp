@@ -66,8 +66,24 @@ bool MayFit(const Model& model, std::size_t known, const Series& series, std::si
   return !model.isSeasonal || (season > 1 && series.values.size() / 2 >= season);
 }
 
+// Which steps of the season never have a value. Where many are missing, that may be by chance.
+std::vector<bool> FindIdleSteps(std::span<const double> values, std::size_t season) {
+  constexpr double kChance = 0.05;
+  std::vector<bool> isIdle(season, true);
+  double known = 0, possible = 0;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (std::isfinite(values[i])) ++known, isIdle[i % season] = false;
+  }
+  for (std::size_t i = 0; i < values.size(); ++i) possible += !isIdle[i % season];
+  const std::size_t cycles = values.size() / season;
+  const double gaps = 1 - (known + 1) / (possible + 2);
+  if (cycles < 2 || std::pow(gaps, cycles) > kChance) isIdle.assign(season, false);
+  return isIdle;
+}
+
 struct Fitted {
   const Model* model;
+  std::size_t season;
   const ScaledValues* scaled;
   std::unique_ptr<Smoothing> smoothing;
   double criterion;
@@ -137,10 +153,11 @@ Errors ErrorsOf(const Fitted& fit) {
 
 // As the best model sees it, but no surer than all are together: each of them may be the right one. Their
 // variances are multiplied rather than added, so that a wild one doesn't outweigh all others.
-Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best, std::size_t steps) {
+Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best, std::size_t steps,
+                             double share) {
   // Likelihoods take errors to be independent and always alike. Real ones tell models apart less well.
   constexpr double kBelieved = 0.05;
-  Smoothing::Outlook ahead = best.smoothing->Continue(steps);
+  Smoothing::Outlook ahead = best.smoothing->Continue(steps, share);
   const double variance = Variance(best);
   const bool isExact = !(variance > best.scaled->rounding * best.scaled->rounding);
   if (isExact || best.criterion == HUGE_VAL) return ahead;
@@ -150,7 +167,7 @@ Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best
     if (fit.scaled != best.scaled || fit.criterion == HUGE_VAL) continue;  // logarithms are no values
     const double weight = std::exp(kBelieved * (best.criterion - fit.criterion) / 2);
     const double itsVariance = Variance(fit);
-    const Smoothing::Outlook other = fit.smoothing->Continue(steps);
+    const Smoothing::Outlook other = fit.smoothing->Continue(steps, share);
     for (std::size_t i = 0; i < steps; ++i) {
       const double apart = other.values[i] - ahead.values[i];
       logs[i] += weight * std::log((itsVariance * other.variances[i] + apart * apart) / variance);
@@ -173,11 +190,13 @@ class Writer {
     reach = -reach;
   }
 
-  void Add(double expected, double variance) {
+  void Add(double expected, double variance, double fromHelpers = 0) {
     const auto& [values, middle, scale, rounding, logDerivative, known] = *fit.scaled;
     const double value = middle + scale * expected;
     const double unit = areShares ? std::abs(value) : scale;
-    const double deviation = IsMissing(error) ? kMissing : unit * error * std::sqrt(variance);
+    const double deviation =
+        IsMissing(error) ? kMissing
+                         : std::hypot(unit * error * std::sqrt(variance), scale * std::sqrt(fromHelpers));
     const double ends[] = {value - reach * deviation, value + reach * deviation};
     if (!fit.model->ofLogs) return Put(value, deviation, ends[0], ends[1]);
     const double squared = deviation * deviation;
@@ -201,46 +220,108 @@ class Writer {
   double reach = kMissing;  // by Student's t
 };
 
-}  // namespace
-
-Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
-  const ScaledValues plain(series.values, false);
-  // As many helpers as values would explain all of them, by chance, and promise a future without errors.
-  constexpr std::size_t kOthers = 4;  // level, its weight, variance, and one value that is free
-  if (!series.helpers.empty() && plain.known <= series.helpers.size() + kOthers) {
-    return MakeForecast({series.values}, options);
+// Each kind of model that has enough values.
+class Fits {
+ public:
+  Fits(const Series& itsSeries, const ForecastOptions& options)
+      : series(itsSeries), plain(series.values, false) {
+    const auto isPositive = [](double value) { return IsMissing(value) || value > 0; };
+    if (options.season > 1 && std::ranges::all_of(series.values, isPositive)) {
+      logs.emplace(series.values, true);
+    }
+    for (const Model& model : kModels) {
+      if (!model.ofLogs || logs) Add(model, model.isSeasonal ? options.season : 1);
+    }
+    if (options.longSeason <= 1) return;
+    const auto rank = [](const Fitted& fit) { return fit.model->isSeasonal ? fit.criterion : HUGE_VAL; };
+    const Fitted& likeliest = *std::ranges::min_element(all, {}, rank);
+    if (likeliest.model->isSeasonal) Add(*likeliest.model, options.longSeason);
   }
-  Forecast forecast;
-  if (plain.known == 0) {
-    const std::vector<double> nothing(series.values.size() + options.ahead, kMissing);
-    forecast.predicted = forecast.stdErr = forecast.lower = forecast.upper = nothing;
-    return forecast;
-  }
-  std::optional<ScaledValues> logs;
-  const auto isPositive = [](double value) { return IsMissing(value) || value > 0; };
-  if (options.season > 1 && std::ranges::all_of(series.values, isPositive)) logs.emplace(series.values, true);
 
-  std::vector<Fitted> fits;
-  for (const Model& model : kModels) {
-    if (!MayFit(model, plain.known, series, options.season) || (model.ofLogs && !logs)) continue;
+  const std::vector<Fitted>& All() const { return all; }
+  const Fitted& Best() const { return *std::ranges::min_element(all, {}, &Fitted::criterion); }
+
+ private:
+  void Add(const Model& model, std::size_t season) {
+    if (!MayFit(model, plain.known, series, season)) return;
     const ScaledValues& scaled = model.ofLogs ? *logs : plain;
-    const SmoothingShape shape{model.hasTrend, model.isDamped, model.isSeasonal ? options.season : 1};
+    const SmoothingShape shape{model.hasTrend, model.isDamped, season};
     auto smoothing = std::make_unique<Smoothing>(Series{scaled.values, series.helpers}, shape);
     smoothing->Fit();
     const double criterion = Criterion(*smoothing, scaled);
-    fits.push_back({&model, &scaled, std::move(smoothing), criterion});
+    all.push_back({&model, season, &scaled, std::move(smoothing), criterion});
   }
-  const Fitted& best = *std::ranges::min_element(fits, {}, &Fitted::criterion);
-  forecast.model = best.model->name;
-  forecast.season = best.model->isSeasonal ? options.season : 1;
-  forecast.criterion = best.criterion;
+
+  const Series series;
+  const ScaledValues plain;
+  std::optional<ScaledValues> logs;
+  std::vector<Fitted> all;
+};
+
+Forecast KnowNothing(std::size_t steps) {
+  Forecast forecast;
+  forecast.predicted = forecast.stdErr = forecast.lower = forecast.upper =
+      std::vector<double>(steps, kMissing);
+  return forecast;
+}
+
+// As far as the last value. What comes after it is ahead, even if something else is known of it.
+std::span<const double> KnownPart(std::span<const double> values) {
+  while (!values.empty() && !std::isfinite(values.back())) values = values.first(values.size() - 1);
+  return values;
+}
+
+}  // namespace
+
+Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
+  const std::span<const double> values = KnownPart(series.values);
+  const std::size_t steps = series.values.size() + options.ahead;
+  if (values.empty()) return KnowNothing(steps);
+  const auto known = static_cast<std::size_t>(
+      std::ranges::count_if(values, [](double value) { return std::isfinite(value); }));
+  // As many helpers as values would explain all of them, by chance, and promise a future without errors.
+  constexpr std::size_t kOthers = 4;  // level, its weight, variance, and one value that is free
+  const bool isHelped = known > series.helpers.size() + kOthers;
+
+  const bool isLong = values.size() / 2 >= options.longSeason && options.longSeason > 1;
+  const std::vector<bool> isIdle = FindIdleSteps(values, isLong ? options.longSeason : options.season);
+  const double share =
+      static_cast<double>(std::ranges::count(isIdle, false)) / static_cast<double>(isIdle.size());
+
+  const Fits fits({values, isHelped ? series.helpers : std::span<const Helper>()}, options);
+  const Fitted& best = fits.Best();
+  Forecast forecast{.model = best.model->name, .season = best.season, .criterion = best.criterion};
   const Errors errors = ErrorsOf(best);
   const double growth = errors.Growth();
   Writer writer(best, errors, options.alpha, forecast);
   for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
-  const Smoothing::Outlook ahead = LookAhead(fits, best, options.ahead);
-  for (std::size_t i = 0; i < options.ahead; ++i) writer.Add(ahead.values[i], growth * ahead.variances[i]);
+  const Smoothing::Outlook ahead = LookAhead(fits.All(), best, steps - values.size(), share);
+  for (std::size_t i = 0; i < ahead.values.size(); ++i) {
+    writer.Add(ahead.values[i], growth * ahead.variances[i], ahead.fromHelpers[i]);
+  }
+  for (std::size_t i = 0; i < steps; ++i) {
+    if (!isIdle[i % isIdle.size()]) continue;
+    forecast.predicted[i] = forecast.stdErr[i] = forecast.lower[i] = forecast.upper[i] = kMissing;
+  }
   return forecast;
+}
+
+Helper MakeHelper(std::span<const double> values, const ForecastOptions& options) {
+  const std::size_t known = KnownPart(values).size();
+  const Forecast forecast = MakeForecast({values}, options);
+  Helper helper{{values.begin(), values.end()}, std::vector<double>(forecast.predicted.size())};
+  helper.values.resize(forecast.predicted.size());
+  const auto first = std::ranges::find_if(values, [](double value) { return std::isfinite(value); });
+  double last = first == values.end() ? 0 : *first, variance = 0;
+  for (std::size_t i = 0; i < helper.values.size(); ++i) {
+    const bool isAhead = i >= known;
+    const double value = isAhead ? forecast.predicted[i] : values[i];
+    if (std::isfinite(value)) last = value;
+    if (isAhead && std::isfinite(forecast.stdErr[i])) variance = forecast.stdErr[i] * forecast.stdErr[i];
+    helper.values[i] = last;
+    helper.variances[i] = variance;
+  }
+  return helper;
 }
 
 }  // namespace zolt

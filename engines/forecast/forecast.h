@@ -13,12 +13,14 @@
 namespace zolt {
 
 struct ForecastOptions {
-  std::size_t season = 1;  // steps that it may have, if it helps; 1: none
+  std::size_t season = 1;      // steps that it may have, if it helps; 1: none
+  std::size_t longSeason = 1;  // tried, too, where there are enough values
   std::size_t ahead = 6;
   double alpha = 0.05;  // the share of values beyond the limits
 };
 
-// For each step of the series and those ahead. What a series without enough values doesn't tell is missing.
+// For each step of the series and those ahead. What a series without enough values doesn't tell is missing,
+// and so are steps of the season that never have a value, such as the weekends of office days.
 struct Forecast {
   std::vector<double> predicted{}, stdErr{}, lower{}, upper{};
   std::string_view model = "None";
@@ -27,5 +29,8 @@ struct Forecast {
 };
 
 Forecast MakeForecast(const Series& series, const ForecastOptions& options);
+
+// A series that helps others, on which it goes as far ahead as it is expected to. In gaps it stays as it was.
+Helper MakeHelper(std::span<const double> values, const ForecastOptions& options);
 
 }  // namespace zolt

@@ -58,7 +58,18 @@ Smoothing::Smoothing(const Series& itsSeries, const SmoothingShape& itsShape)
     : series(itsSeries),
       shape(itsShape),
       columns(1 + 1 + shape.hasTrend + (shape.season - 1) + series.helpers.size()),
-      bounds(BoundsOf(shape)) {}
+      bounds(BoundsOf(shape)) {
+  FindFilled();
+}
+
+void Smoothing::FindFilled() {
+  isFilled.assign(shape.season, false);
+  for (std::size_t i = 0; i < series.values.size(); ++i) {
+    if (!IsMissing(series.values[i])) isFilled[lastFilled = i % shape.season] = true;
+  }
+  const auto filled = static_cast<std::size_t>(std::ranges::count(isFilled, true));
+  idle = shape.season - std::max<std::size_t>(filled, 1);
+}
 
 Smoothing::Bounds Smoothing::BoundsOf(const SmoothingShape& shape) {
   constexpr double kLeast = 1e-4, kLeastDamping = 0.8, kMostDamping = 0.98;
@@ -78,9 +89,10 @@ void Smoothing::FindStart(std::size_t begin) {
   std::size_t column = 1;
   states[column++] = 1;
   if (shape.hasTrend) trends[column++] = 1;
-  for (std::size_t i = 0; i + 1 < season; ++i, ++column) {  // their sum is 0
-    itsSeasons[i * width + column] = 1;
-    itsSeasons[(season - 1) * width + column] = -1;
+  for (std::size_t i = 0; i < season; ++i) {
+    if (i == lastFilled) continue;
+    if (isFilled[i]) itsSeasons[i * width + column] = 1, itsSeasons[lastFilled * width + column] = -1;
+    ++column;
   }
   const std::size_t size = series.values.size();
   for (std::size_t i = begin, place = begin % season; i < size;) {
@@ -92,7 +104,8 @@ void Smoothing::FindStart(std::size_t begin) {
       const bool isKnown = !IsMissing(series.values[i]);
       if (isKnown) {
         error[0] = series.values[i];
-        for (std::size_t k = 0; k < series.helpers.size(); ++k) error[column + k] = -series.helpers[k][i];
+        for (std::size_t k = 0; k < series.helpers.size(); ++k)
+          error[column + k] = -series.helpers[k].values[i];
       }
       const double damping = weights.damping;
       isKnown
@@ -131,9 +144,10 @@ void Smoothing::Run(std::size_t begin) {
   level = *next++;
   trend = shape.hasTrend ? *next++ : 0;
   seasons.assign(season, 0);
-  for (std::size_t i = 0; i + 1 < season; ++i) {
+  for (std::size_t i = 0; i < season; ++i) {
+    if (i == lastFilled) continue;
     seasons[i] = *next++;
-    seasons[season - 1] -= seasons[i];
+    seasons[lastFilled] -= seasons[i];
   }
   expected.resize(series.values.size());
   sumOfSquares = 0;
@@ -141,7 +155,7 @@ void Smoothing::Run(std::size_t begin) {
     const double step = weights.damping * trend;
     double helped = 0;
     auto influence = next;
-    for (const std::vector<double>& helper : series.helpers) helped += *influence++ * helper[i];
+    for (const Helper& helper : series.helpers) helped += *influence++ * helper.values[i];
     expected[i] = level + step + seasons[place] + helped;
     const double error = IsMissing(series.values[i]) ? 0 : series.values[i] - expected[i];
     sumOfSquares += error * error;
@@ -273,25 +287,29 @@ Smoothing::Point Smoothing::StepFrom(const Shares& from, const Surroundings& aro
   return {gain, at};
 }
 
-Smoothing::Outlook Smoothing::Continue(std::size_t steps) const {
+Smoothing::Outlook Smoothing::Continue(std::size_t steps, double share) const {
   Outlook ahead;
   const std::size_t season = shape.season;
-  double helped = 0;  // helpers stay as they were last
-  for (std::size_t i = 0; i < series.helpers.size(); ++i) {
-    helped += solution[solution.size() - series.helpers.size() + i] * series.helpers[i].back();
-  }
   double fading = 0, power = 1, variance = 1;
   Effort effort;
   for (std::size_t i = 1; i <= steps; ++i) {
-    effort.Spend(5);
+    effort.Spend(5 + series.helpers.size());
     power *= weights.damping;
     fading += power;
-    ahead.values.push_back(level + fading * trend + seasons[(series.values.size() + i - 1) % season] +
-                           helped);
+    const std::size_t at = series.values.size() + i - 1;
+    double helped = 0, fromHelpers = 0;
+    auto influence = solution.end() - std::ssize(series.helpers);
+    for (const auto& [values, variances] : series.helpers) {
+      helped += *influence * values[at];
+      fromHelpers += *influence * *influence * variances[at];
+      ++influence;
+    }
+    ahead.values.push_back(level + fading * trend + seasons[at % season] + helped);
     ahead.variances.push_back(variance);
-    const double passedOn =
-        weights.level + weights.trend * fading + (season > 1 && i % season == 0 ? weights.season : 0);
-    variance += passedOn * passedOn;
+    ahead.fromHelpers.push_back(fromHelpers);
+    const bool isSeason = season > 1 && i % season == 0;
+    const double passedOn = weights.level + weights.trend * fading + (isSeason ? weights.season : 0);
+    variance += passedOn * passedOn * (isSeason ? 1 : share);
   }
   return ahead;
 }

@@ -23,27 +23,35 @@ struct SmoothingShape {
   std::size_t season = 1;  // steps until it begins again; 1: none
 };
 
+// Another series that explains a part of one, without gaps, for its steps and those ahead.
+struct Helper {
+  std::vector<double> values;
+  std::vector<double> variances;  // 0 where the value is known
+};
+
 // Missing values are expected like others, but nothing follows from them.
 struct Series {
   std::span<const double> values;
-  std::span<const std::vector<double>> helpers{};  // other series that explain a part of it, without gaps
+  std::span<const Helper> helpers{};
 };
 
 class Smoothing {
  public:
   struct Outlook {
     std::vector<double> values;
-    std::vector<double> variances;  // in units of that of one error
+    std::vector<double> variances;    // in units of that of one error
+    std::vector<double> fromHelpers;  // what those add that aren't known
   };
 
   Smoothing(const Series& itsSeries, const SmoothingShape& itsShape);
 
   void Fit();
-  std::size_t Parameters() const { return WeightCount() + columns - 1; }
+  std::size_t Parameters() const { return WeightCount() + columns - 1 - idle; }
   double SumOfSquares() const { return sumOfSquares; }
   // Each value as those before it let expect.
   const std::vector<double>& Expected() const { return expected; }
-  Outlook Continue(std::size_t steps) const;
+  // Only a share of the steps may have values, and errors that go on.
+  Outlook Continue(std::size_t steps, double share = 1) const;
 
  private:
   // What is searched, each within bounds: the weight of the level, the part of it that the trend takes up,
@@ -65,6 +73,7 @@ class Smoothing {
   std::size_t WeightCount() const {
     return std::size_t{1} + shape.hasTrend + shape.isDamped + (shape.season > 1);
   }
+  void FindFilled();
   std::size_t FirstSearched() const;
   static Bounds BoundsOf(const SmoothingShape& shape);
   double Evaluate(const Shares& wanted, std::size_t begin);
@@ -79,6 +88,10 @@ class Smoothing {
   const SmoothingShape shape;
   const std::size_t columns;  // the series itself, each free state at the start, and each helper
   const Bounds bounds;
+  // Steps of the season that never have a value stay neutral. All others add up to 0 by means of the last
+  // one.
+  std::vector<bool> isFilled;
+  std::size_t lastFilled = 0, idle = 0;
 
   Shares shares{};
   Weights weights{};

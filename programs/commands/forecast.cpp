@@ -61,7 +61,8 @@ enum Place { kTime = 3, kActual, kPredicted, kResidual, kStdErr, kUpper, kLower 
 void ShowFuture(const QJTable& information, const QJTable& forecast, const DateColumns& dates) {
   constexpr std::size_t kBefore = 12;  // periods that are shown, too
   const auto numbers = [&](Place place) { return forecast.Columns()[place].Numbers(); };
-  const std::size_t known = static_cast<std::size_t>(information.Columns()[9].Numbers()[0]);
+  std::size_t known = forecast.Rows();  // rows may tell something else of what is to come
+  while (known > 0 && IsMissing(numbers(kActual)[known - 1])) --known;
   const std::size_t begin = known - std::min(known, kBefore);
   double low = HUGE_VAL, high = -HUGE_VAL;
   for (std::size_t i = begin; i < forecast.Rows(); ++i) {
@@ -78,6 +79,7 @@ void ShowFuture(const QJTable& information, const QJTable& forecast, const DateC
   for (std::size_t i = begin; i < forecast.Rows(); ++i) {
     const bool isAhead = i >= known;
     const double value = numbers(isAhead ? kPredicted : kActual)[i];
+    if (isAhead && IsMissing(value)) continue;  // such as weekends of office days
     const double from = isAhead ? numbers(kLower)[i] : kMissing, to = isAhead ? numbers(kUpper)[i] : kMissing;
     table.AddRow({dates.Show(time, numbers(kTime)[i]), text(value), isAhead ? text(from) : "",
                   isAhead ? text(to) : "", Draw(low, high, value, from, to)});

@@ -92,14 +92,21 @@ TEST_P(ForecastActionTest, LetsColumnsExplainOthers) {
     price.push_back(i * 7 % 11);
     units.push_back(100 - 3 * price.back() + 0.1 * (i * i % 5));
   }
+  units.back() = kMissing;  // though the price of that year is known
   AddTable("T", {{U"year", year}, {U"price", price}, {U"units", units}});
   const std::vector<QJTable> tables =
       AskForecasts(address, {"T"}, {.time = U"year", .ahead = 2, .roles = {1, 0}});
   ASSERT_EQ(tables.size(), 2u);
   EXPECT_EQ(tables[1].Name(), U"ForecastXVars");
-  EXPECT_EQ(Numbers(tables[1], U"price")[31], price.back());  // stays as it was last
+  const std::vector<double> prices = Numbers(tables[1], U"price"), expected = Numbers(tables[0], U"Predict");
+  EXPECT_EQ(prices[29], price.back());
+  EXPECT_NEAR(prices[31], 5, 2);  // as a series of its own goes on
   EXPECT_EQ(Numbers(tables[1], U"Date")[31], 2021);
-  EXPECT_NEAR(Numbers(tables[0], U"Predict")[31], 100 - 3 * price.back(), 1);
+  for (const std::size_t i : {29, 31}) EXPECT_NEAR(expected[i], 100 - 3 * prices[i], 1);
+  // What it will be is less sure than what it does.
+  const std::vector<double> upper = Numbers(tables[0], U"Upper");
+  EXPECT_LT(upper[29] - expected[29], 1);
+  EXPECT_GT(upper[31] - expected[31], 15);
 }
 
 TEST_P(ForecastActionTest, GoesOnWithSeriesOfTheClient) {
@@ -140,7 +147,7 @@ TEST_P(ForecastActionTest, LetsCompanionsExplainSeriesOfTheClient) {
   wanted.companions = {companion};
   const std::vector<QJTable> tables = AskForecasts(address, wanted, {&rows, 1});
   ASSERT_EQ(tables.size(), 2u);
-  EXPECT_NEAR(Numbers(tables[0], U"Predict")[30], 100 - 3 * rows.back(), 1);
+  EXPECT_NEAR(Numbers(tables[0], U"Predict")[30], 100 - 3 * Numbers(tables[1], U"price")[30], 1);
   EXPECT_EQ(Numbers(tables[1], U"price")[29], rows.back());
 
   wanted.roles = {};

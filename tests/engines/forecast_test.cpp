@@ -141,14 +141,82 @@ TEST(ForecastTest, OtherSeriesExplainTheirPart) {
     helper.push_back(i * 7 % 11);
     values.push_back(100 + 3 * helper.back() + 0.1 * std::sin(i * i));
   }
-  const std::vector<double> helpers[] = {helper};
+  values.back() = kMissing;  // to come, though what explains it is known
+  const Helper helpers[] = {MakeHelper(helper, {.ahead = 1})};
   const Forecast forecast = MakeForecast({values, helpers}, {.ahead = 1});
-  EXPECT_NEAR(forecast.predicted[40], 100 + 3 * helper.back(), 0.3);
+  EXPECT_NEAR(forecast.predicted[39], 100 + 3 * helper.back(), 0.3);
+  EXPECT_LT(forecast.stdErr[39], 0.2);
+  EXPECT_NEAR(forecast.stdErr[40], 3 * std::sqrt(10), 1);  // as 0 to 10 differ
+}
+
+TEST(ForecastTest, LimitsKnowThatHelpersAreForecastToo) {
+  constexpr std::size_t kKnown = 60, kAhead = 6, kSeries = 200;
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal;
+  double held = 0;
+  for (std::size_t i = 0; i < kSeries; ++i) {
+    std::vector<double> price{50}, units;
+    while (units.size() < kKnown + kAhead) {
+      units.push_back(100 - 3 * price.back() + normal(engine));
+      price.push_back(price.back() + normal(engine));
+    }
+    const Helper helpers[] = {MakeHelper(std::span(price).first(kKnown), {.ahead = kAhead})};
+    const Forecast forecast = MakeForecast({std::span(units).first(kKnown), helpers}, {.ahead = kAhead});
+    for (std::size_t k = kKnown; k < units.size(); ++k) {
+      held += forecast.lower[k] <= units[k] && units[k] <= forecast.upper[k];
+    }
+  }
+  EXPECT_NEAR(held / (kSeries * kAhead), 0.95, 0.02);
+}
+
+// They must neither take up what the other steps leave nor get values that never come.
+TEST(ForecastTest, StepsWithoutValuesAreNotForecast) {
+  constexpr double kOfDay[] = {100, 110, 120, 130, 140};
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal;
+  std::vector<double> office, sparse;
+  for (std::size_t i = 0; i < 12 * 7; ++i) {
+    office.push_back(i % 7 < 5 ? kOfDay[i % 7] + normal(engine) : kMissing);
+    sparse.push_back(i % 9 == 0 && i % 7 != 6 ? 100 + normal(engine) : kMissing);
+  }
+  const Forecast week = MakeForecast({office}, {.season = 7, .ahead = 14});
+  EXPECT_EQ(week.season, 7u);
+  for (std::size_t i = office.size(); i < office.size() + 14; ++i) {
+    if (i % 7 < 5) {
+      EXPECT_NEAR(week.predicted[i], kOfDay[i % 7], 2);
+    } else {
+      EXPECT_TRUE(IsMissing(week.predicted[i]) && IsMissing(week.upper[i]));
+    }
+  }
+  // Days that few values have missed by chance are forecast.
+  const Forecast any = MakeForecast({sparse}, {.season = 7, .ahead = 7});
+  for (std::size_t i = sparse.size(); i < sparse.size() + 7; ++i) EXPECT_NEAR(any.predicted[i], 100, 2);
+}
+
+TEST(ForecastTest, HoursHaveDaysAndWeeks) {
+  const auto valueAt = [](std::size_t hour) {
+    const bool isWeekend = hour / 24 % 7 > 4;
+    return 100 + (isWeekend ? 5 : 40) * std::sin(static_cast<double>(hour % 24) * M_PI / 12);
+  };
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal;
+  std::vector<double> hours;
+  while (hours.size() < std::size_t{6 * 7 * 24}) hours.push_back(valueAt(hours.size()) + normal(engine));
+  const ForecastOptions options{.season = 24, .longSeason = 7 * 24, .ahead = 7 * 24};
+  const Forecast weeks = MakeForecast({hours}, options);
+  EXPECT_EQ(weeks.season, std::size_t{7 * 24});
+  for (std::size_t i = hours.size(); i < hours.size() + 7 * 24; ++i) {
+    EXPECT_NEAR(weeks.predicted[i], valueAt(i), 3);
+  }
+  EXPECT_EQ(MakeForecast({std::span(hours).first(5 * 24)}, options).season, 24u);
 }
 
 TEST(ForecastTest, FewValuesAreNotExplainedByManySeries) {
   const std::vector<double> values{10, 12, 9, 11};
-  const std::vector<std::vector<double>> helpers{{1, 0, 0, 5}, {0, 1, 0, 7}, {0, 0, 1, -9}};
+  std::vector<Helper> helpers;
+  for (const std::vector<double>& each : {std::vector<double>{1, 0, 0, 5}, {0, 1, 0, 7}, {0, 0, 1, -9}}) {
+    helpers.push_back(MakeHelper(each, {.ahead = 1}));
+  }
   const Forecast alone = MakeForecast({values}, {.ahead = 1});
   const Forecast helped = MakeForecast({values, helpers}, {.ahead = 1});
   EXPECT_EQ(helped.predicted, alone.predicted);
@@ -176,6 +244,8 @@ TEST(CalendarTest, SeesPeriodsOfTime) {
       {{0, 366, 731}, DateKind::None, "YEAR", 2, 1096},
       {{30, 59, 90, 120}, DateKind::Dates, "MONTH", 3, 151},  // last days
       {{3, 4, 5, 8}, DateKind::Dates, "DAY", 5, 9},
+      {{3, 10, 24}, DateKind::Dates, "WEEK", 3, 31},
+      {{7200, 10800, 18000}, DateKind::DateTimes, "HOUR", 3, 21600},
       {{0, 31 * 86400.0, 60 * 86400.0}, DateKind::DateTimes, "MONTH", 2, 91 * 86400.0},
       {{1871, 1872, 1874}, DateKind::None, "OBS", 3, 1875},
       {{0.1, 0.2, 0.3}, DateKind::None, "OBS", 2, 0.4},
@@ -202,7 +272,7 @@ TEST(CalendarTest, CountsIntervalsThatAreKnown) {
     std::vector<double> next;
     std::size_t season;
   } kCases[] = {
-      {"WEEKV", {5, 10, 26}, 3, {33, 40}, 1},  // Wednesday, Monday and, after a gap, Wednesday
+      {"WEEKV", {5, 10, 26}, 3, {33, 40}, 52},  // Wednesday, Monday and, after a gap, Wednesday
       {"QTR", {80, 91, 274}, 3, {366, 456}, 4},
       {"DTDAY", {0.4 * kDay, 1.9 * kDay, 2 * kDay}, 2, {3 * kDay}, 7},
       {"HOUR", {1800, 3601}, 1, {7201}, 24},
