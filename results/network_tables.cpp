@@ -55,6 +55,8 @@ QJTable NetworkConvergence(const RequestContext& ccx, const NetworkReport& repor
                  ? RenderMessage(ZOLT_T_OPTIM_8B2,
                                  {std::string_view("LBFGS"), limits.mostSteps, limits.mostEvaluations})
                  : RenderMessage(ZOLT_T_OPTIM_8B3);
+  } else if (!rules.isAsked) {
+    reason = RenderMessage(ZOLT_T_OPTIM_897) + U": " + reason;
   }
   QJTable table = MakeQJTab(ccx, U"ConvergenceStatus", RowOrigin());
   table.AddColumns({{U"Reason", CellType::Character}});

@@ -73,9 +73,11 @@ Status NetworkQuestion::Complete(NetworkTarget kind) {
   choose(ANNCount, 1);
   choose(tech, NetworkRules::kLimitedMemory);
   choose(time, 10);
+  const double given[] = {lowerBound, upperBound};
   bound(lowerBound, -10);
   bound(upperBound, 10);
   if (!(lowerBound < upperBound)) lowerBound = -10, upperBound = 10;
+  hasOwnBounds = lowerBound == given[0] || upperBound == given[1];
 
   // An empty layer would cut the network.
   if (std::ranges::any_of(units, [](std::int32_t count) { return count < 0; })) return ZOLT_E_INVALID_OPTION;
@@ -127,13 +129,15 @@ Status NetworkQuestion::Plan(NetworkPlan& plan) const {
   };
   constexpr auto kActivations = static_cast<std::int32_t>(Activation::Softmax);
   constexpr auto kCombinations = static_cast<std::int32_t>(Combination::Radial);
+  constexpr std::int32_t kTechniques[] = {1, 2, 3, 4, 9, 10, 11, 13, 14};
   const bool areKnown = std::ranges::all_of(activations, knows(kActivations)) &&
                         std::ranges::all_of(ownActivations, knows(kActivations)) &&
                         std::ranges::all_of(combinations, knows(kCombinations)) &&
                         std::ranges::all_of(ownCombinations, knows(kCombinations)) &&
                         knows(kActivations)(targetActivationFunction) &&
                         knows(kCombinations)(targetCombineFunction) && knows(5)(errorFunction) &&
-                        knows(3)(randomDistType) && knows(4)(architecture) && knows(3)(std);
+                        knows(3)(randomDistType) && knows(4)(architecture) && knows(3)(std) &&
+                        std::ranges::find(kTechniques, tech) != std::end(kTechniques);
   if (!areKnown) return ZOLT_E_INVALID_OPTION;
   plan.architecture = Architecture(architecture);
   plan.output = {1, Activation(targetActivationFunction), Combination(targetCombineFunction)};
@@ -151,7 +155,10 @@ Status NetworkQuestion::Plan(NetworkPlan& plan) const {
 NetworkRules NetworkQuestion::Rules() const {
   NetworkRules rules;
   rules.error = ErrorFunction(errorFunction);
-  rules.technique = tech;
+  // For second derivatives networks have too many weights: one technique stands for all that take slopes.
+  rules.technique = tech == NetworkRules::kSimplex ? tech : NetworkRules::kLimitedMemory;
+  rules.isAsked = rules.technique == tech;
+  rules.scalesTarget = !hasOwnBounds;
   rules.lower = lowerBound;
   rules.upper = upperBound;
   if (weightDecay > 0) rules.decay = weightDecay;

@@ -18,6 +18,7 @@ struct NetworkQuestion : ANNParms {
   std::vector<std::int32_t> units, activations, combinations;           // of hidden layers
   std::vector<std::int32_t> ownActivations, ownCombinations, from, to;  // of single nodes
   QJPLIM_CODEGEN_PARMS scoreCode{};
+  bool hasOwnBounds = false;  // of weights
 
   bool Has(Flag flag) const { return neuralFlags & flag; }
   bool HasOwnConnections() const { return architecture == static_cast<std::int32_t>(Architecture::Custom); }

@@ -169,6 +169,7 @@ class NetworkSearch {
       if (node != reference) searched.push_back(node);
     }
     fit.coefficients = network.connections.size() + searched.size();
+    if (CanScaleTarget()) ScaleTarget();
   }
 
   Status Run() {
@@ -177,7 +178,7 @@ class NetworkSearch {
       RETURN_IF_FAILED(TryAll());
       for (const Kept& each : kept) {
         found.insert(found.end(), each.point.begin(), each.point.end());
-        fit.best.push_back({each.number, each.objective});
+        fit.best.push_back({each.number, each.objective / unit});
       }
       return {};
     };
@@ -199,6 +200,28 @@ class NetworkSearch {
     std::vector<double> point;
   };
 
+  // An output that adds up what it gets can take the scale of its target into its weights and its bias.
+  bool CanScaleTarget() const {
+    const Network& network = model.network;
+    if (!rules.scalesTarget || !rules.searchesBiases || model.kind != NetworkTarget::Number) return false;
+    const auto leavesOutput = [&](const NodeConnection& each) {
+      return std::cmp_greater_equal(each.from, network.FirstOutput());
+    };
+    const NetworkNode& output = network.nodes.back();
+    return output.activation == Activation::Identity && output.combination == Combination::Linear &&
+           std::ranges::none_of(network.connections, leavesOutput);
+  }
+  void ScaleTarget() {
+    const NetworkVariable::Scale found = model.target.ScaleFor(model.scaling);
+    if (!std::isnormal(found.factor * found.factor) || !std::isfinite(found.shift)) return;
+    scale = found;
+    unit = scale.factor * scale.factor;
+    const std::vector<NodeConnection>& connections = model.network.connections;
+    for (std::size_t i = 0; i < connections.size(); ++i) {
+      if (std::cmp_equal(connections[i].to, model.network.FirstOutput())) toOutput.push_back(i);
+    }
+  }
+
   NetworkWeights WeightsAt(std::span<const double> point) const {
     const auto connections = static_cast<std::ptrdiff_t>(model.network.connections.size());
     NetworkWeights found{{point.begin(), point.begin() + connections},
@@ -210,7 +233,14 @@ class NetworkSearch {
     for (std::size_t i = 0; i < searched.size(); ++i) {
       found.biases[searched[i]] = point[static_cast<std::size_t>(connections) + i];
     }
+    for (const std::size_t i : toOutput) found.ofConnections[i] /= scale.factor;
+    found.biases.back() = found.biases.back() / scale.factor + scale.shift;
     return found;
+  }
+  NetworkWeights Scaled(NetworkWeights known) const {
+    for (const std::size_t i : toOutput) known.ofConnections[i] *= scale.factor;
+    known.biases.back() = (known.biases.back() - scale.shift) * scale.factor;
+    return known;
   }
   std::vector<double> PointOf(const NetworkWeights& of) const {
     std::vector<double> point = of.ofConnections;
@@ -239,15 +269,18 @@ class NetworkSearch {
     status = passes.Ask(point);
     if (status.Failed()) return false;
     fit.rows = sums.rows;
-    objective = sums.error;
+    objective = unit * sums.error;
     for (const double each : point) objective += rules.decay * each * each;
     if (!slopes) return true;
     const std::size_t connections = point.size() - searched.size();
     for (std::size_t i = 0; i < point.size(); ++i) {
       const std::size_t place = i < connections ? errors.Layers().PlaceOfConnection(i)
                                                 : errors.Layers().PlaceOfBias(searched[i - connections]);
-      slopes[i] = sums.gradient[place] + 2 * rules.decay * point[i];
+      slopes[i] = unit * sums.gradient[place];
     }
+    for (const std::size_t i : toOutput) slopes[i] /= scale.factor;
+    slopes[point.size() - 1] /= scale.factor;  // the output's bias
+    for (std::size_t i = 0; i < point.size(); ++i) slopes[i] += 2 * rules.decay * point[i];
     return true;
   }
 
@@ -278,9 +311,9 @@ class NetworkSearch {
     };
     state.report = [](LbfgsReport* report) {
       auto& search = *static_cast<NetworkSearch*>(report->user);
-      const double change = IsMissing(report->decrease) ? kMissing : -report->decrease;
-      search.fit.steps.push_back({search.attempt, report->iteration, report->evaluations, report->value,
-                                  change, report->projGradNorm});
+      const double change = IsMissing(report->decrease) ? kMissing : -report->decrease / search.unit;
+      search.fit.steps.push_back({search.attempt, report->iteration, report->evaluations,
+                                  report->value / search.unit, change, report->projGradNorm});
     };
     (void)qjplimzlbfgs(&state);
     RETURN_IF_FAILED(status);
@@ -307,14 +340,16 @@ class NetworkSearch {
     point = search.Best();
     objective = search.Value();
     for (const auto& [number, evaluations, value, change, slope] : search.Steps()) {
-      fit.steps.push_back({attempt, number, evaluations, value, change, slope});
+      fit.steps.push_back(
+          {attempt, number, evaluations, value / unit, IsMissing(change) ? kMissing : change / unit, slope});
     }
     return {};
   }
 
   Status TryAll() {
     Dice dice(rules);
-    std::vector<double> point = model.members.empty() ? DrawPoint(dice) : PointOf(model.members.front());
+    std::vector<double> point =
+        model.members.empty() ? DrawPoint(dice) : PointOf(Scaled(model.members.front()));
     std::vector<double> current;
     double heat = rules.temperature, reached = 0;
     bool hasConverged = false;
@@ -354,6 +389,11 @@ class NetworkSearch {
   NetworkErrors errors;
   SharedSearch passes;
   std::vector<std::size_t> searched;  // nodes, for their biases
+
+  // Where the search takes the target for scaled, weights that lead to the output are told apart.
+  NetworkVariable::Scale scale;
+  double unit = 1;  // the error that it sees for one of the target's own
+  std::vector<std::size_t> toOutput;
 
   NetworkWeights weights;
   ErrorSums sums;

@@ -19,9 +19,13 @@ struct NetworkRules {
 
   ErrorFunction error = ErrorFunction::Normal;
   std::int32_t technique = kLimitedMemory;
+  bool isAsked = true;             // or it stands for another one
   double lower = -10, upper = 10;  // of weights and biases
-  double decay = 0;                // times the squares of all weights, added to the error
-  bool searchesBiases = true;      // otherwise all have this one:
+  // The bounds hold for a target that is scaled as the inputs are, where the network allows that. Otherwise
+  // no output would reach numbers far from 0.
+  bool scalesTarget = true;
+  double decay = 0;            // times the squares of all weights, added to the error
+  bool searchesBiases = true;  // otherwise all have this one:
   double bias = 0;
   NewtonSearch::Limits limits{};
 

@@ -19,7 +19,7 @@ struct NetworkOptions : TableRows {
   std::string weight, from;
   KeptModel kept;
   int iterations = 500, tries = 1, best = 1;
-  double seed = 1, decay = 0;
+  double seed = 1, decay = 0.1;
   bool wantsProgram = false;
 
   NetworkWish Wish() const;
@@ -92,8 +92,9 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   AddList(command, "--hidden", options->hidden, "Nodes between inputs and outputs; 10,5 makes two layers");
   AddList(command, "--class", options->nominal, "Columns of numbers that stand for classes, as texts do");
   command.add_option("--weight", options->weight, "Column of weights");
-  command.add_option("--decay", options->decay,
-                     "Keeps weights small: times their squares, added to the error");
+  command
+      .add_option("--decay", options->decay, "Keeps weights small: times their squares, added to the error")
+      ->capture_default_str();
   const auto addNumber = [&](const char* name, int& value, const char* help) {
     command.add_option(name, value, help)
         ->check(CLI::Range(1, 1'000'000).description(""))

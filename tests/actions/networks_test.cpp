@@ -77,10 +77,52 @@ TEST_P(NetworksTest, BiasesHaveBoundsToo) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {21, 23, 22, 25}}});
   NetworkWish wish = Training(U"y", {U"x"});
   wish.parameters.lowerBound = 0.5;  // too near to 0 to be meant
-  wish.parameters.upperBound = kMissing;
+  wish.parameters.upperBound = 10;
   const NetworkReply reply = AskNetwork(address, {"T"}, wish);
   EXPECT_NEAR(Objective(reply), 326.475, 1e-6);
   EXPECT_EQ(Numbers(reply.tables[3], U"Bias")[1], 10);
+}
+
+// Whoever sets no bounds gets the line of least squares wherever the target is, in its own units.
+TEST_P(NetworksTest, ReachNumbersFarFromZero) {
+  for (const double unit : {1e-6, 1.0, 1e6}) {
+    const auto y = [=](double value) { return unit * (1000 + value); };
+    AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {y(1), y(3), y(2), y(5)}}});
+    for (const auto& [scaling, weight] : {std::pair(1, 1.65), std::pair(3, 1.2298374)}) {
+      NetworkWish wish = Training(U"y", {U"x"});
+      wish.parameters.lowerBound = wish.parameters.upperBound = kMissing;
+      wish.parameters.std = scaling;
+      const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+      EXPECT_NEAR(Objective(reply) / unit / unit, 1.35, 1e-6);
+      const QJTable& steps = *reply.Find(U"OptIterHistory");
+      EXPECT_NEAR(Numbers(steps, U"Objective").back() / unit / unit, 1.35, 1e-6);
+      EXPECT_NEAR(Numbers(reply.tables[3], U"Weight")[0] / unit, weight, 1e-6);
+      EXPECT_NEAR(Numbers(reply.tables[3], U"Bias")[1], y(2.75), 1e-6 * unit);
+      wish.model = AskNetwork(address, {"T"}, wish, true).made;
+      wish.parameters.neuralFlags |= ANNParms::kGoOn;
+      EXPECT_NEAR(Numbers(*AskNetwork(address, {"T"}, wish).Find(U"OptIterHistory"), U"Objective")[0],
+                  1.35 * unit * unit, 1e-6 * unit * unit);
+    }
+    AskDrop(address, "T");
+  }
+}
+
+TEST_P(NetworksTest, TellWhichTechniqueHasRun) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
+  NetworkWish wish = Training(U"y", {U"x"});
+  const std::string_view other = "Limited-Memory BFGS: ";
+  for (const std::int32_t technique : {1, 2, 3, 4, 9, 10, 11, 13, 14}) {
+    wish.parameters.tech = technique;
+    const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+    EXPECT_NEAR(Objective(reply), 1.35, 1e-5);
+    const bool isAsked = technique == 1 || technique == 14;
+    const std::string_view reason = reply.Find(U"ConvergenceStatus")->Columns()[1].TextAt(0);
+    EXPECT_EQ(reason.starts_with(other), !isAsked) << technique << ' ' << reason;
+  }
+  for (const std::int32_t technique : {5, 8, 12, 15}) {
+    wish.parameters.tech = technique;
+    EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, wish); }), ZOLT_E_INVALID_OPTION) << technique;
+  }
 }
 
 TEST_P(NetworksTest, WithoutATargetRepeatItsInputs) {
