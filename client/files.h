@@ -37,7 +37,9 @@ void CheckWritten(Status status, const std::string& path);
 // The table as a file of the client, whole or not at all; a file that is there is replaced.
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
                  const std::string& path);
-void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table);
+// A table that has the name goes, if it may, when the file has proved to be whole.
+void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table,
+                 bool mayReplace = false);
 
 struct TableFormula {
   Text column;

@@ -88,7 +88,9 @@ void HandOver(Communicator& grid, const ServerAddress& server, std::string_view 
   Meeting meeting;
   meeting.ports.resize(static_cast<std::size_t>(grid.Size()));
   Together(grid, [&] {
-    if (isGeneral) feed = Ask(server, name, table.options, meeting);
+    if (!isGeneral) return;
+    MakeRoom(server, name, table.columns, table.options);
+    feed = Ask(server, name, table.options, meeting);
   });
   Share(grid, meeting);
   Together(grid, [&] {

@@ -244,11 +244,13 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   CsvReader reader(path);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
-  TableUpload upload(server, table, *layout.table.Columns(), MakeUpload(options, layout.table.RowLength()));
-  const auto send = [&](std::span<const std::byte> rows) { upload.Send(rows); };
+  const UploadOptions upload = MakeUpload(options, layout.table.RowLength());
+  MakeRoom(server, table, *layout.table.Columns(), upload);
+  TableUpload target(server, table, *layout.table.Columns(), upload);
+  const auto send = [&](std::span<const std::byte> rows) { target.Send(rows); };
   try {
     reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
-    upload.Finish();
+    target.Finish();
   } catch (const RequestFailed& failure) {
     ExplainSize(failure, reader.File());
   }

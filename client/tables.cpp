@@ -1,5 +1,7 @@
 #include "client/tables.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "host/api/files.h"
@@ -46,7 +48,17 @@ UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength) {
           .withLevels = options.withLevels,
           .label = options.label,
           .where = options.where,
-          .access = options.access};
+          .access = options.access,
+          .mayReplace = options.mayReplace};
+}
+
+void MakeRoom(const ServerAddress& server, std::string_view name, const qjVarList& columns,
+              const UploadOptions& options) {
+  if (!options.mayReplace || !HasTable(server, name)) return;
+  const std::string trial = "TRIAL_" + std::to_string(getpid());
+  TableUpload(server, trial, columns, options).Finish();
+  AskDrop(server, trial);
+  (void)DropIfThere(server, name);
 }
 
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options) {
@@ -110,18 +122,43 @@ void AskDrop(const ServerAddress& server, std::string_view name) {
   connection.Expect();
 }
 
+bool HasTable(const ServerAddress& server, std::string_view name) {
+  const auto isIt = [wanted = FromUtf8(name)](const TableDescription& table) {
+    return IsSameName(FromUtf8(table.name), wanted);
+  };
+  return std::ranges::any_of(AskTables(server), isIt);
+}
+
+bool DropIfThere(const ServerAddress& server, std::string_view name) {
+  try {
+    AskDrop(server, name);
+    return true;
+  } catch (const RequestFailed& failure) {
+    if (failure.reply.status != ZOLT_E_TABLE_NOT_FOUND) throw;
+    return false;
+  }
+}
+
 void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name) {
   KeepTables(server, {{std::string(temporary), std::string(name)}});
 }
 
 void KeepTables(const ServerAddress& server,
-                const std::vector<std::pair<std::string, std::string>>& namesByTemporary) {
+                const std::vector<std::pair<std::string, std::string>>& namesByTemporary, bool mayReplace) {
   std::size_t kept = 0;
+  bool haveOldGone = false;
   try {
     for (; kept < namesByTemporary.size(); ++kept) {
-      AskPromote(server, namesByTemporary[kept].first, namesByTemporary[kept].second);
+      const auto& [temporary, name] = namesByTemporary[kept];
+      if (mayReplace) haveOldGone |= DropIfThere(server, name);
+      AskPromote(server, temporary, name);
     }
-  } catch (...) {
+  } catch (const std::exception& failure) {
+    if (haveOldGone) {
+      const auto& [temporary, name] = namesByTemporary[kept];
+      throw std::runtime_error(std::string(failure.what()) + " The new table is there for now as " +
+                               temporary + ", not as " + name + ".");
+    }
     for (std::size_t i = 0; i < namesByTemporary.size(); ++i) {
       AskDrop(server, i < kept ? namesByTemporary[i].second : namesByTemporary[i].first);
     }

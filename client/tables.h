@@ -29,13 +29,17 @@ TableDescription AskTable(const ServerAddress& server, std::string_view name);
 // Of the texts that a table has.
 const Transcoder& AskEncoding(const ServerAddress& server, std::string_view table);
 void AskDrop(const ServerAddress& server, std::string_view name);
+bool HasTable(const ServerAddress& server, std::string_view name);
+bool DropIfThere(const ServerAddress& server, std::string_view name);  // whether it was
 // Makes a temporary table a lasting one.
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name);
 // The same for one that nobody else knows of: it is dropped when it can't have the name.
 void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name);
-// The same for several: all of them are dropped when one can't.
+// The same for several: all of them are dropped when one can't. Those that have the names already go only
+// when the new ones are to take their places, and then nothing new is dropped.
 void KeepTables(const ServerAddress& server,
-                const std::vector<std::pair<std::string, std::string>>& namesByTemporary);
+                const std::vector<std::pair<std::string, std::string>>& namesByTemporary,
+                bool mayReplace = false);
 
 // A column that the table works out from its others by a program such as `ratio = a / b`.
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);
@@ -55,6 +59,7 @@ struct LoadOptions {
   // Columns of a file that must be dates, with :dmy or :mdy where that can't be seen, and those that stay as
   // they are written.
   std::vector<std::string> dates{}, texts{};
+  bool mayReplace = false;  // a table that has the name; it goes when the file has been read once
 };
 
 struct UploadOptions {
@@ -69,9 +74,15 @@ struct UploadOptions {
   unsigned access = 0;
   Text formatCatalog{};
   std::uint32_t flags = 0;  // further ones of `upload`
+  bool mayReplace = false;  // see MakeRoom
 };
 
 UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength);
+
+// Drops the table that has the name of a new one, if it may go. Before, a trial without rows shows what the
+// server would refuse of the new one.
+void MakeRoom(const ServerAddress& server, std::string_view name, const qjVarList& columns,
+              const UploadOptions& options);
 
 // The header of a request that loads rows into a new table, and its clause.
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options);

@@ -282,10 +282,12 @@ std::vector<TableFormula> AskFormulas(const ServerAddress& server, const std::st
   return formulas;
 }
 
-void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table) {
+void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table,
+                 bool mayReplace) {
   const Descriptor file = OpenFile(path);
   if (!file) throw std::runtime_error(path + " can't be read.");
   const std::int64_t begin = FindStream(file, path);
+  if (mayReplace) (void)DropIfThere(server, table);
   std::vector<Connection> all = ConnectAll(server, MakeHeader(action::importTable, table));
   all[0].AnswerChallenge();
   ExpectAll(all);

@@ -2,10 +2,15 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "client/files.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/language.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/mistakes.h"
+#include "programs/commands/text_table.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/column_name.h"
 
@@ -26,6 +31,42 @@ Text NameIn(TextView formula) {
   return Text(name);
 }
 
+bool Mentions(TextView program, const Text& name) {
+  const auto fold = [](QJChar each) { return FoldCase(each); };
+  return !std::ranges::search(program, GenerateNLiteral(name), {}, fold, fold).empty();
+}
+
+// The column that is there comes back when the server refuses the new one, which may go on from it: r = r
+// * 2.
+void Replace(const ServerAddress& server, const std::string& table, const Text& name, Text formula) {
+  const std::vector<TableFormula> formulas = AskFormulas(server, table);
+  const auto isIt = [&](const TableFormula& each) { return IsSameName(each.column, name); };
+  const auto old = std::ranges::find_if(formulas, isIt);
+  if (old == formulas.end()) return AskAddColumn(server, table, name, formula);
+  if (Mentions(TextView(formula).substr(std::min(formula.find(U'='), formula.size())), name)) {
+    formula = old->program + U";\n" + formula;
+  }
+  AskRemoveColumn(server, table, old->column);
+  try {
+    AskAddColumn(server, table, name, formula);
+  } catch (...) {
+    AskAddColumn(server, table, old->column, old->program);
+    throw;
+  }
+}
+
+void CheckIsFree(const ServerAddress& server, const std::string& table, const Text& name) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const ColumnInfo* const column = FindColumn(columns, name);
+  if (!column) return;
+  const std::string there = table + " has a column " + WithoutControls(Encode(name)) + " already";
+  const bool isComputed = column->record.offset < 0;
+  if (!isComputed) throw std::runtime_error(there + ", with values of its own: 'zolt update' changes them.");
+  if (!NewNames::mayReplace) {
+    throw std::runtime_error(there + ". --replace puts the new one in its place.");
+  }
+}
+
 void AddColumn(CLI::App& command, const ServerAddress& server) {
   struct Question {
     std::string table, formula, name, removed;
@@ -37,6 +78,7 @@ void AddColumn(CLI::App& command, const ServerAddress& server) {
   what->add_option("--remove", question->removed, "Name of a computed column");
   command.add_option("--name", question->name,
                      "Which variable of the formula is the column, if not the first");
+  NewNames::AddReplace(command);
   command.callback([&server, question] {
     if (!question->removed.empty()) {
       return AskRemoveColumn(server, question->table, Decode(question->removed));
@@ -47,7 +89,8 @@ void AddColumn(CLI::App& command, const ServerAddress& server) {
       throw std::runtime_error("The name \"" + Encode(name) + "\" is too long: columns have up to " +
                                std::to_string(ColumnName::kLongest) + " characters there.");
     }
-    AskAddColumn(server, question->table, name, formula);
+    CheckIsFree(server, question->table, name);
+    Replace(server, question->table, name, formula);
   });
 }
 const Command kColumn("column", "Add a column that is computed from others, or remove it", AddColumn,

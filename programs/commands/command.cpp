@@ -6,6 +6,7 @@
 
 #include "client/statistics.h"
 #include "host/api/formats.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "tables/saved/passwords.h"
@@ -51,8 +52,11 @@ CLI::Option* AddKeep(CLI::App& command, std::vector<std::string>& columns, const
   return AddList(command, "--keep", columns, help);
 }
 
-CLI::Option* AddInto(CLI::App& command, std::string& table, const std::string& help) {
-  return command.add_option("--into", table, help)->type_name("TABLE");
+CLI::Option* AddInto(CLI::App& command, std::string& table, const std::string& help,
+                     const std::vector<std::string>& endings) {
+  CLI::Option* const option = command.add_option("--into", table, help)->type_name("TABLE");
+  NewNames::Add(command, option, endings);
+  return option;
 }
 
 Selection TableRows::Selected(const std::vector<std::string>& by) const {
@@ -139,7 +143,8 @@ LoadOptions TableOfFile::Options() const {
           .compress = compress,
           .label = Decode(label),
           .dates = dates,
-          .texts = texts};
+          .texts = texts,
+          .mayReplace = NewNames::mayReplace};
 }
 
 void AddTableOfFile(CLI::App& command, TableOfFile& table) {
@@ -148,6 +153,7 @@ void AddTableOfFile(CLI::App& command, TableOfFile& table) {
   AddList(command, "--text", table.texts,
           "Columns of the file that stay as they are written, though they look like numbers or dates");
   AddList(command, "--date", table.dates, "Columns of the file that must have dates, such as 2015-01-31");
+  NewNames::AddReplace(command);
   command.add_flag("--compress", table.compress, "Keep the rows compressed");
   command.add_flag("--levels", table.withLevels,
                    "Keep the levels of the text columns; the table then takes no more rows");

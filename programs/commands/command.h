@@ -59,8 +59,10 @@ CLI::Option* AddBy(
     const std::string& help = "For each value of these columns; rows that miss one are left out");
 CLI::Option* AddKeep(CLI::App& command, std::vector<std::string>& columns,
                      const std::string& help = "Columns of the table that come along");
+// Where several tables are made their names have these endings.
 CLI::Option* AddInto(CLI::App& command, std::string& table,
-                     const std::string& help = "Make a table with this name instead");
+                     const std::string& help = "Make a table with this name instead",
+                     const std::vector<std::string>& endings = {""});
 
 // A table and, usually, some of its rows: what most commands are about.
 struct TableRows {

@@ -9,6 +9,7 @@
 #include "client/files.h"
 #include "host/api/folder.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 #include "tables/saved/names.h"
@@ -72,7 +73,12 @@ void AddExport(CLI::App& command, const ServerAddress& server) {
                   "With .csv or .arrow at its end for other programs; else with formulas and formats for "
                   "'zolt import'")
       ->required();
+  NewNames::AddReplace(command);
   command.callback([&server, wishes] {
+    if (!NewNames::mayReplace && std::filesystem::is_regular_file(wishes->file)) {
+      throw std::runtime_error("There is a file " + wishes->file +
+                               " already. --replace puts the new one in its place.");
+    }
     const Selection rows = wishes->Selected();
     const bool isArrow = EndsWith(wishes->file, ".arrow") || EndsWith(wishes->file, ".arrows");
     if (!isArrow && !EndsWith(wishes->file, ".csv")) {
@@ -95,8 +101,9 @@ void AddImport(CLI::App& command, const ServerAddress& server) {
   };
   const auto names = std::make_shared<Names>();
   command.add_option("file", names->file)->required();
-  command.add_option("table", names->table, "The name of the new table")->required();
-  command.callback([&server, names] { ImportTable(server, names->file, names->table); });
+  NewNames::Add(command, command.add_option("table", names->table, "The name of the new table")->required());
+  command.callback(
+      [&server, names] { ImportTable(server, names->file, names->table, NewNames::mayReplace); });
 }
 const Command kImport("import", "Read a table from a file that export has written", AddImport, Topic::Tables);
 

@@ -150,7 +150,6 @@ bool HasLearnt(const ServerAddress& server, const FitQuestion& arguments, const 
 }
 
 void Run(const ServerAddress& server, const FitQuestion& arguments) {
-  arguments.kept.CheckNames(server);
   const ModelQuestion question = MakeQuestion(server, arguments);
   Selection rows = arguments.Selected(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 |= flag2::resultAsTable;
@@ -211,12 +210,14 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
       "Use rows that miss some values, too: missing classes are a class, and the mean stands for "
       "missing numbers");
   arguments->kept.AddTo(command);
-  command
-      .add_option("--residuals", arguments->residuals,
-                  "Make a table of the rows with their residuals and how much each has done to the model")
-      ->type_name("TABLE");
+  CLI::Option* const residuals =
+      command
+          .add_option("--residuals", arguments->residuals,
+                      "Make a table of the rows with their residuals and how much each has done to the model")
+          ->type_name("TABLE");
   CLI::Option* const results =
       command.add_option("--results", arguments->results, "Make a table of the results")->type_name("TABLE");
+  for (const CLI::Option* const made : {residuals, results}) NewNames::Add(command, made);
   command
       .add_flag("--code", arguments->wantsProgram,
                 "Print the model as a program that predicts the response, a formula for 'column', in place "

@@ -194,7 +194,7 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.add_flag("--central", question->isCentral,
                    "Find out which values are central in parts of any size, though that may take hours");
-  AddInto(command, question->made, "Make tables with this name instead");
+  AddInto(command, question->made, "Make tables with this name instead", {"", "_VERTICES", "_EDGES"});
   command.callback([&server, question] { ShowGraph(server, *question); });
 }
 const Command kGraph("graph", "Which values hang together, and which are the most central ones", AddGraph,

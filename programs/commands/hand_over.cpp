@@ -5,6 +5,7 @@
 #include "actions/files/storage.h"
 #include "client/hand_over.h"
 #include "client/load.h"
+#include "client/together.h"
 #include "host/api/kernel.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
@@ -38,11 +39,18 @@ Secret KeyOf(QJHandle& host, const StoredTable& file, const std::string& passwor
 
 bool IsGeneral(const Communicator& world) { return world.Rank() + 1 == world.Size(); }
 
+void CheckName(Communicator& world, const ServerAddress& server, const std::string& table) {
+  Together(world, [&] {
+    if (IsGeneral(world)) NewNames::Check(server, {table});
+  });
+}
+
 void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& server, const Wishes& wishes) {
   const char* const folder = std::getenv(kUsualFolder);
   if (!folder) throw std::runtime_error("Where was the table saved? Tell it with --files.");
   const std::string table =
       wishes.table.empty() ? TableNameOf(WithoutExtension(wishes.path), kUtf8) : wishes.table;
+  CheckName(world, server, table);
   HandOverSaved(
       world, server, table, Folder(folder), wishes.path,
       [&](const StoredTable& file) { return KeyOf(host, file, wishes.passwordFile); }, wishes.Options());
@@ -51,6 +59,7 @@ void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& ser
 
 void HandOverText(Communicator& world, const ServerAddress& server, const Wishes& wishes) {
   const std::string table = wishes.table.empty() ? TableNameOfCsv(wishes.path, kUtf8) : wishes.table;
+  CheckName(world, server, table);
   LoadedFile loaded;
   {
     Progress progress(world.Rank() == 0 ? OpenTerminal() : nullptr);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <stdexcept>
 
 #include "client/tables.h"
 #include "programs/commands/text_table.h"
@@ -15,6 +16,48 @@ namespace {
 Text NameOf(const ColumnInfo& column) { return Text(FieldText(column.record.name)); }
 
 }  // namespace
+
+std::multimap<const CLI::App*, std::pair<const CLI::Option*, std::string>>& NewNames::Known() {
+  static std::multimap<const CLI::App*, std::pair<const CLI::Option*, std::string>> known;
+  return known;
+}
+
+void NewNames::Add(CLI::App& command, const CLI::Option* option, const std::vector<std::string>& endings) {
+  for (const std::string& ending : endings) Known().emplace(&command, std::pair(option, ending));
+  AddReplace(command);
+}
+
+void NewNames::AddReplace(CLI::App& command) {
+  if (command.get_option_no_throw("--replace")) return;
+  command.add_flag("--replace", mayReplace, "In the place of what has that name already");
+}
+
+std::vector<std::string> NewNames::In(const CLI::App& command) {
+  std::vector<std::string> names;
+  const auto [begin, end] = Known().equal_range(&command);
+  for (auto known = begin; known != end; ++known) {
+    const auto& [option, ending] = known->second;
+    if (option->count() > 0) names.push_back(option->results().front() + ending);
+  }
+  return names;
+}
+
+void NewNames::Check(const ServerAddress& server, const std::vector<std::string>& names) {
+  if (names.empty()) return;
+  const std::vector<TableDescription> tables =
+      mayReplace ? std::vector<TableDescription>() : AskTables(server);
+  for (auto name = names.begin(); name != names.end(); ++name) {
+    const auto isIt = [wanted = Decode(*name)](const std::string& other) {
+      return IsSameName(Decode(other), wanted);
+    };
+    if (std::any_of(names.begin(), name, isIt)) {
+      throw std::runtime_error("Two new tables can't both be called " + *name + ".");
+    }
+    if (std::ranges::none_of(tables, isIt, &TableDescription::name)) continue;
+    throw std::runtime_error("There is a table " + WithoutControls(*name) +
+                             " already. --replace puts the new one in its place.");
+  }
+}
 
 AddedColumns::AddedColumns(const ServerAddress& server, const std::string& table,
                            const std::vector<Text>& carried)
@@ -33,7 +76,7 @@ Text AddedColumns::Find(TextView name) const {
 }
 
 void KeepMade(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
-  KeepTables(server, names);
+  KeepTables(server, names, NewNames::mayReplace);
   for (const auto& [made, name] : names) TellNames(server, name);
 }
 

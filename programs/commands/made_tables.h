@@ -1,6 +1,8 @@
 // Tables that commands leave behind.
 #pragma once
 
+#include <CLI/CLI.hpp>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -8,6 +10,25 @@
 #include "client/statistics.h"
 
 namespace zolt {
+
+// The names of new tables. They are looked up before the work, and nothing that has one goes unless people
+// say
+// --replace.
+class NewNames {
+ public:
+  // An option whose word is such a name. Where a command makes several tables it adds endings.
+  static void Add(CLI::App& command, const CLI::Option* option,
+                  const std::vector<std::string>& endings = {""});
+  static void AddReplace(CLI::App& command);
+
+  static std::vector<std::string> In(const CLI::App& command);
+  static void Check(const ServerAddress& server, const std::vector<std::string>& names);
+
+  static inline bool mayReplace = false;
+
+ private:
+  static std::multimap<const CLI::App*, std::pair<const CLI::Option*, std::string>>& Known();
+};
 
 // What the server has put beside the columns that came along. Where one of these has the name of an answer,
 // the answer has another one, and its own as a label.
@@ -22,7 +43,8 @@ class AddedColumns {
   std::vector<ColumnInfo> columns;
 };
 
-// Gives temporary tables their names, and tells which columns couldn't have theirs.
+// Gives temporary tables their names, in the place of others if these may go, and tells which columns
+// couldn't have theirs.
 void KeepMade(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names);
 inline void KeepMade(const ServerAddress& server, const std::string& made, const std::string& name) {
   KeepMade(server, {{made, name}});

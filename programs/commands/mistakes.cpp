@@ -7,6 +7,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
 #include "programs/commands/words.h"
@@ -89,13 +90,17 @@ Text ReadText(const ServerAddress& server, const std::string& table, const std::
 }
 
 void CheckWords(const ServerAddress& server, CLI::App& command) {
+  if (!command.get_subcommands().empty()) return CheckWords(server, *command.get_subcommands().front());
+  NewNames::Check(server, NewNames::In(command));
   const auto words = [&](const char* option) {
     const CLI::Option* const found = command.get_option_no_throw(option);
     return found ? found->results() : std::vector<std::string>();
   };
   const std::vector<std::string> table = words("table"), clause = words("--where"), columns = words("--keep"),
                                  by = words("--by");
-  if (table.empty()) return;
+  constexpr std::string_view kMakingOne[] = {"load", "import", "hand-over"};  // of what a file has
+  const bool isNew = std::ranges::find(kMakingOne, command.get_name()) != std::end(kMakingOne);
+  if (table.empty() || isNew) return;
   const bool hasFormats = !by.empty() && by.front().find(':') != std::string::npos;
   const DateColumns known =
       clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());

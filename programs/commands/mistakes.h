@@ -15,7 +15,8 @@ namespace zolt {
 // Programs may look up other tables.
 Text ReadText(const ServerAddress& server, const std::string& table, const std::string& text, Purpose purpose,
               const std::vector<std::string>& lookups = {});
-// The same for the clause of a command. Throws for columns that are to come along, but aren't there.
+// The same for the clause of a command. Throws for columns that are to come along, but aren't there, and for
+// names of new tables that are taken.
 void CheckWords(const ServerAddress& server, CLI::App& command);
 
 }  // namespace zolt

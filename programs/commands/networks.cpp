@@ -110,7 +110,6 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       ->excludes("--model")
       ->excludes("--into");
   command.callback([&server, options] {
-    options->kept.CheckNames(server);
     PassingTable made(server);
     const NetworkReply reply = Train(server, *options, made);
     if (const QJTable* const program = reply.Find(U"CodeGen")) {

@@ -248,23 +248,12 @@ std::string WithRoom(const std::string& line, const Transcoder& encoding) {
 }  // namespace
 
 void KeptModel::AddTo(CLI::App& command) {
-  command.add_option("--model", model, "Keep the model as a table of this name, for 'zolt score'")
-      ->type_name("TABLE");
+  NewNames::Add(
+      command,
+      command.add_option("--model", model, "Keep the model as a table of this name, for 'zolt score'")
+          ->type_name("TABLE"));
   CLI::Option* const table = AddInto(command, into, "Make a table of the rows with what the model predicts");
   AddKeep(command, columns, "Columns that come along there; all of them by default")->needs(table);
-}
-
-void KeptModel::CheckNames(const ServerAddress& server) const {
-  if (!IsWanted()) return;
-  std::vector<std::string> taken;
-  for (const TableDescription& table : AskTables(server)) taken.push_back(table.name);
-  for (const std::string& name : {model, into}) {
-    const auto isIt = [&](const std::string& each) { return IsSameName(Decode(each), Decode(name)); };
-    if (!name.empty() && std::ranges::any_of(taken, isIt)) {
-      throw std::runtime_error("The table name \"" + name + "\" is in use.");
-    }
-    taken.push_back(name);
-  }
 }
 
 void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {
@@ -329,6 +318,7 @@ void UploadProgram(const ServerAddress& server, const std::string& table, const 
     const std::string result = i < program.results.size() ? Encode(program.results[i]) : "";
     writer.Add(static_cast<double>(i)).Add(lines[i]).Add(result);
   }
+  if (NewNames::mayReplace) (void)DropIfThere(server, table);
   TableUpload upload(server, table, *layout.Columns(),
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
   upload.Send(writer.Take());

@@ -18,8 +18,6 @@ struct KeptModel {
 
   void AddTo(CLI::App& command);
   bool IsWanted() const { return !model.empty() || !into.empty(); }
-  // Fails when one of the tables can't have its name, which is better known before a model is made.
-  void CheckNames(const ServerAddress& server) const;
   // Gives a temporary table with a model its name, or drops it.
   void Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const;
 };

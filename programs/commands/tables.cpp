@@ -18,6 +18,7 @@ namespace {
 
 void Load(const ServerAddress& server, const std::string& file, const std::string& table,
           const LoadOptions& options) {
+  NewNames::Check(server, {table});
   LoadedFile loaded;
   {
     Progress progress;
@@ -62,6 +63,9 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
     const LoadOptions options = wishes->Options();
     if (IsTableFile(wishes->file)) {
       if (!wishes->table.empty()) throw CLI::ValidationError("A saved table has the name of its file.");
+      if (NewNames::mayReplace) {  // it couldn't come back
+        throw CLI::ValidationError("--replace", "Saved tables take no other one's place: drop that first.");
+      }
       const Secret password = ReadPassword(wishes->passwordFile);
       std::printf("%s is loaded.\n", AskLoad(server, wishes->file, password, options).c_str());
     } else if (wishes->isNamed->count() > 0 && wishes->table.empty()) {

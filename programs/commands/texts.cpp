@@ -143,7 +143,8 @@ void AddText(CLI::App& command, const ServerAddress& server) {
                      "Table with columns Term and Parent, as which it counts");
   command.add_flag("--all-words", options->hasAllWords, "Also those such as \"the\" and \"with\"");
   AddInto(command, options->keep,
-          "Make tables, too: TABLE_TERMS and, with topics, TABLE_TOPICS, TABLE_WEIGHTS and TABLE_TEXTS");
+          "Make tables, too: TABLE_TERMS and, with topics, TABLE_TOPICS, TABLE_WEIGHTS and TABLE_TEXTS",
+          {"_TERMS", "_TOPICS", "_WEIGHTS", "_TEXTS"});
   command.callback([&server, options] {
     CheckHasTexts(server, options->table, options->column);
     TextsQuestion question = MakeQuestion(*options);

@@ -160,7 +160,6 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
   AddTreeOptions(command, *options);
   command.callback([&server, options] {
-    options->kept.CheckNames(server);
     using Tree = QJPLIM_DTREE_PARMS;
     TreeWish wish = options->Wish(server);
     wish.parameters.pruneTree = 1;
@@ -235,7 +234,6 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.add_option("--seed", options->seed, "The same one gives the same forest")->capture_default_str();
   command.callback([&server, options] {
-    options->kept.CheckNames(server);
     TreeWish wish = options->Wish(server);
     wish.forest.nTree = options->trees;
     wish.forest.seed = options->seed;

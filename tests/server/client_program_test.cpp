@@ -308,14 +308,54 @@ TEST_F(ClientProgram, CountsNumbersInTheirOrder) {
 
 TEST_F(ClientProgram, MakesNoModelForANameThatIsTaken) {
   Run("zolt load " + file + " t");
-  for (const char* const names : {"--into new --model T", "--model new --into t", "--model new --into NEW"}) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"--into new --model T", "There is a table T already. --replace puts the new one in its place.\n"},
+      {"--model new --into t", "There is a table t already. --replace puts the new one in its place.\n"},
+      {"--model new --into NEW", "Two new tables can't both be called NEW.\n"}};
+  for (const auto& [names, text] : cases) {
     for (const char* const model : {"tree t n", "forest t n", "fit t 'n = größe'", "network t 'n = größe'"}) {
       const auto failed = Run(std::string("zolt ") + model + ' ' + names);
       EXPECT_EQ(failed.exitCode, 1) << model << ' ' << names;
-      EXPECT_THAT(failed.text, testing::HasSubstr("in use")) << model << ' ' << names;
+      EXPECT_EQ(failed.text, text) << model << ' ' << names;
     }
   }
   EXPECT_EQ(Run("zolt tables --csv | wc -l").text, "2\n");
+}
+
+TEST_F(ClientProgram, ReplacesNothingUnlessItIsTold) {
+  Run("printf 'n\n1\n2\n' > " + file + "; zolt load " + file + " t; zolt column t 'm = n + 1'");
+  const std::string out = file + ".zolt";
+  Run("rm -f " + out + "; zolt export t " + out);
+  const std::pair<std::string, const char*> cases[] = {
+      {"load " + file + " T --where 'n > 1'", "n\n2\n"},
+      {"import " + out + " t", "n,m\n1,2\n2,3\n"},
+      {"derive t 'k = n * 2' --into t", "k\n2\n4\n"},
+      {"tree t k --number --model new --into t", "k,k_predicted\n2,3\n4,3\n"},
+      {"export t " + out, "k,k_predicted\n2,3\n4,3\n"},
+      {"column t 'm = k'", "k,k_predicted,m\n2,3,2\n4,3,4\n"},
+      {"column t 'm = m + 1'", "k,k_predicted,m\n2,3,3\n4,3,5\n"},
+  };
+  for (const auto& [words, rows] : cases) {
+    const std::string before = Run("zolt fetch t --csv").text;
+    const Answer refused = Run("zolt " + words);
+    if (refused.exitCode != 0) {
+      EXPECT_THAT(refused.text, testing::HasSubstr("already. --replace puts the new one in its place.\n"));
+      EXPECT_EQ(Run("zolt fetch t --csv").text, before) << words;
+      EXPECT_EQ(Run("zolt " + words + " --replace").exitCode, 0) << words;
+    }
+    EXPECT_EQ(Run("zolt fetch t --csv").text, rows) << words;
+  }
+  // What is there stays when nothing comes in its place.
+  const std::string before = Run("zolt fetch t --csv").text;
+  const std::string useless[] = {"load " + file + " t --where 'nobody > 1'", "load /nowhere.csv t",
+                                 "import " + file + " t", "column t 'm = k +'",
+                                 "derive t 'x = 1 +' --into t"};
+  for (const std::string& words : useless) {
+    EXPECT_EQ(Run("zolt " + words + " --replace").exitCode, 1) << words;
+    EXPECT_EQ(Run("zolt fetch t --csv").text, before) << words;
+  }
+  EXPECT_EQ(Run("zolt tables --csv | wc -l").text, "3\n");
+  std::filesystem::remove(out);
 }
 
 TEST_F(ClientProgram, GivesProgramsNothingButTables) {
@@ -391,7 +431,7 @@ TEST_F(ClientProgram, LeavesNoTablesThatNobodySees) {
       " k_edges");
   const std::string memory = "zolt fetch _T_ZOLTMEMORY TableAllocatedMemory --csv";
   const std::string before = Run(memory).text;
-  EXPECT_EQ(Run("zolt graph t a b --into k").text, "The table name \"K_EDGES\" is in use.\n");
+  EXPECT_THAT(Run("zolt graph t a b --into k").text, testing::HasSubstr("There is a table k_EDGES already."));
   EXPECT_EQ(
       Run("zolt graph t a b --by n --into m; zolt drop m; zolt drop m_vertices; zolt drop m_edges").text, "");
   Await([&] { return Run(memory).text == before; });
@@ -694,7 +734,7 @@ TEST_F(ClientProgram, LeavesFilesAsTheyWereWhenTheDiskIsFull) {
   (void)Run("zolt load " + file + " t; zolt derive t \"do i = 1 to 1e5; output; end;\" --into many");
   for (const std::string name : {"t.csv", "t.arrow", "t.zolt"}) {
     EXPECT_EQ(onDisk("zolt export t " + name + "; cp " + name + " before; zolt export many " + name +
-                     "; cmp before " + name + "; ls -A")
+                     " --replace; cmp before " + name + "; ls -A")
                   .text,
               name + " can't be written: the disk is full.\nbefore\n" + name + "\n");
   }

@@ -203,7 +203,7 @@ class MadeTables : public ClientProgram {
   }
 
   void ExpectSameAnswers(const std::string& rows) const {
-    EXPECT_EQ(Run("zolt export made " + file + " && cat " + file).text, rows);
+    EXPECT_EQ(Run("zolt export made " + file + " --replace && cat " + file).text, rows);
     const Cells lines = Split(rows, '\n'), columns = Columns("made"), names = Split(lines.at(0), ',');
     const Cells summary = Split(Run("zolt summary made --csv").text, '\n');
     const Cells headings = Split(summary.at(0), ',');
