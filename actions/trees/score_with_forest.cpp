@@ -146,6 +146,7 @@ class ForestRowWriter {
       for (std::size_t tree = 0; tree < shownTrees; ++tree) {
         target.Add(votes.Answer(tree)).Add(votes.HasAnswer(tree) ? votes.LeafOf(tree) : kMissing);
       }
+      for (std::size_t i = 0; HasShareColumns(scoring) && i < levels; ++i) target.Add(Share(i));
       if (!hasShares) continue;
       if (forest.HasClasses()) {
         target.Add(std::string_view(forest.First().nodes.front().target->texts[level]));
@@ -158,6 +159,9 @@ class ForestRowWriter {
   }
 
  private:
+  double Share(std::size_t level) const {
+    return votes.isJudged ? votes.Votes(level) / static_cast<double>(forest.trees.size()) : kMissing;
+  }
   // Whether the answer can be compared with what the row has.
   bool IsCompared(const TreeWalker& walker, std::size_t row) const {
     return votes.isJudged && walker.HasTarget(row) && !scoring.question.Has(RandomForestOptions::kKeepTarget);
@@ -233,6 +237,7 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     const Text number = FromAscii(std::to_string(i)) + U'_';
     add({U"_Tree" + number, U"_Leaf" + number});
   }
+  AddShareColumns(scoring, U"_RF_P", layout);
   if (question.Has(question.forest.kShares)) {
     forest.HasClasses() ? layout.AddChrVar(U"_RF_Level_", static_cast<std::int64_t>(width))
                         : layout.AddNumVar(U"_RF_BinID_");

@@ -110,7 +110,9 @@ void AddPredictionColumns(const RequestContext& ccx, const Forest& forest, std::
 class TreeRowWriter {
  public:
   explicit TreeRowWriter(const Scoring& itsScoring)
-      : scoring(itsScoring), tree(scoring.forest.First()), levels(static_cast<std::size_t>(tree.Levels())) {}
+      : scoring(itsScoring), tree(scoring.forest.First()), levels(static_cast<std::size_t>(tree.Levels())) {
+    if (HasShareColumns(scoring)) FindShares();
+  }
 
   void operator()(TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& to) {
     const Forest& forest = scoring.forest;
@@ -141,10 +143,25 @@ class TreeRowWriter {
         AddShare(node, level, isKept && forest.HasMeans() ? walker.Target(row) : kMissing, target);
       if (hasShares && forest.First().targetBins > 1)
         target.Add(walker.HasTarget(row) ? walker.TargetLevel(row) : 0);
+      for (std::size_t i = 0; i < classes; ++i) {
+        target.Add(node ? shares[static_cast<std::size_t>(leaf) * classes + i] : kMissing);
+      }
     }
   }
 
  private:
+  // Each node has classes in an order of its own, and columns that of the root.
+  void FindShares() {
+    const std::vector<std::string>& texts = tree.nodes.front().target->texts;
+    classes = texts.size();
+    for (const TreeNode& node : tree.nodes) {
+      for (const std::string& text : texts) {
+        const auto place = std::ranges::find(node.target->texts, text) - node.target->texts.begin();
+        const bool isThere = place < std::ssize(node.shares);
+        shares.push_back(isThere ? node.shares[static_cast<std::size_t>(place)] : kMissing);
+      }
+    }
+  }
   std::int32_t LeafOf(double value) const {
     if (scoring.forest.HasMeans()) return -1;
     const auto holds = [&](const TreeNode& node) {
@@ -177,6 +194,8 @@ class TreeRowWriter {
   const Scoring& scoring;
   const TreeModel& tree;
   const std::size_t levels;
+  std::size_t classes = 0;  // that have columns
+  std::vector<double> shares;
 };
 
 }  // namespace
@@ -213,6 +232,7 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
     layout.AddNumVar(U"_DT_P_");
     if (forest.First().targetBins > 1) layout.AddNumVar(U"_BinID_");
   }
+  AddShareColumns(scoring, U"_DT_P", layout);
   const TreeRowWriter writer(scoring);
   return scored.Make([&](Worker&) { return TreeScorer<TreeRowWriter>{scoring, writer}; }, made);
 }

@@ -36,4 +36,18 @@ RowPart Scoring::PartOf(const SelectedRows& rows, std::size_t i, const TreeWalke
   return isLeftOut ? RowPart::LeftOut : RowPart::Scored;
 }
 
+bool HasShareColumns(const Scoring& scoring) {
+  const TreeQuestion& question = scoring.question;
+  return scoring.forest.HasClasses() && (question.isForest ? question.Has(RandomForestOptions::kShareColumns)
+                                                           : question.Has(QJPLIM_DTREE_PARMS::kShareColumns));
+}
+
+void AddShareColumns(const Scoring& scoring, TextView name, RowLayout& layout) {
+  if (!HasShareColumns(scoring)) return;
+  const std::size_t classes = scoring.forest.First().nodes.front().target->texts.size();
+  for (std::size_t i = 0; i < classes; ++i) {
+    layout.AddNumVar(Text(name) + FromAscii(std::to_string(i)) + U'_');
+  }
+}
+
 }  // namespace zolt

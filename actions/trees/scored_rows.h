@@ -31,6 +31,10 @@ struct Scoring {
   Status Prepare(RequestContext& ccx, const TreeDesign& design);
 };
 
+// Whether classes have columns for their shares, named by their places in the first node.
+bool HasShareColumns(const Scoring& scoring);
+void AddShareColumns(const Scoring& scoring, TextView name, RowLayout& layout);
+
 // Writes what trees say about rows, or the targets that these keep, into a table. `Say` does that for one
 // row, in which it may begin one or several of the table.
 template <typename Say>

@@ -1,24 +1,49 @@
 #include <cstdio>
 
 #include "client/models.h"
+#include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/predictions.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/literals.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
 
-// What a model with many classes says beside its prediction belongs to whichever class that names.
+// Whether some row is of the class whose chance the column has by its name.
+bool IsOfClass(const ServerAddress& server, const std::string& table, const ColumnInfo& target,
+               TextView chance) {
+  const Text name = GenerateNLiteral(Text(FieldText(target.record.name))),
+             level(chance.substr(kChanceOf.size()));
+  const bool isText = target.record.type != QJPLIM_COLINFO::kNumeric;
+  if (!isText && !TextToNumber(Encode(level))) return false;
+  const Text is = isText ? U"left(" + name + U") = '" + DupSingleQuote(level) + U'\'' : name + U" = " + level;
+  return AskRows(server, {.rows = {table, is}, .columns = {Text(FieldText(target.record.name))}, .count = 1})
+             .Rows() > 0;
+}
+
+// What a model says of classes belongs to one of them, which isn't always the one that is asked for.
 void CheckChances(const ServerAddress& server, const std::string& table, const Text& target,
-                  const std::vector<Text>& predictions) {
+                  const std::vector<Text>& predictions, const std::vector<Text>& events) {
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
-  if (!FindColumn(columns, target + U"_predicted")) return;
+  const ColumnInfo* const found = FindColumn(columns, target);
+  const auto refuse = [](const Text& prediction, const std::string& why) {
+    throw CLI::ValidationError("--event", Encode(prediction) + " is the chance of " + why);
+  };
   for (const Text& prediction : predictions) {
-    if (!IsSameName(prediction, target + U"_chance")) continue;
-    throw CLI::ValidationError(
-        "--event", Encode(prediction) + " is the chance of the class that is predicted, not of one event.");
+    if (IsSameName(prediction, target + U"_chance") && FindColumn(columns, target + U"_predicted")) {
+      refuse(prediction, "the class that is predicted, not of one event.");
+    }
+    if (!found || !IsSameName(prediction.substr(0, kChanceOf.size()), kChanceOf)) continue;
+    for (const Text& event : events) {
+      if (IsSameName(NameOfChance(event), prediction)) continue;
+      if (IsOfClass(server, table, *found, prediction))
+        refuse(prediction, "another class than " + Encode(event) + '.');
+    }
   }
 }
 
@@ -44,7 +69,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.callback([&server, question] {
     if (!question->events.empty()) {
-      CheckChances(server, question->table, Decode(question->target), Decode(question->predictions));
+      CheckChances(server, question->table, Decode(question->target), Decode(question->predictions),
+                   Decode(question->events));
     }
     const std::vector<QJTable> tables = AskAssessment(server, question->Selected(question->by),
                                                       {.predictions = Decode(question->predictions),

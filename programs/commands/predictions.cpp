@@ -47,63 +47,38 @@ Text Cut(const ColumnName& name) {
   return FreeName(name, [](TextView) { return false; });
 }
 Text NameOfPrediction(TextView target) { return Cut({{}, target, U"_predicted"}); }
-Text NameOfChance(TextView level) { return Cut({U"chance_of_", level, {}}); }
 
 Text Assign(TextView name, TextView value) {
   return GenerateNLiteral(Text(name)) + U" = " + Text(value) + U"; ";
 }
 
-// What the server says about rows, in its own form: of classes a row for each of them.
+// What the server says about rows, in its own form.
 struct Answers {
   const std::string& table;
   Text target;
   Text prediction;
-  Text level{}, chance{};  // none for numbers
+  std::vector<std::pair<Text, Text>> chances{};  // classes with their columns; none for numbers
 };
 
-// The rows that say all about one that was scored, and the program that names it as people like it.
-struct Choice {
-  Text where, program;
-  std::vector<Text> results;
-};
-
-Choice Choose(const ServerAddress& server, const Answers& answers) {
-  const std::vector<Text> names = NamesOf(server, answers.table);
-  const Text prediction = NameBeside(names, NameOfPrediction(answers.target));
-  const bool hasClasses = !answers.level.empty();
+// The same as people like it. Of two classes one chance says all.
+std::string Finish(const ServerAddress& server, Answers answers, std::vector<Text> columns) {
+  std::vector<Text> names = NamesOf(server, answers.table);
+  Text program;
+  const auto add = [&](const Text& result, TextView value) {
+    const Text name = NameBeside(names, result);
+    names.push_back(name);
+    columns.push_back(name);
+    program += Assign(name, value);
+  };
+  const bool hasClasses = !answers.chances.empty();
   // The texts of numbers stand at the right.
-  const Text value = hasClasses ? U"left(" + answers.prediction + U")" : answers.prediction;
-  Choice choice{{}, Assign(prediction, value), {prediction}};
-  if (!hasClasses) return choice;
-  constexpr std::int64_t kEnough = 3;  // to see whether there are two
-  const QJTable first =
-      AskRows(server, {.rows = {answers.table}, .columns = {answers.level}, .count = kEnough});
-  if (first.Rows() == 0) return choice;
-  std::vector<Text> levels;
-  for (std::size_t row = 0; row < first.Rows(); ++row) {
-    levels.push_back(Decode(Trimmed(first.Columns()[0].TextAt(row))));
-  }
-  std::ranges::sort(levels);
-  levels.erase(std::unique(levels.begin(), levels.end()), levels.end());
-  const bool areTwo = levels.size() == 2;
-  const Text chance =
-      NameBeside(names, areTwo ? NameOfChance(levels.back()) : Cut({{}, answers.target, U"_chance"}));
-  choice.program += Assign(chance, answers.chance);
-  choice.results.push_back(chance);
-  // Rows that can't be predicted have no class.
-  choice.where = areTwo
-                     ? U"left(" + answers.level + U") = " + Quoted(levels.back())
-                     : answers.level + U" = " + answers.prediction + U" or (missing(" + answers.prediction +
-                           U") and left(" + answers.level + U") = " + Quoted(levels.front()) + U")";
-  return choice;
-}
-
-std::string Finish(const ServerAddress& server, const Answers& answers, std::vector<Text> columns) {
-  const Choice choice = Choose(server, answers);
-  columns.insert(columns.end(), choice.results.begin(), choice.results.end());
-  return AskScoredTable(
-      server,
-      {.rows = {answers.table, choice.where}, .program = choice.program, .variables = std::move(columns)});
+  add(NameOfPrediction(answers.target),
+      hasClasses ? U"left(" + answers.prediction + U")" : answers.prediction);
+  std::ranges::sort(answers.chances);
+  if (answers.chances.size() == 2) answers.chances.erase(answers.chances.begin());
+  for (const auto& [level, chance] : answers.chances) add(NameOfChance(level), chance);
+  return AskScoredTable(server,
+                        {.rows = {answers.table}, .program = program, .variables = std::move(columns)});
 }
 
 // Trees look for the column that they tell, which new rows may lack. Their leaves know its type.
@@ -118,46 +93,61 @@ void AddTarget(const ServerAddress& server, const Text& target, const std::strin
 
 std::string PredictWithTrees(const ServerAddress& server, Selection rows, const std::string& model,
                              const std::vector<Text>& known, const std::vector<Text>& columns) {
-  const bool isForest = Has(known, U"_TreeID_"), areNumbers = Has(known, U"_TargetMean_");
-  const QJTable first = AskRows(server, {.rows = {model}, .columns = {U"_Target_"}, .count = 1});
-  TreeWish wish{.target = Decode(Trimmed(first.Columns()[0].TextAt(0))), .carried = columns, .model = model};
+  const bool isForest = Has(known, U"_TreeID_");
+  std::vector<Text> facts{U"_Target_"};
+  const auto isOfClass = [](const Text& name) {
+    return name.starts_with(U"_TargetVal") && name != U"_TargetValue_";
+  };
+  std::ranges::copy_if(known, std::back_inserter(facts), isOfClass);
+  const QJTable root =
+      AskRows(server, {.rows = {model, isForest ? U"_NodeID_ = 0 and _TreeID_ = 0" : U"_NodeID_ = 0"},
+                       .columns = facts,
+                       .count = 1});
+  const auto fact = [&](std::size_t i) { return Decode(Trimmed(root.Columns()[i].TextAt(0))); };
+  TreeWish wish{.target = fact(0), .carried = columns, .model = model};
   AddTarget(server, wish.target, model, rows);
   PassingTable scored(server);
   if (isForest) {
-    wish.forest.flags = RandomForestOptions::kScore;
-    if (!areNumbers) wish.forest.flags |= RandomForestOptions::kShares;
+    wish.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kShareColumns;
     scored.Take(AskForest(server, rows, wish, true).made);
   } else {
     using Tree = QJPLIM_DTREE_PARMS;
-    wish.parameters.treeFlag = Tree::kScore | Tree::kAsTable;
-    if (!areNumbers) wish.parameters.treeFlag |= Tree::kShares;
+    wish.parameters.treeFlag = Tree::kScore | Tree::kAsTable | Tree::kShareColumns;
     scored.Take(AskTree(server, rows, wish).scored);
   }
   const AddedColumns added(server, scored.Name(), columns);
   Answers answers{scored.Name(), wish.target, added.Find(isForest ? U"_Vote_" : U"_TargetMean_")};
-  if (!areNumbers) {
-    answers.prediction = added.Front();
-    answers.level = added.Find(isForest ? U"_RF_Level_" : U"_DT_Level_");
-    answers.chance = added.Find(isForest ? U"_RF_P_" : U"_DT_P_");
+  if (facts.size() > 1) answers.prediction = added.Front();
+  for (std::size_t i = 1; i < facts.size(); ++i) {
+    const Text column = (isForest ? U"_RF_P" : U"_DT_P") + Decode(std::to_string(i - 1)) + U'_';
+    answers.chances.emplace_back(fact(i), added.Find(column));
   }
-  return Finish(server, answers, columns);
+  return Finish(server, std::move(answers), columns);
 }
 
 std::string PredictWithNetwork(const ServerAddress& server, const Selection& rows, const std::string& model,
-                               const std::vector<Text>& columns) {
-  constexpr int kOutput = 3;
+                               const std::vector<Text>& known, const std::vector<Text>& columns) {
+  constexpr std::int32_t kOutputs = 3;  // among nodes
+  const bool hasClasses = Has(known, U"_LevName_");
+  std::vector<Text> facts{U"_VarName_"};
+  if (hasClasses) facts.insert(facts.end(), {U"_LevName_", U"_LevNameLen_"});
   const QJTable outputs =
-      AskRows(server, {.rows = {model, U"_NodeType_ = " + Decode(std::to_string(kOutput))},
-                       .columns = {U"_VarName_"},
-                       .count = 1});
+      AskRows(server, {.rows = {model, U"_NodeType_ = " + Decode(std::to_string(kOutputs))},
+                       .columns = facts,
+                       .order = {U"_NodeID_"}});
   if (outputs.Rows() == 0) throw std::runtime_error("This network predicts no column.");
   NetworkWish wish{.carried = columns, .model = model};
-  wish.parameters.neuralFlags = ANNParms::kScore | ANNParms::kShares;
+  wish.parameters.neuralFlags = ANNParms::kScore;
+  wish.parameters.listNode = kOutputs;
   const PassingTable scored(server, AskNetwork(server, rows, wish, true).made);
   const AddedColumns added(server, scored.Name(), columns);
-  const Answers answers{scored.Name(), Decode(Trimmed(outputs.Columns()[0].TextAt(0))), added.Front(),
-                        added.Find(U"_NN_Level_"), added.Find(U"_NN_P_")};
-  return Finish(server, answers, columns);
+  Answers answers{scored.Name(), Decode(Trimmed(outputs.Columns()[0].TextAt(0))), added.Front()};
+  for (std::size_t i = 0; hasClasses && i < outputs.Rows(); ++i) {
+    if (IsMissing(outputs.Columns()[2].Numbers()[i])) break;  // the target is a number
+    answers.chances.emplace_back(Decode(Trimmed(outputs.Columns()[1].TextAt(i))),
+                                 added.Find(U"_Node_" + Decode(std::to_string(i))));
+  }
+  return Finish(server, std::move(answers), columns);
 }
 
 KeptProgram DownloadProgram(const ServerAddress& server, const std::string& table) {
@@ -246,6 +236,8 @@ std::string WithRoom(const std::string& line, const Transcoder& encoding) {
 }
 
 }  // namespace
+
+Text NameOfChance(TextView level) { return Cut({Text(kChanceOf), level, {}}); }
 
 void KeptModel::AddTo(CLI::App& command) {
   NewNames::Add(
@@ -344,7 +336,7 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const st
   const std::vector<Text> known = NamesOf(server, model);
   if (Has(known, kProgram)) return Predict(server, rows, DownloadProgram(server, model), std::move(columns));
   if (columns.empty()) columns = NamesOf(server, rows.table);
-  if (Has(known, U"_StdData_")) return PredictWithNetwork(server, rows, model, columns);
+  if (Has(known, U"_StdData_")) return PredictWithNetwork(server, rows, model, known, columns);
   if (Has(known, U"_DTreeVarType_")) return PredictWithTrees(server, rows, model, known, columns);
   throw std::runtime_error(model + " is no model that --model has kept.");
 }

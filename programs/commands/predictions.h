@@ -1,5 +1,5 @@
 // What models say about rows, in one form for all models: columns that come along, then TARGET_predicted and,
-// for classes, a chance. Of two classes it is always that of the last one, such as yes or 1.
+// for classes, chance_of_CLASS for each. Of two classes only the last one has it, such as yes or 1.
 #pragma once
 
 #include <CLI/CLI.hpp>
@@ -10,6 +10,9 @@
 #include "client/statistics.h"
 
 namespace zolt {
+
+inline constexpr TextView kChanceOf = U"chance_of_";
+Text NameOfChance(TextView level);
 
 // What commands that make models leave behind.
 struct KeptModel {

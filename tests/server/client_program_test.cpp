@@ -296,6 +296,32 @@ TEST_F(ClientProgram, TakesNoChanceOfAnyClassForThatOfAnEvent) {
               testing::HasSubstr("kind_chance is the chance of the class that is predicted"));
 }
 
+// Each class has its own chance, which judges no other.
+TEST_F(ClientProgram, TellsTheChancesOfAllClasses) {
+  Run("(echo x,kind; for i in $(seq 60); do echo $((i % 30)),k$((i % 30 / 10)); done) > " + file +
+      "; zolt load " + file + " t");
+  for (const std::string model : {"tree t kind x", "forest t kind x --trees 9", "network t 'kind = x'"}) {
+    Run("zolt " + model + " --into own");
+    EXPECT_THAT(Run("zolt head own --csv --rows 1").text,
+                testing::StartsWith("x,kind,kind_predicted,chance_of_k0,chance_of_k1,chance_of_k2\n1,k0,k0,"))
+        << model;
+    EXPECT_EQ(Run("zolt count own --where 'abs(chance_of_k0 + chance_of_k1 + chance_of_k2 - 1) < 1e-9'").text,
+              "60\n")
+        << model;
+    for (const std::string k : {"k0", "k1", "k2"}) {
+      const std::string best = Run("zolt count own --where \"kind_predicted = '" + k + "' and chance_of_" +
+                                   k + " = max(chance_of_k0, chance_of_k1, chance_of_k2)\"")
+                                   .text;
+      EXPECT_EQ(best, Run("zolt count own --where \"kind_predicted = '" + k + "'\"").text) << model;
+    }
+    EXPECT_EQ(Run("zolt assess own kind chance_of_k1 --event k1").exitCode, 0) << model;
+    EXPECT_THAT(Run("zolt assess own kind chance_of_k1 --event k2 2>&1").text,
+                testing::HasSubstr("chance_of_k1 is the chance of another class than k2"))
+        << model;
+    Run("zolt drop own");
+  }
+}
+
 TEST_F(ClientProgram, NamesStatisticsOfNoGroups) {
   Run("printf 's,n\\na,1\\nb,2\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt aggregate t n:sum n:max --by s --where 'n > 2' --csv").text, "s,n:sum,n:max\n");
