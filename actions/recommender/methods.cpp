@@ -25,7 +25,10 @@ class MethodBuild {
 
   // What all processes must know or do. Collective.
   Status Prepare(const KeptMethod* former) {
-    if (made.kind == MethodKind::Ensemble) return ChooseMembers(former);
+    if (made.kind == MethodKind::Ensemble) {
+      RETURN_IF_FAILED(ChooseMembers(former));
+      return FindTaught();
+    }
     if (former) return made.tables = former->tables, Status();
     switch (made.kind) {
       case MethodKind::Cluster: return FindAlike(ccx, found, question, groups);
@@ -48,7 +51,8 @@ class MethodBuild {
     }
     const RatingRows& known = made.heldOut ? rest : all;
     RETURN_IF_FAILED(Learn(known));
-    return made.heldOut ? made.heldOut->Judge(ccx.Workers(), *made.method, known) : Status();
+    return made.heldOut ? made.heldOut->Judge(ccx.Workers(), judged ? *judged : *made.method, known)
+                        : Status();
   }
 
   // Lets others see its tables. Collective.
@@ -71,7 +75,7 @@ class MethodBuild {
       case MethodKind::SlopeOne: return BuildSlopeOne(pool, now.ratings, known, made.method);
       case MethodKind::Knn: {
         const NeighbourRules rules = question.Neighbours();
-        if (rules.measure < rules.kCosine || rules.measure > rules.kAdjustedCosine || rules.most < 1) {
+        if (rules.measure < rules.kCosine || rules.measure > rules.kAdjustedCosine) {
           return ZOLT_E_INVALID_ARGUMENT;
         }
         return BuildNeighbours(pool, now.ratings, known, rules, made.method);
@@ -111,15 +115,16 @@ class MethodBuild {
   }
 
   Status LearnWeights(const RatingRows& known) {
-    std::vector<SharedMethod> members;
-    for (const SharedKeptMethod& each : made.members) {
-      if (each->method->ratings != now.ratings) return ReportOutdated(each->label);
-      members.push_back(each->method);
+    std::vector<EnsembleMember> members;
+    for (std::size_t i = 0; i < made.members.size(); ++i) {
+      const KeptMethod& each = *made.members[i];
+      if (each.method->ratings != now.ratings) return ReportOutdated(each.label);
+      members.push_back({each.method, each.where.empty() ? nullptr : &taught[i]});
     }
     made.weights.resize(members.size(), 1 / static_cast<double>(members.size()));
     FitHistory history;
     RETURN_IF_FAILED(BuildEnsemble(ccx.Workers(), now.ratings, known, members, question.Ensemble(),
-                                   made.weights, history, made.method));
+                                   made.weights, history, made.method, judged));
     if (question.Has(question.kDetails)) tables = EnsembleTables(*found.recommender, history, made);
     return {};
   }
@@ -156,6 +161,16 @@ class MethodBuild {
     return count(true) > 0 && count(false) > 0 ? ZOLT_E_RECOM_ENSEMBLE_MIXED : Status();
   }
 
+  // What members have learned from that were built from some of the ratings. Collective.
+  Status FindTaught() {
+    taught.resize(made.members.size());
+    for (std::size_t i = 0; i < taught.size(); ++i) {
+      const Text& where = made.members[i]->where;
+      if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, taught[i]));
+    }
+    return {};
+  }
+
   Status ReportOutdated(const std::string& label) {
     return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
   }
@@ -168,6 +183,8 @@ class MethodBuild {
   std::vector<QJTable>& tables;
   FoundAlike groups;
   MinedItemsets mined;
+  std::vector<RatingRows> taught;  // to members of an ensemble
+  SharedMethod judged;             // in the place of one that knows what is held out
 };
 
 }  // namespace

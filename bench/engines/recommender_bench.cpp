@@ -210,18 +210,26 @@ void held_out_errors(benchmark::State& state) {
   for (auto _ : state) {
     WorkerPool& pool = All().pool;
     std::vector<SharedMethod> members(3);
-    SharedMethod ensemble;
+    SharedMethod ensemble, judged;
     Check(BuildNeighbours(pool, ratings, known, {.most = 30}, members[0]));
     Check(BuildSlopeOne(pool, ratings, known, members[1]));
     members[2] = Factorize(ratings, known, {.factors = 10, .penalty = 0.08, .evaluations = 20, .seed = 1});
     std::vector<double> weights(3, 1 / 3.);
     FitHistory history;
-    Check(BuildEnsemble(pool, ratings, known, members, {}, weights, history, ensemble));
+    const std::vector<EnsembleMember> all(members.begin(), members.end());
+    Check(BuildEnsemble(pool, ratings, known, all, {}, weights, history, ensemble, judged));
+    FactorRules rules{.factors = 10, .evaluations = 20, .seed = 1};
+    judge("svd without penalty", Factorize(ratings, known, rules));
+    rules.isAlternating = false;
+    rules.penalty = 0.08;
+    rules.iterations = 20;
+    rules.tolerance = 1e-3;
+    judge("svd by gradients", Factorize(ratings, known, rules));
     judge("avg", MeanMethod(ratings));
     judge("knn", members[0]);
     judge("slopeone", members[1]);
     judge("svd", members[2]);
-    judge("ensemble", ensemble);
+    judge("ensemble", judged);
   }
 }
 BENCHMARK(held_out_errors)->Iterations(1)->Unit(benchmark::kMillisecond);

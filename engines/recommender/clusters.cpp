@@ -58,6 +58,11 @@ class Clusters final : public RecommenderMethod {
     alike.ofUsers ? PredictByUsers(user, items, predicted) : PredictByItems(user, items, predicted);
   }
 
+  Status LearnAnew(WorkerPool& pool, SharedRatings others, const RatingRows& some,
+                   SharedMethod& made) const override {
+    return BuildClusters(pool, std::move(others), some, alike, rules, made);
+  }
+
   void Describe(const Tell& tell) const override {
     static constexpr Status kDistances[] = {ZOLT_T_RECOMINFO_9AA, ZOLT_T_RECOMINFO_9AB, ZOLT_T_RECOMINFO_9AC,
                                             ZOLT_T_RECOMINFO_9AD, ZOLT_T_RECOMINFO_9AE, ZOLT_T_RECOMINFO_9AF,
@@ -115,7 +120,9 @@ class Clusters final : public RecommenderMethod {
   }
   // Of several ratings of an item by one user the first one counts, or all above a threshold.
   bool MayCount(bool isAgain) const { return rules.byThreshold || !isAgain; }
-  bool HasEnough(const Opinion& opinion) const { return !rules.byThreshold && opinion.count >= rules.most; }
+  bool HasEnough(const Opinion& opinion) const {
+    return !rules.byThreshold && opinion.count >= std::max(rules.most, 1);
+  }
 
   // By how much more than usual similar users have given the items.
   void PredictByUsers(const Profile& user, std::span<const std::uint32_t> items,

@@ -37,6 +37,9 @@ class Ensemble final : public RecommenderMethod {
     for (std::size_t i = 0; i < its.size(); ++i) predicted[i] /= used[i];
   }
   std::size_t FewestRatings() const override { return 1; }
+  bool TellsRatings() const override {
+    return std::ranges::all_of(members, &RecommenderMethod::TellsRatings);
+  }
 
   bool HasGlance() const override { return std::ranges::any_of(members, &RecommenderMethod::HasGlance); }
   Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const override {
@@ -78,144 +81,149 @@ class Ensemble final : public RecommenderMethod {
   const bool areShares;
 };
 
-// What all members say of ratings, each from the others of its user.
-struct Opinions {
-  const SparseMatrix<double>& ratings;
-  std::vector<float> all{};  // rating by rating
+// A list of some ratings, by user and item.
+template <typename IsWanted>
+std::vector<Rating> Choose(const SparseMatrix<double>& byUser, IsWanted isWanted) {
+  std::vector<Rating> some;
+  for (std::uint32_t user = 0; user < byUser.Rows(); ++user) {
+    const auto [items, values] = byUser[user];
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      if (isWanted(user, items[i])) some.push_back({user, items[i], values[i]});
+    }
+  }
+  return some;
+}
 
-  float* Of(const double& rating) {
-    const std::size_t members = all.size() / ratings.Entries();
-    return &all[static_cast<std::size_t>(&rating - ratings[0].values.data()) * members];
+// What members say of ratings that they haven't seen.
+struct Opinions {
+  std::vector<Rating> ratings{};
+  std::vector<std::vector<double>> told{};  // by member; missing where it can't tell
+
+  bool IsMissing(std::size_t i) const {
+    return std::isnan(ratings[i].value) ||
+           std::ranges::all_of(told, [=](const auto& its) { return std::isnan(its[i]); });
+  }
+};
+
+// The members of an ensemble, as they would be had they learned less.
+class Members {
+ public:
+  Members(WorkerPool& itsPool, const Ratings& itsRatings, std::span<const EnsembleMember> itsMembers)
+      : pool(itsPool), all(itsRatings), members(itsMembers) {}
+
+  // `hidden` are in the order of users and items.
+  Status Without(std::span<const Rating> hidden, std::vector<SharedMethod>& made) const {
+    RatingRows left;
+    RETURN_IF_FAILED(all.rows.Without(pool, hidden, left));
+    const auto rest = std::make_shared<Ratings>();
+    RETURN_IF_FAILED(all.Choose(pool, std::move(left), *rest));
+    for (const auto& [method, known] : members) {
+      RatingRows its;
+      if (known) RETURN_IF_FAILED(known->Without(pool, hidden, its));
+      RETURN_IF_FAILED(method->LearnAnew(pool, rest, known ? its : rest->rows, made.emplace_back()));
+    }
+    return {};
   }
 
-  Status Hear(WorkerPool& pool, const SparseMatrix<double>& known, std::span<const SharedMethod> members) {
-    if (ratings.Entries() == 0) return {};
-    CheckInterruption(ratings.Entries() * members.size() * sizeof(float));
-    all.resize(ratings.Entries() * members.size());
-    PerWorker<Profile> profiles(pool);
-    Hearing hearing{*this, known, members, profiles};
-    return ratings.Run(pool, hearing);
+  Status Hear(std::span<const SharedMethod> some, std::span<const Rating> ratings, Opinions& heard) const {
+    heard.ratings.insert(heard.ratings.end(), ratings.begin(), ratings.end());
+    heard.told.resize(some.size());
+    for (std::size_t member = 0; member < some.size(); ++member) {
+      std::vector<double> told;
+      const SparseMatrix<double>& known = some[member]->ratings->rows.byUser;
+      RETURN_IF_FAILED(zolt::Hear(pool, *some[member], ratings, known, told));
+      heard.told[member].insert(heard.told[member].end(), told.begin(), told.end());
+    }
+    return {};
   }
 
  private:
-  struct Hearing {
-    Opinions& opinions;
-    const SparseMatrix<double>& known;
-    std::span<const SharedMethod> members;
-    PerWorker<Profile>& profiles;
-    Profile* profile = nullptr;
-
-    void Begin(Worker& worker) { profile = &profiles.Of(worker, *members.front()->ratings, Profile::kNone); }
-    void Add(std::uint32_t user, const SparseRow<double>& row) {
-      if (row.columns.empty()) return;
-      profile->Show(user, known);
-      std::vector<double> its(row.columns.size());
-      float* const to = opinions.Of(row.values.front());
-      for (std::size_t member = 0; member < members.size(); ++member) {
-        members[member]->Predict(*profile, row.columns, its);
-        for (std::size_t i = 0; i < its.size(); ++i) {
-          to[i * members.size() + member] = static_cast<float>(its[i]);
-        }
-      }
-    }
-    void Merge(const Hearing&) {}
-  };
-};
-
-// How far members are from their shares of the ratings: each should tell an equal part with its weight.
-struct ShareErrors {
-  Opinions& opinions;
+  WorkerPool& pool;
   const Ratings& all;
-  const std::vector<double>& weights;
-  double liked;
-  double count = 0, squares = 0, absolutes = 0;
-  std::array<double, 4> counts{};
-  // By member: what makes the squares a function of its weight.
-  std::vector<double> ofSquares = std::vector<double>(weights.size()), ofProducts = ofSquares;
-
-  void Add(std::uint32_t user, const SparseRow<double>& row) {
-    const double lowest = std::isnan(liked) ? all.ofUsers[user].mean : liked;
-    for (const double& rating : row.values) {
-      if (std::isnan(rating)) continue;
-      ++count;
-      const float* const its = opinions.Of(rating);
-      const double share = rating / static_cast<double>(weights.size());
-      double sum = 0;
-      for (std::size_t member = 0; member < weights.size(); ++member) {
-        const double told = its[member];
-        if (std::isnan(told)) continue;
-        const double error = weights[member] * told - share;
-        sum += weights[member] * told;
-        squares += error * error;
-        absolutes += std::abs(error);
-        ofSquares[member] += told * told;
-        ofProducts[member] += told * share;
-      }
-      ++counts[(sum >= lowest ? 0 : 2) + (rating >= lowest ? 0 : 1)];
-    }
-  }
-  void Merge(const ShareErrors& other) {
-    const auto add = [](auto& sums, const auto& others) {
-      std::ranges::transform(sums, others, sums.begin(), std::plus());
-    };
-    count += other.count;
-    squares += other.squares;
-    absolutes += other.absolutes;
-    add(counts, other.counts);
-    add(ofSquares, other.ofSquares);
-    add(ofProducts, other.ofProducts);
-  }
-  FitHistory::Errors Means() const { return {std::sqrt(squares / count), std::sqrt(absolutes / count)}; }
+  const std::span<const EnsembleMember> members;
 };
 
 // Looks at the weights, and goes to the best ones in a single step: the squares are a quadratic function.
 class WeightFit {
  public:
-  WeightFit(WorkerPool& itsPool, const Ratings& itsRatings, const RatingRows& rows,
-            const EnsembleRules& itsRules, FitHistory& itsHistory)
-      : pool(itsPool),
-        all(itsRatings),
-        rules(itsRules),
-        history(itsHistory),
-        known{rows.byUser},
-        heldOut{rows.heldOut} {}
+  WeightFit(const Ratings& itsRatings, const EnsembleRules& itsRules, FitHistory& itsHistory)
+      : all(itsRatings), rules(itsRules), history(itsHistory) {}
 
-  Status Run(std::span<const SharedMethod> members, std::vector<double>& weights) {
-    RETURN_IF_FAILED(known.Hear(pool, known.ratings, members));
-    RETURN_IF_FAILED(heldOut.Hear(pool, known.ratings, members));
-    std::vector<double> slopes, curves;
-    RETURN_IF_FAILED(Evaluate(weights, slopes, curves));
-    const std::vector<double> step = MinimizeQuadratic(slopes, curves, Constraints(weights.size()), weights);
+  Opinions known, heldOut;
+
+  void Run(std::vector<double>& weights) {
+    std::vector<double> products(PackedPlace(weights.size(), 0)), slopes(weights.size());
+    AddUp(weights, products, slopes);
+    Evaluate(weights, slopes);
+    if (known.ratings.empty()) return;
+    const std::vector<double> step =
+        MinimizeQuadratic(slopes, products, Constraints(weights.size()), weights);
     std::ranges::transform(weights, step, weights.begin(), std::plus());
-    RETURN_IF_FAILED(Evaluate(weights, slopes, curves));
+    AddUp(weights, products, slopes);
+    Evaluate(weights, slopes);
     history.end = history.kGradientConverged;
-    return {};
   }
 
  private:
-  Status Evaluate(const std::vector<double>& weights, std::vector<double>& slopes,
-                  std::vector<double>& curves) {
+  // What makes the squares a function of the weights, and its slopes. It begins as if one more rating said
+  // that these are right: few ratings don't tell much of them, and members may be alike.
+  void AddUp(const std::vector<double>& weights, std::vector<double>& products, std::vector<double>& slopes) {
     const std::size_t members = weights.size();
-    ShareErrors errors{known, all, weights, rules.liked}, ofHeldOut{heldOut, all, weights, rules.liked};
-    RETURN_IF_FAILED(known.ratings.Run(pool, errors));
-    FitHistory::Evaluation found{errors.squares, errors.Means()};
-    if (heldOut.ratings.Entries() > 0) {
-      RETURN_IF_FAILED(heldOut.ratings.Run(pool, ofHeldOut));
-      found.ofHeldOut = ofHeldOut.Means();
-      found.rates = RatesOf(ofHeldOut.counts);
+    std::ranges::fill(products, 0);
+    std::ranges::fill(slopes, 0);
+    std::vector<double> told(members);
+    double squares = 0, count = 0;
+    for (std::size_t i = 0; i < known.ratings.size(); ++i) {
+      if (known.IsMissing(i)) continue;
+      const double unknown = rules.areShares ? Combine(known, i, weights) : 0;
+      double error = -known.ratings[i].value;
+      for (std::size_t member = 0; member < members; ++member) {
+        const double its = known.told[member][i];
+        told[member] = std::isnan(its) ? unknown : its;
+        error += weights[member] * told[member];
+        squares += told[member] * told[member];
+        ++count;
+      }
+      for (std::size_t a = 0; a < members; ++a) {
+        slopes[a] += 2 * error * told[a];
+        for (std::size_t b = 0; b <= a; ++b) products[PackedPlace(a, b)] += 2 * told[a] * told[b];
+      }
     }
-    slopes.assign(members, 0);
-    curves.assign(PackedPlace(members, 0), 0);
-    double largest = 0;
-    for (std::size_t i = 0; i < members; ++i) {
-      slopes[i] = 2 * (weights[i] * errors.ofSquares[i] - errors.ofProducts[i]);
-      // One that never tells anything stays where it is.
-      curves[PackedPlace(i, i)] = errors.ofSquares[i] > 0 ? 2 * errors.ofSquares[i] : 1;
-      largest = std::max(largest, std::abs(slopes[i]));
+    for (std::size_t a = 0; a < members; ++a)
+      products[PackedPlace(a, a)] += count > 0 ? 2 * squares / count : 1;
+  }
+
+  // As the ensemble itself does.
+  double Combine(const Opinions& heard, std::size_t i, const std::vector<double>& weights) const {
+    double sum = 0, used = 0;
+    for (std::size_t member = 0; member < weights.size(); ++member) {
+      const double told = heard.told[member][i];
+      if (std::isnan(told)) continue;
+      sum += weights[member] * told;
+      used += weights[member];
     }
+    return rules.areShares ? sum / used : sum;
+  }
+
+  RatingErrors Judge(const Opinions& heard, const std::vector<double>& weights) const {
+    RatingErrors errors;
+    for (std::size_t i = 0; i < heard.ratings.size(); ++i) {
+      if (heard.IsMissing(i)) continue;
+      const auto& [user, item, rating] = heard.ratings[i];
+      errors.Add(rating, Combine(heard, i, weights),
+                 std::isnan(rules.liked) ? all.ofUsers[user].mean : rules.liked);
+    }
+    return errors;
+  }
+
+  void Evaluate(const std::vector<double>& weights, const std::vector<double>& slopes) {
+    const RatingErrors errors = Judge(known, weights), ofHeldOut = Judge(heldOut, weights);
     const auto number = static_cast<double>(history.steps.size());
     const double change = history.steps.empty() ? kMissing : history.steps.back().objective - errors.squares;
-    history.evaluations.push_back(found);
+    double largest = 0;
+    for (const double slope : slopes) largest = std::max(largest, std::abs(slope));
+    history.evaluations.push_back(
+        {errors.squares, errors.Means(), ofHeldOut.Means(), RatesOf(ofHeldOut.counts)});
     history.steps.push_back({.number = number,
                              .evaluations = number + 1,
                              .objective = errors.squares,
@@ -223,7 +231,6 @@ class WeightFit {
                              .activeBounds = 0,
                              .size = 1,
                              .gradient = largest});
-    return {};
   }
 
   LinearConstraints Constraints(std::size_t members) const {
@@ -238,20 +245,46 @@ class WeightFit {
     return constraints;
   }
 
-  WorkerPool& pool;
   const Ratings& all;
   const EnsembleRules& rules;
   FitHistory& history;
-  Opinions known, heldOut;
 };
 
 }  // namespace
 
 Status BuildEnsemble(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
-                     std::span<const SharedMethod> members, const EnsembleRules& rules,
-                     std::vector<double>& weights, FitHistory& history, SharedMethod& built) {
-  RETURN_IF_FAILED(WeightFit(pool, *ratings, known, rules, history).Run(members, weights));
-  built = std::make_shared<Ensemble>(std::move(ratings), members, weights, rules.areShares);
+                     std::span<const EnsembleMember> members, const EnsembleRules& rules,
+                     std::vector<double>& weights, FitHistory& history, SharedMethod& built,
+                     SharedMethod& judged) {
+  constexpr std::uint64_t kParts = 10, kMixed = 0x9E3779B97F4A7C15;  // the same in all processes
+  constexpr std::size_t kEnough = 10'000;                            // ratings, to find some weights
+  const Members all(pool, *ratings, members);
+  WeightFit fit(*ratings, rules, history);
+  const auto isAny = [](std::uint32_t, std::uint32_t) { return true; };
+  const std::vector<Rating> heldOut = Choose(known.heldOut, isAny);
+  // One part of the ratings after the other is hidden from the members, until enough have been heard.
+  for (std::uint64_t part = 0; part < kParts && fit.known.ratings.size() < kEnough; ++part) {
+    const std::vector<Rating> some = Choose(known.byUser, [=](std::uint64_t user, std::uint32_t item) {
+      return Numbering::Mix(user << 32 | item, kMixed) % kParts == part;
+    });
+    if (some.empty()) continue;
+    std::vector<Rating> hidden;
+    std::ranges::merge(some, heldOut, std::back_inserter(hidden), {}, CellOf, CellOf);
+    std::vector<SharedMethod> others;
+    RETURN_IF_FAILED(all.Without(hidden, others));
+    RETURN_IF_FAILED(all.Hear(others, some, fit.known));
+  }
+  std::vector<SharedMethod> others, own;
+  if (!heldOut.empty()) {
+    RETURN_IF_FAILED(all.Without(heldOut, others));
+    RETURN_IF_FAILED(all.Hear(others, heldOut, fit.heldOut));
+  }
+  fit.Run(weights);
+  if (!others.empty()) {
+    judged = std::make_shared<Ensemble>(others.front()->ratings, others, weights, rules.areShares);
+  }
+  std::ranges::transform(members, std::back_inserter(own), &EnsembleMember::method);
+  built = std::make_shared<Ensemble>(std::move(ratings), own, weights, rules.areShares);
   return {};
 }
 

@@ -60,8 +60,11 @@ class FactorSearch {
     search.pgtol = rules.slope;
     search.maxIter = rules.iterations;
     search.maxEvals = rules.evaluations;
-    (void)qjplimzlbfgs(&search);
-    RETURN_IF_FAILED(status);
+    do {
+      (void)qjplimzlbfgs(&search);
+      RETURN_IF_FAILED(status);
+      search.maxEvals += 20;  // the start, where nothing is known yet, is no result
+    } while (search.status == kLbfgsEvaluationLimit && search.iter == 0 && !HasMoved(ofUsers));
     if (search.status == kLbfgsNoMemory) return ZOLT_E_NO_MEMORY;
     if (search.status >= kLbfgsBadTolerance && search.status <= kLbfgsBoundsCross)
       return ZOLT_E_INVALID_ARGUMENT;
@@ -137,6 +140,10 @@ class FactorSearch {
     }
   };
 
+  bool HasMoved(const std::vector<double>& ofUsers) const {
+    return !std::equal(ofUsers.begin(), ofUsers.end(), point.begin());
+  }
+
   std::int32_t Evaluate() {
     const double* const items = point.data() + itemsBegin;
     Side ofUsers{*this, point.data(), items, slopes.data()};
@@ -166,7 +173,7 @@ class Factors final : public RecommenderMethod {
  public:
   Factors(SharedRatings all, const FactorRules& itsRules)
       : RecommenderMethod(std::move(all)),
-        rules(itsRules),
+        rules(WithLeastPenalty(itsRules)),
         width(std::min(
             {static_cast<std::uint32_t>(rules.factors), ratings->users.Size(), ratings->items.Size()})) {}
 
@@ -179,6 +186,10 @@ class Factors final : public RecommenderMethod {
     width = former.width;
     ofUsers = former.ofUsers;
     ofItems = former.ofItems;
+    for (std::vector<double>* const each : {&ofUsers, &ofItems}) {
+      std::ranges::replace_if(
+          *each, [](double factor) { return std::isnan(factor); }, 0.0);
+    }
     return {};
   }
   Status Begin() {
@@ -189,14 +200,24 @@ class Factors final : public RecommenderMethod {
     const auto random = std::make_unique<MRStruct>();
     random->seedDouble = std::trunc(rules.seed);
     if (zmrsrnd(random.get()) != 0) return ZOLT_E_NO_MEMORY;
-    for (double& factor : ofUsers) factor = random->uniform(random->state);
-    for (double& factor : ofItems) factor = random->uniform(random->state);
+    // Predictions begin near the mean rating: a short search doesn't get far.
+    const double mean = std::isnan(rules.liked) ? ratings->ofAll.mean : 0.25;
+    const double largest = mean > 0 && width > 0 ? std::sqrt(4 * mean / width) : 1;
+    for (double& factor : ofUsers) factor = largest * random->uniform(random->state);
+    for (double& factor : ofItems) factor = largest * random->uniform(random->state);
     return {};
   }
 
   Status Build(WorkerPool& pool, const RatingRows& known, FitHistory& history) {
     if (width == 0) return {};  // nobody has rated anything
-    if (!rules.isAlternating) return FactorSearch(pool, known, rules, width, history).Run(ofUsers, ofItems);
+    RETURN_IF_FAILED(rules.isAlternating
+                         ? Alternate(pool, known, history)
+                         : FactorSearch(pool, known, rules, width, history).Run(ofUsers, ofItems));
+    Forget(known.byUser, ofUsers);
+    Forget(known.byItem, ofItems);
+    return {};
+  }
+  Status Alternate(WorkerPool& pool, const RatingRows& known, FitHistory& history) {
     while (history.end == history.kTooManySteps && std::ssize(history.evaluations) < rules.evaluations) {
       RETURN_IF_FAILED(Solve(pool, known.byUser, ofItems, ofUsers));
       RETURN_IF_FAILED(Solve(pool, known.byItem, ofUsers, ofItems));
@@ -207,8 +228,10 @@ class Factors final : public RecommenderMethod {
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
-    std::ranges::transform(items, predicted.begin(), [&](std::size_t item) {
-      return hzvdot11(&ofUsers[std::size_t{user.user} * width], &ofItems[item * width], width);
+    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
+      return OrGuess(
+          hzvdot11(&ofUsers[std::size_t{user.user} * width], &ofItems[std::size_t{item} * width], width),
+          user, item);
     });
   }
   void PredictAll(std::span<const Profile> users, std::span<double> predicted) const override {
@@ -221,8 +244,20 @@ class Factors final : public RecommenderMethod {
     const auto items = static_cast<std::int32_t>(ratings->ItemCount()), length = static_cast<int>(width);
     cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, static_cast<std::int32_t>(users.size()), items,
                 length, 1, theirs.data(), length, ofItems.data(), length, 0, predicted.data(), items);
+    for (const Profile& user : users) {
+      for (std::uint32_t item = 0; item < ratings->ItemCount(); ++item) {
+        double& its = predicted[static_cast<std::size_t>(&user - users.data()) * ratings->ItemCount() + item];
+        its = OrGuess(its, user, item);
+      }
+    }
   }
   std::size_t FewestRatings() const override { return 1; }
+  bool TellsRatings() const override { return std::isnan(rules.liked); }
+  Status LearnAnew(WorkerPool& pool, SharedRatings others, const RatingRows& known,
+                   SharedMethod& made) const override {
+    FitHistory history;
+    return BuildFactors(pool, std::move(others), known, rules, history, made);
+  }
 
   void Describe(const Tell& tell) const override {
     tell(ZOLT_T_RECOMINFO_94C, FromAscii(std::to_string(width)));
@@ -231,11 +266,30 @@ class Factors final : public RecommenderMethod {
   }
 
  private:
+  // Without one the factors of those who have rated little can be anything.
+  static FactorRules WithLeastPenalty(FactorRules rules) {
+    constexpr double kLeast = 0.01;
+    if (rules.isAlternating) rules.penalty = std::max(rules.penalty, kLeast);
+    return rules;
+  }
   static bool HaveSameKeys(const TextKeys& a, const TextKeys& b) {
     for (std::uint32_t i = 0; i < a.Size() && a.Size() == b.Size(); ++i) {
       if (!(a[i] == b[i])) return false;
     }
     return a.Size() == b.Size();
+  }
+
+  // Nothing is known of factors that no rating has changed: they are missing.
+  void Forget(const SparseMatrix<double>& rows, std::vector<double>& factors) const {
+    for (std::uint32_t row = 0; row < rows.Rows(); ++row) {
+      const auto isMissing = [](double rating) { return std::isnan(rating); };
+      if (std::ranges::all_of(rows[row].values, isMissing)) {
+        std::fill_n(&factors[std::size_t{row} * width], width, kMissing);
+      }
+    }
+  }
+  static double OrGuess(double predicted, const Profile& user, std::uint32_t item) {
+    return std::isnan(predicted) ? user.Guess(item) : predicted;
   }
 
   // The best factors of one side for those of the other.

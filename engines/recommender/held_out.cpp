@@ -29,6 +29,42 @@ class Random {
 
 }  // namespace
 
+void RatingErrors::Add(double rating, double predicted, double lowest) {
+  const double error = predicted - rating;
+  if (std::isnan(error)) return;
+  ++counts[(predicted >= lowest ? 0 : 2) + (rating >= lowest ? 0 : 1)];
+  squares += error * error;
+  absolutes += std::abs(error);
+  ++count;
+}
+
+FitHistory::Errors RatingErrors::Means() const {
+  if (count == 0) return {};
+  return {std::sqrt(squares / count), absolutes / count};
+}
+
+Status Hear(WorkerPool& pool, const RecommenderMethod& method, std::span<const Rating> some,
+            const SparseMatrix<double>& known, std::vector<double>& told) {
+  std::vector<std::size_t> begins;  // of the users
+  for (std::size_t i = 0; i < some.size(); ++i) {
+    if (i == 0 || some[i].row != some[i - 1].row) begins.push_back(i);
+  }
+  begins.push_back(some.size());
+  told.resize(some.size());
+  std::atomic<std::size_t> next = 0;
+  return pool.Run([&](Worker& worker) -> Status {
+    Profile profile(*method.ratings);
+    std::vector<std::uint32_t> items;
+    for (std::size_t i; (i = next++) + 1 < begins.size() && !worker.MustStop();) {
+      profile.Show(some[begins[i]].row, known);
+      items.clear();
+      for (std::size_t k = begins[i]; k < begins[i + 1]; ++k) items.push_back(some[k].column);
+      method.PredictAny(profile, items, std::span(told).subspan(begins[i], items.size()));
+    }
+    return {};
+  });
+}
+
 Status HeldOut::Draw(const RatingRows& all) {
   Random random(rules.seed);
   const double wanted = rules.proportion * all.byUser.Rows();
@@ -55,40 +91,21 @@ Status HeldOut::Draw(const RatingRows& all) {
     ++users;
   }
   if (users < count) return ZOLT_E_RECOM_HOLDOUT;
-  std::ranges::stable_sort(ratings, {}, [](const Rating& each) { return std::pair(each.row, each.column); });
+  std::ranges::stable_sort(ratings, {}, CellOf);
   return {};
 }
 
 Status HeldOut::Judge(WorkerPool& pool, const RecommenderMethod& method, const RatingRows& known) {
-  std::vector<std::size_t> begins;  // of the users
+  std::vector<double> told;
+  RETURN_IF_FAILED(Hear(pool, method, ratings, known.byUser, told));
+  RatingErrors errors;
   for (std::size_t i = 0; i < ratings.size(); ++i) {
-    if (i == 0 || ratings[i].row != ratings[i - 1].row) begins.push_back(i);
+    const auto& [user, item, rating] = ratings[i];
+    errors.Add(rating, method.TellsRatings() ? method.ratings->Within(told[i]) : told[i],
+               std::isnan(rules.liked) ? method.ratings->ofUsers[user].mean : rules.liked);
   }
-  begins.push_back(ratings.size());
-  std::vector<double> told(ratings.size());
-  std::atomic<std::size_t> next = 0;
-  RETURN_IF_FAILED(pool.Run([&](Worker& worker) -> Status {
-    Profile profile(*method.ratings);
-    std::vector<std::uint32_t> items;
-    for (std::size_t i; (i = next++) + 1 < begins.size() && !worker.MustStop();) {
-      profile.Show(ratings[begins[i]].row, known.byUser);
-      items.clear();
-      for (std::size_t k = begins[i]; k < begins[i + 1]; ++k) items.push_back(ratings[k].column);
-      method.PredictAny(profile, items, std::span(told).subspan(begins[i], items.size()));
-    }
-    return {};
-  }));
-  double squares = 0, count = 0;
-  for (std::size_t i = 0; i < ratings.size(); ++i) {
-    const double rating = ratings[i].value, error = told[i] - rating;
-    if (std::isnan(error)) continue;
-    const double lowest =
-        std::isnan(rules.liked) ? method.ratings->ofUsers[ratings[i].row].mean : rules.liked;
-    ++counts[(told[i] >= lowest ? 0 : 2) + (rating >= lowest ? 0 : 1)];
-    squares += error * error;
-    ++count;
-  }
-  if (count > 0) rootMeanSquare = std::sqrt(squares / count);
+  counts = errors.counts;
+  rootMeanSquare = errors.Means().rootMeanSquare;
   return {};
 }
 

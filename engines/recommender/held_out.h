@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "engines/recommender/method.h"
@@ -16,11 +17,25 @@ struct HoldOutRules {
   double seed = 0;
 };
 
+// How near predictions come to ratings.
+struct RatingErrors {
+  double count = 0, squares = 0, absolutes = 0;
+  std::array<double, 4> counts{};  // liked and told so, told so only, liked only, neither
+
+  // Without one of them nothing is added. `lowest` is the least rating of what is liked.
+  void Add(double rating, double predicted, double lowest);
+  FitHistory::Errors Means() const;
+};
+
+// What a method says of some ratings, which are in the order of their users, by what is known of these.
+Status Hear(WorkerPool& pool, const RecommenderMethod& method, std::span<const Rating> some,
+            const SparseMatrix<double>& known, std::vector<double>& told);
+
 struct HeldOut {
   HoldOutRules rules;
   std::int64_t users = 0;
   std::vector<Rating> ratings;     // by user and item
-  std::array<double, 4> counts{};  // liked and told so, told so only, liked only, neither
+  std::array<double, 4> counts{};  // as RatingErrors has them
   double rootMeanSquare = kMissing;
 
   // Draws users and their items. Fails with ZOLT_E_RECOM_HOLDOUT when too few have rated enough.

@@ -39,6 +39,7 @@ class ItemRules final : public RecommenderMethod {
   }
   std::size_t FewestRatings() const override { return 0; }
   std::span<const double> Popularity() const override { return popularity; }
+  bool TellsRatings() const override { return false; }
 
   void Describe(const Tell& tell) const override {
     const auto add = [&](TextView label, double number) { tell(label, FromAscii(NumberToText(number, 12))); };

@@ -146,7 +146,7 @@ class Picker {
     method.Predict(user, items, predicted);
     BestItems best(most);
     for (std::size_t i = 0; i < items.size(); ++i) best.Offer(items[i], predicted[i]);
-    return best.Take();
+    return Take(best);
   }
 
  private:
@@ -170,7 +170,15 @@ class Picker {
     HideUnwanted(predicted);
     BestItems best(most);
     best.OfferAll(std::span<const double>(predicted));
-    return best.Take();
+    return Take(best);
+  }
+  // What would be better than the best rating comes first, but is called no better.
+  std::vector<BestItems::Entry> Take(BestItems& best) const {
+    std::vector<BestItems::Entry> found = best.Take();
+    for (auto& [item, rating] : found) {
+      if (method.TellsRatings()) rating = method.ratings->Within(rating);
+    }
+    return found;
   }
 
   const RecommenderMethod& method;

@@ -21,21 +21,16 @@ namespace zolt {
 // A user as methods see him. Serves one thread, one user after the other.
 class Profile {
  public:
-  // Where nothing better is known, means do; or nothing does, for those who judge what is known.
-  enum Guesses { kByMeans, kNone };
-
-  explicit Profile(const Ratings& all, Guesses itsGuesses = kByMeans) : ratings(all), guesses(itsGuesses) {}
+  explicit Profile(const Ratings& all) : ratings(all) {}
 
   // TextKeys::kNone stands for one whom nobody knows.
   void Show(std::uint32_t number, const SparseMatrix<double>& byUser);
   // Whether one of his ratings is of the same item as the one before, which counts then.
   bool IsAgain(std::size_t i) const { return i > 0 && items[i] == items[i - 1]; }
-  double Guess(std::uint32_t item) const {
-    return guesses == kByMeans ? (ratings.ofItems[item].mean + mean) / 2 : kMissing;
-  }
+  // Where nothing better is known, means do.
+  double Guess(std::uint32_t item) const { return (ratings.ofItems[item].mean + mean) / 2; }
 
   const Ratings& ratings;
-  const Guesses guesses;
   std::uint32_t user = TextKeys::kNone;
   double mean = kMissing;            // of his ratings, or of all
   std::vector<std::uint32_t> items;  // that he has rated, ascending
@@ -52,6 +47,10 @@ struct Glance {
   std::vector<double> errors;  // how far those of each user are off at most
 };
 
+class RecommenderMethod;
+using SharedMethod = std::shared_ptr<const RecommenderMethod>;
+using SharedRatings = std::shared_ptr<const Ratings>;
+
 class RecommenderMethod {
  public:
   struct Label {  // from the catalogue, or as it is
@@ -62,7 +61,7 @@ class RecommenderMethod {
   };
   using Tell = std::function<void(const Label& label, const Text& value)>;
 
-  explicit RecommenderMethod(std::shared_ptr<const Ratings> itsRatings) : ratings(std::move(itsRatings)) {}
+  explicit RecommenderMethod(SharedRatings itsRatings) : ratings(std::move(itsRatings)) {}
   virtual ~RecommenderMethod() = default;
 
   // Of some items in their order; missing where that can't be told. What the user has said of an item doesn't
@@ -78,16 +77,19 @@ class RecommenderMethod {
   virtual std::size_t FewestRatings() const { return 2; }
   // Of each item, for users for whom nothing else is found: even what they know, when there is no other.
   virtual std::span<const double> Popularity() const { return {}; }
+  // Or how likely something is: such numbers have a range of their own.
+  virtual bool TellsRatings() const { return true; }
   virtual void Describe(const Tell&) const {}
+  // The same method for other ratings of the same users and items. Those can that may be in an ensemble.
+  virtual Status LearnAnew(WorkerPool&, SharedRatings, const RatingRows&, SharedMethod&) const {
+    return ZOLT_E_INVALID_OPTION;
+  }
 
   void PredictAny(const Profile& user, std::span<const std::uint32_t> items,
                   std::span<double> predicted) const;
 
-  const std::shared_ptr<const Ratings> ratings;
+  const SharedRatings ratings;
 };
-
-using SharedMethod = std::shared_ptr<const RecommenderMethod>;
-using SharedRatings = std::shared_ptr<const Ratings>;
 
 // By the means of the user and of the item, each with the weight of its ratings.
 SharedMethod MeanMethod(SharedRatings ratings);
@@ -182,10 +184,20 @@ struct EnsembleRules {
   bool areShares = false;   // weights are at least 0 and make 1 together
   double liked = kMissing;  // the lowest such rating among those held out; without it the user's mean
 };
-// By what other methods say, each with a weight. These begin as they are given.
+struct EnsembleMember {
+  EnsembleMember(SharedMethod itsMethod, const RatingRows* itsKnown = nullptr)
+      : method(std::move(itsMethod)), known(itsKnown) {}
+
+  SharedMethod method;
+  const RatingRows* known;  // what it has learned from, unless it is all
+};
+// By what other methods say, each with a weight. These begin as they are given, and are found by what the
+// members would say of ratings that they haven't seen. So is `judged`, the same ensemble without what is held
+// out of `known`; there is none where nothing is.
 Status BuildEnsemble(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
-                     std::span<const SharedMethod> members, const EnsembleRules& rules,
-                     std::vector<double>& weights, FitHistory& history, SharedMethod& built);
+                     std::span<const EnsembleMember> members, const EnsembleRules& rules,
+                     std::vector<double>& weights, FitHistory& history, SharedMethod& built,
+                     SharedMethod& judged);
 
 // The best items of all, the best first, and the first of equals.
 class BestItems {

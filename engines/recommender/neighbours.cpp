@@ -126,6 +126,11 @@ class Neighbours final : public RecommenderMethod {
     return GlanceAtPairs(pool, *ratings, users, Listener{*this}, seen);
   }
 
+  Status LearnAnew(WorkerPool& pool, SharedRatings others, const RatingRows& known,
+                   SharedMethod& made) const override {
+    return BuildNeighbours(pool, std::move(others), known, rules, made);
+  }
+
   void Describe(const Tell& tell) const override {
     static constexpr Status kMeasures[] = {ZOLT_T_RECOMINFO_94B, ZOLT_T_RECOMINFO_949, ZOLT_T_RECOMINFO_94A};
     const auto text = [](Status label) { return FromAscii(GetMessageText(label)); };

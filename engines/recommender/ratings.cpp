@@ -84,10 +84,9 @@ Status RatingRows::MakeByItem(WorkerPool& pool) {
 }
 
 Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const {
-  const auto place = [](const Rating& rating) { return std::pair(rating.row, rating.column); };
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(pool, byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
-    if (!std::ranges::binary_search(some, place(rating), {}, place)) list.push_back(rating);
+    if (!std::ranges::binary_search(some, CellOf(rating), {}, CellOf)) list.push_back(rating);
   }));
   RETURN_IF_FAILED(left.byUser.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth));
   const std::vector<Rating> others(some.begin(), some.end());
@@ -150,6 +149,16 @@ Status Ratings::Join(WorkerPool& pool, const Ratings& first, const Ratings& seco
   return Describe(pool);
 }
 
+Status Ratings::Choose(WorkerPool& pool, RatingRows some, Ratings& made) const {
+  made.users = users;
+  made.items = items;
+  made.userNames = userNames;
+  made.itemNames = itemNames;
+  made.encoding = encoding;
+  made.rows = std::move(some);
+  return made.Describe(pool);
+}
+
 Status Ratings::Find(WorkerPool& pool, const Ratings& some, RatingRows& found) const {
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(pool, some, users, items, lists));
@@ -164,15 +173,25 @@ Status Ratings::Describe(WorkerPool& pool) {
       pool, [&](std::uint32_t user, const SparseRow<double>& row) { ofUsers[user] = MeanOf(row.values); }));
   RETURN_IF_FAILED(rows.byItem.ForEachRow(
       pool, [&](std::uint32_t item, const SparseRow<double>& row) { ofItems[item] = MeanOf(row.values); }));
-  struct Largest {
-    double rating = 0;
+  struct Range {
+    double least = std::numeric_limits<double>::infinity(), most = -least;
     void Add(std::uint32_t, const SparseRow<double>& row) {
-      for (const double each : row.values) rating = std::max(rating, std::abs(each));  // no missing one
+      for (const double rating : row.values) {  // no missing one
+        least = std::min(least, rating);
+        most = std::max(most, rating);
+      }
     }
-    void Merge(const Largest& other) { rating = std::max(rating, other.rating); }
-  } all;
-  RETURN_IF_FAILED(rows.byUser.Run(pool, all));
-  largest = all.rating;
+    void Merge(const Range& other) {
+      least = std::min(least, other.least);
+      most = std::max(most, other.most);
+    }
+  } range;
+  RETURN_IF_FAILED(rows.byUser.Run(pool, range));
+  if (range.least <= range.most) {
+    least = range.least;
+    most = range.most;
+    largest = std::max(std::abs(least), std::abs(most));
+  }
   double sum = 0;
   for (const RatingMean& user : ofUsers) {
     if (user.count == 0) continue;

@@ -8,11 +8,14 @@
 // All processes read their rows; the ratings lie where the client is talked to.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "groups/sparse_matrix.h"
@@ -23,6 +26,9 @@
 namespace zolt {
 
 using Rating = SparseEntry<double>;  // user, item and value
+inline std::pair<std::uint32_t, std::uint32_t> CellOf(const Rating& rating) {
+  return {rating.row, rating.column};
+}
 
 // A missing rating says only that its user knows the item. Who has rated an item more than once has as many
 // entries there.
@@ -63,12 +69,17 @@ struct Ratings {
   // Those of two tables.
   Status Join(WorkerPool& pool, const Ratings& first, const Ratings& second);
 
+  // The same users and items with only some of their ratings.
+  Status Choose(WorkerPool& pool, RatingRows some, Ratings& made) const;
+
   // Some of these ratings that were read apart, by the numbers that their users and items have here.
   Status Find(WorkerPool& pool, const Ratings& some, RatingRows& found) const;
 
   // TextKeys::kNone for one whom nobody knows.
   std::uint32_t FindUser(std::string_view name) const;
   std::uint32_t ItemCount() const { return items.Size(); }
+  // The nearest rating that anybody could give.
+  double Within(double predicted) const { return std::clamp(predicted, least, most); }
 
   TextKeys users, items;
   NameForm userNames, itemNames;
@@ -76,7 +87,8 @@ struct Ratings {
   RatingRows rows;
   std::vector<RatingMean> ofUsers, ofItems;
   RatingMean ofAll;
-  double largest = 0;  // of all, whatever their signs
+  double least = -std::numeric_limits<double>::infinity(), most = -least;  // of all, where there are any
+  double largest = 0;                                                      // whatever their signs
 
  private:
   Status Describe(WorkerPool& pool);

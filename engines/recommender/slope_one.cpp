@@ -60,6 +60,11 @@ class SlopeOne final : public RecommenderMethod {
     return GlanceAtPairs(pool, *ratings, users, Listener{differences}, seen);
   }
 
+  Status LearnAnew(WorkerPool& pool, SharedRatings others, const RatingRows& known,
+                   SharedMethod& made) const override {
+    return BuildSlopeOne(pool, std::move(others), known, made);
+  }
+
   void Describe(const Tell& tell) const override {
     const double items = ratings->ItemCount();
     tell(ZOLT_T_RECOMINFO_941, FromAscii(NumberToText(items * (items + 1) / 2 / 1024, 12)));

@@ -1,10 +1,15 @@
 // What people would like, by what they and others have rated.
 #include "client/recommender.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <limits>
 #include <map>
+#include <ranges>
 
 #include "client/tables.h"
+#include "host/api/formats.h"
+#include "host/api/missing.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/shown_rows.h"
@@ -21,6 +26,20 @@ constexpr const char* kMethodHelp = "avg, slopeone, knn, cluster, svd, ensemble 
 
 const std::map<std::string, TaughtBy> kContents = {
     {"ratings", TaughtBy::Ratings}, {"items", TaughtBy::Items}, {"users", TaughtBy::Users}};
+
+// As the server calls them.
+const std::map<MethodKind, std::string> kLabels = {
+    {MethodKind::SlopeOne, "SlopeOne"}, {MethodKind::Knn, "KNN"},     {MethodKind::Cluster, "CLUSTER"},
+    {MethodKind::Svd, "SVD"},           {MethodKind::Ensemble, "EM"}, {MethodKind::Arm, "ARM"}};
+
+// Missing when the method has been built without a share that was held out.
+double ErrorOf(const QJTable& method) {
+  for (std::size_t row = 0; row < method.Rows(); ++row) {
+    if (method.Columns()[1].TextAt(row) != "Hold-out root mean squared error") continue;
+    return TextToNumber(method.Columns()[2].TextAt(row)).value_or(kMissing);
+  }
+  return kMissing;
+}
 
 struct RecommenderOptions {
   std::string name, table, where, user = "user", item = "item", rating = "rating", person, users, kept;
@@ -43,6 +62,7 @@ struct RecommenderOptions {
     parameters.fconv = 1e-4;
     parameters.seed = 1;
     parameters.holdProportion = holdOut;
+    if (method == MethodKind::Ensemble) parameters.recomFlags |= parameters.kShares;
     parameters.clusterSide = ofUsers ? parameters.kUsers : parameters.kItems;
     return parameters;
   }
@@ -70,8 +90,8 @@ CLI::App& AddPart(CLI::App& command, const char* name, const char* help, Recomme
   return part;
 }
 
-void AddMethod(CLI::App& part, const char* name, MethodKind& method) {
-  part.add_option(name, method, kMethodHelp)
+CLI::Option* AddMethod(CLI::App& part, const char* name, MethodKind& method, const std::string& more = {}) {
+  return part.add_option(name, method, kMethodHelp + more)
       ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
 }
 
@@ -83,6 +103,26 @@ void Create(const ServerAddress& server, const RecommenderOptions& options) {
     DropRecommender(server, options.name);
     throw;
   }
+}
+
+// The best one that has been built: one that weighs others, or that whose error is known to be least. Means
+// need no building.
+MethodKind FindBest(const ServerAddress& server, const std::string& name) {
+  const QJTable built = AskRecommender(server, name).at(1);
+  MethodKind best = MethodKind::Avg;
+  double least = std::numeric_limits<double>::infinity();
+  for (const MethodKind kind : {MethodKind::Ensemble, MethodKind::Svd, MethodKind::Knn, MethodKind::SlopeOne,
+                                MethodKind::Cluster, MethodKind::Arm}) {
+    const std::string& label = kLabels.at(kind);
+    const auto isIt = [&](std::size_t row) { return built.Columns()[2].TextAt(row) == label; };
+    const auto rows = std::views::iota(std::size_t{0}, built.Rows());
+    if (std::ranges::none_of(rows, isIt)) continue;
+    if (kind == MethodKind::Ensemble) return kind;
+    const double error = ErrorOf(AskRecommender(server, name, {label}).at(0));
+    if (best == MethodKind::Avg || error < least) best = kind;
+    least = std::min(least, error);  // no missing one
+  }
+  return best;
 }
 
 void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
@@ -138,22 +178,23 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   build.callback([&server, options] {
     BuildMethod(server, options->name, options->Parameters(), Decode(options->where), options->Parts());
     if (options->method == MethodKind::Avg) return;
-    static const std::map<MethodKind, std::string> kLabels = {
-        {MethodKind::SlopeOne, "SlopeOne"}, {MethodKind::Knn, "KNN"},     {MethodKind::Cluster, "CLUSTER"},
-        {MethodKind::Svd, "SVD"},           {MethodKind::Ensemble, "EM"}, {MethodKind::Arm, "ARM"}};
     PrintAll(AskRecommender(server, options->name, {kLabels.at(options->method)}));
   });
 
   CLI::App& wish = AddPart(command, "for", "Tell what a user would like", *options);
   CLI::Option* const user = wish.add_option("user", options->person, "As the ratings name him");
-  AddMethod(wish, "--method", options->method);
+  const CLI::Option* const method =
+      AddMethod(wish, "--method", options->method, "; else the best one that has been built");
   wish.add_option("--where", options->where,
                   "Only items for which this holds: about their table or their name");
   wish.add_option("--most", options->most, "Items for each user")->capture_default_str();
   wish.add_option("--users", options->users, "Table that names the users, such as the ratings")
       ->excludes(user);
   AddInto(wish, options->kept, "Make a table with this name of all that is found");
-  wish.callback([&server, options] { Recommend(server, *options); });
+  wish.callback([&server, options, method] {
+    if (method->count() == 0) options->method = FindBest(server, options->name);
+    Recommend(server, *options);
+  });
 
   CLI::App& info = *command.add_subcommand("info", "Tell about recommenders and their methods");
   info.add_option("name", options->name, "Of one of them");

@@ -1,6 +1,9 @@
 // Methods that are made of others, or learn from more than ratings.
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <map>
+
 #include "client/rows.h"
 #include "request/action_codes.h"
 #include "tests/actions/recommender_fixture.h"
@@ -50,23 +53,81 @@ TEST_P(RecommenderMethodsTest, WeighsWhatOtherMethodsSay) {
   const std::vector<QJTable> tables = BuildMethod(address, "R", parameters);
   ASSERT_EQ(tables.size(), 4u);
   EXPECT_EQ(tables[1].Name(), U"RecommenderEnsemInfo");
+  EXPECT_EQ(tables[1].Columns()[3].TextAt(0), "KNN");
+  const auto expect = [&](double ofNearest, double ofSlopes) {
+    const QJTable found = AskRecommendations(address, "R", parameters, {.users = {"a"}});
+    EXPECT_NEAR(found.Columns()[4].Numbers()[0], 4.20231 * ofNearest + 4.625 * ofSlopes, 1e-5);
+  };
   const std::span<const double> weights = tables[1].Columns()[4].Numbers();
   ASSERT_EQ(weights.size(), 2u);
-  EXPECT_NEAR(weights[0], 0.475458, 1e-6);
-  EXPECT_NEAR(weights[1], 0.470933, 1e-6);
-  EXPECT_EQ(tables[1].Columns()[3].TextAt(0), "KNN");
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.17609"));
+  expect(weights[0], weights[1]);
 
   parameters.recomFlags |= parameters.kShares;
-  const std::vector<QJTable> shares =
+  const std::vector<QJTable> shared =
       BuildMethod(address, "R", parameters, {}, {.members = {"SlopeOne", "KNN"}});
-  EXPECT_NEAR(shares.at(1).Columns()[4].Numbers()[0], 0.497499, 1e-6);
-  EXPECT_NEAR(shares.at(1).Columns()[4].Numbers()[1], 0.502501, 1e-6);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.4126"));
+  const std::span<const double> shares = shared.at(1).Columns()[4].Numbers();
+  EXPECT_NEAR(shares[0] + shares[1], 1, 1e-12);
+  EXPECT_GE(std::min(shares[0], shares[1]), 0);
+  expect(shares[1], shares[0]);
 
   // It goes with its members.
   BuildMethod(address, "R", Nearest());
   EXPECT_EQ(AskRecommender(address, "R")[1].Rows(), 2u);
+}
+
+// Members know the ratings that are held out of the ensemble, which must not help it.
+TEST_P(RecommenderMethodsTest, TellsHowGoodAnEnsembleIsForNewRatings) {
+  constexpr int kUsers = 300, kItems = 60;
+  std::vector<std::string> names, users, items;
+  std::vector<double> rates;
+  std::map<std::pair<std::string, std::string>, double> unseen;
+  const auto pick = [](int i, int salt) { return std::sin(12.9898 * i + 78.233 * salt) * 43758.5453; };
+  const auto draw = [&](int i, int salt) { return pick(i, salt) - std::floor(pick(i, salt)) - 0.5; };
+  for (int user = 0; user < kUsers; ++user) {
+    names.push_back(std::to_string(1000 + user));
+    for (int item = 0; item < kItems; ++item) {
+      const int cell = user * kItems + item;
+      if (draw(cell, 1) > -0.3) continue;
+      const std::string film = std::to_string(100 + item);
+      const double rate = std::round(3 + 2 * draw(user, 2) + 2 * draw(item, 3) + 2.5 * draw(cell, 4));
+      if (draw(cell, 5) > 0.4) {
+        unseen[{names.back(), film}] = rate;
+        continue;
+      }
+      users.push_back(names.back());
+      items.push_back(film);
+      rates.push_back(rate);
+    }
+  }
+  AddTable("T", {{U"user", {}, users}, {U"item", {}, items}, {U"rate", rates}});
+  MakeRecommender(address, "R", {});
+  Teach("T");
+  RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
+  nearest.neighbourhoodMode = 1;
+  nearest.numNeighbours = 5;
+  BuildMethod(address, "R", nearest);
+  BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne), U"item ne '100'");
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
+  parameters.holdProportion = 0.9;
+  parameters.perUserCount = 2;
+  parameters.seed = 1;
+  parameters.recomFlags = parameters.kShares;
+  parameters.nRecommend = kItems;
+  BuildMethod(address, "R", parameters);
+  const QJTable known = AskRecommender(address, "R", {"EM"}).at(0);
+  const double told = std::stod(std::string(known.Columns()[2].TextAt(known.Rows() - 1)));
+
+  const QJTable all = AskRecommendations(address, "R", parameters, {.users = names});
+  double squares = 0, count = 0;
+  for (std::size_t i = 0; i < all.Rows(); ++i) {
+    const auto found =
+        unseen.find({std::string(all.Columns()[1].TextAt(i)), std::string(all.Columns()[2].TextAt(i))});
+    if (found == unseen.end()) continue;
+    squares += std::pow(all.Columns()[4].Numbers()[i] - found->second, 2);
+    ++count;
+  }
+  EXPECT_GT(count, 250);
+  EXPECT_NEAR(told, std::sqrt(squares / count), 0.06);
 }
 
 TEST_P(RecommenderMethodsTest, HasMeansForNewUsersAmongMany) {

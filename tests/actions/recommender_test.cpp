@@ -33,7 +33,10 @@ TEST_P(RecommenderTest, HearsAllThatAUserSaysOfSimilarItems) {
 }
 
 TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
-  Learn("x:p1q2 y:p2q4 z:p3");
+  Learn("w:p4q8 x:p1q2 y:p2q4 z:p3");
+  const auto predicted = [&](const RecommendParms& parameters) {
+    return AskRecommendations(address, "R", parameters, {.users = {"z"}}).Columns()[4].Numbers()[0];
+  };
   RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
   parameters.recomFlags = parameters.kDetails;
   parameters.svdTechnique = 2;
@@ -44,7 +47,7 @@ TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
   const std::span<const double> objective = tables[0].Columns()[2].Numbers();
   ASSERT_EQ(objective.size(), 50u);
   for (std::size_t i = 1; i < objective.size(); ++i) EXPECT_LE(objective[i], objective[i - 1] + 1e-12);
-  EXPECT_THAT(Best(parameters, "z"), ElementsAre("q 6"));
+  EXPECT_NEAR(predicted(parameters), 6, 0.05);  // there is a small penalty in any case
 
   parameters.svdTechnique = parameters.kSearch;
   parameters.gconv = 1e-9;
@@ -53,9 +56,30 @@ TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
     parameters.lossKind = loss;
     const std::vector<QJTable> searched = BuildMethod(address, "R", parameters);
     EXPECT_LT(searched.at(1).Columns()[2].Numbers().back(), 1e-9);
-    EXPECT_NEAR(AskRecommendations(address, "R", parameters, {.users = {"z"}}).Columns()[4].Numbers()[0], 6,
-                1e-3);
+    EXPECT_NEAR(predicted(parameters), 6, 1e-3);
   }
+}
+
+TEST_P(RecommenderTest, StaysWithinTheRatingsAndKeepsTheOrder) {
+  Learn("a:i5j5 b:i3j4k5l4 c:i2j3k5l4 d:i2j2k3l3 e:m1");
+  EXPECT_THAT(Best(UsualRecommendParms(MethodKind::SlopeOne), "a"), ElementsAre("k 5", "l 5", "m 1"));
+}
+
+TEST_P(RecommenderTest, NeverTellsWhereASearchBegan) {
+  Learn("a:i5j5 b:i5j5k5 c:i5k5 d:j5k5 e:l1");
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+  parameters.svdTechnique = parameters.kSearch;
+  parameters.factorCount = 3;
+  parameters.seed = 1;
+  const auto tell = [&](const char* user) {
+    return AskRecommendations(address, "R", parameters, {.users = {user}, .where = U"item ne 'l'"});
+  };
+  BuildMethod(address, "R", parameters);  // in a single step
+  EXPECT_NEAR(tell("a").Columns()[4].Numbers()[0], 5, 1);
+  parameters.maxIterations = 100;
+  BuildMethod(address, "R", parameters, U"user ne 'e'");  // whose factors nothing tells
+  const QJTable ofMeans = tell("e");
+  EXPECT_THAT(ofMeans.Columns()[4].Numbers(), ElementsAre(3, 3, 3));
 }
 
 TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
@@ -120,7 +144,7 @@ TEST_P(RecommenderTest, KeepsWhatAllUsersWouldLikeAsATable) {
 }
 
 TEST_P(RecommenderTest, TellsHowGoodAMethodIsWithWhatItHasNotSeen) {
-  Learn("x:p1q2r1 y:p1q4r1 z:p5r5");
+  Learn("w:p9 x:p1q2r1 y:p1q4r1 z:p5r5");
   RecommendParms parameters = UsualRecommendParms(MethodKind::SlopeOne);
   parameters.holdProportion = 0.34;
   parameters.perUserCount = 2;
@@ -137,8 +161,9 @@ TEST_P(RecommenderTest, TellsHowGoodAMethodIsWithWhatItHasNotSeen) {
   const std::vector<QJTable> fit = BuildMethod(address, "R", parameters);
   std::vector<Text> names;
   for (const QJTabColumn& column : fit.at(1).Columns()) names.push_back(column.Name());
-  EXPECT_THAT(names, ElementsAre(U"Recommender", U"NumFunc", U"Objective", U"RMSE", U"MAE", U"RMSEHold",
-                                 U"MAEHold", U"PrecisionHold", U"RecallHold", U"TrueNRHold", U"AccuracyHold"));
+  EXPECT_THAT(names,
+              ElementsAre(U"Recommender", U"NumFunc", U"Objective", U"RMSE", U"MAE", U"RMSEHold", U"MAEHold",
+                          U"PrecisionHold", U"RecallHold", U"TrueNRHold", U"AccuracyHold"));
 }
 
 TEST_P(RecommenderTest, RefusesWhatCannotBe) {
