@@ -32,6 +32,10 @@ void GatherNumbers(const SelectedRows& rows, const ValuePlace& place, double* va
 double NumberOf(std::string_view text) {
   return AsKey(TextToNumber(text).value_or(std::numeric_limits<double>::infinity()));
 }
+bool IsExact(std::string_view text, const char* value) {
+  const double number = NumberOf(text);
+  return std::memcmp(&number, value, sizeof number) == 0;
+}
 
 }  // namespace
 
@@ -193,6 +197,7 @@ std::uint32_t Levels::Add(const char* identity, const char* raw) {
     labels += text;
   }
   if (isNew && !column.ShowsRaw()) {
+    areExact = areExact && IsExact({identity, identities.Length()}, raw);
     raws.insert(raws.end(), raw, raw + rawLength);
   } else {
     AddRaw(level, raw);
@@ -214,12 +219,11 @@ bool Levels::TakeExact(const Levels& values) {
     effort.Spend(kOfLevel);
     const std::string_view raw = values.Raw(level);
     Write(raw.data());
-    const double number = NumberOf(text);
-    if (std::memcmp(&number, raw.data(), sizeof number) != 0) return false;
+    if (!IsExact(text, raw.data())) return false;
     (void)identities.Add(identities.Word(text.data()), text.data());
     raws.insert(raws.end(), raw.begin(), raw.end());
   }
-  return true;
+  return areExact = true;
 }
 
 std::uint64_t Levels::AddToHash(std::string_view identity, std::uint64_t hash) const {

@@ -98,10 +98,13 @@ class Levels {
   // Takes all levels of another one, which tells them apart by value, before there are any here. False when
   // one of them isn't just the number that its text says: others may share that text.
   bool TakeExact(const Levels& values);
+  // Whether each level is known to be just the number that its text says, which no other value can share.
+  bool AreExact() const { return areExact || Size() == 0; }
   // Of a level that is here already: another value that may have its text.
   void AddRaw(std::uint32_t level, const char* raw) {
     if (column.ShowsRaw()) return;
     char* const smallest = &raws[level * rawLength];
+    areExact = areExact && std::memcmp(raw, smallest, rawLength) == 0;
     if (column.IsLess(raw, smallest)) std::memcpy(smallest, raw, rawLength);
   }
   std::uint32_t Add(const char* identity, const char* raw);
@@ -171,7 +174,8 @@ class Levels {
   std::string text;  // of the last new value
   Numbering identities;
   std::vector<char> raws;  // one a level, unless the texts show them
-  std::string labels;      // of the levels when they are bins
+  bool areExact = false;
+  std::string labels;  // of the levels when they are bins
 
   Numbering known;  // values met lately, shown by their levels; forgotten when they take too much memory
   bool hasMissing = false;  // among them

@@ -221,6 +221,19 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
   return {};
 }
 
+// Whether the texts of keys show their values, so that nobody has to find out which ones stand behind them.
+// Collective.
+bool ShowValues(RequestContext& ccx, std::span<const GroupKeys* const> partitions) {
+  const auto isExact = [](const GroupKeys* keys) {
+    for (std::size_t i = 0; i < keys->ColumnCount(); ++i) {
+      const Levels& levels = keys->Column(i);
+      if (levels.Key().HidesValue() && !levels.AreExact()) return false;
+    }
+    return true;
+  };
+  return ccx.Grid().Maximum(!std::ranges::all_of(partitions, isExact)) == 0;
+}
+
 // A partition takes several times as much memory as the one row that most groups have, and so many of them
 // nobody asks for one by one. Collective.
 bool HasManyGroups(RequestContext& ccx, const std::vector<const GroupKeys*>& partitions) {
@@ -303,8 +316,9 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
       AddTempTable(ccx, layout, made, compress && !isPartitioned ? Rows::Compressed : Rows::Plain));
   Groups<SmallestValues> smallest;
   KnownValues known;
-  const bool isAnyHidden =
-      groupBy.keys.size() > 1 && std::ranges::any_of(groupBy.keys, &KeyColumn::HidesValue);
+  const bool isAnyHidden = groupBy.keys.size() > 1 &&
+                           std::ranges::any_of(groupBy.keys, &KeyColumn::HidesValue) &&
+                           !ShowValues(ccx, partitions);
   if (isAnyHidden && values == KeyValues::KnownOfText) {
     RETURN_IF_FAILED(known.Find(ccx, groupBy, partitions));
   } else if (isAnyHidden) {

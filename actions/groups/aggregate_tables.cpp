@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "groups/by_value.h"
 #include "groups/result_table.h"
 #include "results/layout.h"
 #include "results/send.h"
@@ -163,8 +164,9 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
       }
     });
   };
+  const KeyValues values = KnowAllValues(answer.groupBy) ? KeyValues::KnownOfText : KeyValues::OfText;
   return MakeGroupTable(ccx, answer.groupBy, answer.groups.KeysForTable(), layout, write,
-                        answer.results.kept.emplace_back());
+                        answer.results.kept.emplace_back(), values);
 }
 
 Status MakeAggregateTables(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer) {

@@ -71,6 +71,8 @@ class Accumulator {
 
 class Aggregates {
  public:
+  static constexpr bool kTakesAnyOrder = true;
+
   explicit Aggregates(std::span<const Aggregate> wanted);
 
   std::size_t BytesPerGroup() const;
