@@ -155,6 +155,12 @@ QJTable ANNWeightInfo(const RequestContext& ccx, const NetworkModel& model) {
   return table;
 }
 
+void NetworkScore::Add(const NetworkScore& other) {
+  rows += other.rows;
+  judged += other.judged;
+  error += other.error;
+}
+
 QJTable ScoreInfo(const RequestContext& ccx, const NetworkModel& model, const NetworkScore& score) {
   const Network& network = model.network;
   QJTable table = BeginFacts(ccx, U"ScoreInfo");

@@ -27,6 +27,8 @@ struct NetworkScore {
   double judged = 0;  // those of them that have a target
   double error = 0;   // squares of errors, or wrong classes; missing when no row can have a target
   std::int64_t read = 0;
+
+  void Add(const NetworkScore& other);
 };
 QJTable ScoreInfo(const RequestContext& ccx, const NetworkModel& model, const NetworkScore& score);
 

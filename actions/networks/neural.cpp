@@ -136,14 +136,14 @@ Status Score(RequestContext& ccx, NetworkQuestion& question, const NetworkDesign
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindVariables(ccx, ccx.work, design.sources, model, columns); }));
   const NetworkScoring scoring{question, design, model, columns};
   NetworkScore score;
-  RETURN_IF_FAILED(ScoreRows(ccx, scoring, score));
+  RETURN_IF_FAILED(WantsTable(ccx) ? MakeScoredTable(ccx, scoring, answer.kept.front(), score)
+                                   : ScoreRows(ccx, scoring, score));
   score.read = ccx.work.file->liveRows;
   RETURN_IF_FAILED(HideRows(ccx, score.read));
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
+  return Agreed(ccx, [&] {
     if (ccx.instance.TalksToClients()) answer.tables.push_back(ScoreInfo(ccx, model, score));
     return Status();
-  }));
-  return WantsTable(ccx) ? MakeScoredTable(ccx, scoring, answer.kept.front()) : Status();
+  });
 }
 
 Status Compute(RequestContext& ccx, Parameters<NetworkQuestion>& question, TableAnswer& answer) {

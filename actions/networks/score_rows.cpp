@@ -69,7 +69,7 @@ class NetworkScorer {
   // With several networks inner nodes have the values of the last one.
   double Node(std::size_t node, std::size_t row) const {
     const Network& network = model.network;
-    if (node < network.inputs) return matrix.Rows().inputs[node * matrix.Rows().stride + row];
+    if (node < network.inputs) return matrix.Rows().Input(node, row);
     if (node >= network.FirstOutput()) return Output(node - network.FirstOutput(), row);
     return isComplete[row] ? NodeValues(node)[row] : kMissing;
   }
@@ -99,6 +99,15 @@ class NetworkScorer {
   }
   std::string_view TargetText(std::size_t row) const { return reader.TargetText(row); }
 
+  void Judge(std::size_t row, NetworkScore& score) const {
+    if (!IsComplete(row)) return;
+    ++score.rows;
+    if (!HasTarget(row)) return;
+    ++score.judged;
+    score.error += Error(row);
+  }
+
+ private:
   // Of a complete row with a target: the squares of its errors, or whether its class is wrong.
   double Error(std::size_t row) const {
     if (model.kind == NetworkTarget::Class) return Predicted(row) != TargetLevel(row);
@@ -110,7 +119,6 @@ class NetworkScorer {
     return sum;
   }
 
- private:
   const double* NodeValues(std::size_t node) const {
     return loops ? loops->Values(node) : members.layered.front().Values(*layers, node);
   }
@@ -150,6 +158,13 @@ class NetworkScorer {
   std::array<bool, kMost> isComplete{};
 };
 
+Status AddScores(Communicator& grid, Status mine, NetworkScore& score) {
+  std::array<double, 3> sums{score.rows, score.judged, score.error};
+  RETURN_IF_FAILED(AddOverGrid(grid, mine, sums));
+  score = {sums[0], sums[1], sums[2]};
+  return {};
+}
+
 struct ScorePass {
   PerWorker<NetworkScorer>& scorers;
   const NetworkScoring& scoring;
@@ -160,37 +175,32 @@ struct ScorePass {
   void Begin(Worker& worker) { scorer = &scorers.Of(worker, scoring, members); }
   void Add(const SelectedRows& rows) {
     scorer->Read(rows);
-    for (std::size_t row = 0; row < rows.Size(); ++row) {
-      if (!scorer->IsComplete(row)) continue;
-      ++score.rows;
-      if (!scorer->HasTarget(row)) continue;
-      ++score.judged;
-      score.error += scorer->Error(row);
-    }
+    for (std::size_t row = 0; row < rows.Size(); ++row) scorer->Judge(row, score);
   }
-  void Merge(const ScorePass& other) {
-    score.rows += other.score.rows;
-    score.judged += other.score.judged;
-    score.error += other.score.error;
-  }
-  Status MergeOver(Communicator& grid, Status mine) {
-    std::array<double, 3> sums{score.rows, score.judged, score.error};
-    RETURN_IF_FAILED(AddOverGrid(grid, mine, sums));
-    score = {sums[0], sums[1], sums[2]};
-    return {};
-  }
+  void Merge(const ScorePass& other) { score.Add(other.score); }
+  Status MergeOver(Communicator& grid, Status mine) { return AddScores(grid, mine, score); }
+};
+
+// Of the rows that stand together: sums in their order don't depend on who has scored them.
+struct ScoredPiece {
+  RowRun rows;
+  NetworkScore score{};
 };
 
 class NetworkRowWriter {
  public:
-  NetworkRowWriter(const NetworkScoring& itsScoring, const Members& members)
-      : scoring(itsScoring),
+  NetworkRowWriter(const NetworkScoring& itsScoring, const Members& members,
+                   std::vector<ScoredPiece>& itsPieces)
+      : pieces(itsPieces),
+        scoring(itsScoring),
         model(scoring.model),
         scorer(scoring, members),
         listed(ListNodes(model.network, scoring.question.listNode)) {}
 
+  void Begin(const RowRun& rows) { pieces.push_back({rows}); }
   void Read(const SelectedRows& rows) { scorer.Read(rows); }
   void Write(std::size_t row, ScoredRows& to) {
+    scorer.Judge(row, pieces.back().score);
     const bool hasShares = model.kind == NetworkTarget::Class && scoring.question.Has(ANNParms::kShares);
     const std::size_t count = hasShares ? model.network.outputs : 1;
     for (std::size_t level = 0; level < count; ++level) {
@@ -215,11 +225,18 @@ class NetworkRowWriter {
     }
   }
 
+  std::vector<ScoredPiece>& pieces;
   const NetworkScoring& scoring;
   const NetworkModel& model;
   NetworkScorer scorer;
   const std::vector<std::size_t> listed;
 };
+
+// Without a column for the target nobody knows how large the errors are.
+void DropUnknown(const NetworkScoring& scoring, NetworkScore& score) {
+  const bool isJudged = scoring.columns.target || scoring.model.kind == NetworkTarget::Inputs;
+  if (!isJudged) score.error = kMissing;
+}
 
 }  // namespace
 
@@ -230,12 +247,12 @@ Status ScoreRows(RequestContext& ccx, const NetworkScoring& scoring, NetworkScor
   ScorePass pass{scorers, scoring, *members};
   RETURN_IF_FAILED(ScanRows(ccx, pass));
   score = pass.score;
-  const bool isJudged = scoring.columns.target || scoring.model.kind == NetworkTarget::Inputs;
-  if (!isJudged) score.error = kMissing;
+  DropUnknown(scoring, score);
   return {};
 }
 
-Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& made) {
+Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& made,
+                       NetworkScore& score) {
   const NetworkModel& model = scoring.model;
   ScoredTable scored(ccx);
   for (const qjVar* const column : scoring.design.carried) scored.Carry(*column);
@@ -258,7 +275,23 @@ Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, Tempo
   for (std::size_t i = 0; i < listed; ++i) layout.AddNumVar(U"_Node_" + FromAscii(std::to_string(i)));
   std::optional<Members> members;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return members.emplace(model), Status(); }));
-  return scored.Make([&](Worker&) { return NetworkRowWriter(scoring, *members); }, made);
+  PerWorker<std::vector<ScoredPiece>> found(ccx.Workers());
+  const auto newWriter = [&](Worker& worker) {
+    return NetworkRowWriter(scoring, *members, found.Of(worker));
+  };
+  RETURN_IF_FAILED(scored.Make(newWriter, made));
+  const Status status = Attempt([&] {
+    std::vector<ScoredPiece> pieces;
+    found.ForEach(
+        [&](const std::vector<ScoredPiece>& of) { pieces.insert(pieces.end(), of.begin(), of.end()); });
+    std::ranges::sort(pieces, {},
+                      [](const ScoredPiece& piece) { return std::pair(piece.rows.place, piece.rows.begin); });
+    for (const ScoredPiece& piece : pieces) score.Add(piece.score);
+    return Status();
+  });
+  RETURN_IF_FAILED(AddScores(ccx.Grid(), status, score));
+  DropUnknown(scoring, score);
+  return {};
 }
 
 }  // namespace zolt

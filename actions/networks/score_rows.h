@@ -16,7 +16,8 @@ struct NetworkScoring {
 
 // Both are collective.
 Status ScoreRows(RequestContext& ccx, const NetworkScoring& scoring, NetworkScore& score);
-// The same rows with the predictions, as a table.
-Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& made);
+// The same, and the rows with the predictions as a table.
+Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& made,
+                       NetworkScore& score);
 
 }  // namespace zolt

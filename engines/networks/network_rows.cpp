@@ -1,6 +1,7 @@
 #include "engines/networks/network_rows.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "numeric/networks/layers.h"
 #include "request/tables.h"
@@ -99,8 +100,19 @@ void NetworkReader::FindLevels(const SelectedRows& rows, Class& of, std::uint32_
 
 NetworkMatrix::NetworkMatrix(const NetworkModel& itsModel, bool itsHasTarget)
     : model(itsModel), hasTarget(itsHasTarget), hasClasses(CountClasses(model) > 0) {
-  if (hasClasses) ofInputs.resize(model.network.inputs * kMost);
+  const Network& network = model.network;
+  const auto isRadial = [](const NetworkNode& node) { return node.combination == Combination::Radial; };
+  takesLevels = !network.hasLoops && model.kind != NetworkTarget::Inputs &&
+                std::ranges::none_of(network.nodes, isRadial);
+  std::size_t columns = 0;
+  for (const NetworkVariable& input : model.inputs) columns += IsTakenByLevels(input) ? 0 : input.Nodes();
+  if (hasClasses) ofInputs.resize(columns * kMost);
   if (hasTarget && model.kind == NetworkTarget::Class) ofOutputs.resize(model.network.outputs * kMost);
+}
+
+bool NetworkMatrix::IsTakenByLevels(const NetworkVariable& input) const {
+  constexpr std::size_t kMany = 32;
+  return takesLevels && input.isClass && input.Nodes() > kMany;
 }
 
 void NetworkMatrix::Fill(const CodedNetworkRows& rows) {
@@ -116,10 +128,20 @@ void NetworkMatrix::Fill(const CodedNetworkRows& rows) {
     }
     levels += rows.stride;
   };
+  inputs.count = rows.count;
   if (hasClasses) {
-    inputs = {ofInputs.data(), kMost, rows.count};
+    inputs.inputs = ofInputs.data();
+    inputs.stride = kMost;
+    inputs.levels.clear();
+    std::size_t node = 0;
     double* target = ofInputs.data();
     for (const NetworkVariable& variable : model.inputs) {
+      const std::size_t first = std::exchange(node, node + variable.Nodes());
+      if (IsTakenByLevels(variable)) {
+        inputs.levels.push_back({first, variable.Nodes(), levels});
+        levels += rows.stride;
+        continue;
+      }
       if (variable.isClass) {
         markLevels(target);
       } else {
@@ -129,7 +151,8 @@ void NetworkMatrix::Fill(const CodedNetworkRows& rows) {
       target += variable.Nodes() * kMost;
     }
   } else {
-    inputs = {numbers, rows.stride, rows.count};
+    inputs.inputs = numbers;
+    inputs.stride = rows.stride;
     numbers += model.inputs.size() * rows.stride;
   }
   if (model.kind == NetworkTarget::Inputs) {

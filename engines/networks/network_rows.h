@@ -82,9 +82,12 @@ class NetworkMatrix {
  private:
   static constexpr std::size_t kMost = NetworkRows::kMost;
 
+  // Classes with many levels are cheaper by their levels than by columns of 0 and 1.
+  bool IsTakenByLevels(const NetworkVariable& input) const;
+
   const NetworkModel& model;
   const bool hasTarget;
-  bool hasClasses = false;
+  bool hasClasses = false, takesLevels = false;
   std::vector<double> ofInputs, ofOutputs;  // if they aren't taken as they come
   std::vector<double*> marks;               // of levels
   NetworkRows inputs{};

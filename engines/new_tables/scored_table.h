@@ -12,6 +12,8 @@
 //     void Read(const SelectedRows& rows);
 //     void Write(std::size_t row, ScoredRows& to) { to.Begin(row).Add(clusterOf[row]); }
 //   };
+//
+// With Begin(const RowRun& rows) it hears of each piece of the rows, which are always the same ones.
 #pragma once
 
 #include <cstddef>
@@ -90,6 +92,10 @@ class ScoredTable {
    public:
     Maker(Scorer itsScorer, ScoredRows itsRows) : scorer(std::move(itsScorer)), to(std::move(itsRows)) {}
 
+    Status Begin(const RowSource&, const Share& share) override {
+      if constexpr (requires { scorer.Begin(share.front()); }) scorer.Begin(share.front());
+      return {};
+    }
     Status Make(const SelectedRows& rows, NewRows& made) override {
       scorer.Read(rows);
       to.Open(rows, made);

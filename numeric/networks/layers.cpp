@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <utility>
 
@@ -28,7 +29,7 @@ struct Nodes {
 // first.
 
 // to += weights' from
-void Combine(const double* weights, const Nodes& from, double* to, std::size_t targets, std::size_t rows) {
+void AddProduct(const double* weights, const Nodes& from, double* to, std::size_t targets, std::size_t rows) {
   if (targets == 1) {
     cblas_dgemv(CblasRowMajor, CblasTrans, Int(from.count), Int(rows), 1, from.values, Int(from.stride),
                 weights, 1, 1, to, 1);
@@ -39,8 +40,8 @@ void Combine(const double* weights, const Nodes& from, double* to, std::size_t t
 }
 
 // gradient += from deltas'
-void AddSlopes(const Nodes& from, const double* deltas, std::size_t targets, std::size_t rows,
-               double* gradient) {
+void AddOuterProduct(const Nodes& from, const double* deltas, std::size_t targets, std::size_t rows,
+                     double* gradient) {
   if (targets == 1) {
     cblas_dgemv(CblasRowMajor, CblasNoTrans, Int(from.count), Int(rows), 1, from.values, Int(from.stride),
                 deltas, 1, 1, gradient, 1);
@@ -65,6 +66,49 @@ void PassBack(const double* weights, const double* deltas, std::size_t targets, 
   }
 }
 
+// The first two for a class with many levels. Each row has one of them, and so one row of the weights.
+void AddWeights(const double* weights, const NetworkRows::Levels& levels, double* to, std::size_t targets,
+                std::size_t rows) {
+  for (std::size_t target = 0; target < targets; ++target, to += kStride) {
+    for (std::size_t row = 0; row < rows; ++row) {
+      if (levels.of[row] < levels.nodes) to[row] += weights[levels.of[row] * targets + target];
+    }
+  }
+}
+void AddDeltas(const NetworkRows::Levels& levels, const double* deltas, std::size_t targets, std::size_t rows,
+               double* gradient) {
+  for (std::size_t target = 0; target < targets; ++target, deltas += kStride) {
+    for (std::size_t row = 0; row < rows; ++row) {
+      if (levels.of[row] < levels.nodes) gradient[levels.of[row] * targets + target] += deltas[row];
+    }
+  }
+}
+
+// Visits the inputs in their order: those that stand together in columns, and classes with many levels.
+template <typename InColumns, typename OfClass>
+void VisitInputs(const NetworkRows& rows, std::size_t inputs, InColumns inColumns, OfClass ofClass) {
+  const double* columns = rows.inputs;
+  std::size_t node = 0;
+  const auto visitUpTo = [&](std::size_t end) {
+    if (end > node) inColumns(node, Nodes{columns, rows.stride, end - node});
+    columns += (end - node) * rows.stride;
+    node = end;
+  };
+  for (const NetworkRows::Levels& each : rows.levels) {
+    visitUpTo(each.first);
+    ofClass(each);
+    node += each.nodes;
+  }
+  visitUpTo(inputs);
+}
+
+// Nodes that do the same are one layer here.
+bool DoTheSame(const NetworkNode& a, const NetworkNode& b) {
+  if (a.kind == NodeKind::Input || b.kind == NodeKind::Input) return a.kind == b.kind;
+  return a.layer == b.layer && a.kind == b.kind && a.activation == b.activation &&
+         a.combination == b.combination;
+}
+
 // Where those of a network begin, which has one for each two layers that are connected.
 struct Matrices {
   using Link = std::pair<std::size_t, std::size_t>;  // the layer to which it leads comes first
@@ -72,7 +116,7 @@ struct Matrices {
   explicit Matrices(const Network& network) {
     std::vector<std::size_t> counts;
     for (std::size_t i = 0; i < network.nodes.size(); ++i) {
-      if (i == 0 || network.nodes[i].layer != network.nodes[i - 1].layer) counts.push_back(0);
+      if (i == 0 || !DoTheSame(network.nodes[i], network.nodes[i - 1])) counts.push_back(0);
       ++counts.back();
       layerOf.push_back(counts.size() - 1);
     }
@@ -100,11 +144,13 @@ struct Matrices {
 
 bool LayeredNetwork::IsLayered(const Network& network) {
   const std::vector<NetworkNode>& nodes = network.nodes;
-  for (std::size_t i = 1; i < nodes.size(); ++i) {
+  std::int32_t lastWithShares = std::numeric_limits<std::int32_t>::min();
+  for (std::size_t i = network.inputs; i < nodes.size(); ++i) {
     const NetworkNode &a = nodes[i - 1], &b = nodes[i];
-    const bool isSame = a.layer == b.layer && a.kind == b.kind && a.activation == b.activation &&
-                        a.combination == b.combination;
-    if (!isSame && b.layer <= a.layer) return false;
+    const bool isFirst = i == network.inputs || a.layer != b.layer;
+    if (i > network.inputs && b.layer < a.layer) return false;
+    if (b.activation != Activation::Softmax || (!isFirst && a.activation == b.activation)) continue;
+    if (std::exchange(lastWithShares, b.layer) == b.layer) return false;
   }
   const auto leadsOn = [&](const NodeConnection& each) {
     return nodes[static_cast<std::size_t>(each.from)].layer < nodes[static_cast<std::size_t>(each.to)].layer;
@@ -125,7 +171,13 @@ LayeredNetwork::LayeredNetwork(const Network& network)
   for (std::size_t i = 0; i < nodes; ++i) {
     const NetworkNode& node = network.nodes[i];
     if (matrices.layerOf[i] == layers.size()) layers.push_back({i, 0, node.activation, node.combination});
-    ++layers.back().count;
+    Layer& layer = layers.back();
+    ++layer.count;
+    ++layer.activated;
+    if (layer.count > 1 || i == 0 || node.activation != Activation::Softmax) continue;
+    const NetworkNode& before = network.nodes[i - 1];
+    const bool isShared = before.layer == node.layer && before.activation == node.activation;
+    if (isShared) layer.activated += std::exchange(layers[layers.size() - 2].activated, 0);
   }
   for (const auto& [link, begin] : matrices.begins) links.push_back({link.second, link.first, begin});
   std::vector<char> hasDeltas(layers.size());  // those that lead nowhere keep the zeros of their room
@@ -182,12 +234,10 @@ void LayeredNetwork::Forward(const NetworkRows& rows, Room& room) const {
       std::fill_n(values + node * kStride, count, isBiased ? Bias(number) : 0);
     }
     for (; link != links.end() && link->to == i; ++link) {
-      const Source source = SourceOf(*link, rows, room);
       if (layer.combination == Combination::Radial) {
-        AddDistances(*link, source, count, room);
+        AddDistances(*link, SourceOf(*link, rows, room), count, room);
       } else {
-        Combine(&packed[link->begin], {source.values, source.stride, layers[link->from].count}, values,
-                layer.count, count);
+        Combine(*link, rows, room);
       }
     }
     if (layer.activation == Activation::Sine) {
@@ -197,8 +247,37 @@ void LayeredNetwork::Forward(const NetworkRows& rows, Room& room) const {
                        [](double x) { return std::cos(x); });
       }
     }
-    Activate(layer.activation, values, layer.count, kStride, count);
+    if (layer.activated > 0) {
+      Activate(layer.activation, At(room.values, layer.FirstActivated()), layer.activated, kStride, count);
+    }
   }
+}
+
+void LayeredNetwork::Combine(const Link& link, const NetworkRows& rows, Room& room) const {
+  const Layer &from = layers[link.from], &to = layers[link.to];
+  const double* const weights = &packed[link.begin];
+  double* const values = At(room.values, to.first);
+  const auto add = [&](std::size_t first, const Nodes& sources) {
+    AddProduct(weights + first * to.count, sources, values, to.count, rows.count);
+  };
+  if (from.first >= inputs) return add(0, {At(room.values, from.first), kStride, from.count});
+  VisitInputs(rows, inputs, add, [&](const NetworkRows::Levels& levels) {
+    AddWeights(weights + levels.first * to.count, levels, values, to.count, rows.count);
+  });
+}
+
+void LayeredNetwork::AddSlopes(const Link& link, const NetworkRows& rows, Room& room,
+                               std::span<double> gradient) const {
+  const Layer &from = layers[link.from], &to = layers[link.to];
+  double* const slopes = &gradient[link.begin];
+  const double* const deltas = At(room.deltas, to.first);
+  const auto add = [&](std::size_t first, const Nodes& sources) {
+    AddOuterProduct(sources, deltas, to.count, rows.count, slopes + first * to.count);
+  };
+  if (from.first >= inputs) return add(0, {At(room.values, from.first), kStride, from.count});
+  VisitInputs(rows, inputs, add, [&](const NetworkRows::Levels& levels) {
+    AddDeltas(levels, deltas, to.count, rows.count, slopes + levels.first * to.count);
+  });
 }
 
 void LayeredNetwork::Backward(const NetworkRows& rows, Room& room, std::span<double> gradient) const {
@@ -210,24 +289,22 @@ void LayeredNetwork::Backward(const NetworkRows& rows, Room& room, std::span<dou
     double* const deltas = At(room.deltas, layer.first);
     const double* const cosines =
         layer.activation == Activation::Sine ? At(room.cosines, layer.first) : nullptr;
-    MultiplyBySlopes(layer.activation, At(room.values, layer.first), cosines, deltas, layer.count, kStride,
-                     count);
+    if (layer.activated > 0) {
+      MultiplyBySlopes(layer.activation, At(room.values, layer.FirstActivated()), cosines,
+                       At(room.deltas, layer.FirstActivated()), layer.activated, kStride, count);
+    }
     for (std::size_t node = 0; node < layer.count; ++node) {
       const std::size_t number = layer.first + node;
       if (layer.combination != Combination::Linear && hasSources[number]) continue;
       gradient[PlaceOfBias(number)] += zvsum(deltas + node * kStride, static_cast<std::int64_t>(count));
     }
     for (; link != links.rend() && link->to == i; ++link) {
-      const Source source = SourceOf(*link, rows, room);
       const Layer& from = layers[link->from];
       if (layer.combination == Combination::Radial) {
-        PassDistancesBack(*link, source, count, room, gradient);
+        PassDistancesBack(*link, SourceOf(*link, rows, room), count, room, gradient);
         continue;
       }
-      if (layer.combination == Combination::Linear) {
-        AddSlopes({source.values, source.stride, from.count}, deltas, layer.count, count,
-                  &gradient[link->begin]);
-      }
+      if (layer.combination == Combination::Linear) AddSlopes(*link, rows, room, gradient);
       if (from.first < inputs) continue;
       PassBack(&packed[link->begin], deltas, layer.count, At(room.deltas, from.first), from.count, count,
                link->addsBack);

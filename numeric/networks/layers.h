@@ -19,8 +19,8 @@ namespace zolt {
 
 class LayeredNetwork {
  public:
-  // False for loops and for connections within a layer, and when the nodes of a layer don't stand together or
-  // do different things.
+  // False for loops and for connections within a layer, and when the nodes of a layer don't stand together,
+  // or those of them that share what adds up to 1.
   static bool IsLayered(const Network& network);
 
   // How many weights its matrices have room for. They are full of holes when few nodes are connected.
@@ -47,10 +47,15 @@ class LayeredNetwork {
   std::size_t PlaceOfBias(std::size_t node) const { return packed.size() - (nodes - inputs) + node - inputs; }
 
  private:
+  // Neighbours that do the same. In a network's layer several may follow each other.
   struct Layer {
     std::size_t first, count;
     Activation activation;
     Combination combination;
+    // How many nodes up to its last one are activated at once: all that add up to 1, and so none before that.
+    std::size_t activated = 0;
+
+    std::size_t FirstActivated() const { return first + count - activated; }
   };
   // All connections between two layers: a row for each source. Those that aren't there weigh 0.
   struct Link {
@@ -69,6 +74,8 @@ class LayeredNetwork {
     std::size_t stride;
   };
   Source SourceOf(const Link& link, const NetworkRows& rows, const Room& room) const;
+  void Combine(const Link& link, const NetworkRows& rows, Room& room) const;
+  void AddSlopes(const Link& link, const NetworkRows& rows, Room& room, std::span<double> gradient) const;
   void AddDistances(const Link& link, const Source& source, std::size_t rows, Room& room) const;
   void PassDistancesBack(const Link& link, const Source& source, std::size_t rows, Room& room,
                          std::span<double> gradient) const;

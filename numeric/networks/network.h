@@ -50,9 +50,28 @@ struct NetworkWeights {
 struct NetworkRows {
   static constexpr std::size_t kMost = 256;
 
-  const double* inputs;
-  std::size_t stride;  // from one column to the next
+  // A class with many levels, of which a row has one: that node is 1, and the others are 0.
+  struct Levels {
+    std::size_t first, nodes;  // inputs
+    const std::uint32_t* of;   // the rows, counted from 0; a row without one has a larger number
+  };
+
+  const double* inputs;  // without those of the levels
+  std::size_t stride;    // from one column to the next
   std::size_t count;
+  std::vector<Levels> levels{};  // in the order of their nodes
+
+  double Input(std::size_t node, std::size_t row) const;
 };
+
+inline double NetworkRows::Input(std::size_t node, std::size_t row) const {
+  std::size_t column = node;
+  for (const Levels& each : levels) {
+    if (node < each.first) break;
+    if (node < each.first + each.nodes) return each.of[row] == node - each.first;
+    column -= each.nodes;
+  }
+  return inputs[column * stride + row];
+}
 
 }  // namespace zolt

@@ -73,10 +73,12 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, P
 }
 
 // How far the network is from what the rows have.
-void PrintError(const ServerAddress& server, const NetworkOptions& options, const PassingTable& made) {
+QJTable AskError(const ServerAddress& server, const NetworkOptions& options, const PassingTable& made) {
   NetworkWish wish{.model = made.Name()};
   wish.parameters.neuralFlags = ANNParms::kScore;
-  const QJTable score = *AskNetwork(server, options.Selected(), wish).Find(U"ScoreInfo");
+  return *AskNetwork(server, options.Selected(), wish).Find(U"ScoreInfo");
+}
+void PrintError(const QJTable& score) {
   if (!TextTable::IsForPeople()) return Print(score, 1);
   const auto last = [&](std::size_t column) {
     return std::string(score.Columns()[column].TextAt(score.Rows() - 1));
@@ -118,8 +120,14 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       return;
     }
     Print(*reply.Find(U"ModelInfo"), 1);
-    PrintError(server, *options, made);
-    if (options->kept.IsWanted()) options->kept.Finish(server, options->Selected(), made.Release());
+    // Whoever makes a table of the rows hears of their error, too.
+    std::optional<QJTable> error;
+    if (options->kept.into.empty()) error = AskError(server, *options, made);
+    if (options->kept.IsWanted()) {
+      auto found = options->kept.Finish(server, options->Selected(), made.Release());
+      if (found) error = std::move(found);
+    }
+    PrintError(*error);
   });
 }
 const Command kNetwork("network", "Train a neural network that tells a column from others", AddNetwork,

@@ -126,7 +126,8 @@ std::string PredictWithTrees(const ServerAddress& server, Selection rows, const 
 }
 
 std::string PredictWithNetwork(const ServerAddress& server, const Selection& rows, const std::string& model,
-                               const std::vector<Text>& known, const std::vector<Text>& columns) {
+                               const std::vector<Text>& known, const std::vector<Text>& columns,
+                               std::optional<QJTable>* fit) {
   constexpr std::int32_t kOutputs = 3;  // among nodes
   const bool hasClasses = Has(known, U"_LevName_");
   std::vector<Text> facts{U"_VarName_"};
@@ -139,7 +140,9 @@ std::string PredictWithNetwork(const ServerAddress& server, const Selection& row
   NetworkWish wish{.carried = columns, .model = model};
   wish.parameters.neuralFlags = ANNParms::kScore;
   wish.parameters.listNode = kOutputs;
-  const PassingTable scored(server, AskNetwork(server, rows, wish, true).made);
+  const NetworkReply reply = AskNetwork(server, rows, wish, true);
+  const PassingTable scored(server, reply.made);
+  if (fit) *fit = *reply.Find(U"ScoreInfo");
   const AddedColumns added(server, scored.Name(), columns);
   Answers answers{scored.Name(), Decode(Trimmed(outputs.Columns()[0].TextAt(0))), added.Front()};
   for (std::size_t i = 0; hasClasses && i < outputs.Rows(); ++i) {
@@ -248,10 +251,13 @@ void KeptModel::AddTo(CLI::App& command) {
   AddKeep(command, columns, "Columns that come along there; all of them by default")->needs(table);
 }
 
-void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {
+std::optional<QJTable> KeptModel::Finish(const ServerAddress& server, const Selection& rows,
+                                         const std::string& made) const {
   PassingTable kept(server, made);
-  if (!into.empty()) KeepMade(server, Predict(server, rows, made, Decode(columns)), into);
+  std::optional<QJTable> fit;
+  if (!into.empty()) KeepMade(server, Predict(server, rows, made, Decode(columns), &fit), into);
   if (!model.empty()) KeepMade(server, kept.Release(), model);
+  return fit;
 }
 
 Text WithWholeTexts(const ServerAddress& server, const std::string& table, const Text& program) {
@@ -332,11 +338,11 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const Ke
 }
 
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
-                    std::vector<Text> columns) {
+                    std::vector<Text> columns, std::optional<QJTable>* fit) {
   const std::vector<Text> known = NamesOf(server, model);
   if (Has(known, kProgram)) return Predict(server, rows, DownloadProgram(server, model), std::move(columns));
   if (columns.empty()) columns = NamesOf(server, rows.table);
-  if (Has(known, U"_StdData_")) return PredictWithNetwork(server, rows, model, known, columns);
+  if (Has(known, U"_StdData_")) return PredictWithNetwork(server, rows, model, known, columns, fit);
   if (Has(known, U"_DTreeVarType_")) return PredictWithTrees(server, rows, model, known, columns);
   throw std::runtime_error(model + " is no model that --model has kept.");
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <CLI/CLI.hpp>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,8 +22,10 @@ struct KeptModel {
 
   void AddTo(CLI::App& command);
   bool IsWanted() const { return !model.empty() || !into.empty(); }
-  // Gives a temporary table with a model its name, or drops it.
-  void Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const;
+  // Gives a temporary table with a model its name, or drops it. Tells how well a network fits the rows when
+  // these are wanted.
+  std::optional<QJTable> Finish(const ServerAddress& server, const Selection& rows,
+                                const std::string& made) const;
 };
 
 // A program that predicts, with the variables that it leaves.
@@ -41,7 +44,7 @@ void UploadProgram(const ServerAddress& server, const std::string& table, const 
 
 // Each leaves a temporary table and returns its name. Without columns all come along.
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
-                    std::vector<Text> columns);
+                    std::vector<Text> columns, std::optional<QJTable>* fit = nullptr);
 std::string Predict(const ServerAddress& server, const Selection& rows, const KeptProgram& program,
                     std::vector<Text> columns);
 

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <random>
+#include <set>
 
 #include "client/load.h"
 #include "client/networks.h"
@@ -165,6 +166,45 @@ TEST_P(NetworksTest, SharesOfTwoClassesAreALogisticRegression) {
     const bool isPredicted = rows.Columns()[3].TextAt(i) == rows.Columns()[1].TextAt(i);
     EXPECT_NEAR(rows.Columns()[4].Numbers()[i], isPredicted ? 0.75 : 0.25, 1e-6);
   }
+}
+
+// A line with a step for each level, as least squares would have it.
+TEST_P(NetworksTest, TellManyLevelsApart) {
+  constexpr int kLevels = 50, kRows = 600;
+  TestColumn k{U"k", {}, {}}, x{U"x", {}}, y{U"y", {}};
+  std::set<std::string> levels;
+  for (int i = 0; i < kRows; ++i) {
+    const int level = i * i % 97 % kLevels;
+    k.texts.push_back("k" + std::to_string(level));
+    x.values.push_back(i % 2);
+    y.values.push_back(level % 7 + i % 5 + 3 * x.values.back());
+    levels.insert(k.texts.back());
+  }
+  AddTable("T", {k, x, y});
+  NetworkWish wish = Training(U"y", {U"k", U"x"});
+  const NetworkReply trained = AskNetwork(address, {"T"}, wish, true);
+  NetworkWish scoring{.carried = {U"k", U"x", U"y"}, .model = trained.made};
+  scoring.parameters.neuralFlags = ANNParms::kScore;
+  scoring.parameters.listNode = 2;
+  const NetworkReply score = AskNetwork(address, {"T"}, scoring, true);
+  const QJTable rows = AskRows(address, {{score.made}});
+  double squares = 0;
+  for (std::size_t i = 0; i < rows.Rows(); ++i) {
+    const double error = Numbers(rows, U"y")[i] - Numbers(rows, U"NN_y")[i];
+    squares += error * error;
+    double marks = 0;
+    for (std::size_t node = 0; node < levels.size(); ++node) marks += rows.Columns()[4 + node].Numbers()[i];
+    EXPECT_EQ(marks, 1);
+  }
+  EXPECT_NEAR(std::stod(Fact(score, U"ScoreInfo", "Sum of squared errors")), squares, 1e-9 * squares);
+  EXPECT_NEAR(2 * Objective(trained), squares, 1e-6 * squares);
+  // At the bottom the errors of each level add up to nothing.
+  std::map<std::string, double> sums;
+  for (std::size_t i = 0; i < rows.Rows(); ++i) {
+    sums[std::string(rows.Columns()[0].TextAt(i))] += Numbers(rows, U"y")[i] - Numbers(rows, U"NN_y")[i];
+  }
+  EXPECT_EQ(sums.size(), levels.size());
+  for (const auto& [level, sum] : sums) EXPECT_NEAR(sum, 0, 1e-4) << level;
 }
 
 // Rows with which networks have their troubles.

@@ -166,6 +166,86 @@ TEST(Networks, LoopsSettle) {
   EXPECT_NEAR(*loops.Values(2), 0.5022846, 1e-7);
 }
 
+// What a node does is its own, whatever its neighbours do; those with shares add up to 1.
+TEST(Networks, LayersMayMixFunctions) {
+  Network network;
+  const auto hidden = [](Activation activation, Combination combination) {
+    return NetworkNode{NodeKind::Hidden, 1, activation, combination};
+  };
+  network.nodes = {{},
+                   hidden(Activation::Tangent, Combination::Linear),
+                   hidden(Activation::Logistic, Combination::Radial),
+                   hidden(Activation::Softmax, Combination::Linear),
+                   hidden(Activation::Softmax, Combination::Radial),
+                   hidden(Activation::Sine, Combination::Add),
+                   {NodeKind::Output, 2, Activation::Identity, Combination::Linear}};
+  network.inputs = network.outputs = 1;
+  for (std::int32_t node = 1; node < 6; ++node) network.connections.push_back({0, node});
+  for (std::int32_t node = 1; node < 6; ++node) network.connections.push_back({node, 6});
+  ASSERT_TRUE(LayeredNetwork::IsLayered(network));
+  const double input = 0.7;
+  LayeredNetwork layers(network);
+  layers.Take({{0.5, 0.2, 1, 0.1, 9, 1, 2, 3, 4, 5}, {0, 0.1, 2, 0.3, 1.5, 9, -1}});
+  LayeredNetwork::Room room(layers);
+  layers.Forward({&input, 1, 1}, room);
+  const double first = std::exp(0.7 + 0.3), second = std::exp(1.5 * 1.5 * 0.6 * 0.6);
+  const double expected[] = {std::tanh(0.45), 1 / (1 + std::exp(-4 * 0.5 * 0.5)), first / (first + second),
+                             second / (first + second), std::sin(0.7)};
+  double sum = -1;
+  for (std::size_t i = 0; i < 5; ++i) {
+    EXPECT_NEAR(*layers.Values(room, i + 1), expected[i], 1e-12) << i;
+    sum += static_cast<double>(i + 1) * expected[i];
+  }
+  EXPECT_NEAR(*layers.Values(room, 6), sum, 1e-12);
+
+  std::swap(network.nodes[3], network.nodes[2]);  // a stranger among those that share
+  EXPECT_FALSE(LayeredNetwork::IsLayered(network));
+}
+
+// A class with many levels gives what its 0s and 1s would.
+TEST(Networks, LevelsAreColumnsOfZerosAndOnes) {
+  constexpr std::size_t kCount = 50, kLevels = 5, kInputs = kLevels + 2;
+  Network network;
+  network.nodes.resize(kInputs);
+  network.inputs = kInputs;
+  network.outputs = 2;
+  network.nodes.insert(network.nodes.end(), 3,
+                       {NodeKind::Hidden, 1, Activation::Tangent, Combination::Linear});
+  network.nodes.insert(network.nodes.end(), 2,
+                       {NodeKind::Output, 2, Activation::Softmax, Combination::Linear});
+  for (std::int32_t from = 0; from < 10; ++from) {
+    const std::int32_t first = from < 7 ? 7 : 10, end = from < 7 ? 10 : 12;  // of the next layer
+    for (std::int32_t to = first; to < end; ++to) network.connections.push_back({from, to});
+  }
+  std::mt19937 random(5);
+  const auto draw = [&] { return std::uniform_real_distribution<double>(-1, 1)(random); };
+  NetworkWeights weights{std::vector<double>(network.connections.size()), std::vector<double>(12)};
+  std::ranges::generate(weights.ofConnections, draw);
+  std::vector<double> columns(kInputs * kCount), packed(2 * kCount);
+  std::vector<std::uint32_t> levels(kCount);
+  for (std::size_t row = 0; row < kCount; ++row) {
+    columns[row] = packed[row] = draw();
+    columns[(kInputs - 1) * kCount + row] = packed[kCount + row] = draw();
+    levels[row] = random() % (kLevels + 1);  // some rows have none
+    if (levels[row] < kLevels) columns[(1 + levels[row]) * kCount + row] = 1;
+  }
+  const NetworkRows plain{columns.data(), kCount, kCount},
+      withLevels{packed.data(), kCount, kCount, {{1, kLevels, levels.data()}}};
+  LayeredNetwork layers(network);
+  layers.Take(weights);
+  const auto run = [&](const NetworkRows& rows) {
+    LayeredNetwork::Room room(layers);
+    layers.Forward(rows, room);
+    std::vector<double> found(layers.GradientSize());
+    for (std::size_t i = 0; i < kCount; ++i) layers.OutputDeltas(room)[i] = 1 + static_cast<double>(i);
+    layers.Backward(rows, room, found);
+    found.insert(found.end(), layers.Values(room, 10), layers.Values(room, 10) + kCount);
+    for (std::size_t node = 0; node < kInputs; ++node) found.push_back(rows.Input(node, 3));
+    return found;
+  };
+  EXPECT_THAT(run(withLevels), testing::Pointwise(testing::DoubleNear(1e-12), run(plain)));
+}
+
 TEST(Networks, SharesOfLargeOutputsDiffer) {
   std::vector<double> layer(2 * NetworkRows::kMost);
   layer[0] = 7, layer[NetworkRows::kMost] = 8;
