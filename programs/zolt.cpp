@@ -72,6 +72,9 @@ int main(int argc, char** argv) {
   } catch (const CLI::ParseError& error) {
     if (app.exit(error) != 0) return 2;  // else it was a call for help
     return IsOutputWhole() ? 0 : 1;
+  } catch (const zolt::WrittenWrongly& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 2;
   } catch (const zolt::AlreadyTold&) {
   } catch (const std::bad_alloc&) {
     std::fputs("There is not enough memory here.\n", stderr);

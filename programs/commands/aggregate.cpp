@@ -297,17 +297,20 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   command.add_option("--order", asked->order, "What orders rows for first and last; usually the time");
   AddInto(command, asked->made);
   command.callback([&server, asked] {
+    if (!asked->made.empty() && asked->by.empty() && asked->time.empty()) {
+      throw WrittenWrongly("A table needs --by or --time.");
+    }
     const DateColumns dates(server, asked->table);
     AggregationQuestion question{.edge = Decode(asked->order)};
     for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each, dates));
     AddSteps(server, *asked, dates, question);
     if (question.edge.empty() && std::ranges::any_of(question.items, NeedsOrder)) {
-      throw std::runtime_error("What is first and last needs --order COLUMN or --time COLUMN:month.");
+      throw WrittenWrongly("What is first and last needs --order COLUMN or --time COLUMN:month.");
     }
     const Selection rows = asked->Selected(asked->by);
     if (!asked->made.empty()) {
       const std::string made = AskAggregateTable(server, rows, question);
-      if (made.empty()) throw std::runtime_error("A table needs --by or --time.");
+      if (made.empty()) throw std::runtime_error("No row has a value to add up.");
       return KeepMade(server, made, asked->made);
     }
     const std::vector<QJTable> tables = AskAggregates(server, rows, question);

@@ -32,7 +32,7 @@ Command::Add Marking(DeleteMode mode, const char* whatHappened) {
     if (mode == DeleteMode::Delete) command.add_flag("--all", rows->all, "All rows");
     command.callback([&server, rows, mode, whatHappened] {
       if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
-        throw std::runtime_error("Which rows? Tell it with --where, or say --all.");
+        throw WrittenWrongly("Which rows? Tell it with --where, or say --all.");
       }
       const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), mode);
       PrintCount(result.changed + result.restored, whatHappened);
@@ -134,7 +134,7 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, question] {
     const auto& [rows, file, sources, drops] = *question;
     if (!sources.empty()) return AppendFrom(server, rows, sources, drops ? append::dropSources : 0);
-    if (!rows.where.empty()) throw std::runtime_error("--where chooses rows of other tables only.");
+    if (!rows.where.empty()) throw WrittenWrongly("--where chooses rows of other tables only.");
     PrintCount(AppendCsv(server, file, rows.table).rows, "added");
   });
 }

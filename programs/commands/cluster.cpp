@@ -127,7 +127,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
     if (reply.clusters.empty()) {
       constexpr const char* kNothing = "There are no clusters.";
       if (!options->members.empty()) throw std::runtime_error(kNothing);
-      return PrintRemark(kNothing);
+      return TextTable::IsForPeople() ? PrintRemark(kNothing) : PrintSpreads({}, {}, {});
     }
     const std::vector<Text> columns = Decode(options->columns);
     std::ranges::copy(columns, std::back_inserter(wish.carried));

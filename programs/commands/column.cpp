@@ -26,7 +26,7 @@ Text NameIn(TextView formula) {
   if (isQuoted) return Text(name.substr(1, name.size() - 3));
   const auto isPart = [](QJChar each) { return each == U'_' || IsInClass(each, character::alnum); };
   if (name.empty() || !std::ranges::all_of(name, isPart)) {
-    throw std::runtime_error("Which variable of the formula is the column? Tell it with --name.");
+    throw WrittenWrongly("Which variable of the formula is the column? Tell it with --name.");
   }
   return Text(name);
 }

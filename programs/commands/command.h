@@ -91,6 +91,11 @@ struct TableOfFile : TableRows {
 void AddTableOfFile(CLI::App& command, TableOfFile& table);
 void PrintLoaded(const std::string& table, const LoadedFile& loaded);
 
+// What the words alone show to be wrong: the program ends with 2 in place of 1.
+struct WrittenWrongly : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
 // Thrown when people know already what has failed: of the processes of a grid only one says it.
 struct AlreadyTold {};
 

@@ -36,7 +36,7 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
                             .isBeside = question->isBeside};
     PassingTable made(server, AskExternal(server, question->Selected(), wish).table);
     if (!question->kept.empty()) return KeepMade(server, made.Release(), question->kept);
-    ShowRows(server, {.rows = {made.Name()}, .count = question->output.Most()});
+    ShowRows(server, {.rows = {made.Name()}}, question->output);
   });
 }
 const Command kExternal("external", "Let a module of the server's owner make a table of rows", AddExternal,

@@ -5,11 +5,13 @@
 #include <map>
 
 #include "client/rows.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
 #include "programs/commands/key_cells.h"
 #include "programs/commands/made_tables.h"
+#include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -30,7 +32,7 @@ constexpr double kManyPairs = 4e9;
 struct GraphArguments : TableRows {
   std::vector<std::string> columns, by;
   std::string made;
-  int count = 10;
+  Output output{.usual = 10};
   bool isCentral = false;
 };
 
@@ -54,9 +56,8 @@ void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) 
   headings.insert(headings.end(),
                   {{"Part", kNumbers}, {"Values", kNumbers}, {"Communities", kNumbers}, kOverBars});
   TextTable table(headings);
-  for (std::size_t i = 0; i < std::min<std::size_t>(parts.size(), static_cast<std::size_t>(question.count));
-       ++i) {
-    const Part& part = parts[i];
+  for (const Part& part : parts) {
+    if (&part - parts.data() == question.output.Most()) break;
     std::vector<std::string> cells = part.keys;
     cells.insert(cells.end(),
                  {NumberText(part.number), NumberText(part.vertices), NumberText(part.communities), ""});
@@ -91,9 +92,10 @@ void PrintCentral(const ServerAddress& server, const std::string& vertices, std:
   const Text betweenness = found.Find(U"_Betweenness_");
   columns.insert(columns.end() - 1, found.Find(U"_Value_"));
   columns.insert(columns.end(), {betweenness, found.Find(U"_Closeness_")});
-  const QJTable rows = AskRows(
-      server,
-      {.rows = {vertices}, .columns = columns, .count = question.count, .order = {U'-' + betweenness}});
+  const QJTable rows = AskRows(server, {.rows = {vertices},
+                                        .columns = columns,
+                                        .count = question.output.Most(),
+                                        .order = {U'-' + betweenness}});
   std::vector<Heading> headings = KeyHeadings(question.by);
   headings.insert(headings.end(),
                   {{"Most central"}, {"Part", kNumbers}, {"Betweenness", kNumbers}, {"Closeness", kNumbers}});
@@ -175,6 +177,10 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& question) {
       PrintGap();
       PrintCentral(server, reply[GraphTable::Vertices], columns, question);
     }
+    const std::int64_t values = isCentral ? AskNumRows(server, {reply[GraphTable::Vertices]}) : 0;
+    const auto partCount = static_cast<std::int64_t>(parts.size());
+    values > partCount ? question.output.TellRest(values, "value")
+                       : question.output.TellRest(partCount, "part");
     Drop(server, reply);
   }
   if (isCentral) return;
@@ -189,9 +195,7 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *question);
   AddList(command, "columns", question->columns, "Whose values a row links")->required();
   AddBy(command, question->by, "A graph for each value of these columns");
-  command.add_option("--count", question->count, "How many parts and values to show")
-      ->check(CLI::Range(1, 1'000'000).description(""))
-      ->capture_default_str();
+  question->output.AddTo(command);
   command.add_flag("--central", question->isCentral,
                    "Find out which values are central in parts of any size, though that may take hours");
   AddInto(command, question->made, "Make tables with this name instead", {"", "_VERTICES", "_EDGES"});

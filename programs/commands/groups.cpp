@@ -11,13 +11,14 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/key_cells.h"
 #include "programs/commands/made_tables.h"
+#include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
 
 namespace zolt {
 namespace {
 
-const std::map<std::string, std::int32_t> kRankingStatistics{{"count", ScoreRule::Rows},
+const std::map<std::string, std::int32_t> kRankingStatistics{{"n", ScoreRule::Rows},
                                                              {"sum", ScoreRule::Sum},
                                                              {"mean", ScoreRule::Mean},
                                                              {"min", ScoreRule::Minimum},
@@ -27,8 +28,12 @@ struct GroupsArguments : TableRows {
   std::vector<std::string> columns, by;
   std::string rank;  // price, or price:mean
   std::string made;
-  int count = 10;
+  Output output{.usual = 10};
   bool areSmallest = false;
+
+  std::string ScoreName() const {
+    return rank.empty() ? "Rows" : Scores().statistic != 0 || rank.ends_with(":sum") ? rank : rank + ":sum";
+  }
 
   Ranking Scores(const DateColumns& dates) const {
     const Ranking ranking = Scores();
@@ -51,16 +56,6 @@ struct GroupsArguments : TableRows {
 // Scores are as the column by which groups are ranked, where they are values of it.
 std::string ScoreText(const Ranking& ranking, const DateColumns& dates, double score) {
   return KinshipOf(ranking.statistic) == Kinship::None ? NumberText(score) : dates.Show(ranking.score, score);
-}
-
-void AddRanking(CLI::App& command, GroupsArguments& arguments) {
-  command.add_option("--rank", arguments.rank,
-                     "price:mean ranks by the mean price instead of the number of rows. Others are " +
-                         Choices(kRankingStatistics) + "; the sum where none is named");
-  command.add_option("--count", arguments.count, "How many to show")
-      ->check(CLI::Range(1, 1'000'000).description(""))
-      ->capture_default_str();
-  command.add_flag("--smallest", arguments.areSmallest, "Begin at the other end");
 }
 
 void AddDistinct(CLI::App& command, const ServerAddress& server) {
@@ -87,57 +82,36 @@ void AddDistinct(CLI::App& command, const ServerAddress& server) {
 }
 const Command kDistinct("distinct", "Count the different values of columns", AddDistinct, Topic::Columns);
 
-// The first ones first: the server lists the smallest ones last.
-void PrintRanked(const QJTable& list, const Ranking& ranking, const DateColumns& dates, bool areSmallest) {
-  constexpr std::size_t kValue = 2, kScore = 3;
-  const auto columns = list.Columns();
-  const QJTabColumn& value = columns[kValue];
-  TextTable table({{"Rank", kNumbers}, {Encode(value.Name()), value.IsNumeric()}, {"Score", kNumbers}});
-  for (std::size_t i = 0; i < list.Rows(); ++i) {
-    const std::size_t row = areSmallest ? list.Rows() - 1 - i : i;
-    table.AddRow(
-        {std::to_string(i + 1),
-         value.IsNumeric() ? dates.Show(value.Name(), value.Numbers()[row]) : Trimmed(value.TextAt(row)),
-         ScoreText(ranking, dates, columns[kScore].Numbers()[row])});
+void PrintRanked(const QJTable& groups, const GroupsArguments& asked, const DateColumns& dates,
+                 const KeyCells& keys) {
+  std::vector<Heading> headings = KeyHeadings(asked.by);
+  for (std::size_t i = 0; i < headings.size(); ++i) {
+    headings[i].isOverNumbers = !keys.IsText(i) && !dates.Has(Decode(headings[i].text));
   }
-  if (TextTable::IsForPeople()) std::printf("%s\n\n", Encode(list.label).c_str());
+  headings.insert(headings.begin(), {"Rank", kNumbers});
+  headings.push_back({asked.ScoreName(), kNumbers});
+  TextTable table(headings);
+  const Ranking ranking = asked.Scores(dates);
+  const auto columns = groups.Columns();
+  for (std::size_t row = 0; row < groups.Rows(); ++row) {
+    std::vector<std::string> cells{std::to_string(row + 1)};
+    for (std::size_t i = 0; i < asked.by.size(); ++i)
+      cells.push_back(keys.Show(i, columns[i + 1].TextAt(row)));
+    cells.push_back(ScoreText(ranking, dates, columns.back().Numbers()[row]));
+    table.AddRow(cells);
+  }
   table.Print();
 }
 
 void AddTop(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GroupsArguments>();
   AddRows(command, *question);
-  AddList(command, "columns", question->columns, "Whose values are ranked, each for itself")->required();
-  AddRanking(command, *question);
-  command.callback([&server, question] {
-    const DateColumns dates(server, question->table);
-    TopQuestion wanted{.largest = question->count, .ranking = question->Scores(dates)};
-    if (question->areSmallest) std::swap(wanted.largest, wanted.smallest);
-    for (const std::string& word : question->columns) {
-      const Grouping asked = question->Selected({WithFormat(word, dates)}).by;
-      const Text& column = asked.columns.front();
-      wanted.columns = asked.columns;
-      wanted.formats = asked.formats;
-      // Missing values are no smallest ones, though they are often few.
-      const Selection rows = question->areSmallest ? question->With({column}) : question->Selected();
-      const std::vector<TopValues> found = AskTop(server, rows, wanted);
-      if (&word != &question->columns.front()) PrintGap();
-      const QJTable& list = found.at(0).tables.front();
-      if (list.Name() == U"MISC") {  // alone when there is nothing to rank
-        TextTable({{"Rank", kNumbers}, {Encode(column)}, {"Score", kNumbers}}).Print();
-      } else {
-        PrintRanked(list, wanted.ranking, dates, question->areSmallest);
-      }
-    }
-  });
-}
-const Command kTop("top", "The values that occur most often, or that matter most", AddTop, Topic::Columns);
-
-void AddGroups(CLI::App& command, const ServerAddress& server) {
-  const auto question = std::make_shared<GroupsArguments>();
-  AddRows(command, *question);
   AddList(command, "columns", question->by, "Rows with the same values here are a group")->required();
-  AddRanking(command, *question);
+  command.add_option("--rank", question->rank,
+                     "price:mean ranks by the mean price instead of the number of rows. Others are " +
+                         Choices(kRankingStatistics) + "; the sum where none is named");
+  question->output.AddTo(command);
+  command.add_flag("--smallest", question->areSmallest, "Begin at the other end");
   AddInto(command, question->made, "Make a table of all groups with this name instead");
   command.callback([&server, question] {
     const DateColumns dates(server, question->table);
@@ -146,16 +120,17 @@ void AddGroups(CLI::App& command, const ServerAddress& server) {
     if (!question->made.empty()) {
       return KeepMade(server, AskGroupTable(server, rows, question->Scores(dates)), question->made);
     }
-    const GroupsQuestion wanted{
-        .ranking = question->Scores(dates), .most = question->count, .areLargest = !question->areSmallest};
-    Print(AskGroups(server, rows, wanted).best, 0, [&](const QJTabColumn& column, double value) {
-      return column.Name() == U"Score" ? std::optional(ScoreText(wanted.ranking, dates, value))
-                                       : std::nullopt;
-    });
+    constexpr std::int64_t kAll = 0;
+    const std::int64_t most = question->output.Most();
+    const GroupsQuestion wanted{.ranking = question->Scores(dates),
+                                .most = static_cast<std::int32_t>(most == kAllRows ? kAll : most),
+                                .areLargest = !question->areSmallest};
+    const ListedGroups groups = AskGroups(server, rows, wanted);
+    PrintRanked(groups.best, *question, dates, KeyCells(server, question->table, question->by));
+    question->output.TellRest(groups.count, "group");
   });
 }
-const Command kGroups("groups", "The groups of a table's rows, the best ones first", AddGroups,
-                      Topic::Columns);
+const Command kTop("top", "The values that most rows have, or that matter most", AddTop, Topic::Columns);
 
 }  // namespace
 }  // namespace zolt

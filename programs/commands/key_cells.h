@@ -23,6 +23,7 @@ class KeyCells {
     return ShownValue(value, column >= areTexts.size() || !areTexts[column]);
   }
   std::vector<std::string> Show(const std::vector<std::string>& keys) const;
+  bool IsText(std::size_t column) const { return areTexts.at(column); }
   bool AreTexts() const { return std::ranges::find(areTexts, false) == areTexts.end(); }
 
  private:

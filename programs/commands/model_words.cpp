@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "programs/commands/words.h"
+#include "programs/commands/command.h"
 
 namespace zolt {
 namespace {
@@ -22,9 +22,7 @@ std::string Join(const std::vector<std::string>& words) {
 
 ModelWords ReadModel(const std::vector<std::string>& given) {
   const std::string model = Join(given);
-  const auto fail = [] {
-    throw std::runtime_error("A model looks like this: price = size region size*region");
-  };
+  const auto fail = [] { throw WrittenWrongly("A model looks like this: price = size region size*region"); };
   constexpr std::string_view kEnds = " =~*+";  // of names without quotes
   std::vector<std::string> words;
   for (std::size_t i = 0; i < model.size();) {

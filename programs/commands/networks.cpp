@@ -33,7 +33,7 @@ NetworkWish NetworkOptions::Wish() const {
                    .model = from,
                    .units = hidden};
   for (const std::vector<Text>& effect : words.effects) {
-    if (effect.size() > 1) throw std::runtime_error("A network finds products by itself.");
+    if (effect.size() > 1) throw WrittenWrongly("A network finds products by itself.");
     wish.inputs.push_back(effect.front());
   }
   wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;

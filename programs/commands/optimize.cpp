@@ -17,7 +17,7 @@ std::pair<std::string, std::vector<double>> ReadSetting(const std::string& text)
     if (rest == text.c_str() + i + 1 || (*rest != ',' && *rest != '\0')) values.clear(), i = text.size();
   }
   if (end == std::string::npos || values.empty()) {
-    throw std::runtime_error("A parameter and its value look like this: b=1.5");
+    throw WrittenWrongly("A parameter and its value look like this: b=1.5");
   }
   return {text.substr(0, end), values};
 }
@@ -56,7 +56,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
     bound(options->upper, BoundSpec::kAtMost);
     const ModelAnswer answer = AskOptimum(server, options->Selected(options->by), question);
     for (const auto& [key, tables] : answer.groups) {
-      if (tables.empty()) std::printf("%s has no result\n\n", WithoutControls(key).c_str());
+      if (tables.empty()) std::fprintf(stderr, "%s has no result.\n", WithoutControls(key).c_str());
       for (const QJTable& table : tables) {
         Print(table, 1);
         PrintGap();

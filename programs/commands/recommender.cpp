@@ -187,7 +187,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
       AddMethod(wish, "--method", options->method, "; else the best one that has been built");
   wish.add_option("--where", options->where,
                   "Only items for which this holds: about their table or their name");
-  wish.add_option("--most", options->most, "Items for each user")->capture_default_str();
+  wish.add_option("-n,--rows", options->most, "Items for each user")->capture_default_str();
   wish.add_option("--users", options->users, "Table that names the users, such as the ratings")
       ->excludes(user);
   AddInto(wish, options->kept, "Make a table with this name of all that is found");

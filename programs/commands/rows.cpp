@@ -25,19 +25,7 @@ std::string ReadFile(const std::string& path) {
   return text;
 }
 
-void AddHead(CLI::App& command, const ServerAddress& server) {
-  struct Names {
-    std::string table;
-    std::int64_t rows = 10;
-  };
-  const auto names = std::make_shared<Names>();
-  command.add_option("table", names->table)->required();
-  command.add_option("--rows", names->rows, "How many")->capture_default_str()->check(AtLeast(0));
-  command.callback([&server, names] { ShowRows(server, {.rows = {names->table}, .count = names->rows}); });
-}
-const Command kHead("head", "Show the first rows of a table", AddHead, Topic::Rows);
-
-void AddFetch(CLI::App& command, const ServerAddress& server) {
+void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
     std::vector<std::string> columns, order;
     std::int64_t first = 1;
@@ -45,6 +33,7 @@ void AddFetch(CLI::App& command, const ServerAddress& server) {
     Output output;
   };
   const auto names = std::make_shared<Names>();
+  command.alias("head");
   AddRows(command, *names);
   AddList(command, "columns", names->columns, "All columns by default");
   AddList(command, "--order", names->order, "Columns to sort by: -price turns one round");
@@ -57,13 +46,12 @@ void AddFetch(CLI::App& command, const ServerAddress& server) {
     const RowQuestion question{.rows = names->Selected(),
                                .columns = Decode(names->columns),
                                .first = names->first - 1,
-                               .count = names->output.Most(),
                                .order = Decode(names->order),
                                .formatted = names->formatted};
-    ShowRows(server, question);
+    ShowRows(server, question, names->output);
   });
 }
-const Command kFetch("fetch", "Show rows of a table", AddFetch, Topic::Rows);
+const Command kRows("rows", "Show rows of a table", AddRowsCommand, Topic::Rows);
 
 void AddScore(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
@@ -90,7 +78,7 @@ void AddScore(CLI::App& command, const ServerAddress& server) {
     const auto show = [&](const std::string& made) {
       if (!names->copy.empty()) return KeepMade(server, made, names->copy);
       const PassingTable scored(server, made);
-      ShowRows(server, {.rows = {scored.Name()}, .count = names->output.Most()});
+      ShowRows(server, {.rows = {scored.Name()}}, names->output);
     };
     if (!names->model.empty()) {
       return show(Predict(server, names->Selected(), names->model, Decode(names->columns)));

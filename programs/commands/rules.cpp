@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
@@ -60,15 +61,21 @@ double CountBaskets(const ServerAddress& server, const Selection& rows, BasketQu
   return TextToNumber(summary.Columns()[1].TextAt(kBaskets)).value_or(0);
 }
 
+// For people; other programs get all digits.
+std::string Rounded(const char* format, double shown, double value) {
+  if (!TextTable::IsForPeople()) return NumberText(value);
+  char text[32];
+  std::snprintf(text, sizeof text, format, shown);
+  return text;
+}
+
 void PrintRules(const QJTable& rules) {
   TextTable table({{"rule"}, {"baskets", kNumbers}, {"confidence", kNumbers}, {"lift", kNumbers}});
   const std::span<const QJTabColumn> columns = rules.Columns();
   for (std::size_t row = 0; row < rules.Rows(); ++row) {
     const auto number = [&](std::size_t column) { return columns[column].Numbers()[row]; };
-    char confidence[16], lift[32];
-    std::snprintf(confidence, sizeof confidence, "%.0f%%", 100 * number(2));
-    std::snprintf(lift, sizeof lift, "%.2f", number(3));
-    table.AddRow({WithoutGaps(std::string(columns[0].TextAt(row))), NumberText(number(1)), confidence, lift});
+    table.AddRow({WithoutGaps(std::string(columns[0].TextAt(row))), NumberText(number(1)),
+                  Rounded("%.0f%%", 100 * number(2), number(2)), Rounded("%.2f", number(3), number(3))});
   }
   table.Print();
 }
@@ -90,7 +97,7 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   Selection selected = options.Selected();
   selected.furtherTables = {options.scores};
   const std::string scored = AskRules(server, selected, question).kept.at(0);
-  ShowRows(server, {.rows = {scored}, .count = options.output.Most()});
+  ShowRows(server, {.rows = {scored}}, options.output);
   options.kept.empty() ? AskDrop(server, scored) : KeepMade(server, scored, options.kept);
 }
 
@@ -132,20 +139,20 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     if (answer.kept.empty()) {
       const char* const nothing = areRules ? "No rules" : "No sequences";
       if (!options->kept.empty()) throw std::runtime_error(nothing);
-      return PrintRemark(nothing);
+      if (TextTable::IsForPeople()) return PrintRemark(nothing);
+      return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));
     }
     const std::string& made = answer.kept.back();
     RowQuestion rows{.rows = {made}, .count = options->output.Most()};
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
-    if (!TextTable::IsForPeople()) {
-      ShowRows(server, rows);
-    } else if (areRules) {
+    if (areRules) {
       rows.columns = {U"_Rule_", U"_SetCount_", U"_Confidence_", U"_Lift_"};
       PrintRules(AskRows(server, rows));
     } else {
       rows.columns = {U"_Sequ_", U"_Count_"};
       PrintSequences(AskRows(server, rows));
     }
+    options->output.TellRest(AskNumRows(server, {made}), areRules ? "rule" : "sequence");
     options->kept.empty() ? AskDrop(server, made) : KeepMade(server, made, options->kept);
   });
 }

@@ -3,15 +3,17 @@
 #include <charconv>
 #include <cstdio>
 
+#include "client/statistics.h"
 #include "programs/commands/arrow_output.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
+#include "programs/commands/words.h"
 #include "tables/saved/csv_lines.h"
 
 namespace zolt {
 namespace {
 
-void PrintCsv(RowStream& rows, std::int64_t most) {
+void PrintCsv(RowStream& rows) {
   constexpr std::size_t kPiece = std::size_t{64} << 10;
   qjVarList columns(qjVarList::Namesakes::Keep);
   for (const RowStream::Column& column : rows.Columns()) {
@@ -25,7 +27,7 @@ void PrintCsv(RowStream& rows, std::int64_t most) {
   const CsvLines lines(columns);
   std::string text;
   lines.AddNames(*CreateTranscoder(kUtf8), text);
-  for (const char* row; most-- > 0 && (row = rows.Next()) != nullptr;) {
+  while (const char* const row = rows.Next()) {
     lines.AddRow(row, text);
     if (text.size() < kPiece) continue;
     if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main tells
@@ -35,11 +37,11 @@ void PrintCsv(RowStream& rows, std::int64_t most) {
 }
 
 // Some at a time: there may be more than the memory holds.
-void PrintArrow(RowStream& rows, std::int64_t most) {
+void PrintArrow(RowStream& rows) {
   constexpr std::int64_t kAtOnce = 1 << 16;
   ArrowOutput output;
-  for (std::int64_t got = kAtOnce; got == kAtOnce; most -= got) {
-    const QJTable some = Collect(rows, std::min(most, kAtOnce));
+  for (std::int64_t got = kAtOnce; got == kAtOnce;) {
+    const QJTable some = Collect(rows, kAtOnce);
     got = static_cast<std::int64_t>(some.Rows());
     output.Add(some);
   }
@@ -58,24 +60,38 @@ CLI::Validator AtLeast(std::int64_t least) {
 }
 
 void Output::AddTo(CLI::App& command) {
-  command.add_option("--rows", rows, "How many: 20, or all of them for other programs")->check(AtLeast(0));
+  command
+      .add_option("-n,--rows", wanted,
+                  "How many to show: " + std::to_string(usual) + ", or all of them for other programs")
+      ->check(AtLeast(0));
 }
 
-std::int64_t Output::Most() const {
-  constexpr std::int64_t kAtOnce = 20;
-  return rows.value_or(TextTable::IsForPeople() ? kAtOnce : kAllRows);
+std::int64_t Output::Most() const { return wanted.value_or(TextTable::IsForPeople() ? usual : kAllRows); }
+
+void Output::TellRest(std::int64_t all, const char* what) const {
+  if (wanted || all <= Most()) return;
+  PrintNote(std::to_string(usual) + " of " + CountText(all, what) + ". -n " + std::to_string(all) +
+            " shows all.");
 }
 
-void Show(RowStream& rows, std::int64_t most) {
+void Show(RowStream& rows) {
   switch (TextTable::form) {
-    case TextTable::Form::People: return Print(Collect(rows, most));
-    case TextTable::Form::Csv: return PrintCsv(rows, most);
-    case TextTable::Form::Arrow: return PrintArrow(rows, most);
+    case TextTable::Form::People: return Print(Collect(rows));
+    case TextTable::Form::Csv: return PrintCsv(rows);
+    case TextTable::Form::Arrow: return PrintArrow(rows);
   }
 }
 
 void ShowRows(const ServerAddress& server, const RowQuestion& question) {
   Show(*DateColumns(server, question.rows.table).Dated(OpenRows(server, question)));
+}
+
+void ShowRows(const ServerAddress& server, RowQuestion question, const Output& output) {
+  question.count = output.Most();
+  ShowRows(server, question);
+  if (question.first == 0 && !output.wanted && TextTable::IsForPeople()) {
+    output.TellRest(AskNumRows(server, question.rows));
+  }
 }
 
 }  // namespace zolt

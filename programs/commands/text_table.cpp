@@ -272,6 +272,11 @@ void PrintRemark(const std::string& text) {
   std::fprintf(TextTable::IsForPeople() ? stdout : stderr, "%s\n", text.c_str());
 }
 
+void PrintNote(const std::string& text) {
+  (void)std::fflush(stdout);  // what it can't write shows at the end
+  std::fprintf(stderr, "%s\n", text.c_str());
+}
+
 void PrintGap() {
   if (TextTable::form != TextTable::Form::Arrow) std::puts("");
 }

@@ -83,6 +83,8 @@ using ShowNumber = std::function<std::optional<std::string>(const QJTabColumn& c
 void Print(const QJTable& table, std::size_t firstColumn = 0, const ShowNumber& show = {});
 // A line that stands where a table would, or behind one. Programs, which expect tables alone, get it apart.
 void PrintRemark(const std::string& text);
+// A line for people alone that isn't part of an answer, but belongs behind it.
+void PrintNote(const std::string& text);
 // An empty line between tables, which those for programs don't need.
 void PrintGap();
 

@@ -17,6 +17,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/passing_table.h"
+#include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
@@ -28,7 +29,8 @@ using Parms = TxtParseParms;
 
 struct TextOptions : TableRows {
   std::string column, id, language = "english", stop, start, synonyms, keep;
-  int topics = 0, least = 4, terms = 20;
+  int topics = 0, least = 4;
+  Output output{.usual = 10};
   bool hasAllWords = false;
 };
 
@@ -75,10 +77,11 @@ TextsQuestion MakeQuestion(const TextOptions& options) {
   return question;
 }
 
-void PrintTerms(const ServerAddress& server, const std::string& table, int count) {
-  const QJTable terms = AskRows(server, {.rows = {table, U"_ispar ne '.'"},
+void PrintTerms(const ServerAddress& server, const std::string& table, const Output& output) {
+  const Selection all{table, U"_ispar ne '.'"};
+  const QJTable terms = AskRows(server, {.rows = all,
                                          .columns = {U"Term", U"Freq", U"NumDocs", U"Weight"},
-                                         .count = count,
+                                         .count = output.Most(),
                                          .order = {U"-NumDocs", U"Term"}});
   TextTable shown({{"Term"}, {"Times", kNumbers}, {"Texts", kNumbers}, {"Weight", kNumbers}});
   for (std::size_t row = 0; row < terms.Rows(); ++row) {
@@ -87,6 +90,7 @@ void PrintTerms(const ServerAddress& server, const std::string& table, int count
     shown.AddRow(cells);
   }
   shown.Print();
+  if (TextTable::IsForPeople()) output.TellRest(AskNumRows(server, all), "term");
 }
 
 void PrintTopics(const ServerAddress& server, const TextsReply& reply) {
@@ -129,7 +133,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *options);
   command.add_option("column", options->column, "That has the texts")->required();
   number("--topics", options->topics, 0, 1000, "Find so many");
-  number("--terms", options->terms, 0, 1'000'000, "How many to show of those that most texts have");
+  options->output.AddTo(command);
   number("--least", options->least, 1, 1'000'000'000, "Texts that a term needs to count");
   std::string languages;
   for (const std::string& name : LanguageNames()) languages += (languages.empty() ? "" : ", ") + name;
@@ -153,9 +157,10 @@ void AddText(CLI::App& command, const ServerAddress& server) {
     const PassingTable list(server, needsList ? UploadStopWords(server, options->stop) : "");
     if (needsList) question.stopList = list.Name();
     const TextsReply reply = AskTexts(server, options->Selected(), question);
-    if (options->terms > 0) PrintTerms(server, reply.tables.at(Parms::kTerms), options->terms);
+    const bool hasTerms = options->output.Most() > 0;
+    if (hasTerms) PrintTerms(server, reply.tables.at(Parms::kTerms), options->output);
     if (options->topics > 0) {
-      if (options->terms > 0) PrintGap();
+      if (hasTerms) PrintGap();
       PrintTopics(server, reply);
     }
     const std::pair<std::uint32_t, const char*> names[] = {{Parms::kTerms, "_TERMS"},

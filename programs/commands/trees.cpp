@@ -113,8 +113,9 @@ class TreePicture {
       : nodes(itsNodes), dates(itsDates) {}
 
   void Print() {
-    if (nodes.empty() || nodes[0].record.rows == 0) return PrintRemark("No rows");
-    PrintNode(0);
+    const bool hasRows = !nodes.empty() && nodes[0].record.rows > 0;
+    if (!hasRows && TextTable::IsForPeople()) return PrintRemark("No rows");
+    if (hasRows) PrintNode(0);
     if (!TextTable::IsForPeople()) table.Print();
   }
 

@@ -21,6 +21,9 @@ class ClientProgram : public testing::Test {
   ClientProgram() { std::ofstream(file) << "n,größe\n1,\"日\n本\"\n2,\n"; }
   ~ClientProgram() override {
     std::filesystem::remove(file);
+    DropAll();
+  }
+  void DropAll() const {
     for (const TableDescription& table : AskTables(address)) AskDrop(address, table.name);
   }
 

@@ -53,14 +53,13 @@ TEST_F(ClientProgram, ShowsGroups) {
             "Rome  shop            1        0\n"
             "Rome  price           2        0\n");
   EXPECT_EQ(Run("zolt top t shop").text,
-            "Top 2 of shop in table T\n"
-            "\n"
-            "Rank  shop  Score\n"
-            "   1  Rome      3\n"
-            "   2  Oslo      1\n");
-  EXPECT_EQ(Run("zolt groups t shop --rank price:mean --count 1").text,
-            "Rank  shop  Score\n"
-            "   1  Oslo      4\n");
+            "Rank  shop  Rows\n"
+            "   1  Rome     3\n"
+            "   2  Oslo     1\n");
+  EXPECT_EQ(Run("zolt top t shop,price --rank price:mean -n 2").text,
+            "Rank  shop  price  price:mean\n"
+            "   1  Rome      5           5\n"
+            "   2  Oslo      4           4\n");
 }
 
 // Each group has its own ends, though all boxes have one scale, and dates are no numbers.
@@ -69,9 +68,9 @@ TEST_F(ClientProgram, ShowsTheEndsOfEachGroup) {
       file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt boxplot t price --by shop --csv").text,
             "shop,Column,Minimum,Maximum,Median\nOslo,price,4,9,6.5\nRome,price,3,5,4\n");
-  EXPECT_EQ(Run("zolt top t day --csv").text, "Rank,day,Score\n1,2020-02-01,2\n2,2020-01-31,1\n");
-  EXPECT_EQ(Run("zolt top t day --csv --where 'missing(day)'").text, "Rank,day,Score\n");
-  EXPECT_EQ(Run("zolt groups t day:month --csv").text, "Rank,day,Score\n1,2020-02,2\n2,2020-01,1\n");
+  EXPECT_EQ(Run("zolt top t day --csv").text, "Rank,day,Rows\n1,2020-02-01,2\n2,2020-01-31,1\n");
+  EXPECT_EQ(Run("zolt top t day --csv --where 'missing(day)'").text, "Rank,day,Rows\n");
+  EXPECT_EQ(Run("zolt top t day:month --csv").text, "Rank,day,Rows\n1,2020-02,2\n2,2020-01,1\n");
   EXPECT_THAT(Run("zolt aggregate t price:first --by shop").text, testing::HasSubstr("--order"));
 }
 
@@ -96,7 +95,7 @@ TEST_F(ClientProgram, KeepsPartsOfSeconds) {
       "at,n\n2020-01-31T23:59:59.250,1\n2020-02-01T00:00:00.000,2\n2020-02-01T00:00:00.007,4\n";
   std::ofstream(file) << rows;
   Run("zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt fetch t --csv").text, rows);
+  EXPECT_EQ(Run("zolt rows t --csv").text, rows);
   EXPECT_EQ(Run("zolt frequency t at --csv | wc -l").text, "4\n");
   EXPECT_EQ(Run("zolt count t --where \"at > '2020-02-01 00:00:00.005'\"").text, "1\n");
 }
@@ -111,7 +110,7 @@ TEST_F(ClientProgram, ScoresOnlyTablesWithTheColumnsOfTheModel) {
     EXPECT_EQ(Run(std::string("zolt fit t ") + model + " --model m; zolt drop m").exitCode, 0) << model;
   }
   EXPECT_EQ(
-      Run("zolt column t \"'in total'n = 'unit price'n * n\"; zolt fetch t 'in total' --rows 1 --csv").text,
+      Run("zolt column t \"'in total'n = 'unit price'n * n\"; zolt rows t 'in total' --rows 1 --csv").text,
       "in total\n1\n");
   EXPECT_EQ(Run("zolt fit t \"y = 'unit price'n n\" --model m").exitCode, 0);
   EXPECT_EQ(Run("zolt score turned --model m --csv").exitCode, 0);
@@ -166,11 +165,11 @@ TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
       " t");
   EXPECT_THAT(Run("zolt transform t x --bins 2 --target r=a --into u --csv | tail -1").text,
               testing::MatchesRegex("x,2,0.2202926.*,-0.1666666.*,0.1388888.*,0.7093881.*,_TRAN1_x\n"));
-  EXPECT_EQ(Run("zolt fetch u --csv --rows 1").text, "x,r,id,_event_,_TRAN1_x\n1,a,7,1,1\n");
+  EXPECT_EQ(Run("zolt rows u --csv --rows 1").text, "x,r,id,_event_,_TRAN1_x\n1,a,7,1,1\n");
   EXPECT_EQ(Run("zolt transform u x --bins 2 --target r=a --csv | tail -1").text,
             Run("zolt transform t x --bins 2 --target r=a --csv | tail -1").text);
   Run("zolt transform t x --bins 2 --into v --keep id");
-  EXPECT_EQ(Run("zolt fetch v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");
+  EXPECT_EQ(Run("zolt rows v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");
   for (const std::string options : {"--target r=c --into w", "--percent 90,10 --outliers trim --into w"}) {
     const Answer answer = Run("zolt transform t x " + options);
     EXPECT_NE(answer.exitCode, 0) << answer.text;
@@ -362,23 +361,23 @@ TEST_F(ClientProgram, ReplacesNothingUnlessItIsTold) {
       {"column t 'm = m + 1'", "k,k_predicted,m\n2,3,3\n4,3,5\n"},
   };
   for (const auto& [words, rows] : cases) {
-    const std::string before = Run("zolt fetch t --csv").text;
+    const std::string before = Run("zolt rows t --csv").text;
     const Answer refused = Run("zolt " + words);
     if (refused.exitCode != 0) {
       EXPECT_THAT(refused.text, testing::HasSubstr("already. --replace puts the new one in its place.\n"));
-      EXPECT_EQ(Run("zolt fetch t --csv").text, before) << words;
+      EXPECT_EQ(Run("zolt rows t --csv").text, before) << words;
       EXPECT_EQ(Run("zolt " + words + " --replace").exitCode, 0) << words;
     }
-    EXPECT_EQ(Run("zolt fetch t --csv").text, rows) << words;
+    EXPECT_EQ(Run("zolt rows t --csv").text, rows) << words;
   }
   // What is there stays when nothing comes in its place.
-  const std::string before = Run("zolt fetch t --csv").text;
+  const std::string before = Run("zolt rows t --csv").text;
   const std::string useless[] = {"load " + file + " t --where 'nobody > 1'", "load /nowhere.csv t",
                                  "import " + file + " t", "column t 'm = k +'",
                                  "derive t 'x = 1 +' --into t"};
   for (const std::string& words : useless) {
     EXPECT_EQ(Run("zolt " + words + " --replace").exitCode, 1) << words;
-    EXPECT_EQ(Run("zolt fetch t --csv").text, before) << words;
+    EXPECT_EQ(Run("zolt rows t --csv").text, before) << words;
   }
   EXPECT_EQ(Run("zolt tables --csv | wc -l").text, "3\n");
   std::filesystem::remove(out);
@@ -387,7 +386,11 @@ TEST_F(ClientProgram, ReplacesNothingUnlessItIsTold) {
 TEST_F(ClientProgram, GivesProgramsNothingButTables) {
   EXPECT_EQ(Run("zolt tables --csv").text, "Table,Rows,Columns,Modified\n");
   Run("zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt rules t --basket n --item n --csv 2> /dev/null").text, "");
+  // Also where nothing is found.
+  EXPECT_EQ(Run("zolt rules t --basket n --item n --csv").text, "rule,baskets,confidence,lift\n");
+  EXPECT_EQ(Run("zolt cluster t n --where 'n > 2' --csv").text, "Column,Cluster,Rows,Mean\n");
+  EXPECT_EQ(Run("zolt tree t größe --where 'n > 2' --csv").text,
+            "Node,Parent,Condition,Rows,Predicted,Share\n");
   EXPECT_THAT(Run("zolt compress t --into u --csv 2> /dev/null | tail -1").text,
               testing::StartsWith("Compression ratio,"));
 }
@@ -400,7 +403,7 @@ TEST_F(ClientProgram, KnowsTheEncodingsOfTables) {
   upload.Send(std::as_bytes(std::span(kRows)));
   upload.Finish();
   EXPECT_EQ(Run("printf 'word\nna\303\257f\n' > " + file + "; zolt append t " + file).text, "1 row added.\n");
-  EXPECT_EQ(Run("zolt fetch t --csv").text, "word\ncafé\nn€\nnaïf\n");
+  EXPECT_EQ(Run("zolt rows t --csv").text, "word\ncafé\nn€\nnaïf\n");
   EXPECT_EQ(Run("zolt frequency t word --csv | cut -d, -f1 | sort").text, "café\nnaïf\nn€\nword\n");
   EXPECT_EQ(Run("zolt frequency t word | grep -c -e café -e naïf -e n€").text, "3\n");
   for (const std::string word : {"naïve", "ła"}) {
@@ -455,7 +458,7 @@ TEST_F(ClientProgram, KnowsDatesInGraphsByTheirTexts) {
 TEST_F(ClientProgram, LeavesNoTablesThatNobodySees) {
   Run("printf 'a,b,n\nx,y,1\np,q,2\n' > " + file + "; zolt load " + file + " t; zolt load " + file +
       " k_edges");
-  const std::string memory = "zolt fetch _T_ZOLTMEMORY TableAllocatedMemory --csv";
+  const std::string memory = "zolt rows _T_ZOLTMEMORY TableAllocatedMemory --csv";
   const std::string before = Run(memory).text;
   EXPECT_THAT(Run("zolt graph t a b --into k").text, testing::HasSubstr("There is a table k_EDGES already."));
   EXPECT_EQ(
@@ -468,8 +471,7 @@ TEST_F(ClientProgram, FindsPartsThatAreTooLargeForAllShortestPaths) {
   const std::string said = Run("zolt graph t a b").text;
   EXPECT_THAT(said, testing::HasSubstr("0   70001 "));
   EXPECT_THAT(said, testing::HasSubstr("the largest part has 70001 values. Say --central.\n"));
-  EXPECT_THAT(Run("zolt graph t a b --central --csv --count 1").text,
-              testing::HasSubstr("hub,0,2449965000,1\n"));
+  EXPECT_THAT(Run("zolt graph t a b --central --csv -n 1").text, testing::HasSubstr("hub,0,2449965000,1\n"));
 }
 
 TEST_F(ClientProgram, CountsTheTextsOfTopics) {
@@ -485,8 +487,8 @@ TEST_F(ClientProgram, CountsTheTextsOfTopics) {
       "    3     12  orange, cherry, peach, melon, lemon\n"
       "\n"
       "0 texts praise, 0 texts blame\n";
-  EXPECT_EQ(Run("zolt text t body --topics 3 --terms 0").text, answer);
-  EXPECT_EQ(Run("zolt text t body --topics 3 --terms 0 --id Col1 --into known").text,
+  EXPECT_EQ(Run("zolt text t body --topics 3 -n 0").text, answer);
+  EXPECT_EQ(Run("zolt text t body --topics 3 -n 0 --id Col1 --into known").text,
             "The column \"Col1\" is called \"Col1_2\" in known_TEXTS.\n" + answer);
   EXPECT_EQ(Run("zolt tables | cut -d' ' -f1 | tail -n +2 | sort").text,
             "KNOWN_TERMS\nKNOWN_TEXTS\nKNOWN_TOPICS\nKNOWN_WEIGHTS\nT\n");
@@ -494,7 +496,7 @@ TEST_F(ClientProgram, CountsTheTextsOfTopics) {
 
 TEST_F(ClientProgram, KeepsGroups) {
   Run("zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt groups t n --into best; zolt count best").text, "2\n");
+  EXPECT_EQ(Run("zolt top t n --into best; zolt count best").text, "2\n");
 }
 
 // A share is one of all baskets, however often one of them has an item.
@@ -542,9 +544,30 @@ TEST_F(ClientProgram, DrawsMoreLevelsThanAPlotHasCells) {
   EXPECT_THAT(plot, testing::HasSubstr("  name                           99\n"));
 }
 
+TEST_F(ClientProgram, TellsPeopleWhatTheyDontSee) {
+  Run("(echo n,word; for i in $(seq 30); do echo $i,w$i; done) > " + file + "; zolt load " + file + " t");
+  const std::pair<const char*, const char*> cases[] = {
+      {"rows t", "20 of 30 rows. -n 30 shows all.\n"},
+      {"rows t --where 'n > 3'", "20 of 27 rows. -n 27 shows all.\n"},
+      {"score t 'm = n'", "20 of 30 rows. -n 30 shows all.\n"},
+      {"top t n", "10 of 30 groups. -n 30 shows all.\n"},
+      {"graph t n word", "10 of 60 values. -n 60 shows all.\n"},
+      {"rows t -n 30", ""},
+      {"rows t -n 5", ""},
+      {"rows t --where 'n > 10'", ""},
+  };
+  for (const auto& [words, note] : cases) {
+    const std::string ask = "zolt " + std::string(words);
+    EXPECT_EQ(Run(ask + " 2>&1 > /dev/null").text, note) << words;
+    EXPECT_TRUE(Run(ask).text.ends_with(note)) << words;
+    EXPECT_EQ(Run(ask + " --csv 2>&1 > /dev/null").text, "") << words;
+  }
+  EXPECT_EQ(Run("zolt top t word --csv | wc -l").text, "31\n");
+}
+
 TEST_F(ClientProgram, GivesRowsToPeopleAndToPrograms) {
   Run("zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt fetch t n --order -n").text, "n\n2\n1\n");
+  EXPECT_EQ(Run("zolt rows t n --order -n").text, "n\n2\n1\n");
   EXPECT_EQ(Run("zolt head t --rows 1 --csv").text, "n,größe\n1,\"日\n本\"\n");
   EXPECT_EQ(Run("zolt score t 'half = n / 2' --keep n --csv").text, "half,n\n0.5,1\n1,2\n");
   EXPECT_EQ(Run("zolt score t 'half = n / 2' --into halves; zolt head halves").text, "half\n 0.5\n 1\n");
@@ -560,7 +583,7 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
             "town,0,,,,,,2,\"a, b (1), Oslo (1)\"\n"
             "m,0,,,,,,1,1 (2)\n");
   EXPECT_EQ(Run("zolt columns t --csv | cut -d, -f 1,2").text, "Column,Type\ntown,text\nn,number\nm,text\n");
-  EXPECT_EQ(Run("zolt top t town --csv | head -1").text, "Rank,town,Score\n");
+  EXPECT_EQ(Run("zolt top t town --csv | head -1").text, "Rank,town,Rows\n");
   EXPECT_THAT(Run("zolt graph t town m --csv").text,
               testing::StartsWith("Part,Values,Communities\n0,3,1\n\nMost central,Part,"));
   EXPECT_THAT(Run("zolt transform t n --impute 5 --csv").text, testing::StartsWith("column,missing"));
@@ -575,7 +598,7 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
 TEST_F(ClientProgram, GroupsByMonths) {
   Run("printf 'day,n\\n2015-01-31,1\\n2015/1/2,2\\n2016-2-29,3\\nNA,4\\n' > " + file + "; zolt load " + file +
       " t");
-  EXPECT_EQ(Run("zolt fetch t day --csv").text, "day\n2015-01-31\n2015-01-02\n2016-02-29\n\"\"\n");
+  EXPECT_EQ(Run("zolt rows t day --csv").text, "day\n2015-01-31\n2015-01-02\n2016-02-29\n\"\"\n");
   EXPECT_THAT(Run("zolt summary t n --by n:5.1 --csv").text, testing::HasSubstr("\n1.0,"));
   EXPECT_EQ(Run("zolt summary t n --by day:month --csv | cut -d, -f 1,2,4").text,
             "day,Values,Sum\n2015-01,2,3\n2016-02,1,3\n");
@@ -587,7 +610,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
             "day,Rows\n2015-01,2\n2016-02,1\n");
   EXPECT_EQ(Run("zolt crosstab t day:year n --csv").text, "day,1,2,3\n2015,1,1,0\n2016,0,0,1\n");
   // What a table has learnt holds for rows that come later.
-  EXPECT_EQ(Run("zolt append t " + file + "; zolt fetch t day --csv --rows 5 | tail -1").text,
+  EXPECT_EQ(Run("zolt append t " + file + "; zolt rows t day --csv --rows 5 | tail -1").text,
             "4 rows added.\n2015-01-31\n");
   Run("printf 'day\\n2015-02-29\\n' > " + file);
   EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("is no date"));
@@ -620,7 +643,7 @@ TEST_F(ClientProgram, ComparesDates) {
       {"year(at) = 2015 and day( at ) = 31", "1\n"},
       {"n = 2015-2-2012", "1\n"}};
   for (const auto& [clause, answer] : cases) {
-    EXPECT_EQ(Run("zolt fetch t n --csv --where \"" + std::string(clause) + "\" | tail -n +2").text, answer)
+    EXPECT_EQ(Run("zolt rows t n --csv --where \"" + std::string(clause) + "\" | tail -n +2").text, answer)
         << clause;
   }
   EXPECT_EQ(Run("zolt score t \"isLate = day > '2015-01-31'\" --csv").text, "isLate\n0\n1\n");
@@ -631,9 +654,9 @@ TEST_F(ClientProgram, ComparesDates) {
 TEST_F(ClientProgram, WritesListsOneWay) {
   Run("printf 'a,b,\"c, d\"\\n1,2,3\\n' > " + file + "; zolt load " + file + " t");
   for (const char* const columns : {"b a", "b,a"}) {
-    EXPECT_EQ(Run("zolt fetch t --csv " + std::string(columns)).text, "b,a\n2,1\n") << columns;
+    EXPECT_EQ(Run("zolt rows t --csv " + std::string(columns)).text, "b,a\n2,1\n") << columns;
   }
-  EXPECT_EQ(Run("zolt fetch t --csv --order -a,b \"'c, d',a\"").text, "\"c, d\",a\n3,1\n");
+  EXPECT_EQ(Run("zolt rows t --csv --order -a,b \"'c, d',a\"").text, "\"c, d\",a\n3,1\n");
 }
 
 // Of rows that lack the column, too.
@@ -669,7 +692,7 @@ TEST_F(ClientProgram, PredictsWithKeptModels) {
   // Classes are others with blanks in front of them.
   Run("(echo n,kind; for i in 1 2; do echo '1,\"a\"'; echo '5,\" a\"'; done) > " + file + "; zolt load " +
       file + " blanks; zolt fit blanks 'n = kind' --into fitted");
-  EXPECT_EQ(Run("zolt fetch fitted --csv --rows 2").text, "n,kind,n_predicted\n1,a,1\n5, a,5\n");
+  EXPECT_EQ(Run("zolt rows fitted --csv --rows 2").text, "n,kind,n_predicted\n1,a,1\n5, a,5\n");
 }
 
 TEST_F(ClientProgram, EndsLongTextsWhereTheTerminalDoes) {
@@ -699,7 +722,7 @@ TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
   }
   EXPECT_EQ(Run("zolt update t \"m = n; n = '1'; if m > '1' then n = ''\" --where \"n < '3'\"").text,
             "2 rows updated.\n");
-  EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt fetch t town --csv").text,
+  EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt rows t town --csv").text,
             "1 row updated.\ntown\nRoma\nOslo\n");
   Run("zolt update t \"n = 3; if town = 'Oslo' then n = .\"");
   EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, "1 of these has no n.\n2 rows deleted.\n");
@@ -743,7 +766,7 @@ TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
 // A full disk may take the end of what it has lost a part of.
 TEST_F(ClientProgram, TellsThatAPartOfTheOutputIsLost) {
   Run("(echo n; seq 100000) > " + file + "; zolt load " + file + " t");
-  for (const char* const command : {"fetch t --csv", "fetch t --rows 100000", "score t 'm = n' --csv"}) {
+  for (const char* const command : {"rows t --csv", "rows t -n 100000", "score t 'm = n' --csv"}) {
     const Answer answer = Run("zolt " + std::string(command) + " > /dev/full");
     EXPECT_EQ(answer.exitCode, 1) << command;
     EXPECT_THAT(answer.text, testing::HasSubstr("can't be written")) << command;
@@ -791,13 +814,17 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt --prt 3 tables", 2, "\"--prt\""},
       {"zolt count t --were x", 2, "\"--were\""},
       {"zolt load x ''", 2, "needs a name"},
+      {"zolt load " + file + " s; zolt delete-rows s", 2, "--all"},
+      {"zolt fit s n größe", 2, "A model looks like this"},
+      {"zolt aggregate s n --into u", 2, "--by or --time"},
+      {"zolt append s " + file + " --where 'n > 1'", 2, "--where"},
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
       {"zolt load " + file + " t; zolt score t 'm = n' --keep x", 1, "no column \"x\""},
       {"zolt cluster t n größe", 1, "\"größe\" has texts"},
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "No server answers at 127.0.0.1:1."},
-      {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 1, "--name"},
+      {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 2, "--name"},
       {longName, 1, "too long"},
       {"zolt count nothing", 1, "\"NOTHING\" was not found"},
       {"zolt frequency nothing day:month", 1, "\"NOTHING\" was not found"},

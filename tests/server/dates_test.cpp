@@ -22,7 +22,7 @@ class Dates : public ClientProgram {
 TEST_F(Dates, SayThatTheyLeaveZonesOut) {
   std::ofstream(file) << "at\n2024-03-30 00:00:00+01:00\n2024-03-31 00:00:00+02:00\n";
   EXPECT_THAT(Run("zolt load " + file + " zoned").text, testing::HasSubstr("\"at\""));
-  EXPECT_EQ(Show("fetch zoned"), "at\n2024-03-30T00:00:00\n2024-03-31T00:00:00\n");
+  EXPECT_EQ(Show("rows zoned"), "at\n2024-03-30T00:00:00\n2024-03-31T00:00:00\n");
 }
 
 // Months and the like are asked for in the same words, look the same and are in the order of time.
@@ -47,7 +47,7 @@ TEST_F(Dates, HaveTheSamePartsEverywhere) {
     EXPECT_EQ(Run("zolt summary t n --csv --by " + part + " | cut -d, -f 1,4").text,
               column + ",Sum\n" + rows);
     Run("zolt aggregate t n:sum --into made --by " + part);
-    EXPECT_EQ(Run("zolt fetch made --csv | cut -d, -f 2,3 | tail -n +2").text, rows) << part;
+    EXPECT_EQ(Run("zolt rows made --csv | cut -d, -f 2,3 | tail -n +2").text, rows) << part;
     Run("zolt drop made");
     if (part.ends_with('.')) continue;
     EXPECT_EQ(Run("zolt aggregate t n:sum --csv --time " + part + " | grep -v ',$'").text, sums);
@@ -65,7 +65,7 @@ TEST_F(Dates, RefuseWhatTheyDoNotHave) {
       {"aggregate t n --time at:1", "at:month"},
       {"aggregate t n --time day", "day:month"},
       {"aggregate t n --time n:month", "no dates"},
-      {"groups t n:month", "no dates"},
+      {"top t n:month", "no dates"},
       {"aggregate t day", "day:max"},
       {"top t kind --rank at:sum", "at:max"},
       {"frequency t day --bins 3", "zolt histogram t day --bins 3"},

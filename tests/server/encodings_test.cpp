@@ -91,17 +91,17 @@ class Encodings : public ClientProgram {
 
 TEST_F(Encodings, GiveTheSameAnswers) {
   for (const char* const commands : {
-           "zolt head @; zolt fetch @ --csv; zolt fetch @ city item --arrow | cksum",
-           "zolt fetch @ city --where \"city in ('Örebro' 'Århus') or item = 'Œuvre'\" --csv",
+           "zolt head @; zolt rows @ --csv; zolt rows @ city item --arrow | cksum",
+           "zolt rows @ city --where \"city in ('Örebro' 'Århus') or item = 'Œuvre'\" --csv",
            "zolt count @ --where \"city = 'Москва' or item in ('Москва' '?')\"",
            "zolt frequency @ city item; zolt frequency @ city --csv",
            "zolt crosstab @ city item; zolt crosstab @ item units --by city --csv",
            "zolt summary @ units --by city; zolt summary @ units --by 'city:$1.' --csv",
            "zolt aggregate @ units:sum city:n --by city,item",
            "zolt aggregate @ city:mode city:max item:min --by item --csv",
-           "zolt aggregate @ units:sum --by city --into made; zolt fetch made --csv",
+           "zolt aggregate @ units:sum --by city --into made; zolt rows made --csv",
            "zolt top @ city --rank units; zolt top @ item --csv",
-           "zolt groups @ city item --count 5; zolt groups @ city:$3. --rank price --csv",
+           "zolt top @ city item -n 5; zolt top @ city:$3. --rank price --csv",
            "zolt distinct @ --by city; zolt percentiles @ units --by city; zolt boxplot @ units --by item",
            "zolt scatter @ units price --csv",
            "zolt tree @ city units price item --model model; "
@@ -117,16 +117,16 @@ TEST_F(Encodings, GiveTheSameAnswers) {
            "tr -s ' '",
            "zolt text @ said --language english",
            "zolt forecast @ units --time day --ahead 2 --by item --csv",
-           "zolt partition @ --by city --into made; zolt fetch made --order city,units,price --csv",
+           "zolt partition @ --by city --into made; zolt rows made --order city,units,price --csv",
            "zolt derive @ \"name = upper(city) || '/' || lower(item); n = length(item); i = index(item, 'É');"
-           " s = substr(city, 2, 3); p = put(city, $4.) || '!'\" --into made; zolt fetch made --csv",
+           " s = substr(city, 2, 3); p = put(city, $4.) || '!'\" --into made; zolt rows made --csv",
            "zolt column @ \"short = substr(item, 1, 3)\"; zolt head @ --rows 3",
            "zolt update @ \"item = 'Žižek'\" --where \"city = 'Évian'\"; zolt frequency @ item",
            "zolt delete-rows @ --where \"item = 'Žižek'\"; zolt frequency @ item",
-           "zolt compress @ --into made > /dev/null; zolt fetch made --csv",
+           "zolt compress @ --into made > /dev/null; zolt rows made --csv",
            "zolt export @ $OUT.csv > /dev/null; cat $OUT.csv; rm $OUT.csv",
            "zolt export @ $OUT.zolt > /dev/null; zolt import $OUT.zolt made > /dev/null; rm $OUT.zolt; "
-           "zolt fetch made --csv",
+           "zolt rows made --csv",
        }) {
     ExpectAlike(commands);
   }
@@ -138,13 +138,13 @@ TEST_F(Encodings, MeetInOneQuestion) {
       "; zolt load " + file + " fullshops");
   CopyToWindows("FULLSHOPS", "WESTSHOPS");
   for (const std::string commands : {
-           "zolt join @ --with %shops:city --into made; zolt fetch made --csv",
+           "zolt join @ --with %shops:city --into made; zolt rows made --csv",
            "zolt join @ --with %shops:city --view --into made; zolt aggregate made units:sum --by "
            "city,Dim1_owner",
-           "zolt join %shops --with @:city --into made; zolt fetch made --csv",
+           "zolt join %shops --with @:city --into made; zolt rows made --csv",
            "zolt derive @ \"owner = lookup('%shops', 'owner', 'city', city); s = lookup('%shops', 'size', "
            "'owner',"
-           " 'd’Œuvre')\" --lookup %shops --keep city --into made; zolt fetch made --csv",
+           " 'd’Œuvre')\" --lookup %shops --keep city --into made; zolt rows made --csv",
            "zolt derive @ --into made; zolt append made --from %; zolt frequency made city item --csv",
            "zolt tree % city units price item --model model; zolt score @ --model model --keep city --csv",
            "zolt forest % item units price city --trees 3 --model model; zolt score @ --model model --csv",

@@ -21,21 +21,29 @@ class PublicFiles : public ClientProgram {
   }
 };
 
-TEST_F(PublicFiles, FillAnHour) {
-  std::istringstream page(RunThere("cat first_hour.txt").text);
-  Answer answer{};
-  std::string command;
-  int commands = 0;
-  for (std::string line; std::getline(page, line);) {
-    if (line.starts_with("$ ")) {
-      ++commands;
-      answer = RunThere(command = line.substr(2));
-      EXPECT_EQ(answer.exitCode, 0) << command << '\n' << answer.text;
-    } else if (!line.empty() && commands > 0) {
-      EXPECT_THAT('\n' + answer.text, testing::HasSubstr('\n' + line)) << command;
+// Pages of commands, each behind "$ ", with lines that its answer has, among others.
+TEST_F(PublicFiles, AnswerAsTheirPagesTell) {
+  const std::string pages = RunThere("ls *.txt").text;
+  EXPECT_THAT(pages, testing::HasSubstr("first_hour.txt"));
+  std::istringstream names(pages);
+  for (std::string name; std::getline(names, name);) {
+    SCOPED_TRACE(name);
+    std::istringstream page(RunThere("cat " + name).text);
+    Answer answer{};
+    std::string command;
+    int commands = 0;
+    for (std::string line; std::getline(page, line);) {
+      if (line.starts_with("$ ")) {
+        ++commands;
+        answer = RunThere(command = line.substr(2));
+        EXPECT_EQ(answer.exitCode, 0) << command << '\n' << answer.text;
+      } else if (!line.empty() && commands > 0) {
+        EXPECT_THAT('\n' + answer.text, testing::HasSubstr('\n' + line)) << command;
+      }
     }
+    EXPECT_GT(commands, 5);
+    DropAll();
   }
-  EXPECT_GT(commands, 20);
 }
 
 std::string LongestLine(const std::string& text) {
@@ -59,7 +67,7 @@ constexpr const char* kCommands[] = {"version",
                                      "columns penguins",
                                      "count penguins",
                                      "head penguins",
-                                     "fetch penguins species --order -year",
+                                     "rows penguins species --order -year",
                                      "score penguins \"x = year + 1\" --keep species",
                                      "summary penguins",
                                      "summary penguins --by species",
@@ -71,7 +79,7 @@ constexpr const char* kCommands[] = {"version",
                                      "frequency penguins species,sex",
                                      "distinct penguins",
                                      "top penguins species",
-                                     "groups penguins species --rank body_mass_g",
+                                     "top penguins species island --rank body_mass_g",
                                      "crosstab penguins species island --tests",
                                      "aggregate penguins body_mass_g:mean --by species",
                                      "scatter penguins body_mass_g bill_length_mm",

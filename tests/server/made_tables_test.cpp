@@ -67,11 +67,11 @@ const MadeTable kTables[] = {
      "2020-04-05,2020-04,1\n"
      "2021-01-15,2021-01,1\n"
      "2021-04-01,2021-04,1\n"},
-    {"groups people city --rank day:max --into made", "city $,city_f $,_Score_ E8601DA",
+    {"top people city --rank day:max --into made", "city $,city_f $,_Score_ E8601DA",
      "Bern,Bern,2021-04-01\n"
      "Oslo,Oslo,2021-01-15\n"
      "Rome,Rome,2020-04-05\n"},
-    {"groups people city --rank _ClusterID_ --into made", "city $,city_f $,_Score_ BEST",
+    {"top people city --rank _ClusterID_ --into made", "city $,city_f $,_Score_ BEST",
      "Bern,Bern,16\n"
      "Oslo,Oslo,16\n"
      "Rome,Rome,22\n"},
@@ -240,7 +240,7 @@ TEST_F(MadeTables, AnswerAllReadersAlike) {
     SCOPED_TRACE(command);
     const Answer made = Run(std::string("zolt ") + command);
     ASSERT_EQ(made.exitCode, 0) << made.text;
-    const std::string found = Run("zolt fetch made --csv").text;
+    const std::string found = Run("zolt rows made --csv").text;
     Cells expected = Split(columns, ',');
     if (rows && rows != kAny) {
       EXPECT_EQ(found.substr(found.find('\n') + 1), rows);
@@ -250,7 +250,7 @@ TEST_F(MadeTables, AnswerAllReadersAlike) {
       const Cells source = Columns(name);
       expected.insert(expected.begin(), source.begin(), source.end());
       const std::string begin = " --csv | cut -d, -f -" + std::to_string(source.size());
-      EXPECT_EQ(Run("zolt fetch made" + begin).text, Run("zolt fetch " + name + begin).text);
+      EXPECT_EQ(Run("zolt rows made" + begin).text, Run("zolt rows " + name + begin).text);
     }
     EXPECT_EQ(Columns("made"), expected);
     ExpectSameAnswers(found);
