@@ -69,15 +69,6 @@ qjVarList Columns() {
   return columns;
 }
 
-bool HasTable(const ServerAddress& server, std::string_view name) {
-  try {
-    AskTable(server, name);
-    return true;
-  } catch (const RequestFailed&) {
-    return false;
-  }
-}
-
 class TestServer {
  public:
   TestServer() {
