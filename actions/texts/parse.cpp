@@ -43,9 +43,15 @@ Status ChooseTerms(RequestContext& ccx, const TextQuestion& question, Terms& ter
   std::vector<ListedTerm> synonyms, list;
   if (question.synonyms) RETURN_IF_FAILED(ReadSynonyms(ccx, *question.synonyms, synonyms));
   if (question.listedTerms) RETURN_IF_FAILED(ReadTerms(ccx, *question.listedTerms, list));
+  const bool hasStartList = question.listedTerms && question.isStartList;
+  if (question.Has(question.kTellingWords) && !hasStartList) {
+    for (const std::string_view word : FunctionWordsOf(FindLanguage(FieldText(question.language)))) {
+      list.emplace_back().term = word;
+    }
+  }
   return Agreed(ccx, [&] {
     terms.ApplySynonyms(synonyms);
-    terms.ApplyList(list, question.listedTerms && question.isStartList, question.Has(question.kRoles));
+    terms.ApplyList(list, hasStartList, question.Has(question.kRoles));
     terms.FindRoots();
     return Status();
   });

@@ -22,7 +22,8 @@ struct TxtParseParms {
     kOneRow = 0x100,  // for a base form, without a second one for itself
     kDontRotate = 0x200,
     kSentiment = 0x400,
-    kDontScale = 0x800,  // projections to the same length
+    kDontScale = 0x800,      // projections to the same length
+    kTellingWords = 0x1000,  // without those of the language that say little alone
   };
   // Which tables stay with the server.
   enum Table : std::uint32_t {

@@ -44,16 +44,6 @@ constexpr Ending kEndings[] = {
     {WordRole::Adjective, "iest", "y"},
 };
 
-std::vector<std::string_view> SplitWords(std::string_view text) {
-  std::vector<std::string_view> words;
-  while (!text.empty()) {
-    const std::size_t end = std::min(text.find(' '), text.size());
-    if (end > 0) words.push_back(text.substr(0, end));
-    text.remove_prefix(std::min(end + 1, text.size()));
-  }
-  return words;
-}
-
 class English final : public Lexicon {
  public:
   explicit English(const std::string& folder) {
@@ -199,6 +189,16 @@ class English final : public Lexicon {
 };
 
 }  // namespace
+
+std::vector<std::string_view> SplitWords(std::string_view text) {
+  std::vector<std::string_view> words;
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.find(' '), text.size());
+    if (end > 0) words.push_back(text.substr(0, end));
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return words;
+}
 
 std::shared_ptr<const Lexicon> LoadEnglish(const std::string& folder) {
   return std::make_shared<English>(folder);

@@ -11,4 +11,9 @@ namespace zolt {
 // The folder has `index.noun`, `noun.exc` and so on. Without it only function words are known.
 std::shared_ptr<const Lexicon> LoadEnglish(const std::string& folder);
 
+std::vector<std::string_view> EnglishFunctionWords();
+
+// Words with blanks between them.
+std::vector<std::string_view> SplitWords(std::string_view text);
+
 }  // namespace zolt

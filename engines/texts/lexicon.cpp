@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <unordered_set>
 
 #include "engines/texts/english.h"
+#include "engines/texts/function_words.h"
 #include "host/api/language.h"
 #include "host/api/words.h"
 
@@ -39,15 +41,11 @@ class SpelledWords final : public Lexicon {
  public:
   SpelledWords(Language language, std::unique_ptr<const SpellingDictionary> itsDictionary)
       : isRomance(language == Language::French || language == Language::Italian),
+        functionWords(SetOf(FunctionWordsOf(language))),
         dictionary(std::move(itsDictionary)) {}
 
   std::vector<Reading> Read(std::string_view word) const override {
-    std::string base = dictionary ? dictionary->BaseForm(std::string(word)) : "";
-    // Dictionaries write some words with capitals.
-    if (dictionary && base.empty()) base = dictionary->BaseForm(Capitalized(word));
-    if (base.empty()) base = word;
-    LowerCaseText(base, kUtf8);
-    return {{WordRole::None, Cue::Nothing, 0, std::move(base)}};
+    return {{WordRole::None, Cue::Nothing, 0, BaseOf(word)}};
   }
   // l'homme, dell'arte
   std::size_t SecondWord(std::string_view word) const override {
@@ -56,6 +54,25 @@ class SpelledWords final : public Lexicon {
   }
 
  private:
+  // The word itself if it can be, or what it begins like. Dictionaries also take words apart, and find the
+  // opposite of some ("un-möglich") or something else: none begins with another letter.
+  std::string BaseOf(std::string_view word) const {
+    std::string best(word);
+    if (!dictionary || functionWords.contains(word)) return best;
+    const Transcoder& utf8 = *CreateTranscoder(kUtf8);
+    std::string_view rest = word;
+    if (!rest.empty()) (void)utf8.Next(rest);
+    std::size_t longest = word.size() - rest.size() - 1;
+    for (const std::string& form : {std::string(word), Capitalized(word)}) {  // as some are written
+      for (std::string& base : dictionary->BaseForms(form)) {
+        LowerCaseText(base, kUtf8);
+        if (base == word) return base;
+        const auto common = static_cast<std::size_t>(std::ranges::mismatch(base, word).in1 - base.begin());
+        if (common > longest) longest = common, best = std::move(base);
+      }
+    }
+    return best;
+  }
   static std::string Capitalized(std::string_view word) {
     std::string text(word);
     const Transcoder& utf8 = *CreateTranscoder(kUtf8);
@@ -65,7 +82,12 @@ class SpelledWords final : public Lexicon {
     return text;
   }
 
+  static std::unordered_set<std::string_view> SetOf(const std::vector<std::string_view>& words) {
+    return {words.begin(), words.end()};
+  }
+
   const bool isRomance;
+  const std::unordered_set<std::string_view> functionWords;
   const std::unique_ptr<const SpellingDictionary> dictionary;
 };
 
@@ -85,6 +107,12 @@ std::vector<std::string> LanguageNames() {
 }
 
 const char* CodeOf(Language language) { return Known(language).code; }
+
+std::vector<std::string_view> FunctionWordsOf(Language language) {
+  if (language == Language::English) return EnglishFunctionWords();
+  static_assert(std::size(kOtherFunctionWords) == kLanguages.size());
+  return SplitWords(kOtherFunctionWords[static_cast<std::size_t>(language)]);
+}
 
 std::shared_ptr<const Lexicon> LoadLexicon(Language language, const DictionaryFolders& folders) {
   if (language == Language::English) return LoadEnglish(folders.english);

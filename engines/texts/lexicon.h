@@ -76,7 +76,7 @@ struct DictionaryFolders {
 // Without dictionaries each word is its own base form and has no role.
 std::shared_ptr<const Lexicon> LoadLexicon(Language language, const DictionaryFolders& folders);
 
-// Words that say little alone, such as "the" and "was". Good for a stop list.
-std::vector<std::string_view> EnglishFunctionWords();
+// Words that say little alone, such as "the" and "was". They are their own base forms, but for English.
+std::vector<std::string_view> FunctionWordsOf(Language language);
 
 }  // namespace zolt

@@ -26,8 +26,8 @@ std::unique_ptr<WordBreaker> CreateWordBreaker(const char* language);
 class SpellingDictionary {
  public:
   virtual ~SpellingDictionary() = default;
-  // Empty for a word that the dictionary lacks. All in UTF-8.
-  virtual std::string BaseForm(const std::string& word) const = 0;
+  // All that a word could come from; none for one that the dictionary lacks. All in UTF-8.
+  virtual std::vector<std::string> BaseForms(const std::string& word) const = 0;
 };
 
 // From files such as `de_DE.aff` and `de_DE.dic`, whose path is given without the ending. Null without them.

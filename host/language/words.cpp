@@ -39,14 +39,15 @@ class Hunspelling final : public SpellingDictionary {
       : dictionary((path + ".aff").c_str(), (path + ".dic").c_str()),
         encoding(dictionary.get_dict_encoding()) {}
 
-  std::string BaseForm(const std::string& word) const override {
+  std::vector<std::string> BaseForms(const std::string& word) const override {
     const std::string form = Convert(word, "UTF-8", encoding);
     std::vector<std::string> found;
     {
       const std::lock_guard guard(lock);
       found = dictionary.stem(form);
     }
-    return found.empty() ? "" : Convert(found.front(), encoding, "UTF-8");
+    for (std::string& each : found) each = Convert(each, encoding, "UTF-8");
+    return found;
   }
 
  private:

@@ -1,10 +1,7 @@
 #include "client/texts.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <cstdio>
 #include <map>
 #include <stdexcept>
@@ -16,11 +13,9 @@
 #include "engines/texts/lexicon.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
-#include "programs/commands/passing_table.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
-#include "tables/columns/row_layout.h"
 
 namespace zolt {
 namespace {
@@ -32,30 +27,9 @@ struct TextOptions : TableRows {
   int topics = 0, least = 4;
   Output output{.usual = 10};
   bool hasAllWords = false;
-};
 
-// Words that say nothing of what a text is about, and what somebody's own list has.
-std::string UploadStopWords(const ServerAddress& server, const std::string& list) {
-  const std::vector<std::string_view> known = EnglishFunctionWords();
-  std::vector<std::string> words(known.begin(), known.end());
-  if (!list.empty()) {
-    const QJTable own = AskRows(server, {.rows = {list}, .columns = {U"Term"}, .formatted = true});
-    for (std::size_t row = 0; row < own.Rows(); ++row) words.emplace_back(own.Columns()[0].TextAt(row));
-  }
-  const auto width = static_cast<std::int32_t>(std::ranges::max(words, {}, &std::string::size).size());
-  const std::string name =
-      "STOP_" + std::to_string(getpid()) + '_' +
-      std::to_string(std::chrono::steady_clock::now().time_since_epoch().count() % 1'000'000);
-  RowLayout layout;
-  layout.AddChrVar(U"Term", width);
-  TableUpload upload(server, name, *layout.Columns(),
-                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
-  RowWriter writer(layout);
-  for (const std::string_view word : words) writer.Add(word);
-  upload.Send(writer.Take());
-  upload.Finish();
-  return name;
-}
+  bool IsEnglish() const { return FindLanguage(language) == Language::English; }
+};
 
 TextsQuestion MakeQuestion(const TextOptions& options) {
   TextsQuestion question{.texts = Decode(options.column),
@@ -65,9 +39,10 @@ TextsQuestion MakeQuestion(const TextOptions& options) {
                          .startList = options.start};
   Parms& parameters = question.parameters;
   parameters.parseFlags = Parms::kBaseForms | Parms::kOneRow;
+  if (!options.hasAllWords) parameters.parseFlags |= Parms::kTellingWords;
   parameters.tempTableFlags = Parms::kTerms;
   if (options.topics > 0) {
-    parameters.parseFlags |= Parms::kSentiment;
+    if (options.IsEnglish()) parameters.parseFlags |= Parms::kSentiment;
     parameters.tempTableFlags |= Parms::kTopics | Parms::kMainTopics;
     if (!options.keep.empty()) parameters.tempTableFlags |= Parms::kTermTopics | Parms::kProjections;
   }
@@ -93,7 +68,7 @@ void PrintTerms(const ServerAddress& server, const std::string& table, const Out
   if (TextTable::IsForPeople()) output.TellRest(AskNumRows(server, all), "term");
 }
 
-void PrintTopics(const ServerAddress& server, const TextsReply& reply) {
+void PrintTopics(const ServerAddress& server, const TextsReply& reply, bool hasPraise) {
   const QJTable topics = AskRows(server, {.rows = {reply.tables.at(Parms::kTopics)}, .order = {U"_topicid"}});
   const std::string& texts = reply.tables.at(Parms::kMainTopics);
   std::map<double, double> counts;
@@ -108,7 +83,7 @@ void PrintTopics(const ServerAddress& server, const TextsReply& reply) {
     shown.AddRow({std::to_string(row + 1), NumberText(counts[row + 1.0]), words});
   }
   shown.Print();
-  if (!TextTable::IsForPeople()) return;
+  if (!TextTable::IsForPeople() || !hasPraise) return;
   std::printf("\n%s praise, %s blame\n",
               CountText(AskNumRows(server, {texts, U"SentimentProb > 0.5"}), "text").c_str(),
               CountText(AskNumRows(server, {texts, U"SentimentProb < 0.5"}), "text").c_str());
@@ -151,17 +126,12 @@ void AddText(CLI::App& command, const ServerAddress& server) {
           {"_TERMS", "_TOPICS", "_WEIGHTS", "_TEXTS"});
   command.callback([&server, options] {
     CheckHasTexts(server, options->table, options->column);
-    TextsQuestion question = MakeQuestion(*options);
-    const bool needsList = !options->hasAllWords && options->start.empty() &&
-                           FindLanguage(options->language) == Language::English;
-    const PassingTable list(server, needsList ? UploadStopWords(server, options->stop) : "");
-    if (needsList) question.stopList = list.Name();
-    const TextsReply reply = AskTexts(server, options->Selected(), question);
+    const TextsReply reply = AskTexts(server, options->Selected(), MakeQuestion(*options));
     const bool hasTerms = options->output.Most() > 0;
     if (hasTerms) PrintTerms(server, reply.tables.at(Parms::kTerms), options->output);
     if (options->topics > 0) {
       if (hasTerms) PrintGap();
-      PrintTopics(server, reply);
+      PrintTopics(server, reply, options->IsEnglish());
     }
     const std::pair<std::uint32_t, const char*> names[] = {{Parms::kTerms, "_TERMS"},
                                                            {Parms::kTopics, "_TOPICS"},

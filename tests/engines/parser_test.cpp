@@ -121,14 +121,23 @@ TEST(TextParser, KnowsTheSmallLettersOfTurkish) {
 TEST(TextParser, TakesBaseFormsFromSpellingDictionaries) {
   const std::string path = testing::TempDir() + "parser_" + std::to_string(getpid());
   std::filesystem::create_directories(path);
-  std::ofstream(path + "/de_DE.aff") << "SET ISO8859-1\nSFX N Y 1\nSFX N 0 er .\n";
-  std::ofstream(path + "/de_DE.dic") << "2\nKind/N\nsch\xF6n/N\n";
+  std::ofstream(path + "/de_DE.aff")
+      << "SET ISO8859-1\nSFX N Y 1\nSFX N 0 er .\nPFX U Y 1\nPFX U 0 un .\nPFX V Y 1\nPFX V 0 ver .\n"
+         "SFX E Y 1\nSFX E en 0 en\nSFX W Y 1\nSFX W 0 en .\n";
+  std::ofstream(path + "/de_DE.dic")
+      << "8\nKind/N\nsch\xF6n/N\nm\xF6glich/U\nsuchen/EV\nVersuch\nversuchen/E\nWar/W\nwarten\n";
   TextKeys words;
   TextParser parser(Language::German, LoadLexicon(Language::German, {.others = path}), {}, words);
-  std::vector<std::string> bases;
-  for (const std::uint32_t term : parser.Parse("Kinder sind sch\u00f6ner"))
-    bases.emplace_back(words[parser[term].base].text);
-  EXPECT_THAT(bases, ElementsAre("kind", "sind", "sch\u00f6n"));
+  const std::pair<const char*, const char*> cases[] = {
+      {"Kinder", "kind"},        {"sch\u00f6ner", "sch\u00f6n"},
+      {"such", "suchen"},        {"unm\u00f6glich", "unm\u00f6glich"},  // the opposite of what it is made of
+      {"Versuch", "versuch"},    {"waren", "waren"},                    // not the plural of anything
+      {"unbekannt", "unbekannt"}};
+  for (const auto& [word, base] : cases) {
+    const std::span<const std::uint32_t> found = parser.Parse(word);
+    ASSERT_EQ(found.size(), 1u) << word;
+    EXPECT_EQ(words[parser[found[0]].base].text, base) << word;
+  }
   std::filesystem::remove_all(path);
 }
 

@@ -232,6 +232,9 @@ TEST_F(ClientProgram, LeavesOutWordsOfBothLists) {
   const std::string ask = "zolt text t body --least 1 --csv --stop own";
   EXPECT_EQ(Run(ask + " | cut -d, -f 1").text, "Term\nship\n");
   EXPECT_EQ(Run(ask + " --all-words | cut -d, -f 1").text, "Term\nand\nship\nthe\n");
+  Run("printf 'n,body\n1,Das Boot und der Wind\n' > " + file + "; zolt load " + file + " g");
+  EXPECT_EQ(Run("zolt text g body --least 1 --csv --language german | cut -d, -f 1").text,
+            "Term\nboot\nwind\n");
 }
 
 // Who asks for a copy goes on with it.
