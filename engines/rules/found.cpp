@@ -236,8 +236,13 @@ Status FoundItemsets::ListRules(RequestContext& ccx, ArmAnswer& answer) const {
   const auto smallest = static_cast<std::uint32_t>(question.minNumItems);
   if (largest == 0 || largest < smallest) return {};
   const RuleTable table(question, baskets, largest);
-  const RuleWish wish{question.ruleMinConf,   question.ruleMaxConf,   question.ruleMinNumLHS,
-                      question.ruleMaxNumLHS, question.ruleMinNumRHS, question.ruleMaxNumRHS};
+  const RuleWish wish{question.ruleMinConf,
+                      question.ruleMaxConf,
+                      question.ruleMinNumLHS,
+                      question.ruleMaxNumLHS,
+                      question.ruleMinNumRHS,
+                      question.ruleMaxNumRHS,
+                      question.Has(question.kShortestRules)};
   const std::vector<SizedPiece> pieces = CutSets(sets, smallest, largest);
   std::atomic<std::uint32_t> largestWithRule = 0;
   const auto write = [&](std::size_t number, RowWriter* rows) {

@@ -4,27 +4,10 @@
 #include <atomic>
 #include <cmath>
 
+#include "engines/rules/shared_search.h"
+
 namespace zolt {
 namespace {
-
-struct NoWeights {};
-
-// A frequent set on its way into the tree. Behind it come those that begin with it.
-struct Found {
-  std::uint32_t size, item, count;
-};
-
-// What is found below the single items that a process looks at, one after the other.
-struct Findings {
-  std::vector<Found> sets;
-  std::vector<Weights> weights;  // one a set, or none at all
-};
-
-std::uint32_t LeastCount(double wanted) {
-  double least = std::max(std::ceil(wanted), 1.0);
-  if (least > 1 && !IsBelow(least - 1, wanted)) --least;
-  return static_cast<std::uint32_t>(std::min(least, 4294967295.0));
-}
 
 // The baskets as the search sees them: frequent items alone, by their places among these, each once.
 template <typename Value>
@@ -213,30 +196,6 @@ class ItemsetTree {
 
 namespace {
 
-// From now on all processes have what each had.
-template <typename Entry>
-Status ShareEntries(Communicator& grid, std::vector<std::vector<Entry>>& lists) {
-  std::vector<Entry> mine;
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    std::size_t count = 0;
-    for (const auto& list : lists) count += list.size();
-    AskForRoom(mine, count);
-    mine.reserve(count);
-    for (auto& list : lists) {
-      mine.insert(mine.end(), list.begin(), list.end());
-      list = {};
-    }
-    lists.assign(static_cast<std::size_t>(grid.Size()), {});
-    return Status();
-  }));
-  for (int rank = 0; rank < grid.Size(); ++rank) {
-    std::vector<Entry>& its = lists[static_cast<std::size_t>(rank)];
-    if (rank == grid.Rank()) its = std::move(mine);
-    BroadcastWhole(grid, rank, its);
-  }
-  return {};
-}
-
 template <typename Value, typename Of>
 Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Of>& its,
                     std::uint32_t least, FrequentBaskets<Value>& frequent) {
@@ -303,47 +262,6 @@ Status FindMine(Communicator& grid, WorkerPool& pool, const FrequentBaskets<Valu
       search.Run(static_cast<std::uint32_t>(i), found[i]);
     }
     return {};
-  });
-}
-
-// All processes get the sets of all items.
-Status ShareFindings(Communicator& grid, std::vector<Findings>& found) {
-  const auto processes = static_cast<std::size_t>(grid.Size());
-  std::vector<Findings> all(processes);
-  Findings& mine = all[static_cast<std::size_t>(grid.Rank())];
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (Findings& some : found) {
-      AskForRoom(mine.sets, mine.sets.size() + some.sets.size());
-      mine.sets.insert(mine.sets.end(), some.sets.begin(), some.sets.end());
-      AskForRoom(mine.weights, mine.weights.size() + some.weights.size());
-      mine.weights.insert(mine.weights.end(), some.weights.begin(), some.weights.end());
-      some = {};
-    }
-    return Status();
-  }));
-  for (std::size_t process = 0; process < processes; ++process) {
-    BroadcastWhole(grid, static_cast<int>(process), all[process].sets);
-    BroadcastWhole(grid, static_cast<int>(process), all[process].weights);
-  }
-  return Agreed(grid, [&] {
-    std::vector<std::size_t> next(processes);
-    for (std::size_t i = 0; i < found.size(); ++i) {
-      const Findings& from = all[i % processes];
-      std::size_t& begin = next[i % processes];
-      const auto isNext = [](const Found& set) { return set.size == 1; };
-      const auto end = static_cast<std::size_t>(
-          std::find_if(from.sets.begin() + static_cast<std::ptrdiff_t>(begin) + 1, from.sets.end(), isNext) -
-          from.sets.begin());
-      const auto take = [&](const auto& list, auto& its) {
-        if (!list.empty())
-          its.assign(list.begin() + static_cast<std::ptrdiff_t>(begin),
-                     list.begin() + static_cast<std::ptrdiff_t>(end));
-      };
-      take(from.sets, found[i].sets);
-      take(from.weights, found[i].weights);
-      begin = end;
-    }
-    return Status();
   });
 }
 

@@ -1,5 +1,8 @@
 #include "engines/rules/rule_finder.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace zolt {
 
 bool RuleFinder::HasWantedSides(std::size_t left, std::size_t right) const {
@@ -7,6 +10,26 @@ bool RuleFinder::HasWantedSides(std::size_t left, std::size_t right) const {
     return (least <= 0 || std::cmp_greater_equal(size, least)) && (below <= 0 || std::cmp_less(size, below));
   };
   return isWanted(left, wish.leastLeft, wish.leftBelow) && isWanted(right, wish.leastRight, wish.rightBelow);
+}
+
+// Whether some of the items on the left tell the same as surely.
+bool RuleFinder::HasShorter(const Rule& rule) const {
+  Effort effort;
+  std::vector<std::uint32_t> some, all;
+  const Places whole = (Places{1} << rule.left.size()) - 1;
+  for (Places part = 1; part < whole; ++part) {
+    effort.Spend(10 * items.size());
+    some.clear();
+    for (std::size_t i = 0; i < rule.left.size(); ++i) {
+      if (part >> i & 1) some.push_back(rule.left[i]);
+    }
+    all.clear();
+    std::ranges::merge(some, rule.right, std::back_inserter(all));
+    Itemset left, together;  // parts of a frequent set
+    if (!sets.Find(some, left) || !sets.Find(all, together)) continue;
+    if (!IsBelow(sets.CountOf(together) / sets.CountOf(left), rule.confidence)) return true;
+  }
+  return false;
 }
 
 // False when the rule isn't sure enough. With more items on the right it would be less so.
@@ -21,6 +44,7 @@ bool RuleFinder::Try(Itemset set, Places right) {
   if (!IsMissing(wish.leastConfidence) && IsBelow(rule.confidence, wish.leastConfidence)) return false;
   if (!IsWithin(rule.confidence, kMissing, wish.confidenceBelow)) return true;
   if (!HasWantedSides(rule.left.size(), rule.right.size())) return true;
+  if (wish.areShortest && HasShorter(rule)) return true;
   rule.expected = sets.CountOf(other) * (1 / count);
   rule.lift = rule.confidence / rule.expected;
   AskForRoom(rules, rules.size() + 1);

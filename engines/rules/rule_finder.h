@@ -15,6 +15,7 @@ struct RuleWish {
   double leastConfidence = kMissing, confidenceBelow = kMissing;
   // How many items each side has. 0: any number.
   std::int32_t leastLeft = 0, leftBelow = 0, leastRight = 0, rightBelow = 0;
+  bool areShortest = false;  // none with fewer items on the left is as sure
 };
 
 struct Rule {
@@ -37,6 +38,7 @@ class RuleFinder {
 
   bool Try(Itemset set, Places right);
   bool HasWantedSides(std::size_t left, std::size_t right) const;
+  bool HasShorter(const Rule& rule) const;
 
   const Itemsets& sets;
   const double count;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engines/rules/sequence_search.h"
 #include "groups/bytes.h"
 #include "scan/merge_objects.h"
 
@@ -13,7 +14,7 @@ void SequenceTree::ItemsOf(std::uint32_t size, std::uint32_t number, std::vector
     std::uint64_t key;
     std::memcpy(&key, levels[size - 1][number].data(), sizeof key);
     const auto word = static_cast<std::uint32_t>(key);
-    items[size - 1] = {word & ~SequenceItem::kMostItems, (word & SequenceItem::kMostItems) != 0};
+    items[size - 1] = SequenceItem::OfWord(word);
     number = static_cast<std::uint32_t>(key >> 32);
   }
 }
@@ -223,6 +224,11 @@ Status CountSize(WorkerPool& pool, const Baskets& baskets, const SequenceWish& w
 Status FindSequences(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
                      Sequences& found) {
   if (baskets.items->All().Size() >= SequenceItem::kMostItems) return ZOLT_E_NO_MEMORY;
+  if (wish.rules.AreOrdersAlone() && !baskets.columns.weights[kSequenceWeight].value) {
+    bool isDone = false;
+    RETURN_IF_FAILED(FindOrders(grid, pool, baskets, wish, found, isDone));
+    if (isDone) return {};
+  }
   const auto most = std::min(static_cast<std::size_t>(std::max(wish.mostItems, 0)), baskets.longest);
   for (std::uint32_t size = 1; size <= most; ++size) {
     Counter counter{baskets.columns.weights[kSequenceWeight].ofBaskets};
@@ -243,8 +249,7 @@ Status FindSequences(Communicator& grid, WorkerPool& pool, const Baskets& basket
       AskForRoom(tallies, order.size());
       for (const std::uint32_t i : order) {
         const std::uint64_t key = counter.KeyAt(i);
-        const auto word = static_cast<std::uint32_t>(key);
-        const SequenceItem next(word & ~SequenceItem::kMostItems, (word & SequenceItem::kMostItems) != 0);
+        const SequenceItem next = SequenceItem::OfWord(static_cast<std::uint32_t>(key));
         (void)found.tree.FindOrAdd(size - 1, static_cast<std::uint32_t>(key >> 32), next);
         tallies.push_back(counter.tallies[i]);
       }

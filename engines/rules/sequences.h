@@ -29,6 +29,12 @@ struct SequenceRules {
   double mostGapInSet = 0;
   // From which time of the set on: its mean one, its first or its last one. Without, from the item before.
   std::optional<Combining> setTime{};
+
+  // Whether a basket has a sequence wherever its items come in that order.
+  bool AreOrdersAlone() const {
+    return !withoutGaps && !areWhole && !joinedTimes && !setTime && mostGapInSet == 0 &&
+           IsMissing(leastDuration) && IsMissing(mostDuration) && IsMissing(mostGap);
+  }
 };
 
 // An item of a sequence: in the set of the one before it, or in the next one. Those come first.
@@ -38,6 +44,8 @@ class SequenceItem {
 
   SequenceItem() = default;
   SequenceItem(std::uint32_t item, bool isJoined) : word(item | (isJoined ? kMostItems : 0)) {}
+
+  static SequenceItem OfWord(std::uint32_t word) { return {word & ~kMostItems, (word & kMostItems) != 0}; }
 
   std::uint32_t Item() const { return word & ~kMostItems; }
   bool IsJoined() const { return word & kMostItems; }
@@ -123,12 +131,18 @@ class SequenceWalk {
   // What a basket has of a sequence weighs together.
   Weight Weigh(const Weight& its) const;
 
- private:
   struct Event {
     double time;
     Weight weight;
     std::uint32_t item;
   };
+  // Those of a basket, by their times and items. Valid until the next call.
+  std::span<const Event> Read(const SparseRow<Purchase>& basket) {
+    ReadEvents(basket);
+    return events;
+  }
+
+ private:
   // A sequence that begins so, and where it goes on.
   struct Place {
     std::uint32_t size = 0, number = 0;

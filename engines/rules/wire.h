@@ -28,7 +28,8 @@ struct ARMParms {
     kScoreSequences = 0x800,
     kWithoutGaps = 0x1000,  // nothing happens between the items of a sequence
     kWholeSequences = 0x2000,
-    kPaddedNumbers = 0x8000,  // in the names of columns
+    kPaddedNumbers = 0x8000,   // in the names of columns
+    kShortestRules = 0x10000,  // without those that a shorter one tells as surely
   };
 
   QJChar itemName[36];

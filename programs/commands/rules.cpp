@@ -17,6 +17,7 @@ struct RulesOptions : TableRows {
   std::string basket, item, time, kept, scores;
   double support = 0.01, confidence = 0.5;
   int most = 4;
+  bool hasAll = false;
   Output output;
 
   BasketQuestion Question() const {
@@ -30,6 +31,10 @@ struct RulesOptions : TableRows {
     if (time.empty()) {
       parameters.flags |= parameters.kRules | parameters.kRuleTable;
       parameters.ruleMinConf = confidence;
+      if (!hasAll) {
+        parameters.flags |= parameters.kShortestRules;
+        parameters.ruleMaxNumRHS = 2;  // fewer
+      }
     } else {
       parameters.flags |= parameters.kSequences | parameters.kSequenceTable | parameters.kSkipMissingTimes;
       parameters.sequMinSupport = support;
@@ -120,6 +125,8 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command.add_option("--items", options->most, "Of a rule or sequence, at most")
       ->check(CLI::Range(2, 1000).description(""))
       ->capture_default_str();
+  command.add_flag("--all", options->hasAll,
+                   "Also rules that tell several items at once, or no more surely than a shorter one");
   command.add_option("--time", options->time, "Column with times, for sequences in place of rules");
   AddInto(command, options->kept, "Make a table with this name of all that is found, too");
   command.add_option("--score", options->scores,

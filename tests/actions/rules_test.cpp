@@ -168,6 +168,32 @@ TEST_P(RulesTest, TellsSequencesByTheirTimes) {
               UnorderedElementsAre("a-->b 2", "a & b-->c 1"));
 }
 
+// Where only the order of items counts another search finds them than where times do.
+TEST_P(RulesTest, FindsTheSameSequencesWhateverWayItGoes) {
+  std::vector<std::string> baskets(40);
+  std::uint32_t state = 1;
+  const auto next = [&](std::uint32_t below) {
+    return (state = state * 1664525 + 1013904223) / 65536 % below;
+  };
+  for (std::string& basket : baskets) {
+    for (std::uint32_t i = 0, count = 3 + next(7); i < count; ++i) {
+      (basket += static_cast<char>('a' + next(4))) += static_cast<char>('1' + next(5));
+    }
+  }
+  AddEvents("T", baskets);
+  const auto sequences = [&](double longest) {
+    BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
+    question.time = U"time";
+    question.parameters.sequMaxNumItems = 4;
+    question.parameters.sequMinSupport = 5;
+    question.parameters.sequMaxDuration = longest;
+    return Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Sequ_", U"_Count_"});
+  };
+  const std::vector<std::string> all = sequences(1000);
+  EXPECT_GT(all.size(), 50u);
+  EXPECT_THAT(sequences(kMissing), UnorderedElementsAreArray(all));
+}
+
 // As often as it was counted.
 TEST_P(RulesTest, FindsAgainWhatATableIsScoredWith) {
   AddEvents("T", {"a1b1c2a4", "b1a3c3", "a2c5", "d1", "d1a1b2b3c9", "c1b2a3"});
@@ -298,6 +324,10 @@ TEST_P(RulesTest, KeepsToWhatIsWanted) {
                     "b ==> d",    "c ==> b",    "b ==> c",    "b, c ==> a", "a, c ==> b",
                     "a, b ==> c", "a ==> b, c", "b ==> a, c", "c ==> a, b"};
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinConf = 0; }), UnorderedElementsAreArray(all));
+  const auto shortest = [](auto&, ARMParms& its) { its.ruleMinConf = 0, its.flags |= its.kShortestRules; };
+  EXPECT_THAT(rules(shortest),
+              UnorderedElementsAre("b ==> a", "a ==> b", "c ==> a", "a ==> c", "d ==> b", "b ==> d",
+                                   "c ==> b", "b ==> c", "a ==> b, c", "b ==> a, c", "c ==> a, b"));
   // Unsure rules are found behind surer ones that aren't wanted.
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinConf = 0, its.ruleMaxConf = 0.6; }),
               UnorderedElementsAre("b ==> d", "b ==> c", "a ==> b, c", "b ==> a, c"));

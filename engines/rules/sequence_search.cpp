@@ -1,0 +1,246 @@
+#include "engines/rules/sequence_search.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "engines/rules/shared_search.h"
+
+namespace zolt {
+namespace {
+
+// A frequent item at its place in a basket. Those of a set, which came at the same time, are in their order.
+struct Event {
+  std::uint32_t basket, item, set;
+};
+
+// Basket behind basket.
+struct Events {
+  std::vector<std::uint32_t> items;  // the frequent ones, as the others know them
+  std::vector<Event> all{};
+  std::vector<std::vector<std::uint32_t>> ofItems{};  // places where each comes
+  bool hasSets = false;                               // with more than one item
+
+  void Add(std::span<const Event> some) {
+    AskForRoom(all, all.size() + some.size());
+    all.insert(all.end(), some.begin(), some.end());
+  }
+  void Finish() {
+    ofItems.resize(items.size());
+    for (std::uint32_t i = 0; i < all.size(); ++i) {
+      ofItems[all[i].item].push_back(i);
+      hasSets |= i > 0 && all[i].basket == all[i - 1].basket && all[i].set == all[i - 1].set;
+    }
+  }
+};
+
+struct EventCollector {
+  const std::vector<std::uint32_t>& places;  // of items among the frequent ones
+  SequenceWalk walk;
+  std::vector<std::vector<Event>> lists{};
+  bool hasMissingTimes = false;
+
+  void Add(std::uint32_t basket, const SparseRow<Purchase>& row) {
+    if (lists.empty()) lists.emplace_back();
+    std::uint32_t set = 0;
+    double before = kMissing;
+    for (const SequenceWalk::Event& event : walk.Read(row)) {
+      hasMissingTimes |= IsMissing(event.time);
+      set += event.time != before;
+      before = event.time;
+      const std::uint32_t place = places[event.item];
+      if (place == Itemsets::kNone) continue;
+      AskForRoom(lists.back(), lists.back().size() + 1);
+      lists.back().push_back({basket, place, set});
+    }
+  }
+  void Merge(EventCollector& other) {
+    for (auto& list : other.lists) lists.push_back(std::move(list));
+    hasMissingTimes |= other.hasMissingTimes;
+  }
+};
+
+// Finds all sequences that begin with one item. Serves one worker.
+//
+// It knows where in the baskets a sequence ends. What comes behind its first end in a basket makes those with
+// one more set; what comes in the same set as any end makes those whose last set has one more item.
+class OrderSearch {
+ public:
+  OrderSearch(const Events& itsEvents, std::uint32_t itsLeast, std::uint32_t itsMost)
+      : events(itsEvents.all),
+        items(itsEvents.items),
+        hasSets(itsEvents.hasSets),
+        least(itsLeast),
+        mostItems(itsMost),
+        nexts(2 * items.size()) {}
+
+  void Run(std::uint32_t first, std::span<const std::uint32_t> where, Findings& findings) {
+    found = &findings;
+    ends.clear();
+    std::uint32_t count = 0;
+    for (const std::uint32_t at : where) {
+      const bool isAgain = !ends.empty() && events[ends.back()].basket == events[at].basket;
+      count += !isAgain;
+      if (!isAgain || hasSets) ends.push_back(at);
+    }
+    open.assign(1, {1, first, count, 0, ends.size()});
+    while (!open.empty()) {
+      const Sequence sequence = open.back();
+      open.pop_back();
+      ends.resize(sequence.end);
+      Report(sequence.size, sequence.next, sequence.count);
+      if (sequence.size < mostItems) Extend(sequence);
+    }
+  }
+
+ private:
+  struct Sequence {
+    std::uint32_t size, next, count;
+    std::size_t begin, end;  // of its ends in the baskets
+  };
+  // What follows: an item in a later set, or behind these the same item in the last one.
+  struct Next {
+    std::uint64_t visit = 0;         // of a basket, where it was last met
+    std::uint32_t count = 0;         // of baskets; 0 between two sequences
+    std::size_t places = 0, to = 0;  // its ends, and where the next one goes
+  };
+
+  void Report(std::uint32_t size, std::uint32_t next, std::uint32_t count) {
+    const auto all = static_cast<std::uint32_t>(items.size());
+    AskForRoom(found->sets, found->sets.size() + 1);
+    found->sets.push_back({size, SequenceItem(items[next % all], next >= all).Word(), count});
+  }
+
+  // Calls use(next, place, isAgain) for all that follows in the baskets, which are visited one by one.
+  template <typename Use>
+  void ForEachNext(const Sequence& sequence, Use use) {
+    const auto all = static_cast<std::uint32_t>(items.size());
+    for (std::size_t i = sequence.begin; i < sequence.end;) {
+      const Event first = events[ends[i]];
+      ++visit;
+      const auto meet = [&](std::uint32_t next, std::uint32_t at) {
+        const bool isAgain = std::exchange(nexts[next].visit, visit) == visit;
+        if (!isAgain || hasSets) use(next, at, isAgain);
+      };
+      std::uint32_t at = ends[i] + 1;
+      for (; at < events.size() && events[at].basket == first.basket; ++at) {
+        if (events[at].set != first.set) meet(events[at].item, at);
+      }
+      effort.Spend(1 + (at - ends[i]) / 4);
+      for (; i < sequence.end && events[ends[i]].basket == first.basket; ++i) {
+        const Event end = events[ends[i]];
+        for (at = ends[i] + 1;
+             at < events.size() && events[at].basket == end.basket && events[at].set == end.set; ++at) {
+          meet(all + events[at].item, at);
+        }
+      }
+    }
+  }
+
+  void Extend(const Sequence& sequence) {
+    seen.clear();
+    ForEachNext(sequence, [&](std::uint32_t next, std::uint32_t, bool isAgain) {
+      Next& its = nexts[next];
+      if (its.count == 0) seen.push_back(next);
+      its.count += !isAgain;
+      ++its.places;
+    });
+    std::erase_if(seen, [&](std::uint32_t next) {
+      return nexts[next].count >= least ? false : (nexts[next] = {nexts[next].visit}, true);
+    });
+    std::ranges::sort(seen);
+    if (sequence.size + 1 == mostItems) {
+      for (const std::uint32_t next : seen) Report(mostItems, next, nexts[next].count);
+    } else {
+      FindEnds(sequence);
+    }
+    for (const std::uint32_t next : seen) nexts[next] = {nexts[next].visit};
+  }
+
+  // The sequence that is looked at next has the last ones, and they go before the others are needed.
+  void FindEnds(const Sequence& sequence) {
+    std::size_t end = sequence.end;
+    for (auto next = seen.rbegin(); next != seen.rend(); ++next) {
+      Next& its = nexts[*next];
+      open.push_back({sequence.size + 1, *next, its.count, end, end + its.places});
+      its.to = end;
+      end += its.places;
+    }
+    AskForRoom(ends, end);
+    ends.resize(end);
+    ForEachNext(sequence, [&](std::uint32_t next, std::uint32_t at, bool) {
+      if (nexts[next].count > 0) ends[nexts[next].to++] = at;
+    });
+  }
+
+  const std::vector<Event>& events;
+  const std::vector<std::uint32_t>& items;
+  const bool hasSets;
+  const std::uint32_t least, mostItems;
+  Findings* found = nullptr;
+  std::vector<Next> nexts;
+  std::uint64_t visit = 0;
+  std::vector<std::uint32_t> seen, ends;
+  std::vector<Sequence> open;  // still to be looked at, the next one last
+  Effort effort;
+};
+
+Status TakeFindings(std::vector<Findings>& found, Sequences& sequences) {
+  Effort effort;
+  for (Findings& some : found) {
+    for (const auto& [size, item, count] : some.sets) {
+      effort.Spend(10);
+      if (size > sequences.tallies.size()) sequences.tallies.emplace_back();
+      std::vector<Sequences::Tally>& tallies = sequences.tallies[size - 1];
+      const auto before = size > 1 ? static_cast<std::uint32_t>(sequences.tallies[size - 2].size() - 1) : 0;
+      if (tallies.size() + 1 >= SequenceTree::kNone) return ZOLT_E_NO_MEMORY;
+      (void)sequences.tree.FindOrAdd(size - 1, before, SequenceItem::OfWord(item));
+      AskForRoom(tallies, tallies.size() + 1);
+      tallies.push_back({.count = count, .beginning = count});
+    }
+    some = {};
+  }
+  return {};
+}
+
+}  // namespace
+
+Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
+                  Sequences& found, bool& isDone) {
+  const auto& matrix = std::get<SparseMatrix<Purchase>>(baskets.matrix);
+  const std::uint32_t least = LeastCount(wish.leastCount);
+  Events events;
+  std::vector<std::uint32_t> places(matrix.Columns(), Itemsets::kNone);
+  for (std::uint32_t item = 0; item < matrix.Columns(); ++item) {
+    if (baskets.countsWith[item] < least || (!wish.items.empty() && !wish.items[item])) continue;
+    places[item] = static_cast<std::uint32_t>(events.items.size());
+    events.items.push_back(item);
+  }
+  EventCollector collector{places, SequenceWalk(wish.rules, baskets.columns)};
+  RETURN_IF_FAILED(Agreed(grid, [&] { return matrix.Run(pool, collector); }));
+  isDone = grid.Maximum(collector.hasMissingTimes) == 0;
+  if (!isDone) return {};
+  if (grid.Size() > 1) RETURN_IF_FAILED(ShareEntries(grid, collector.lists));
+  std::vector<Findings> sequences(events.items.size());
+  RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
+    for (std::vector<Event>& list : collector.lists) {
+      events.Add(list);
+      list = {};
+    }
+    if (events.all.size() >= Itemsets::kNone) return ZOLT_E_NO_MEMORY;
+    events.Finish();
+    const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
+    const auto step = static_cast<std::size_t>(grid.Size());
+    std::atomic<std::size_t> next = static_cast<std::size_t>(grid.Rank());
+    return pool.Run([&](Worker& worker) -> Status {
+      OrderSearch search(events, least, most);
+      for (std::size_t i; (i = next.fetch_add(step)) < sequences.size() && !worker.MustStop();) {
+        search.Run(static_cast<std::uint32_t>(i), events.ofItems[i], sequences[i]);
+      }
+      return {};
+    });
+  }));
+  if (grid.Size() > 1) RETURN_IF_FAILED(ShareFindings(grid, sequences));
+  return Agreed(grid, [&] { return TakeFindings(sequences, found); });
+}
+
+}  // namespace zolt
