@@ -314,6 +314,17 @@ void CsvFile::KeepPortion(const Communicator& readers) {
   pieces = {first + static_cast<std::ptrdiff_t>(mine.begin), first + static_cast<std::ptrdiff_t>(mine.end)};
 }
 
+// "unknown" in line 17
+std::string CsvFile::DescribeText(std::size_t place) const {
+  constexpr std::size_t kShown = 40;
+  const TextFile::Part part = file.Read(place, kShown);
+  const std::string text(
+      part.text.substr(0, part.text.find_first_of(std::string{division.separator, '"', '\r', '\n'})));
+  std::string line = file.LineOf(part, part.text.data());
+  line.front() = 'l';
+  return '"' + text + "\" in " + line;
+}
+
 void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
   std::vector<CsvFinding> all(columns.size(), CsvFinding{.needsPoint = division.separator == ','});
   Together<OpenQuotes>(readers, [&] {
@@ -322,9 +333,16 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
       const TextFile::Part lines = file.Read(pieces[i].begin, pieces[i].length);
       file.CheckIsUtf8(lines);
       std::vector<CsvFinding>& found = findings[i];
-      pieces[i].rows = ReadRows(
-          lines, [&](std::size_t column, const CsvField& field) { found[column].Add(field); },
-          [](std::size_t) {});
+      const bool isFirst = lines.begin == firstRow;
+      const auto add = [&](std::size_t column, const CsvField& field) {
+        CsvFinding& its = found[column];
+        const bool hadTexts = its.hasTexts;
+        its.Add(field);
+        if (isFirst) its.Count(field);
+        if (its.hasTexts == hadTexts) return;
+        its.textPlace = lines.begin + static_cast<std::size_t>(field.text.data() - lines.text.data());
+      };
+      pieces[i].rows = ReadRows(lines, add, [](std::size_t) {});
     });
     for (const std::vector<CsvFinding>& found : findings) {
       for (std::size_t i = 0; i < all.size(); ++i) all[i].Merge(found[i]);
@@ -336,6 +354,7 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
   for (std::size_t i = 0; i < columns.size(); ++i) {
     columns[i].Learn(all[i], decimalMark);
     hasMissingWord |= columns[i].isNumeric && all[i].hasMissingWord;
+    if (all[i].HasOddTexts()) columns[i].oddText = DescribeText(all[i].textPlace);
   }
   rowCount = 0;
   for (const Piece& piece : pieces) rowCount += static_cast<std::int64_t>(piece.rows);
@@ -359,7 +378,7 @@ void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std
       CheckIsTheSame(value.has_value());
       std::memcpy(target, &*value, sizeof *value);
     } else if (hasMissingWord && field.text == CsvColumn::kMissingWord && !field.isQuoted &&
-               !columns[column].isVerbatim) {
+               columns[column].HasMissingWord()) {
       std::memset(target, ' ', columns[column].width);
     } else if (columns[column].encoding) {
       columns[column].Encode(field, {reinterpret_cast<char*>(target), columns[column].width});

@@ -54,6 +54,7 @@ class CsvFile {
   void DivideRowByRow(std::size_t mostRows, Communicator& readers);
   void KeepPortion(const Communicator& readers);
   void Learn(QJPuddle& threads, Communicator& readers);
+  std::string DescribeText(std::size_t place) const;
   template <typename Visit, typename EndRow>
   std::size_t ReadRows(const TextFile::Part& lines, Visit visit, EndRow endRow) const;
 

@@ -25,6 +25,8 @@ struct CsvFinding {
   bool hasMissingWord = false;
   bool hasLongNumbers = false;  // whole ones
   std::size_t width = 1;
+  std::uint64_t textPlace = ~std::uint64_t{0};  // of the first text, in the file
+  std::uint32_t numbers = 0, texts = 0;         // in the first piece of it
 
   void Add(const CsvField& field) {
     width = std::max(width, field.Length());
@@ -50,6 +52,18 @@ struct CsvFinding {
     hasMissingWord |= other.hasMissingWord;
     hasLongNumbers |= other.hasLongNumbers;
     width = std::max(width, other.width);
+    textPlace = std::min(textPlace, other.textPlace);
+    numbers += other.numbers;
+    texts += other.texts;
+  }
+  void Count(const CsvField& field) {
+    if (field.text.empty() || IsMissingNumber(field.text)) return;
+    ++(ReadNumber(field.text) ? numbers : texts);
+  }
+  // A few texts among many numbers are most likely mistakes, or ways to say that nothing is known.
+  bool HasOddTexts() const {
+    constexpr std::uint32_t kMany = 10;
+    return hasTexts && !hasDates && numbers >= kMany * std::max(texts, 1u);
   }
 
   bool AreNumbers() const { return hasNumbers && !hasTexts && !hasDates; }
@@ -67,6 +81,7 @@ char FindDecimalMark(std::span<const CsvFinding> columns, char separator);
 
 struct CsvColumn {
   static constexpr std::string_view kMissingWord = "NA";
+  static constexpr std::size_t kLongestCode = 3;
 
   std::string name;
   bool isNumeric = false;           // every field is a number or a missing one, and none a code such as 01234
@@ -79,6 +94,7 @@ struct CsvColumn {
   std::uint8_t dateOrders = 0;      // those in which all fields are dates
   bool hasZones = false;            // that some of them name
   bool isVerbatim = false;          // NA is a text, too
+  std::string oddText{};            // the first of a few among numbers, and where it stands
   const Transcoder* encoding = nullptr;  // of the table's texts, where that isn't UTF-8
 
   void Learn(const CsvFinding& found, char decimalMark);
@@ -86,6 +102,8 @@ struct CsvColumn {
   // For a table that says what its column is. Fails where the fields are nothing such, or longer texts.
   void ReadAs(bool asNumbers, std::size_t itsWidth, DateKind itsDates = DateKind::None);
   void ReadAsWritten();
+  // Among other codes, such as those of countries, NA is one.
+  bool HasMissingWord() const { return !isVerbatim && width > kLongestCode; }
   // Whether all fields are dates that don't tell which of days and months come first.
   bool HasUnclearDates() const { return hasDates && !isVerbatim && dates == DateKind::None; }
   // Fields that are no dates can't be read then. The order is needed where the fields don't tell it.

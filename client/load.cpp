@@ -28,6 +28,7 @@ Text NameOf(const CsvColumn& column, std::size_t place) {
   return isBlank ? U"column" + FromAscii(std::to_string(place)) : name;
 }
 
+constexpr std::size_t kLongText = 1000, kMuchText = std::size_t{16} << 20;  // bytes, of one and of all
 constexpr std::size_t kMostWaiting = std::size_t{256} << 20;  // bytes of rows, unless one is longer
 
 // Sends what threads have read in the order of the file. A thread that brings the next rows sends them, and
@@ -103,6 +104,14 @@ class CsvReader {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
     for (const CsvColumn& column : file.Columns()) {
       if (column.HasUnclearDates()) loaded.unclearDates.push_back(column.name);
+      if (!column.oddText.empty() && !column.isVerbatim)
+        loaded.oddTexts.emplace_back(column.name, column.oddText);
+      const auto bytes = static_cast<std::size_t>(loaded.rows) * column.width;
+      if (!column.isNumeric && column.width >= kLongText && bytes >= kMuchText &&
+          column.width > loaded.longest) {
+        loaded.longColumn = column.name;
+        loaded.longest = column.width;
+      }
       if (column.hasZones && column.dates == DateKind::DateTimes) loaded.leftZones.push_back(column.name);
     }
     loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvColumn& column) {
@@ -225,15 +234,14 @@ qjVarList AskColumns(const ServerAddress& server, const std::string& table) {
 
 // Texts are as long in all rows as the longest one, which makes large tables of some short files.
 [[noreturn]] void ExplainSize(const RequestFailed& failure, const CsvFile& file) {
-  constexpr std::size_t kLong = 1000;  // bytes
   const CsvColumn& longest = *std::ranges::max_element(
       file.Columns(), {}, [](const CsvColumn& column) { return column.isNumeric ? 0 : column.width; });
-  if (failure.reply.status != ZOLT_E_MEMORY_LIMIT || longest.isNumeric || longest.width < kLong)
+  if (failure.reply.status != ZOLT_E_MEMORY_LIMIT || longest.isNumeric || longest.width < kLongText)
     throw failure;
   StatusReply reply = failure.reply;
-  reply.message =
-      FromUtf8(std::string(failure.what()) + " The longest text in \"" + longest.name + "\" has " +
-               std::to_string(longest.width) + " bytes, and all rows take as many for theirs.");
+  reply.message = FromUtf8(std::string(failure.what()) + " The longest text in \"" + longest.name +
+                           "\" has " + std::to_string(longest.width) +
+                           " bytes, and all rows take as many for theirs. Compressed they take less.");
   throw RequestFailed(std::move(reply));
 }
 

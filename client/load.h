@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "client/connection.h"
@@ -18,6 +19,11 @@ struct LoadedFile {
   std::vector<std::string> unclearDates{};  // columns that stay texts, see CsvColumn::HasUnclearDates
   std::vector<std::string> leftZones{};     // columns whose times have lost theirs
   bool hasNumbersAsNames = false;           // the first line may have been a row
+  // Texts among many numbers, which have made texts of these: the first one and its line.
+  std::vector<std::pair<std::string, std::string>> oddTexts{};
+  // Where all rows take as many bytes as one long text, and much memory: the column, and the bytes of each.
+  std::string longColumn{};
+  std::size_t longest = 0;
 };
 
 using ShowProgress = std::function<void(double part)>;  // of the file that is on its way, from 0 to 1

@@ -2,26 +2,13 @@
 #include <cstdio>
 
 #include "programs/commands/command.h"
+#include "programs/commands/failures.h"
 #include "programs/commands/help.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/text_table.h"
 #include "programs/usual_port.h"
 
 namespace {
-
-// What the library doesn't check, or not in words that help.
-void CheckCommandLine(const CLI::App& app) {
-  const auto fail = [](const std::string& message) {
-    throw CLI::ValidationError(message, CLI::ExitCodes::ValidationError);
-  };
-  const std::vector<std::string> unknown = app.remaining();
-  const bool hasCommand = !app.get_subcommands().empty();
-  if (!unknown.empty()) {
-    fail((hasCommand || unknown[0].starts_with('-') ? "Not understood: \"" : "There is no command \"") +
-         unknown[0] + "\".");
-  }
-  if (!hasCommand) fail("No command was given.");
-}
 
 // What an earlier write has lost doesn't come back: then the last one may succeed.
 bool IsOutputWhole() {
@@ -60,10 +47,12 @@ int main(int argc, char** argv) {
           addForm("--arrow", Form::Arrow, "Write tables as Apache Arrow streams, one after the other"));
   app.fallthrough();  // these options may stand behind the command, too
   zolt::Command::AddAll(app, server);
+  app.failure_message(
+      [](const CLI::App*, const CLI::Error& error) { return std::string(error.what()) + '\n'; });
   app.require_subcommand(0, 1);
   app.allow_extras();  // after the commands, which take none
   app.parse_complete_callback([&] {
-    CheckCommandLine(app);
+    zolt::CheckAreKnown(app);
     zolt::CheckWords(server, *app.get_subcommands().front());
   });
   try {
@@ -76,6 +65,8 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "%s\n", error.what());
     return 2;
   } catch (const zolt::AlreadyTold&) {
+  } catch (const zolt::RequestFailed& failure) {
+    std::fprintf(stderr, "%s\n", zolt::Explain(server, app, failure).c_str());
   } catch (const std::bad_alloc&) {
     std::fputs("There is not enough memory here.\n", stderr);
   } catch (const std::exception& error) {

@@ -56,16 +56,29 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
   }
 }
 
-int Run(const ServerOptions& options, const std::vector<std::string>& files, const std::string& launcher) {
+// Of several servers that begin at the same moment one gets the usual port.
+std::unique_ptr<HostedServer> Begin(QJHandle& host, QJGrid& grid, ServerOptions options,
+                                    const std::string& launcher, bool orAnyPort) {
+  auto server = std::make_unique<HostedServer>(host, grid, options, launcher);
+  if (!*server || (*server)->Start().Ok()) return server;
+  server.reset();
+  if (!orAnyPort) return nullptr;
+  options.port = 0;
+  return Begin(host, grid, options, launcher, false);
+}
+
+int Run(const ServerOptions& options, const std::vector<std::string>& files, const std::string& launcher,
+        bool orAnyPort) {
   const Endings endings;
   PrepareProcess();
   const auto host = CreateHostHandle();
   ShowMessages(*host);
   const auto grid = JoinGrid(*host);
   if (!grid) return 1;
-  const HostedServer server(*host, *grid, options, launcher);
+  const auto hosted = Begin(*host, *grid, options, launcher, orAnyPort);
+  if (!hosted) return 1;
+  const HostedServer& server = *hosted;
   if (!server) return server.HasFailed();
-  if (server->Start().Failed()) return 1;
   if (server->Port() != 0) {
     LoadTables(files, server->Port(), options.access);
     std::printf("port %d\n", server->Port());
@@ -206,9 +219,10 @@ int main(int argc, char** argv) {
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
   }
-  if (port->empty() && start.launcher.empty() && !IsTaken(kUsualPort)) options.port = kUsualPort;
+  const bool isUsual = port->empty() && start.launcher.empty() && !IsTaken(kUsualPort);
+  if (isUsual) options.port = kUsualPort;
   // As older installations say it.
   if (!start.folder.empty()) setenv("QJMPI_MAPRHDFSPREFIX", start.folder.c_str(), true);
   if (!start.modules.empty()) setenv("ZOLT_MODULES", start.modules.c_str(), true);
-  return Run(options, start.files, start.launcher);
+  return Run(options, start.files, start.launcher, isUsual);
 }

@@ -77,16 +77,6 @@ void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters,
   table.Print();
 }
 
-// The server leaves texts out.
-void CheckAreNumbers(const ServerAddress& server, const std::string& table, const std::vector<Text>& names) {
-  for (const ColumnInfo& column : AskColumnInfo(server, table)) {
-    const TextView name = FieldText(column.record.name);
-    const auto isIt = [&](const Text& each) { return IsSameName(each, name); };
-    if (column.record.type == QJPLIM_COLINFO::kNumeric || std::ranges::none_of(names, isIt)) continue;
-    throw std::runtime_error("Column \"" + Encode(name) + "\" has texts. Clusters need numbers.");
-  }
-}
-
 void AddCluster(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<ClusterOptions>();
   AddRows(command, *options);
@@ -115,7 +105,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
                   "The same one gives the same clusters; another may find better ones")
       ->capture_default_str();
   command.callback([&server, options] {
-    CheckAreNumbers(server, options->table, Decode(options->columns));
+    options->CheckHaveNumbers(server, options->columns, "cluster");
     ClusterWish wish = options->Wish();
     wish.carried = CarriedColumns(server, *options);
     const ClusterReply reply = AskClusters(server, options->Selected(), wish);

@@ -90,6 +90,17 @@ void TableRows::CheckAnyHas(const ServerAddress& server, const std::vector<Text>
   throw std::runtime_error("No row has a value in " + (columns.size() > 1 ? "all of " + names : names) + ".");
 }
 
+void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<std::string>& names,
+                                 const char* command) const {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  for (const std::string& name : names) {
+    const ColumnInfo* const column = FindColumn(columns, Decode(name));
+    if (!column || column->record.type == QJPLIM_COLINFO::kNumeric) continue;
+    throw std::runtime_error(name + " has texts. " + command + " needs numbers; frequency " + table + ' ' +
+                             name + " counts texts.");
+  }
+}
+
 void AddRows(CLI::App& command, TableRows& rows) {
   command.add_option("table", rows.table)->required();
   AddWhere(command, rows.where);
@@ -114,12 +125,23 @@ Secret ReadPassword(const std::string& file) {
   return password;
 }
 
-void PrintLoaded(const std::string& table, const LoadedFile& loaded) {
+void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed) {
   std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
               CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
   if (loaded.hasNumbersAsNames) {
     std::fputs("The first line should name the columns, but has numbers: these are their names now.\n",
                stderr);
+  }
+  for (const auto& [column, text] : loaded.oddTexts) {
+    std::fprintf(stderr, "%s has texts, because of %s.\n", WithoutControls(column).c_str(),
+                 WithoutControls(text).c_str());
+  }
+  if (loaded.longest > 0 && !isCompressed) {
+    std::fprintf(stderr,
+                 "The longest text in %s has %s, and all rows take as many for theirs. --compress makes them "
+                 "smaller.\n",
+                 WithoutControls(loaded.longColumn).c_str(),
+                 CountText(static_cast<std::int64_t>(loaded.longest), "byte").c_str());
   }
   for (const std::string& each : loaded.leftZones) {
     std::fprintf(stderr, "Times in \"%s\" are what the clocks of their zones show; the zones are left out.\n",

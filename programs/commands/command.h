@@ -72,6 +72,9 @@ struct TableRows {
   Selection With(const std::vector<Text>& columns) const;             // only those that have values there
   // For those who learn from such rows: fails when there is none.
   void CheckAnyHas(const ServerAddress& server, const std::vector<Text>& columns) const;
+  // The server leaves texts out, or says less.
+  void CheckHaveNumbers(const ServerAddress& server, const std::vector<std::string>& columns,
+                        const char* command) const;
 };
 void AddRows(CLI::App& command, TableRows& rows);
 void AddWhere(CLI::App& command, std::string& where);
@@ -89,7 +92,7 @@ struct TableOfFile : TableRows {
   LoadOptions Options() const;
 };
 void AddTableOfFile(CLI::App& command, TableOfFile& table);
-void PrintLoaded(const std::string& table, const LoadedFile& loaded);
+void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed);
 
 // What the words alone show to be wrong: the program ends with 2 in place of 1.
 struct WrittenWrongly : std::runtime_error {

@@ -106,6 +106,7 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
   command.add_option("--bins", question->bins, "How many intervals")->check(CLI::Range(1, 1000));
   command.add_flag("--equal", question->haveEqualCounts, "With about as many rows in each")->needs("--bins");
   command.callback([&server, question] {
+    question->CheckHaveNumbers(server, {question->column}, "histogram");
     const DateColumns dates(server, question->table);
     const Text column = Decode(question->column);
     const auto summary = AskSummary(server, question->Selected(), std::vector{column});
@@ -144,6 +145,7 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *question);
   command.add_option("column", question->column)->required();
   command.callback([&server, question] {
+    question->CheckHaveNumbers(server, {question->column}, "density");
     QJPLIM_KDE_PARMS parameters{};
     FillField(parameters.var, Decode(question->column));
     parameters.scale = 2;  // shares

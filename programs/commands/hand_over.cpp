@@ -68,7 +68,7 @@ void HandOverText(Communicator& world, const ServerAddress& server, const Wishes
   }
   world.Barrier();  // the line of the progress is gone
   if (!IsGeneral(world)) return;
-  PrintLoaded(table, loaded);
+  PrintLoaded(table, loaded, wishes.compress);
   TellNames(server, table);
 }
 

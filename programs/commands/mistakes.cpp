@@ -7,6 +7,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/failures.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
@@ -126,7 +127,7 @@ void CheckWords(const ServerAddress& server, CLI::App& command) {
       return IsSameName(FieldText(each.record.name), wanted);
     };
     if (std::ranges::any_of(there, isIt)) continue;
-    throw std::runtime_error(table.front() + " has no column \"" + name + "\".");
+    throw std::runtime_error(NoColumn(name, there));
   }
 }
 

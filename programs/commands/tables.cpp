@@ -25,7 +25,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
     loaded = LoadCsv(
         server, file, table, [&](double part) { progress.Show(part); }, options);
   }
-  PrintLoaded(table, loaded);
+  PrintLoaded(table, loaded, options.compress);
   TellNames(server, table);
 }
 

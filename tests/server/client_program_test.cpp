@@ -197,8 +197,7 @@ TEST_F(ClientProgram, SaysWhichTextsItCanRead) {
 TEST_F(ClientProgram, RefusesPatternsThatCannotBe) {
   Run("zolt load " + file + " t");
   for (const std::string tree : {"tree", "forest"}) {
-    EXPECT_EQ(Run("zolt " + tree + " t nobody").text, "Column \"nobody\" was not found in table \"T\".\n")
-        << tree;
+    EXPECT_EQ(Run("zolt " + tree + " t nobody").text, "There is no column nobody.\n") << tree;
   }
   for (const std::string wish : {"--confidence 50", "--support -1", "--items 1"}) {
     EXPECT_EQ(Run("zolt rules t --basket n --item n " + wish).exitCode, 2) << wish;
@@ -813,24 +812,24 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
   } cases[] = {
       {"zolt", 2, "No command"},
       {"zolt --help", 0, "\nTables:\n  append "},
-      {"zolt lod x y", 2, "no command \"lod\""},
-      {"zolt --prt 3 tables", 2, "\"--prt\""},
-      {"zolt count t --were x", 2, "\"--were\""},
+      {"zolt lod x y", 2, "There is no command lod. Do you mean load?\n"},
+      {"zolt --prt 3 tables", 2, "tables has no option --prt. Do you mean --port?\n"},
+      {"zolt count t --were x", 2, "count has no option --were. Do you mean --where?\n"},
       {"zolt load x ''", 2, "needs a name"},
       {"zolt load " + file + " s; zolt delete-rows s", 2, "--all"},
       {"zolt fit s n größe", 2, "A model looks like this"},
       {"zolt aggregate s n --into u", 2, "--by or --time"},
       {"zolt append s " + file + " --where 'n > 1'", 2, "--where"},
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
-      {"zolt load " + file + " t; zolt score t 'm = n' --keep x", 1, "no column \"x\""},
-      {"zolt cluster t n größe", 1, "\"größe\" has texts"},
+      {"zolt load " + file + " t; zolt score t 'm = n' --keep x", 1, "There is no column x."},
+      {"zolt cluster t n größe", 1, "größe has texts. cluster needs numbers"},
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "No server answers at 127.0.0.1:1."},
       {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 2, "--name"},
       {longName, 1, "too long"},
-      {"zolt count nothing", 1, "\"NOTHING\" was not found"},
-      {"zolt frequency nothing day:month", 1, "\"NOTHING\" was not found"},
+      {"zolt count nothing", 1, "There is no table nothing.\n"},
+      {"zolt frequency nothing day:month", 1, "There is no table nothing.\n"},
       {"zolt tables > /dev/full", 1, "can't be written"},
       {"zolt --help > /dev/full", 1, "can't be written"},
   };

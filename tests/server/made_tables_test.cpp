@@ -75,7 +75,7 @@ const MadeTable kTables[] = {
      "Bern,Bern,16\n"
      "Oslo,Oslo,16\n"
      "Rome,Rome,22\n"},
-    {"groups results _Score_ --rank x --into made", "_Score_ $,_Score__f $,_Score1_ BEST",
+    {"top results _Score_ --rank x --into made", "_Score_ $,_Score__f $,_Score1_ BEST",
      "a,a,9\n"
      "b,b,6\n"},
     {"partition people --by city --order -day --into made",

@@ -129,6 +129,12 @@ constexpr Function kFunctions[] = {
 
 }  // namespace
 
+std::vector<Text> FunctionNames() {
+  std::vector<Text> names{U"mean", U"put", U"lookup"};
+  for (const Function& function : kFunctions) names.push_back(FromAscii(function.name));
+  return names;
+}
+
 void ExpressionParser::Fail(std::string_view message, Status status) const {
   const Token& token = lexer.Current();
   Text text = FromAscii(message);

@@ -17,6 +17,8 @@ struct Surroundings {
   LinkedTables linkedTables;
 };
 
+std::vector<Text> FunctionNames();
+
 class ExpressionParser {
  public:
   ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, Surroundings& outside)

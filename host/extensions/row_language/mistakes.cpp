@@ -4,6 +4,9 @@
 #include <optional>
 
 #include "host/api/formats.h"
+#include "host/api/nearest_name.h"
+#include "host/extensions/row_language/expression_parser.h"
+#include "host/extensions/row_language/foreign_words.h"
 #include "host/extensions/row_language/lexer.h"
 #include "host/extensions/row_language/understood_text.h"
 
@@ -11,67 +14,6 @@ namespace zolt {
 namespace {
 
 using namespace programs;
-
-// What should stand in the place of some characters.
-struct Correction {
-  std::size_t begin, end;
-  Text text;
-};
-
-// The line or the statement that has this place, as it should be written. People can copy it.
-Text Correct(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
-  constexpr TextView kEnds = U";\n";
-  const std::size_t before = text.substr(0, place).find_last_of(kEnds);
-  std::size_t at = before == text.npos ? 0 : before + 1;
-  at = std::min(text.find_first_not_of(U' ', at), place);
-  const std::size_t end = std::min(text.find_first_of(kEnds, place), text.size());
-  Text correct;
-  for (const Correction& each : corrections) {
-    if (each.begin < at || each.end > end) continue;
-    correct.append(text.substr(at, each.begin - at)).append(each.text);
-    at = each.end;
-  }
-  return correct.append(TrimRight(text.substr(at, end - at)));
-}
-
-// Signs that stand right behind each other and mean something in other languages.
-struct ForeignSign {
-  std::string_view first, second;
-  TextView instead, explanation;
-};
-constexpr ForeignSign kForeignSigns[] = {
-    {"=", "=", U"=", U"Equal is written \"=\": "},
-    {"!", "=", U"~=", U"Not equal is written \"~=\" or \"<>\": "},
-    {"&", "&", U"and", U"Both is written \"and\": "},
-};
-
-// Words need blanks around them, which signs don't.
-Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word) {
-  const bool isWord = IsAsciiLetter(word.front());
-  const bool touches = isWord && begin > 0 && text[begin - 1] != U' ';
-  const bool isTouched = isWord && end < text.size() && text[end] != U' ';
-  return {begin, end, (touches ? U" " : U"") + Text(word) + (isTouched ? U" " : U"")};
-}
-
-// Whoever writes && will write || for `or`.
-std::optional<Text> ExplainForeignSigns(TextView text) {
-  const ForeignSign* found = nullptr;
-  std::size_t place = 0;
-  std::vector<Correction> corrections;
-  for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token token = lexer.Current(), next = lexer.Peek();
-    if (token.Is("||")) corrections.push_back(Replace(text, token.position, token.end, U"or"));
-    const auto* const sign = std::ranges::find_if(kForeignSigns, [&](const ForeignSign& each) {
-      return token.Is(each.first) && next.Is(each.second) && next.position == token.end;
-    });
-    if (sign == std::end(kForeignSigns)) continue;
-    corrections.push_back(Replace(text, token.position, next.end, sign->instead));
-    if (!found) found = sign, place = token.position;
-    lexer.Next();
-  }
-  if (!found) return {};
-  return Text(found->explanation) + Correct(text, place, corrections);
-}
 
 bool IsPlainName(TextView name) {
   const auto isPart = [](QJChar each) {
@@ -119,7 +61,7 @@ class MistakeFinder {
   explicit MistakeFinder(const WrittenText& itsText) : written(itsText), text(itsText.text), meant(written) {}
 
   std::vector<Text> Find() {
-    if (!meant.Compiles()) return AddNames(), std::move(mistakes);
+    if (!meant.Compiles()) return ExplainFailure(), std::move(mistakes);
     if (meant.Clause() && meant.Clause()->kind == Node::Text) AddLoneLiteral(*meant.Clause(), nullptr);
     for (const Symbol& symbol : meant.Parts().symbols.InOrder()) AddUnknown(symbol);
     for (const Node& node : meant.Parts().tree.nodes) {
@@ -151,6 +93,19 @@ class MistakeFinder {
   void AddNameWithBlanks(const KnownColumn& column) {
     Add(U"A name with blanks is written '" + column.name + U"'n.");
   }
+  void ExplainFailure() {
+    AddNames();
+    if (!mistakes.empty()) return;
+    if (std::optional<Text> foreign = ExplainForeignWords(text)) return Add(std::move(*foreign));
+    const std::optional<CompileError>& failure = meant.Failure();
+    if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME) AddUnknownFunction(failure->position);
+  }
+  void AddUnknownFunction(std::size_t place) {
+    const Text name(Lexer(text.substr(place)).Spelling()), own(OwnWord(name));
+    Add(U"There is no function " + name + U"." +
+        Suggest(own.empty() ? NearestName(name, FunctionNames()) : own));
+  }
+  static Text Suggest(const Text& name) { return name.empty() ? Text() : U" Do you mean " + name + U"?"; }
   void AddNames() {
     for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
       if (lexer.Current().kind != Token::Name) continue;
@@ -170,13 +125,40 @@ class MistakeFinder {
     const bool isLost = symbol.isAssigned && !symbol.isRead && written.purpose == Purpose::Update;
     if (!isLost && (symbol.isAssigned || !symbol.isRead)) return;
     if (const KnownColumn* const column = FindBareName(symbol.position)) return AddNameWithBlanks(*column);
+    if (AddForeignValue(symbol)) return;
     Text sentence = U"There is no column " + symbol.name + U".";
-    if (IsComparedWithTexts(symbol)) {
+    std::vector<Text> names;
+    for (const Symbol& each : meant.Parts().symbols.InOrder()) {
+      if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
+    }
+    const Text near = NearestName(symbol.name, names);
+    if (!near.empty()) {
+      sentence += Suggest(near);
+    } else if (IsComparedWithTexts(symbol)) {
       const Correction inQuotes{symbol.position, symbol.position + symbol.name.size(),
                                 U'"' + symbol.name + U'"'};
       sentence += U" Texts stand in quotes: " + Correct(text, symbol.position, {inQuotes});
     }
     Add(std::move(sentence));
+  }
+
+  // price = null, active = true
+  bool AddForeignValue(const Symbol& symbol) {
+    const Text own(OwnWord(symbol.name));
+    if (own.empty() || IsAsciiLetter(own.front())) return false;
+    const std::size_t end = symbol.position + symbol.name.size();
+    for (const Node& node : meant.Parts().tree.nodes) {
+      const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
+      if (!isGap || !meant.ColumnOf(*node.arguments[0])) continue;
+      const Correction question{node.arguments[0]->position, end,
+                                (node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(") +
+                                    Text(meant.Spelling(*node.arguments[0])) + U")"};
+      Add(U"Whether a value is missing is asked by: " + Correct(text, symbol.position, {question}));
+      return true;
+    }
+    Add(symbol.name + U" is written \"" + own + U"\": " +
+        Correct(text, symbol.position, {{symbol.position, end, own}}));
+    return true;
   }
 
   // `a || b` stands between comparisons, for it binds tighter than they do, or is one's own side.

@@ -26,7 +26,8 @@ UnderstoodText::UnderstoodText(const WrittenText& itsText) : written(itsText) {
     }
     FindTypes(program);
     compiles = true;
-  } catch (const CompileError&) {
+  } catch (const CompileError& error) {
+    failure = error;
   }
 }
 

@@ -2,10 +2,12 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string_view>
 #include <vector>
 
 #include "host/api/mistakes.h"
+#include "host/extensions/row_language/lexer.h"
 #include "host/extensions/row_language/program.h"
 
 namespace zolt::programs {
@@ -15,6 +17,7 @@ class UnderstoodText {
   explicit UnderstoodText(const WrittenText& itsText);
 
   bool Compiles() const { return compiles; }
+  const std::optional<CompileError>& Failure() const { return failure; }
   const Program& Parts() const { return program; }
   const Node* Clause() const { return clause; }         // null for programs
   const KnownColumn* ColumnOf(const Node& node) const;  // null for all but columns
@@ -27,6 +30,7 @@ class UnderstoodText {
   Program program;
   const Node* clause = nullptr;
   bool compiles = false;
+  std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
 };
 

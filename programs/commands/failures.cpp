@@ -1,0 +1,154 @@
+#include "programs/commands/failures.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "client/statistics.h"
+#include "client/tables.h"
+#include "host/api/nearest_name.h"
+#include "programs/commands/made_tables.h"
+#include "programs/commands/text_table.h"
+#include "programs/commands/words.h"
+#include "runtime/text/strings.h"
+
+namespace zolt {
+namespace {
+
+// Commands of other programs.
+constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
+    {"select", "rows"}, {"show", "rows"}, {"fetch", "rows"},         {"describe", "summary"},
+    {"groups", "top"},  {"lm", "fit"},    {"delete", "delete-rows"},
+};
+
+std::string Suggest(const std::string& word, const std::vector<Text>& names) {
+  const Text near = NearestName(Decode(word), names);
+  return near.empty() ? "" : " Do you mean " + WithoutControls(Encode(near)) + "?";
+}
+
+std::string SuggestCommand(const CLI::App& app, const std::string& word) {
+  const auto* const known =
+      std::ranges::find(kElsewhere, word, &std::pair<std::string_view, const char*>::first);
+  if (known != std::end(kElsewhere)) return std::string(" Do you mean ") + known->second + "?";
+  std::vector<Text> names;
+  for (const CLI::App* const command : app.get_subcommands({})) names.push_back(Decode(command->get_name()));
+  return Suggest(word, names);
+}
+
+std::string SuggestOption(const CLI::App& app, const CLI::App& command, const std::string& word) {
+  std::vector<Text> names;
+  for (const CLI::App* const place : {&command, &app}) {
+    for (const CLI::Option* const option : place->get_options()) {
+      for (const std::string& name : option->get_lnames()) names.push_back(U"--" + Decode(name));
+    }
+  }
+  return Suggest(word.substr(0, word.find('=')), names);
+}
+
+const CLI::App& Innermost(const CLI::App& app) {
+  const auto within = app.get_subcommands();
+  return within.empty() ? app : Innermost(*within.front());
+}
+
+// What a message names in quotes.
+std::vector<std::string> NamesIn(const std::string& message) {
+  std::vector<std::string> names;
+  for (std::size_t begin = 0; (begin = message.find('"', begin)) != message.npos;) {
+    const std::size_t end = std::min(message.find('"', begin + 1), message.size());
+    names.push_back(message.substr(begin + 1, end - begin - 1));
+    begin = end + 1;
+  }
+  return names;
+}
+
+// The server writes names in capitals.
+std::string AsTyped(const CLI::App& command, const std::string& name) {
+  for (const CLI::Option* const option : command.get_options()) {
+    for (const std::string& word : option->results()) {
+      if (IsSameName(Decode(word), Decode(name))) return word;
+    }
+  }
+  return name;
+}
+
+std::string NoTable(const ServerAddress& server, const std::string& typed) {
+  const bool isInCapitals =
+      std::ranges::none_of(typed, [](unsigned char each) { return std::islower(each) != 0; });
+  std::vector<Text> names;
+  for (const TableDescription& table : AskTables(server)) {
+    names.push_back(Decode(table.name));
+    if (isInCapitals) continue;
+    for (QJChar& each : names.back()) each = FoldCase(each);
+  }
+  return "There is no table " + typed + "." + Suggest(typed, names);
+}
+
+std::string NoRight(const CLI::App& command) {
+  const bool hasOthers =
+      std::ranges::any_of(std::array{"--with", "--from", "--lookup", "--model"}, [&](const char* name) {
+        const CLI::Option* const option = command.get_option_no_throw(name);
+        return option && option->count() > 0;
+      });
+  return hasOthers ? "You may not read one of these tables, or not add tables to this server."
+                   : "You may not add tables to this server.";
+}
+
+std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
+                          const RequestFailed& failure) {
+  const std::vector<std::string> names = NamesIn(failure.what());
+  const auto typed = [&](std::size_t i) { return WithoutControls(AsTyped(command, names.at(i))); };
+  switch (failure.reply.status.Code()) {
+    case ZOLT_E_TABLE_NOT_FOUND.Code(): return NoTable(server, typed(0));
+    case ZOLT_E_VAR_NOT_FOUND.Code(): {
+      const CLI::Option* const option = command.get_option_no_throw("table");
+      const std::string own = option && option->count() > 0 ? option->results().front() : "";
+      const std::string table = names.size() > 1 ? typed(1) : own;
+      return table.empty() ? failure.what()
+                           : NoColumn(typed(0), AskColumnInfo(server, table), table == own ? "" : table);
+    }
+    case ZOLT_E_PERMISSION_VALUE.Code(): return NoRight(command);
+    case ZOLT_E_TABLE_PROTECTION.Code(): return "This table isn't yours to change.";
+    case ZOLT_E_SERVER_PROTECTION.Code():
+    case ZOLT_E_SETTINGS_PROTECTION.Code(): return "Only those may do this for whom the server runs.";
+    case ZOLT_E_CLIENT_IO.Code(): return "The server is stopping.";  // else nobody could hear it
+    default: return failure.what();
+  }
+}
+
+}  // namespace
+
+std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& columns,
+                     const std::string& table) {
+  std::vector<Text> names;
+  for (const ColumnInfo& column : columns) names.emplace_back(FieldText(column.record.name));
+  return "There is no column " + WithoutControls(name) + (table.empty() ? "" : " in " + table) + "." +
+         Suggest(name, names);
+}
+
+void CheckAreKnown(const CLI::App& app) {
+  const auto fail = [](const std::string& message) {
+    throw CLI::ValidationError(message, CLI::ExitCodes::ValidationError);
+  };
+  const std::vector<std::string> unknown = app.remaining();
+  const CLI::App& command = Innermost(app);
+  const bool hasCommand = &command != &app;
+  if (!unknown.empty()) {
+    const std::string& word = unknown.front();
+    const std::string owner = hasCommand ? command.get_name() : "zolt";
+    if (word.starts_with('-')) {
+      fail(owner + " has no option " + word + "." + SuggestOption(app, command, word));
+    }
+    if (!hasCommand) fail("There is no command " + word + "." + SuggestCommand(app, word));
+    fail("Not understood: \"" + word + "\".");
+  }
+  if (!hasCommand) fail("No command was given. 'zolt --help' lists them.");
+}
+
+std::string Explain(const ServerAddress& server, const CLI::App& app, const RequestFailed& failure) {
+  try {
+    return ExplainStatus(server, Innermost(app), failure);
+  } catch (const std::exception&) {  // the server has gone meanwhile, or its sentence has another form
+    return failure.what();
+  }
+}
+
+}  // namespace zolt
