@@ -8,6 +8,7 @@
 #include "actions/stats/wire.h"
 #include "host/api/clones.h"
 #include "host/api/missing.h"
+#include "numeric/precision.h"
 #include "numeric/statistics/pair_sums.h"
 #include "numeric/statistics/summary_stats.h"
 #include "request/parameters.h"
@@ -30,7 +31,7 @@ struct CorrelationQuestion : QJPLIM_CORR_PARMS {
 
 struct Products {
   std::span<const ValuePlace> columns;  // the caller's, like the centres
-  std::span<const double> centres;
+  std::span<const Centre> centres;
   PairSums sums;
   ObservedValues waiting;
 
@@ -68,37 +69,63 @@ Status Sample(RequestContext& ccx, std::span<const ValuePlace> columns, std::vec
 }
 
 // Usually near the means of all rows. Collective.
-Status ChooseCentres(RequestContext& ccx, std::span<const ValuePlace> columns, std::vector<double>& centres) {
+Status ChooseCentres(RequestContext& ccx, std::span<const ValuePlace> columns, std::vector<Centre>& centres) {
   std::vector<double> totals;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Sample(ccx, columns, totals); }));
   AddOverGrid(ccx.Grid(), totals);
   for (std::size_t i = 0; i < totals.size(); i += 2) {
-    centres.push_back(totals[i + 1] > 0 ? totals[i] / totals[i + 1] : 0);
+    const double mean = totals[i] / totals[i + 1];
+    centres.push_back({std::isfinite(mean) ? mean : 0});
   }
   return {};
 }
 
 // Moves the centres to the means where one is so far off that digits are lost. Tells whether it has.
-bool MoveCentres(const PairSums& sums, std::vector<double>& centres) {
+bool MoveCentres(const PairSums& sums, std::vector<Centre>& centres) {
   constexpr double kFar = 10;  // standard deviations
   constexpr double kRounding = 1e-12;
-  std::vector<double> means = centres;
+  std::vector<Centre> means = centres;
   bool isFar = false;
   for (std::size_t i = 0; i < centres.size(); ++i) {
     const PairSums::Pair all = sums.Of(i, i);
     if (all.n == 0) continue;
+    const auto [middle, scale] = centres[i];
     const double distance = all.x / all.n, variance = all.xx / all.n - distance * distance;
-    isFar |=
-        distance * distance > kFar * kFar * variance && std::abs(distance) > kRounding * std::abs(centres[i]);
-    means[i] += distance;
+    isFar |= distance * distance > kFar * kFar * variance &&
+             std::abs(distance) > kRounding * std::abs(middle * scale);
+    means[i].middle += distance / scale;
   }
   if (isFar) centres = means;
   return isFar;
 }
 
+// Brings values near 1 of columns whose squares were beyond the range of numbers. Tells whether there are
+// any. Collective.
+Status ChooseScales(RequestContext& ccx, std::span<const ValuePlace> columns, const PairSums& sums,
+                    std::vector<Centre>& centres, bool& isChanged) {
+  bool isFar = false;
+  for (std::size_t i = 0; i < centres.size(); ++i) {
+    isFar |= centres[i].scale == 1 && !std::isfinite(sums.Of(i, i).xx);
+  }
+  isChanged = false;
+  if (!isFar) return {};
+  ColumnWise<SummaryStats> stats{columns, std::vector<SummaryStats>(columns.size())};
+  RETURN_IF_FAILED(RowScan(ccx).Run(stats));
+  for (std::size_t i = 0; i < centres.size(); ++i) {
+    if (std::isfinite(sums.Of(i, i).xx)) continue;
+    const SummaryStats& its = stats.results[i];
+    const double largest = std::max(std::abs(its.min), std::abs(its.max));
+    if (!std::isfinite(largest)) continue;
+    centres[i] = {its.min / 2 + its.max / 2, ScaleFor(largest)};
+    isChanged = true;
+  }
+  return {};
+}
+
 // Of a column that is constant but for its roundings there is no correlation.
 double Correlate(const PairSums::Pair& pair, double meanX, double meanY) {
-  constexpr double kRounding = 1e-14;      // of a value, and of a correlation
+  constexpr double kRounding = 1e-14;      // of a correlation
+  constexpr double kOfValue = 1e-15;       // a few units in its last place
   constexpr double kDifference = 1.1e-12;  // of what is left of squares whose digits cancel out
   const double n = pair.n;
   if (n < 2) return kMissing;
@@ -107,7 +134,7 @@ double Correlate(const PairSums::Pair& pair, double meanX, double meanY) {
     const double ofMean = sum * sum / n, left = squares - ofMean;
     if (left <= ofMean * kDifference) return 0.0;
     const double rootOfSquares = std::sqrt(left);
-    return rootOfSquares > std::sqrt(n) * std::abs(mean + sum / n) * kRounding ? rootOfSquares : 0;
+    return rootOfSquares > std::sqrt(n) * std::abs(mean + sum / n) * kOfValue ? rootOfSquares : 0;
   };
   const double x = deviation(pair.xx, pair.x, meanX), y = deviation(pair.yy, pair.y, meanY);
   if (x == 0 || y == 0) return kMissing;
@@ -121,19 +148,22 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
   const std::vector<ValuePlace> places = PlacesOf(question.columns);
   const double pairs = static_cast<double>(places.size()) * static_cast<double>(places.size());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckForResults(ccx, pairs * sizeof(PairSums::Pair)); }));
-  std::vector<double> centres;
+  std::vector<Centre> centres;
   RETURN_IF_FAILED(ChooseCentres(ccx, places, centres));
 
   RowScan rows(ccx);
   PairSums sums(places.size());
-  do {
+  for (bool isChanged = true; isChanged;) {
     Products products{places, centres, PairSums(places.size()), ObservedValues(places.size())};
     RETURN_IF_FAILED(rows.Run(products));
     sums = std::move(products.sums);
-  } while (MoveCentres(sums, centres));
+    RETURN_IF_FAILED(ChooseScales(ccx, places, sums, centres, isChanged));
+    isChanged = isChanged || MoveCentres(sums, centres);
+  }
   for (std::size_t x = 0; x < places.size(); ++x) {
     for (std::size_t y = 0; y <= x; ++y) {
-      correlations.push_back(Correlate(sums.Of(x, y), centres[x], centres[y]));
+      const auto middle = [&](std::size_t i) { return centres[i].middle * centres[i].scale; };
+      correlations.push_back(Correlate(sums.Of(x, y), middle(x), middle(y)));
     }
   }
   return {};

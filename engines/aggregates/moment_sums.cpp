@@ -1,24 +1,46 @@
 #include "engines/aggregates/moment_sums.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "numeric/precision.h"
 
 namespace zolt {
 
-void MomentSums::MoveTo(double value) {
-  const double d = shift - value;
+// The deviation of a value that has become too large for its powers. Infinite ones have none.
+double MomentSums::Widen(double value) {
+  const double largest = std::max(std::abs(value), std::abs(shift));
+  if (std::isfinite(largest)) ScaleBy(ScaleFor(largest));
+  return value * scale - shift * scale;
+}
+
+void MomentSums::ScaleBy(double smaller) {
+  const double ratio = smaller / scale, square = ratio * ratio;
+  first *= ratio;
+  second *= square;
+  third *= square * ratio;
+  fourth *= square * square;
+  scale = smaller;
+}
+
+void MomentSums::MoveBy(double d) {
   fourth += d * (4 * third + d * (6 * second + d * (4 * first + n * d)));
   third += d * (3 * second + d * (3 * first + n * d));
   second += d * (2 * first + n * d);
   first += n * d;
+}
+
+void MomentSums::MoveTo(double value) {
+  MoveBy(shift * scale - value * scale);
   shift = value;
 }
 
 void MomentSums::Merge(MomentSums other) {
   if (other.n == 0) return;
   if (n == 0) return void(*this = other);
-  const double mean = (n * Mean() + other.n * other.Mean()) / (n + other.n);
+  const double share = n / (n + other.n), mean = share * Mean() + (1 - share) * other.Mean();
+  if (other.scale < scale) ScaleBy(other.scale);
+  if (scale < other.scale) other.ScaleBy(scale);
   MoveTo(mean);
   other.MoveTo(mean);
   n += other.n;
@@ -30,14 +52,16 @@ void MomentSums::Merge(MomentSums other) {
 
 MomentSums MomentSums::Centred() const {
   MomentSums centred = *this;
-  if (n > 0) centred.MoveTo(Mean());
+  if (n == 0) return centred;
+  centred.MoveTo(Mean());
+  centred.MoveBy(-centred.first / n);  // which is rounded to the digits of the values
   return centred;
 }
 
 bool MomentSums::AreSpread() const {
-  constexpr double kTolerance = 1000 * kRounding;
+  constexpr double kTolerance = 8 * kRounding;  // a few units in the last place of the values
   const double deviation = std::sqrt(second / (n - 1));
-  return std::isfinite(fourth) && deviation > 0 && deviation >= std::abs(shift) * kTolerance;
+  return std::isfinite(fourth) && deviation > 0 && deviation >= std::abs(shift * scale) * kTolerance;
 }
 
 double MomentSums::Skewness() const {

@@ -21,10 +21,11 @@ void FillUp(double* values, std::size_t count) {
 }
 
 // Whether none is missing.
-ZOLT_CLONES bool TakeOff(double centre, double* values, std::size_t count) {
+ZOLT_CLONES bool TakeOff(const Centre& centre, double* values, std::size_t count) {
   std::size_t missing = 0;
+  const double scale = centre.scale, middle = centre.middle * scale;
   for (std::size_t i = 0; i < count; ++i) {
-    values[i] -= centre;
+    values[i] = values[i] * scale - middle;
     missing += values[i] != values[i];
   }
   return missing == 0;
@@ -115,7 +116,7 @@ ObservedValues TakeIncomplete(ObservedValues& observed, std::size_t variables) {
 PairSums::PairSums(std::size_t variableCount)
     : variables(variableCount), whole(kMatrices * variables * variables), sums(whole + 2 * variables + 1) {}
 
-void PairSums::Add(ObservedValues& observed, std::span<const double> centres) {
+void PairSums::Add(ObservedValues& observed, std::span<const Centre> centres) {
   bool areComplete = true;
   for (std::size_t i = 0; i < variables; ++i) {
     areComplete &= TakeOff(centres[i], observed.Of(i), observed.count);

@@ -19,6 +19,13 @@ struct ObservedValues {
   std::size_t count = 0;  // of the observations
 };
 
+// Sums are those of (value - middle) * scale. They should be small beside the deviations, so the middle
+// should be near the mean, and deviations not so far from 1 that their squares leave the range of numbers.
+struct Centre {
+  double middle = 0;
+  double scale = 1;  // a power of two, so that no digit is lost
+};
+
 class PairSums {
  public:
   struct Pair {
@@ -27,9 +34,8 @@ class PairSums {
 
   explicit PairSums(std::size_t variableCount);
 
-  // They should be small beside their deviations, so `centres` are taken off, which should be near their
-  // means. Changes the observations.
-  void Add(ObservedValues& observed, std::span<const double> centres);
+  // Changes the observations.
+  void Add(ObservedValues& observed, std::span<const Centre> centres);
   void Merge(const PairSums& other);
 
   Pair Of(std::size_t x, std::size_t y) const;  // x >= y

@@ -163,11 +163,12 @@ SimpleStats FinishSimpleStats(const SummaryStats& stats) {
   const double spread = stats.sumSqDev - stats.sumDev * stats.sumDev / n;
   const double css = isConstant || spread < 0 ? 0 : spread;  // a NaN when the squares have passed the range
   const double uss = css + stats.sum * mean;
+  const auto known = [](double value) { return std::isfinite(value) ? value : kMissing; };
+  result.min = known(stats.min);
+  result.max = known(stats.max);
+  result.mean = known(mean);
+  result.sum = known(stats.sum);
   if (!std::isfinite(uss)) return result;
-  result.min = stats.min;
-  result.max = stats.max;
-  result.mean = mean;
-  result.sum = stats.sum;
   result.uss = uss;
   result.css = css;
   if (n == 1) return result;

@@ -66,7 +66,7 @@ struct SimpleStats {
   double t;                 // of the mean against 0
 };
 
-// Values whose squares pass the range of doubles have no statistics but their counts.
+// Values whose squares pass the range of doubles have no statistics that are made of these.
 SimpleStats FinishSimpleStats(const SummaryStats& stats);
 
 }  // namespace zolt

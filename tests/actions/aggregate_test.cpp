@@ -48,6 +48,25 @@ class AggregateTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, AggregateTest, kProcesses);
 
+// Columns of large numbers are spread as those of small ones.
+TEST_P(AggregateTest, TellsHowValuesAreSpreadFarFromZero) {
+  const struct { double begin, unit; } kColumns[] = {{1e14, 1}, {-1e14, 0.25}, {0, 1e299}, {0, -1e-30}};
+  int next = 0;
+  for (const auto& [begin, unit] : kColumns) {
+    std::vector<double> far;
+    for (const double value : {9, 4, 12, 4, 2, 7, 5}) far.push_back(begin + unit * value);
+    const std::string name = "T" + std::to_string(next++);
+    AddTable(name, {{U"x", far}});
+    const AggregationQuestion question{
+        .items = {{U"x", aggregator::skewness}, {U"x", aggregator::kurtosis}, {U"x", aggregator::max}}};
+    const std::vector<QJTable> tables = AskAggregates(address, {name}, question);
+    const auto columns = tables.at(0).Columns();
+    EXPECT_NEAR(columns[2].Numbers()[0], unit > 0 ? 0.762450815 : -0.762450815, 1e-9) << begin << ' ' << unit;
+    EXPECT_NEAR(columns[3].Numbers()[0], -0.104617586, 1e-9) << begin << ' ' << unit;
+    EXPECT_EQ(columns[4].Numbers()[0], std::ranges::max(far));
+  }
+}
+
 TEST_P(AggregateTest, TellsWhatOneGroupHas) {
   AddTable("T", {{U"x", {9, 4, 12, 4, 2, 7, 5}}});
   namespace a = aggregator;

@@ -117,6 +117,20 @@ TEST_P(PairsTest, DontCorrelateWhatIsConstantWhereBothAreKnown) {
   for (std::size_t i = 1; i <= kConstants; ++i) EXPECT_TRUE(IsMissing(found.at(i * (i + 1) / 2))) << i;
 }
 
+// They keep their digits there.
+TEST_P(PairsTest, CorrelateFarFromZero) {
+  const std::vector<double> x{9, 4, 12, 4, 2, 7, 5}, y{3, 1, 4, 1, 5, 9, 2};
+  const struct { double begin, unit; } kColumns[] = {{1e14, 1}, {-1e14, 0.25}, {0, 1e299}, {1e15, 1}};
+  int next = 0;
+  for (const auto& [begin, unit] : kColumns) {
+    std::vector<double> far;
+    for (const double value : x) far.push_back(begin + unit * value);
+    const std::string name = "T" + std::to_string(next++);
+    AddTable(name, {{U"x", far}, {U"y", y}});
+    EXPECT_NEAR(AskCorrelations(address, {name}).at(1), 0.213749536156385, 1e-12) << begin << ' ' << unit;
+  }
+}
+
 TEST_P(PairsTest, ComeByHowWellTheyFit) {
   const std::vector<double> a{1, 2, 3, 4, 5}, near{1, 2, 3, 4, 6}, far{3, 1, 4, 1, 5};
   AddTable("T", {{U"a", a}, {U"far", far}, {U"near", near}});

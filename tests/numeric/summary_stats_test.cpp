@@ -84,11 +84,17 @@ TEST(SummaryStatsTest, KnowsTheEndsOfInfiniteValues) {
 
 TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
   const auto isMissing = [](double value) { return std::bit_cast<std::uint64_t>(value) == kMissingBits; };
-  for (const Values& values : {Values(), Values(300, kMissing), Values{1, 2e154}, Values{1, 1, 1, 1, 2e154},
-                               Values{1, INFINITY, 3}}) {
+  for (const Values& values : {Values(), Values(300, kMissing)}) {
     const SimpleStats found = Summarize(values);
     EXPECT_EQ(found.n + found.nMiss, static_cast<double>(values.size()));
     for (const double* value = &found.min; value != &found.t + 1; ++value) EXPECT_TRUE(isMissing(*value));
+  }
+  for (const Values& values : {Values{1, 2e154}, Values{1, 1, 1, 1, 2e154}, Values{1, 3, INFINITY}}) {
+    const SimpleStats found = Summarize(values);
+    const bool isFinite = std::isfinite(values.back());
+    EXPECT_EQ(found.min, 1);
+    for (const double value : {found.max, found.sum, found.mean}) EXPECT_NE(isMissing(value), isFinite);
+    for (const double value : {found.uss, found.css, found.std, found.t}) EXPECT_TRUE(isMissing(value));
   }
   const SimpleStats one = Summarize({-7});
   EXPECT_EQ(one.mean, -7);
