@@ -78,6 +78,7 @@ struct Model {
   int numbers;  // that explain the response
   bool hasClass = false, byGroup = false;
   Family::Kind distribution = Family::kNone;
+  bool ofGroups = false;  // as a class with many levels
 };
 
 void Fit(benchmark::State& state, const TableShape& shape, const Model& model) {
@@ -89,6 +90,10 @@ void Fit(benchmark::State& state, const TableShape& shape, const Model& model) {
   if (model.hasClass) {
     question.effects.push_back({U"class"});
     question.classes = {U"class"};
+  }
+  if (model.ofGroups) {
+    question.effects.push_back({U"group"});
+    question.classes = {U"group"};
   }
   question.parameters.distribution = model.distribution;
   question.parameters.selectTables = model_table::parameterEstimates;
@@ -134,6 +139,7 @@ MODEL(fit_100000_groups, {10'000'000, 5, 100'000}, {4, false, true});
 MODEL(fit_500_columns_of_250000_rows, {250'000, 501}, {500});
 BENCHMARK(Dsyrk<250'000, 501>)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 MODEL(fit_2500_columns_of_10000_rows, {10'000, 2501}, {2500});
+MODEL(fit_6300_levels_of_10000_rows, {10'000, 5, 6'300}, {1, false, false, Family::kNone, true});
 
 MODEL(logistic_9_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, true, false, Family::kBinary});
 MODEL(logistic_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kBinary});

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "host/api/missing.h"
+#include "numeric/linear/class_sweep.h"
 #include "numeric/linear/sweep.h"
 #include "numeric/linear/vectors.h"
 
@@ -14,12 +15,8 @@ namespace {
 constexpr double kSumRounding = 1e-15;  // of a sum of squares, at best
 constexpr double kLeastSum = 1e-292;    // of squares that have all their digits
 
-double& At(std::vector<double>& matrix, std::int64_t row, std::int64_t column) {
-  return matrix[static_cast<std::size_t>(PackedRow(std::max(row, column)) + std::min(row, column))];
-}
-
 std::vector<double> VariationOf(LeastSquaresProblem& problem) {
-  const auto at = [&](std::int64_t i, std::int64_t j) { return At(problem.products, i, j); };
+  const auto at = [&](std::int64_t i, std::int64_t j) { return ElementOf(problem.products, i, j); };
   std::vector<double> variation, firsts;
   for (std::int32_t i = 0; i < problem.columns; ++i) {
     variation.push_back(at(i, i));
@@ -42,14 +39,14 @@ std::vector<double> VariationOf(LeastSquaresProblem& problem) {
 // Leaves nothing of a column that has no estimate.
 void Clear(LinearFit& fit, std::int32_t column) {
   std::fill_n(fit.matrix.begin() + PackedRow(column), column + 1, 0.0);
-  for (std::int32_t row = column + 1; row <= fit.columns; ++row) At(fit.matrix, row, column) = 0;
+  for (std::int32_t row = column + 1; row <= fit.columns; ++row) ElementOf(fit.matrix, row, column) = 0;
 }
 
 void KeepShares(LinearFit& fit, std::int32_t column, double scale) {
   ExplainedColumn explained{column, std::vector<double>(static_cast<std::size_t>(column))};
   const double tolerance = kNoError * (scale > 0 ? scale : 1);
   for (std::int32_t j = 0; j < column; ++j) {
-    const double share = At(fit.matrix, column, j);
+    const double share = ElementOf(fit.matrix, column, j);
     if (fit.isEstimated[static_cast<std::size_t>(j)] == '1' && std::abs(share) > tolerance) {
       explained.shares[static_cast<std::size_t>(j)] = share;
     }
@@ -116,7 +113,8 @@ class Unshifter {
     std::vector<double> row(n);
     for (const auto& [column, base, size] : shifts) {
       if (!IsEstimated(column)) continue;
-      for (std::size_t i = 0; i < n; ++i) row[i] = At(fit.matrix, column, static_cast<std::int64_t>(i));
+      for (std::size_t i = 0; i < n; ++i)
+        row[i] = ElementOf(fit.matrix, column, static_cast<std::int64_t>(i));
       ForBase(base, [&, factor = -size](std::size_t to, double share) {
         added[to].resize(n);
         hzvxay11(factor * share, added[to].data(), row.data(), fit.columns);
@@ -132,7 +130,7 @@ class Unshifter {
       for (std::size_t k = 0; k < n; ++k) {
         if (k > i && !added[k].empty()) continue;  // its turn comes
         const double other = added[k].empty() ? 0 : added[k][i];
-        At(fit.matrix, static_cast<std::int64_t>(i), static_cast<std::int64_t>(k)) += row[k] + other;
+        ElementOf(fit.matrix, static_cast<std::int64_t>(i), static_cast<std::int64_t>(k)) += row[k] + other;
       }
     }
   }
@@ -141,6 +139,23 @@ class Unshifter {
   const std::vector<ColumnShift>& shifts;
   std::vector<const ExplainedColumn*> explained;
 };
+
+void SweepInOrder(LinearFit& fit, const LeastSquaresProblem& problem, std::span<const ColumnRange> wanted,
+                  std::string& flags) {
+  SweepObject object({.n = fit.columns + 1,
+                      .threads = problem.threads,
+                      .matrix = fit.matrix.data(),
+                      .eps = kSingular,
+                      .flags = flags.data()});
+  for (ColumnRange range : wanted) {
+    if (problem.hasIntercept && range.first == 0 && range.count > 0) {
+      object.Sweep(0, 1);
+      fit.totalSS = std::max(fit.matrix.back(), 0.0);
+      range = {1, range.count - 1};
+    }
+    object.Sweep(range.first, range.End());
+  }
+}
 
 }  // namespace
 
@@ -151,26 +166,18 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   fit.variation = VariationOf(problem);
   fit.matrix = std::move(problem.products);
   std::string flags(static_cast<std::size_t>(n) + 1, '0');
-  SweepObject object({.n = n + 1,
-                      .threads = problem.threads,
-                      .matrix = fit.matrix.data(),
-                      .eps = kSingular,
-                      .flags = flags.data()});
-
   std::vector<double> diagonal;
-  for (std::int32_t i = 0; i < n; ++i) diagonal.push_back(At(fit.matrix, i, i));
+  for (std::int32_t i = 0; i < n; ++i) diagonal.push_back(ElementOf(fit.matrix, i, i));
   const double uncorrected = fit.matrix.back();
   const bool isLost =
       uncorrected < kLeastSum &&
       std::any_of(fit.matrix.begin() + PackedRow(n), fit.matrix.end(), [](double x) { return x != 0; });
   fit.totalSS = uncorrected;
-  for (ColumnRange range : wanted) {
-    if (problem.hasIntercept && range.first == 0 && range.count > 0) {
-      object.Sweep(0, 1);
-      fit.totalSS = std::max(fit.matrix.back(), 0.0);
-      range = {1, range.count - 1};
-    }
-    object.Sweep(range.first, range.End());
+  const double sum = ElementOf(fit.matrix, n, 0);
+  if (!SweepAroundClass(fit.matrix, wanted, flags)) {
+    SweepInOrder(fit, problem, wanted, flags);
+  } else if (problem.hasIntercept && flags[0] == '1') {
+    fit.totalSS = std::max(uncorrected - sum * (sum / diagonal[0]), 0.0);
   }
   fit.isEstimated = flags.substr(0, static_cast<std::size_t>(n));
   fit.rank = static_cast<std::int32_t>(std::ranges::count(fit.isEstimated, '1'));
@@ -190,7 +197,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
     if (fit.isEstimated[static_cast<std::size_t>(i)] == '0') Clear(fit, i);
   }
   Unshift(fit, problem.shifts);
-  if (fit.rank > 0 && problem.responseShift != 0) At(fit.matrix, n, 0) += problem.responseShift;
+  if (fit.rank > 0 && problem.responseShift != 0) ElementOf(fit.matrix, n, 0) += problem.responseShift;
   // Of sums that are infinite nothing is known.
   const auto check = [](double& value) { value = std::isfinite(value) ? value : kMissing; };
   std::for_each(fit.matrix.begin() + PackedRow(n), fit.matrix.end(), check);

@@ -1,6 +1,7 @@
 // The least-squares fit of a linear model, from the cross-products of its columns.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -9,6 +10,11 @@
 #include "numeric/linear/sums.h"
 
 namespace zolt {
+
+// An element of a packed symmetric matrix.
+inline double& ElementOf(std::vector<double>& matrix, std::int64_t row, std::int64_t column) {
+  return matrix[static_cast<std::size_t>(PackedRow(std::max(row, column)) + std::min(row, column))];
+}
 
 // Columns of a design that belong together, such as those of the levels of a variable.
 struct ColumnRange {

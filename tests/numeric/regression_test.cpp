@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "numeric/linear/cross_products.h"
+#include "numeric/linear/least_squares.h"
 #include "numeric/linear/sweep.h"
 #include "tests/numeric/dense.h"
 #include "tests/numeric/nist_regression.h"
@@ -38,6 +40,48 @@ TEST(Regression, CertifiedEstimates) {
     const double freedom = static_cast<double>(data.rows.size() - parameters);
     const double residuals = freedom * data.residualDeviation * data.residualDeviation;
     EXPECT_NEAR(response[parameters], residuals, 1e-7 * residuals + 1e-14 * total);
+  }
+}
+
+// Levels of stores lie in regions, which come before them, and some explain a column behind them. In one
+// range columns are swept one after the other, whatever they are.
+TEST(Regression, ManyLevelsAreFittedAsFewAre) {
+  constexpr std::int32_t kRegions = 5, kStores = 400, kColumns = 1 + kRegions + 1 + kStores + 2;
+  constexpr std::int32_t kFirstStore = 2 + kRegions;
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal;
+  LeastSquaresProblem problem{
+      .columns = kColumns, .products = std::vector<double>(PackedRow(kColumns + 1)), .hasIntercept = true};
+  CrossProducts products(kColumns + 1, problem.products.data());
+  for (int i = 0; i < 3000; ++i) {
+    const int store = static_cast<int>(engine() % (kStores - 1));  // the last one has no row
+    std::vector<double> row(kColumns + 1);
+    row[0] = row[1 + store % kRegions] = row[kFirstStore + store] = 1;
+    row[1 + kRegions] = normal(engine);
+    row[kColumns - 2] = store % 3;
+    row[kColumns - 1] = normal(engine) + store % 7;
+    row[kColumns] = row[1 + kRegions] + row[kColumns - 1] + store % 11 + normal(engine);
+    products.Add(row.data());
+  }
+  products.Finish();
+  const ColumnRange ranges[] = {
+      {0, 1}, {1, kRegions}, {1 + kRegions, 1}, {kFirstStore, kStores}, {kColumns - 2, 1}, {kColumns - 1, 1}};
+  const LinearFit found = FitLeastSquares(problem, ranges), expected = FitLeastSquares(problem);
+  EXPECT_EQ(found.isEstimated, expected.isEstimated);
+  EXPECT_EQ(found.rank, 1 + (kRegions - 1) + 1 + (kStores - 1 - kRegions) + 1);
+  EXPECT_NEAR(found.totalSS, expected.totalSS, 1e-9 * expected.totalSS);
+  EXPECT_NEAR(found.errorSS, expected.errorSS, 1e-9 * expected.errorSS);
+  double apart = 0;
+  for (std::size_t i = 0; i < found.matrix.size(); ++i) {
+    apart = std::max(apart, std::abs(found.matrix[i] - expected.matrix[i]));
+  }
+  EXPECT_LT(apart, 1e-9);
+  ASSERT_EQ(found.explained.size(), expected.explained.size());
+  for (std::size_t i = 0; i < found.explained.size(); ++i) {
+    EXPECT_EQ(found.explained[i].column, expected.explained[i].column);
+    for (std::size_t k = 0; k < found.explained[i].shares.size(); ++k) {
+      EXPECT_NEAR(found.explained[i].shares[k], expected.explained[i].shares[k], 1e-9);
+    }
   }
 }
 

@@ -1,0 +1,225 @@
+#include "numeric/linear/class_sweep.h"
+
+#include <algorithm>
+
+#include "numeric/linear/sweep.h"
+#include "numeric/linear/vectors.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::int32_t kManyLevels = 200;  // sooner it isn't faster
+
+bool IsClass(const std::vector<double>& matrix, const ColumnRange& range) {
+  for (std::int32_t i = range.first; i < range.End(); ++i) {
+    const auto row = matrix.begin() + PackedRow(i);
+    if (std::any_of(row + range.first, row + i, [](double product) { return product != 0; })) return false;
+  }
+  return true;
+}
+
+// What is left of some columns beside the levels of a class that have been eliminated. Others than these
+// levels are known by their cross-products with the columns.
+class Remainder {
+ public:
+  // Of several columns that explain each other the first ones are kept.
+  Remainder(std::vector<double>& matrix, std::span<const std::int32_t> columns) {
+    std::vector<double> products;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      for (std::size_t j = 0; j <= i; ++j) products.push_back(ElementOf(matrix, columns[i], columns[j]));
+    }
+    std::vector<double> swept = products;
+    const auto count = static_cast<std::int32_t>(columns.size());
+    std::string flags(columns.size(), '0');
+    SweepObject({.n = count, .matrix = swept.data(), .eps = kSingular, .flags = flags.data()})
+        .Sweep(0, count);
+    std::vector<std::int32_t> places;
+    for (std::int32_t i = 0; i < count; ++i) {
+      if (flags[static_cast<std::size_t>(i)] == '1')
+        places.push_back(i), kept.push_back(columns[static_cast<std::size_t>(i)]);
+    }
+    for (const std::int32_t i : places) {
+      for (const std::int32_t j : places) {
+        inverse.push_back(ElementOf(swept, i, j));
+        whole.push_back(ElementOf(products, i, j));
+      }
+    }
+    shares.resize(kept.size());
+  }
+
+  const std::vector<std::int32_t>& Columns() const { return kept; }
+
+  // Eliminates a level unless the columns explain it: nothing would be left of them.
+  bool Eliminate(double rows, std::span<const double> with) {
+    constexpr double kOfProducts = 1e-14;  // what rounding may leave of a sum of many
+    const std::size_t n = kept.size();
+    const auto size = static_cast<std::int64_t>(n);
+    AskBetweenSteps(size);
+    double explained = 0, rounding = 0;
+    for (std::size_t i = 0; i < n; ++i) {
+      shares[i] = hzvdot11(&inverse[i * n], with.data(), size);
+      explained += shares[i] * with[i];
+    }
+    for (std::size_t i = 0; i < n; ++i) {
+      rounding += shares[i] * (hzvdot11(&whole[i * n], shares.data(), size) + whole[i * n + i] * shares[i]);
+    }
+    const double remaining = rows - explained;
+    if (!(remaining > std::max(kSingular * rows, kOfProducts * (rounding - explained)))) return false;
+    for (std::size_t i = 0; i < n; ++i) hzvxay11(shares[i] / remaining, &inverse[i * n], shares.data(), size);
+    return true;
+  }
+
+ private:
+  std::vector<std::int32_t> kept;
+  std::vector<double> whole, inverse;  // of their cross-products: at first, and of what is left
+  std::vector<double> shares;
+};
+
+class ClassSweep {
+ public:
+  ClassSweep(std::vector<double>& itsMatrix, std::string& itsFlags, const ColumnRange& itsLevels,
+             std::span<const ColumnRange> wanted)
+      : matrix(itsMatrix), flags(itsFlags), levels(itsLevels) {
+    for (const ColumnRange& range : wanted) {
+      if (range.first == levels.first) continue;
+      std::vector<std::int32_t>& its = range.first < levels.first ? before : after;
+      for (std::int32_t i = range.first; i < range.End(); ++i) its.push_back(i);
+    }
+  }
+
+  bool Run() {
+    DivideLevels();
+    if (rest.size() > eliminated.size() / 2) return false;
+    ReadShares();
+    if (!SweepRest()) return false;
+    WriteRest();
+    WriteEliminated();
+    return true;
+  }
+
+ private:
+  struct Level {
+    std::int32_t column;
+    double rows;               // its own cross-product
+    std::vector<double> with;  // those with the rest
+  };
+
+  // The columns before the class and the levels before them may explain some, as they do the last one beside
+  // an intercept.
+  void DivideLevels() {
+    Remainder remainder(matrix, before);
+    explaining = remainder.Columns();
+    std::vector<double> with(explaining.size());
+    for (std::int32_t level = levels.first; level < levels.End(); ++level) {
+      std::ranges::transform(explaining, with.begin(),
+                             [&](std::int32_t column) { return ElementOf(matrix, level, column); });
+      const double rows = ElementOf(matrix, level, level);
+      if (remainder.Eliminate(rows, with)) {
+        eliminated.push_back({level, rows, {}});
+      } else {
+        rest.push_back(level);
+      }
+    }
+    rest.insert(rest.end(), before.begin(), before.end());
+    rest.insert(rest.end(), after.begin(), after.end());
+    std::ranges::sort(rest);
+    rest.push_back(static_cast<std::int32_t>(flags.size()) - 1);  // the response
+  }
+
+  void ReadShares() {
+    for (Level& level : eliminated) {
+      for (const std::int32_t column : rest) level.with.push_back(ElementOf(matrix, level.column, column));
+    }
+  }
+
+  bool SweepRest() {
+    const auto count = static_cast<std::int32_t>(rest.size());
+    std::vector<double> sizes;
+    for (std::size_t i = 0; i < rest.size(); ++i) {
+      for (std::size_t j = 0; j <= i; ++j) left.push_back(ElementOf(matrix, rest[i], rest[j]));
+      sizes.push_back(left.back());
+    }
+    for (const Level& level : eliminated) {
+      AskBetweenSteps(count);
+      (void)zscp(level.with.data(), count, left.data(), -1 / level.rows);
+    }
+    isSwept.assign(rest.size(), '0');
+    SweepObject object({.n = count,
+                        .matrix = left.data(),
+                        .eps = kSingular,
+                        .flags = isSwept.data(),
+                        .epsBase = sizes.data()});
+    const auto sweep = [&](std::int32_t column) {
+      const auto place = static_cast<std::int32_t>(std::ranges::lower_bound(rest, column) - rest.begin());
+      object.Sweep(place, place + 1);
+      return isSwept[static_cast<std::size_t>(place)] == '1';
+    };
+    // A class that nearly all rows of such a column belong to leaves too little of it.
+    if (!std::ranges::all_of(explaining, sweep)) return false;
+    std::ranges::for_each(after, sweep);
+    return true;
+  }
+
+  void WriteRest() {
+    for (std::size_t i = 0, next = 0; i < rest.size(); ++i) {
+      for (std::size_t j = 0; j <= i; ++j) ElementOf(matrix, rest[i], rest[j]) = left[next++];
+      if (isSwept[i] == '1') flags[static_cast<std::size_t>(rest[i])] = '1';
+    }
+  }
+
+  // What the inverse and the shares of unswept columns have in the rows of the levels.
+  void WriteEliminated() {
+    const std::size_t count = eliminated.size();
+    std::vector<std::size_t> swept;
+    for (std::size_t i = 0; i < rest.size(); ++i) {
+      if (isSwept[i] == '1') swept.push_back(i);
+    }
+    std::vector<std::vector<double>> parts(swept.size());  // of the levels in swept columns
+    for (std::size_t i = 0; i < swept.size(); ++i) {
+      for (const Level& level : eliminated) parts[i].push_back(level.with[swept[i]] / level.rows);
+    }
+    std::vector<double> row(count);
+    for (std::size_t k = 0; k < count; ++k) {
+      AskBetweenSteps(static_cast<std::int64_t>(count));
+      const auto& [column, rows, with] = eliminated[k];
+      flags[static_cast<std::size_t>(column)] = '1';
+      for (std::size_t i = 0; i < rest.size(); ++i) {
+        const bool isInverse = isSwept[i] == '1';
+        double sum = isInverse ? 0 : with[i];
+        for (const std::size_t other : swept) {
+          const double value =
+              ElementOf(left, static_cast<std::int32_t>(i), static_cast<std::int32_t>(other));
+          sum -= with[other] * (isInverse || other < i ? value : -value);
+        }
+        ElementOf(matrix, column, rest[i]) = (isInverse || column < rest[i] ? sum : -sum) / rows;
+      }
+      std::fill_n(row.begin(), k + 1, 0.0);
+      for (std::size_t i = 0; i < swept.size(); ++i) {
+        hzvxay11(-ElementOf(matrix, column, rest[swept[i]]), row.data(), parts[i].data(),
+                 static_cast<std::int64_t>(k + 1));
+      }
+      row[k] += 1 / rows;
+      for (std::size_t j = 0; j <= k; ++j) ElementOf(matrix, column, eliminated[j].column) = row[j];
+    }
+  }
+
+  std::vector<double>& matrix;
+  std::string& flags;
+  const ColumnRange levels;
+  std::vector<std::int32_t> before, after;  // wanted columns beside the class
+  std::vector<std::int32_t> explaining;     // those before it that aren't explained themselves
+  std::vector<Level> eliminated;
+  std::vector<std::int32_t> rest;  // all other columns, ascending, and the response
+  std::vector<double> left;        // of their cross-products
+  std::string isSwept;             // by place in `rest`
+};
+
+}  // namespace
+
+bool SweepAroundClass(std::vector<double>& matrix, std::span<const ColumnRange> wanted, std::string& flags) {
+  const auto largest = std::ranges::max_element(wanted, {}, &ColumnRange::count);
+  if (largest == wanted.end() || largest->count < kManyLevels || !IsClass(matrix, *largest)) return false;
+  return ClassSweep(matrix, flags, *largest, wanted).Run();
+}
+
+}  // namespace zolt
