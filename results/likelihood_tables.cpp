@@ -105,7 +105,7 @@ QJTable ModelTables::GlobalTests(const FittedModel& model) const {
 void ModelTables::AddLikelihoodStatistics(const FittedModel& model, QJTable& table) const {
   const LikelihoodFit& its = model.likelihood;
   const Family family{static_cast<Family::Kind>(report.distribution)};
-  const auto n = static_cast<double>(model.counts.observationsUsed);
+  const double n = model.counts.observationsUsed;
   const double parameters = model.fit.rank + (family.HasScale() ? 1 : 0);
   const double deviance = IsMissing(its.logarithm) ? kMissing : -2 * its.logarithm;
   const FitCriteria criteria(deviance, parameters, n);

@@ -33,7 +33,7 @@ struct OverallTest {
   double f = kMissing, probability = kMissing, rSquare = kMissing;
 
   OverallTest(const ModelDesign& design, const FittedModel& model) {
-    const auto n = static_cast<double>(model.counts.observationsUsed);
+    const double n = model.counts.observationsUsed;
     const int intercept = design.hasIntercept ? 1 : 0;
     const LinearFit& fit = model.fit;
     modelDF = n > 0 ? std::max(fit.rank - intercept, 0) : 0;
@@ -182,11 +182,12 @@ QJTable ModelTables::FitStatistics(const FittedModel& model) const {
                     {Name(U"Value", U"NumValue"), CellType::Numeric, U"Value"}});
   if (!design.IsLinear()) {
     AddLikelihoodStatistics(model, table);
+    AddValidation(model, table);
     return table;
   }
   const LinearFit& fit = model.fit;
   const OverallTest test(design, model);
-  const auto n = static_cast<double>(model.counts.observationsUsed);
+  const double n = model.counts.observationsUsed;
   const double rank = fit.rank, variance = Divide(fit.errorSS, test.errorDF);
   const double adjusted = !IsMissing(test.rSquare) && test.errorDF > 0
                               ? 1 - (1 - test.rSquare) * test.totalDF / test.errorDF
@@ -209,11 +210,14 @@ QJTable ModelTables::FitStatistics(const FittedModel& model) const {
   table.AddRow(ZOLT_T_MODELTAB_901, aicc);
   table.AddRow(ZOLT_T_MODELTAB_902, criterion(rank * std::log(n)));
   table.AddRow(ZOLT_T_MODELTAB_903, likely);
-  if (design.validation.IsOn()) {
-    const auto kept = static_cast<double>(model.counts.observationsTaken - model.counts.observationsUsed);
-    table.AddRow(ZOLT_T_MODELTAB_954, Divide(model.validationSS, kept));
-  }
+  AddValidation(model, table);
   return table;
+}
+
+void ModelTables::AddValidation(const FittedModel& model, QJTable& table) const {
+  if (!design.validation.IsOn()) return;
+  const double kept = model.counts.observationsTaken - model.counts.observationsUsed;
+  table.AddRow(ZOLT_T_MODELTAB_954, Divide(model.validationSS, kept));
 }
 
 QJTable ModelTables::OverallAnova(const FittedModel& model) const {
@@ -341,7 +345,8 @@ void ModelTables::AddEstimate(const FittedModel& model, std::int32_t column, con
   const double variance = design.IsLinear() ? model.Variance() : 1, df = isTestedByT ? model.DF() : kInfinite;
   const auto place = static_cast<std::size_t>(column);
   const bool isEstimated = model.fit.isEstimated[place] == '1', hasError = isEstimated && report.hasErrors;
-  const double estimate = isEstimated ? model.fit.Estimates()[place] : 0;
+  const bool isKnown = model.counts.used > 0;
+  const double estimate = isEstimated ? model.fit.Estimates()[place] : isKnown ? 0 : kMissing;
   const double share = hasError ? model.fit.Variance(column) : kMissing;  // of the variance
   const double error = variance * share >= 0 ? std::sqrt(variance * share) : kMissing;
   const ParameterTest test = TestParameter(estimate, error, df, report.hasLimits ? report.alpha : kMissing);
@@ -388,11 +393,13 @@ std::optional<QJTable> ModelTables::ParameterEstimates(const FittedModel& model)
        {.name = U"Tol", .label = U"Tolerance", .isWanted = report.hasVarianceInflation},
        {.name = U"VIF", .label = U"Variance inflation", .isWanted = report.hasVarianceInflation}});
   AddEstimates(model, table);
+  if (model.counts.used == 0) table.notes.push_back(U"The model can use no row, so that it tells nothing.");
   const Family family{static_cast<Family::Kind>(report.distribution)};
   if (!design.IsLinear() && family.HasScale()) {
     const double error = report.hasErrors ? model.likelihood.scaleError : kMissing;
-    table.AddRow(QJTable::Unset(), ZOLT_T_MODELTAB_929, model.likelihood.scale, error, kNothing, kNothing,
-                 report.alpha, kNothing, kNothing, kNothing, kNothing);
+    const double scale = model.counts.used > 0 ? model.likelihood.scale : kMissing;
+    table.AddRow(QJTable::Unset(), ZOLT_T_MODELTAB_929, scale, error, kNothing, kNothing, report.alpha,
+                 kNothing, kNothing, kNothing, kNothing);
   }
   return table;
 }

@@ -94,6 +94,7 @@ class ModelTables {
   QJTable ConvergenceStatus(const FittedModel& model) const;
   QJTable GlobalTests(const FittedModel& model) const;
   QJTable FitStatistics(const FittedModel& model) const;
+  void AddValidation(const FittedModel& model, QJTable& table) const;
   void AddLikelihoodStatistics(const FittedModel& model, QJTable& table) const;
   QJTable OverallAnova(const FittedModel& model) const;
   std::optional<QJTable> ModelAnova(const FittedModel& model) const;

@@ -117,8 +117,7 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   RETURN_IF_FAILED(RefuseUnknown(ccx, question, design));
   RETURN_IF_FAILED(Fit(ccx, question, design, fitted.emplace(design)));
 
-  const bool isScored = question.Has(question.kScore),
-             isValidated = design.IsLinear() && design.validation.IsOn();
+  const bool isScored = question.Has(question.kScore), isValidated = design.validation.IsOn();
   if (isScored || isValidated) RETURN_IF_FAILED(ShareModels(ccx, *fitted));
   if (isValidated) RETURN_IF_FAILED(ValidateModels(ccx, design, *fitted));
   if (isScored) RETURN_IF_FAILED(ScoreRows(ccx, question, design, *fitted, kept.emplace_back()));

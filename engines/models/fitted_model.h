@@ -44,7 +44,7 @@ struct FittedModel {
   bool HasErrors() const { return isFound && !likelihood.isSeparated; }
   // Of the errors.
   double DF() const {
-    const auto observations = static_cast<double>(counts.observationsUsed);
+    const double observations = counts.observationsUsed;
     return std::max(observations - fit.rank, 0.0);
   }
   double Variance() const { return DF() > 0 ? fit.errorSS / DF() : kMissing; }

@@ -28,7 +28,7 @@ class ModelFitter {
                                       .shifts = std::move(columns.shifts),
                                       .responseShift = shifts.plain[0],
                                       .threads = threads};
-    const auto observations = static_cast<double>(model.counts.observationsUsed);
+    const double observations = model.counts.observationsUsed;
     if (options.stayLevel && observations > 0) {
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), observations, *options.stayLevel);
     }

@@ -96,9 +96,9 @@ class GroupSearch {
   // Whether the model has lost effects, at most so many, and has to be fitted anew.
   bool Select(std::size_t most) {
     if (!search || !search->HasConverged()) return false;
-    const std::vector<char> isIn = SelectEffects(Information(), SelectableEffects(design, model),
-                                                 static_cast<double>(model.counts.observationsUsed),
-                                                 *options.stayLevel, LogPOfChiSquare, most);
+    const std::vector<char> isIn =
+        SelectEffects(Information(), SelectableEffects(design, model), model.counts.observationsUsed,
+                      *options.stayLevel, LogPOfChiSquare, most);
     if (isIn == model.isIn) return false;
     model.isIn = isIn;
     FindStart();
@@ -146,9 +146,7 @@ class GroupSearch {
   std::int32_t Count() const { return static_cast<std::int32_t>(columns.from.size()); }
   // Of a parameter. Sums of the start have the response before the columns.
   std::size_t PlaceInPoint(std::size_t parameter) const { return columns.from[used[parameter]] - 1; }
-  double Rows() const {
-    return likelihood.isTotal ? 1 : std::max(static_cast<double>(model.counts.observationsUsed), 1.0);
-  }
+  double Rows() const { return likelihood.isTotal ? 1 : std::max(model.counts.observationsUsed, 1.0); }
 
   void FindStart() {
     isFromMean = false;

@@ -18,35 +18,28 @@
 #include "scan/scan.h"
 
 namespace zolt {
-namespace {
-
-constexpr std::int64_t kMostObservations = std::int64_t{1} << 53;
-
-std::int64_t Observations(double frequency) {
-  return frequency >= 0x1p53 ? kMostObservations : frequency > 0 ? static_cast<std::int64_t>(frequency) : 0;
-}
-
-}  // namespace
-
 void RowCounts::Add(std::uint8_t flags, double frequency) {
   ++read;
   if (flags & ~row_flag::validation) return;
-  const std::int64_t observations = Observations(frequency);
+  const double observations = frequency > 0 ? frequency : 0;
   ++taken;
-  observationsTaken = std::min(observationsTaken + observations, kMostObservations);
+  observationsTaken += observations;
   if (flags & row_flag::validation) return;
   ++used;
-  observationsUsed = std::min(observationsUsed + observations, kMostObservations);
+  observationsUsed += observations;
 }
 
-void RowCounts::AddUsed(std::int64_t rows) { Merge({rows, rows, rows, rows, rows}); }
+void RowCounts::AddUsed(std::int64_t rows) {
+  const auto observations = static_cast<double>(rows);
+  Merge({rows, rows, rows, observations, observations});
+}
 
 void RowCounts::Merge(const RowCounts& other) {
   read += other.read;
   taken += other.taken;
   used += other.used;
-  observationsTaken = std::min(observationsTaken + other.observationsTaken, kMostObservations);
-  observationsUsed = std::min(observationsUsed + other.observationsUsed, kMostObservations);
+  observationsTaken += other.observationsTaken;
+  observationsUsed += other.observationsUsed;
 }
 
 namespace {

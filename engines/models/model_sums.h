@@ -16,13 +16,13 @@
 
 namespace zolt {
 
-// Frequencies count whole observations, and stop where doubles can't tell them apart any more.
+// A row stands for as many observations as its frequency says, which may be a part of one.
 struct RowCounts {
   std::int64_t read = 0;
   std::int64_t taken = 0;  // for the fit or its validation
   std::int64_t used = 0;   // for the fit
-  std::int64_t observationsTaken = 0;
-  std::int64_t observationsUsed = 0;
+  double observationsTaken = 0;
+  double observationsUsed = 0;
 
   void Add(std::uint8_t flags, double frequency);
   void AddUsed(std::int64_t rows);  // which are an observation each

@@ -128,9 +128,15 @@ struct Errors {
     const RowValues& values = predictions->rows.values;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (values.flags[i] != row_flag::validation || IsMissing(predictions->values[i])) continue;
-      const double error = values.response[i] - predictions->values[i];
-      sums[predictions->models[i]] += values.frequency[i] * error * error;
+      const std::uint32_t model = predictions->models[i];
+      const double error = values.response[i] / values.trials[i] - Expected(model, predictions->values[i]);
+      if (!IsMissing(error)) sums[model] += values.frequency[i] * error * error;
     }
+  }
+  double Expected(std::uint32_t model, double predictor) const {
+    if (design->IsLinear()) return predictor;
+    const double scale = fitted->models[model].likelihood.scale;
+    return MeanOfDist(fitted->family, InverseLink(fitted->family.link, predictor), scale);
   }
   void Merge(const Errors& other) {
     for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += other.sums[i];

@@ -38,7 +38,8 @@ class Predictions {
   std::vector<double> weights;
 };
 
-// Measures the models on the rows that were kept from the fit. Collective.
+// Measures the models on the rows that were kept from the fit: how far responses, or shares of trials, are
+// from their expected means. Collective.
 Status ValidateModels(RequestContext& ccx, const ModelDesign& design, FittedModels& fitted);
 
 }  // namespace zolt

@@ -195,6 +195,14 @@ bool Family::HasScaleInUnits() const {
   return kind == kNormal || kind == kInverseGaussian || kind == kT || kind == kFoldedNormal;
 }
 
+double MeanOfDist(const Family& family, double mu, double scale) {
+  if (family.kind == Family::kWeibull) return mu * GuardedExp(zlgamma(1 + scale));
+  if (family.kind != Family::kFoldedNormal) return mu;
+  const double deviation = std::sqrt(scale);
+  return deviation * std::sqrt(2 / std::numbers::pi) * GuardedExp(-mu * mu / (2 * scale)) +
+         mu * (1 - 2 * zprbnrm(-mu / deviation));
+}
+
 double VarianceofDist(const Family& family, double mu, const double* scale, const double* trials) {
   constexpr double kSmallest = 1.110223024625157e-13;
   const double phi = scale ? *scale : 1;
@@ -223,9 +231,7 @@ double VarianceofDist(const Family& family, double mu, const double* scale, cons
         return mu * mu * (GuardedExp(zlgamma(1 + 2 * phi)) - mean * mean);
       }
       case Family::kFoldedNormal: {  // of the normal distribution's mean
-        const double deviation = std::sqrt(phi),
-                     mean = deviation * std::sqrt(2 / std::numbers::pi) * GuardedExp(-mu * mu / (2 * phi)) +
-                            mu * (1 - 2 * zprbnrm(-mu / deviation));
+        const double mean = MeanOfDist(family, mu, phi);
         return mu * mu + phi - mean * mean;
       }
       default: return phi;

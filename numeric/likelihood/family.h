@@ -57,6 +57,8 @@ struct Observation {
   double offset = 0;
 };
 
+// The mean of a response by the parameter to which the link leads.
+double MeanOfDist(const Family& family, double mu, double scale);
 // The variance of a response, which has `trials` where that is not null. Missing where there is none.
 double VarianceofDist(const Family& family, double mu, const double* scale, const double* trials);
 

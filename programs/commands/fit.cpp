@@ -54,6 +54,19 @@ const std::map<std::string, std::int32_t> kLinks{{"identity", Link::kIdentity}, 
                                                  {"cloglog", Link::kCLogLog},      {"loglog", Link::kLogLog},
                                                  {"reciprocal", Link::kReciprocal}};
 
+// What the parameter is that they have beside the mean.
+const std::map<std::int32_t, const char*> kScales{
+    {Family::kNormal, "the variance about the mean"},
+    {Family::kGamma, "the shape: the square of the mean, divided by the variance"},
+    {Family::kInverseGaussian, "the variance, divided by the third power of the mean"},
+    {Family::kNegativeBinomial, "how far the variance is above the mean, divided by the square of the mean"},
+    {Family::kBeta, "the precision: m (1 - m) / variance - 1 for the mean m"},
+    {Family::kGeneralizedPoisson, "half the logarithm of the variance, divided by the mean"},
+    {Family::kBetaBinomial, "the precision of the chances, which vary as a beta distribution does"},
+    {Family::kT, "the square of what a t distribution with 3 degrees of freedom is stretched by"},
+    {Family::kWeibull, "1 / shape"},
+    {Family::kFoldedNormal, "the variance of the normal distribution that is folded"}};
+
 void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& group, const KeyCells& shown) {
   std::istringstream key(group.key);
   for (std::size_t i = 0; i < by.size(); ++i) {
@@ -181,6 +194,10 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
     PrintGap();
   }
   for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group, shown);
+  const auto scale = kScales.find(question.parameters.distribution);
+  if (scale != kScales.end() && !answer.groups.empty() && TextTable::IsForPeople()) {
+    std::printf("\nScale is %s.\n", scale->second);
+  }
 }
 
 void AddFit(CLI::App& command, const ServerAddress& server) {

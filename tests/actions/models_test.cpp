@@ -56,6 +56,36 @@ TEST_P(ModelsTest, TestsNothingWhereAllResponsesAreTheSame) {
   EXPECT_EQ(answer.Find(U"OverallAnova")->notes.size(), 1u);
 }
 
+TEST_P(ModelsTest, SaysThatNoRowHasTaughtIt) {
+  AddMeasures();
+  for (const std::int32_t distribution : {Family::kNone, Family::kGamma}) {
+    ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+    question.parameters.selectTables = model_table::parameterEstimates;
+    question.parameters.distribution = distribution;
+    const ModelAnswer answer = Fit(question, {"M", U"x > 1000"});
+    for (const double estimate : Numbers(answer, U"ParameterEstimates", U"Estimate")) {
+      EXPECT_TRUE(IsMissing(estimate));
+    }
+    EXPECT_EQ(answer.Find(U"ParameterEstimates")->notes.size(), 1u);
+  }
+}
+
+// A row counts in the degrees of freedom as it does in the sums: two halves are one observation.
+TEST_P(ModelsTest, AddsUpPartsOfObservations) {
+  const std::vector<double> x{1, 2, 3, 5, 8, 13}, y{3, 5, 4, 9, 11, 20};
+  std::vector<double> twiceX = x, twiceY = y, share(6, 0.3);
+  twiceX.insert(twiceX.end(), x.begin(), x.end());
+  twiceY.insert(twiceY.end(), y.begin(), y.end());
+  share.insert(share.end(), 6, 0.7);
+  AddTable("C", {{U"x", twiceX}, {U"y", twiceY}, {U"share", share}});
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}}, .frequency = U"share"};
+  question.parameters.selectTables = model_table::overallAnova | model_table::parameterEstimates;
+  const ModelAnswer answer = Fit(question, {"C"});
+  ExpectNear(Cell(answer, U"OverallAnova", "Error", U"DF"), 4);
+  ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 1.388157894737);
+  ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), 0.122331276196);
+}
+
 TEST_P(ModelsTest, TestsSlopesThatDependOnClasses) {
   AddMeasures();
   const ModelAnswer answer =
@@ -332,6 +362,33 @@ TEST_P(ModelsTest, KeepsRowsForValidation) {
   EXPECT_NEAR(kept, 30, 20);
   answer = Fit(question, {"V"});
   EXPECT_EQ(dimension("Observations read for validation"), kept);
+}
+
+// As R's glm predicts them.
+TEST_P(ModelsTest, TellsHowFarLikelyModelsAreFromRowsForValidation) {
+  std::vector<double> x, role, n, buys;
+  for (int i = 0; i < 100; ++i) {
+    x.push_back(i * 37 % 23 / 4.0);
+    role.push_back(i % 4 == 3 ? 2 : 1);
+    n.push_back(i * 29 % 13);
+    const bool isLikely = n.back() + 2 * x.back() > 12;
+    buys.push_back(isLikely != (i % 7 == 0));
+  }
+  AddTable("V", {{U"x", x}, {U"n", n}, {U"buys", buys}, {U"role", role}});
+  const struct {
+    Text response;
+    std::int32_t distribution;
+    double error;
+  } kCases[] = {{U"buys", Family::kBinary, 0.25704884897}, {U"n", Family::kPoisson, 14.0008895031}};
+  for (const auto& [response, distribution, error] : kCases) {
+    ModelQuestion question{.response = response, .effects = {{U"x"}}, .role = U"role"};
+    question.parameters.selectTables = model_table::fitStatistics;
+    question.parameters.distribution = distribution;
+    question.parameters.fitModelFlags = question.parameters.kKeepLevelOrder;
+    const double found =
+        Cell(Fit(question, {"V"}), U"FitStatistics", "Mean squared error in validation", U"Value");
+    EXPECT_NEAR(found, error, 1e-5 * error);
+  }
 }
 
 TEST_P(ModelsTest, SelectsEffects) {
