@@ -34,6 +34,7 @@ find_package(ICU REQUIRED COMPONENTS uc i18n)
 find_package(GTest REQUIRED)
 find_library(DEFLATE deflate REQUIRED)
 find_library(HUNSPELL hunspell-1.7 NAMES hunspell REQUIRED)
+find_library(METIS metis REQUIRED)
 set(MPI_CXX_SKIP_MPICXX ON)  # its C functions are all we need
 find_package(MPI REQUIRED COMPONENTS CXX)
 find_program(FLATC flatc REQUIRED)

@@ -170,6 +170,8 @@ struct PairScorer {
   }
 };
 
+constexpr Status kBothWays = ZOLT_E_BAD_PARM_VALUE;  // which no table of edges fails with for another reason
+
 // What a vertex gives, or takes when it is negative. Fails when it does both.
 struct Supply {
   const qjVar *supply, *demand;
@@ -178,7 +180,7 @@ struct Supply {
     const double given = ValueOf(supply, rows, row), taken = ValueOf(demand, rows, row);
     if (IsMissing(given)) return IsMissing(taken) ? taken : -taken;
     if (IsMissing(taken)) return given;
-    if (given != 0 && taken != 0) to.Fail(ZOLT_E_NO_MEMORY);
+    if (given != 0 && taken != 0) to.Fail(kBothWays);
     return 0;
   }
 
@@ -248,7 +250,16 @@ Status MakeEdgeTable(RequestContext& ccx, const FoundGraph& graph, const std::ve
   for (const qjVar* const column : wanted.attributes) table.Carry(*column);
   const Supply supply{wanted.supply, wanted.demand};
   if (supply.supply || supply.demand) table.layout.AddNumVar(U"_SupDem_");
-  RETURN_IF_FAILED(table.Make([&](Worker&) { return EdgeScorer{graph, supply, graph.rows.Reader()}; }, made));
+  const Status status = table.Make(
+      [&](Worker&) {
+        return EdgeScorer{graph, supply, graph.rows.Reader()};
+      },
+      made);
+  if (status == kBothWays) {  // clients know it by a status that says something else
+    ccx.journal->Message(StatusLevel::Error, U"An edge has both a supply and a demand.");
+    return ZOLT_E_NO_MEMORY;
+  }
+  RETURN_IF_FAILED(status);
   if (!wanted.isPartitioned) return {};
   made.table->partitionBy = graph.hypergroupColumn + U'\0';
   return SpreadPartitions(ccx, *made.table);

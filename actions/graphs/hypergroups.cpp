@@ -173,6 +173,7 @@ bool AreSpaces(const std::vector<std::int32_t>& spaces, std::size_t columns) {
 Status FindNamed(RequestContext& ccx, TextView names, std::int32_t count,
                  std::vector<const qjVar*>& columns) {
   const bool isEmpty = names.starts_with(U'\0') || names.find(TextView(U"\0\0", 2)) != names.npos;
+  if (isEmpty) ccx.journal->Message(StatusLevel::Error, U"A column of the graph has no name.");
   if (isEmpty || AddColumns(ccx, ccx.work, names, columns).Failed()) return ZOLT_E_NO_MEMORY;
   return std::cmp_equal(count, columns.size()) ? Status() : ZOLT_E_INVALID_OPTION;
 }
@@ -185,7 +186,10 @@ Status ChooseColumns(RequestContext& ccx, const HypGrpQuestion& question, HypGrp
     for (const qjVar* const column : AllColumns(ccx)) {
       if (column->type == qjVar::kCharacter) columns.vertices.push_back(column);
     }
-    if (columns.vertices.empty()) return ZOLT_E_NO_MEMORY;
+    if (columns.vertices.empty()) {
+      ccx.journal->Message(StatusLevel::Error, U"The table has no texts that could be vertices.");
+      return ZOLT_E_NO_MEMORY;
+    }
   } else {
     RETURN_IF_FAILED(
         FindNamed(ccx, question.names, isWide ? question.varNameCount : nameCount, columns.vertices));

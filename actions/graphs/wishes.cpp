@@ -31,8 +31,10 @@ Status ReadLayout(RequestContext& ccx, const GraphFlags& flags, const GraphNumbe
   for (std::size_t i = 0; i < (isFlat ? 2 : 3); ++i) {
     const auto& [name, extent] = extents[i];
     layout.extents[i] = extent - 2 * sizes.margin;
-    if (!(layout.extents[i] > 0 && layout.extents[i] <= kMostExtent)) {
-      return ccx.journal->Report(ZOLT_E_PARAMETER_VALUE, {extent, name});
+    const auto isPossible = [](double its) { return its > 0 && its <= kMostExtent; };
+    if (!isPossible(extent)) return ccx.journal->Report(ZOLT_E_PARAMETER_VALUE, {extent, name});
+    if (!isPossible(layout.extents[i])) {
+      return ccx.journal->Report(ZOLT_E_PARAMETER_VALUE, {sizes.margin, "margin"});
     }
   }
   if (layout.way != layout.Distances || !flags.scaleCoords) return {};

@@ -139,6 +139,77 @@ BENCHMARK(Layout)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
+// How far distances on the page are from those along the edges, at the best scale: seen from some vertices.
+double StressOf(const GraphView& graph, const std::vector<Point>& places) {
+  constexpr std::uint32_t kSources = 20;
+  double scaled = 0, squares = 0, count = 0;
+  for (std::uint32_t source = 0; source < kSources; ++source) {
+    const std::uint32_t first = Pick(source, 7, graph.size);
+    std::vector<std::uint32_t> steps(graph.size), order{first};
+    for (std::size_t i = 0; i < order.size(); ++i) {
+      for (const std::uint32_t other : graph[order[i]]) {
+        if (other == first || steps[other] > 0) continue;
+        steps[other] = steps[order[i]] + 1;
+        order.push_back(other);
+      }
+    }
+    for (std::uint32_t i = 0; i < graph.size; ++i) {
+      if (steps[i] == 0) continue;
+      const double ratio =
+          std::hypot(places[i][0] - places[first][0], places[i][1] - places[first][1]) / steps[i];
+      scaled += ratio;
+      squares += ratio * ratio;
+      ++count;
+    }
+  }
+  return 1 - scaled * scaled / squares / count;
+}
+
+void LayoutOfTree(benchmark::State& state) {
+  constexpr std::uint32_t kSize = 100'000;
+  Pool pool(state);
+  auto edges = MakeEdges(kSize - 1, [](std::size_t row) {
+    const auto i = static_cast<std::uint32_t>(row);
+    return std::pair(i + 1, Pick(row, 0, i + 1));
+  });
+  GraphParts parts;
+  (void)FindHypergroups(pool.workers, edges, kSize, parts);
+  LayoutOptions options;
+  options.way = static_cast<LayoutOptions::Way>(state.range(1));
+  std::vector<Point> places(kSize);
+  for (auto _ : state) (void)PlaceVertices(pool.workers, parts[0], options, places);
+  state.counters["stress"] = StressOf(parts[0], places);
+}
+BENCHMARK(LayoutOfTree)
+    ->Args({8, LayoutOptions::Springs})
+    ->Args({8, LayoutOptions::Distances})
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime();
+
+// A grid of 300 by 300 vertices, of which a straight line would cut 300 edges.
+void Division(benchmark::State& state) {
+  constexpr std::uint32_t kWidth = 300, kSize = kWidth * kWidth;
+  Pool pool(state);
+  auto edges = MakeEdges(2 * kSize, [](std::size_t row) {
+    const auto i = static_cast<std::uint32_t>(row / 2);
+    const bool hasNext = row % 2 ? i % kWidth + 1 < kWidth : i + kWidth < kSize;
+    return std::pair(i, hasNext ? i + (row % 2 ? 1 : kWidth) : i);
+  });
+  GraphParts parts;
+  (void)FindHypergroups(pool.workers, edges, kSize, parts);
+  const GraphView graph = parts[0];
+  std::vector<std::uint32_t> found(kSize);
+  for (auto _ : state) {
+    (void)DivideGraph(graph, static_cast<std::uint32_t>(state.range(1)), Border::None, found);
+  }
+  double cut = 0;
+  for (std::uint32_t a = 0; a < kSize; ++a) {
+    for (const std::uint32_t b : graph[a]) cut += found[a] < found[b];
+  }
+  state.counters["cut"] = cut;
+}
+BENCHMARK(Division)->Args({1, 2})->Args({1, 16})->Args({1, 200})->Unit(benchmark::kMillisecond);
+
 // A million vertices that make one hypergroup, or half a million of two each.
 void AllMeasures(benchmark::State& state) {
   constexpr std::uint32_t kSize = 1'000'000;

@@ -1,6 +1,11 @@
 #include "engines/graphs/division.h"
 
+#include <metis.h>
+
 #include <algorithm>
+#include <functional>
+#include <limits>
+#include <mutex>
 #include <numeric>
 
 #include "host/api/interruption.h"
@@ -8,51 +13,29 @@
 namespace zolt {
 namespace {
 
-// All vertices, the nearest to `first` first.
-std::vector<std::uint32_t> OrderFrom(const GraphView& graph, std::uint32_t first) {
-  std::vector<bool> isKnown(graph.size);
-  std::vector<std::uint32_t> order{first};
-  order.reserve(graph.size);
-  isKnown[first] = true;
-  Effort effort;
-  for (std::size_t i = 0; i < order.size(); ++i) {
-    effort.Spend(5 + graph[order[i]].size());
-    for (const std::uint32_t neighbour : graph[order[i]]) {
-      if (isKnown[neighbour]) continue;
-      isKnown[neighbour] = true;
-      order.push_back(neighbour);
-    }
+// Of about the same size. `parts` may have gaps in their numbers.
+Status CutFewEdges(const GraphView& graph, std::uint32_t count, std::span<std::uint32_t> parts) {
+  static_assert(sizeof(idx_t) == sizeof(std::uint32_t));
+  if (graph.Ends() > std::numeric_limits<idx_t>::max()) return ZOLT_E_NO_MEMORY;
+  std::vector<idx_t> begins;
+  AskForRoom(begins, std::size_t{graph.size} + 1);
+  for (std::uint32_t i = 0; i <= graph.size; ++i) {
+    begins.push_back(static_cast<idx_t>(graph.begins[i] - graph.begins[0]));
   }
-  return order;
-}
-
-// Moves vertices to the part that most of their neighbours are in, as long as sizes stay about the same.
-void MoveToNeighbours(const GraphView& graph, std::uint32_t count, std::span<std::uint32_t> parts) {
-  constexpr int kRounds = 10;
-  std::vector<std::uint32_t> sizes(count), edges(count);
-  for (const std::uint32_t part : parts) ++sizes[part];
-  const std::uint32_t usual = graph.size / count, room = usual / 10 + 1;
-  Effort effort;
-  bool hasMoved = true;
-  for (int round = 0; round < kRounds && hasMoved; ++round) {
-    hasMoved = false;
-    for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
-      const std::uint32_t own = parts[vertex];
-      std::uint32_t best = own;
-      effort.Spend(5 + graph[vertex].size());
-      for (const std::uint32_t neighbour : graph[vertex]) ++edges[parts[neighbour]];
-      for (const std::uint32_t neighbour : graph[vertex]) {
-        const std::uint32_t part = parts[neighbour];
-        if (edges[part] > edges[best] && sizes[part] < usual + room) best = part;
-      }
-      for (const std::uint32_t neighbour : graph[vertex]) edges[parts[neighbour]] = 0;
-      if (best == own || sizes[own] + room <= usual || sizes[own] == 1) continue;
-      --sizes[own];
-      ++sizes[best];
-      parts[vertex] = best;
-      hasMoved = true;
-    }
-  }
+  // They are only read.
+  auto* const neighbours =
+      const_cast<idx_t*>(reinterpret_cast<const idx_t*>(graph.neighbours + graph.begins[0]));
+  auto size = static_cast<idx_t>(graph.size), wanted = static_cast<idx_t>(count);
+  idx_t constraints = 1, cut = 0;
+  // The quicker way, which also cuts fewer edges, leaves small parts empty.
+  constexpr std::uint32_t kLargePart = 1000;
+  const auto divide = graph.size / count >= kLargePart ? METIS_PartGraphKway : METIS_PartGraphRecursive;
+  // The library keeps random numbers and handlers of signals for the whole process.
+  static std::mutex oneAtATime;
+  const std::scoped_lock lock(oneAtATime);
+  const int result = divide(&size, &constraints, begins.data(), neighbours, nullptr, nullptr, nullptr,
+                            &wanted, nullptr, nullptr, nullptr, &cut, reinterpret_cast<idx_t*>(parts.data()));
+  return result == METIS_OK ? Status() : ZOLT_E_NO_MEMORY;
 }
 
 // Takes vertices into the border until no edge leads past it, those first that have most such edges.
@@ -74,20 +57,19 @@ void FindBorder(const GraphView& graph, std::uint32_t border, std::span<std::uin
 
 }  // namespace
 
-void DivideGraph(const GraphView& graph, std::uint32_t most, Border border, std::span<std::uint32_t> parts) {
+Status DivideGraph(const GraphView& graph, std::uint32_t most, Border border,
+                   std::span<std::uint32_t> parts) {
   const bool hasBorder = border == Border::OfVertices && most > 2;
   const std::uint32_t count = std::clamp(most - hasBorder, 1u, graph.size);
-  const std::vector<std::uint32_t> order = OrderFrom(graph, OrderFrom(graph, 0).back());
-  for (std::size_t i = 0; i < order.size(); ++i) {
-    parts[order[i]] = static_cast<std::uint32_t>(i * count / order.size());
-  }
-  if (count > 1) MoveToNeighbours(graph, count, parts);
-  if (!hasBorder) return;
-  FindBorder(graph, count, parts);
-  std::vector<std::uint32_t> numbers(count + 1);  // a part may have gone into the border
+  std::ranges::fill(parts, 0);
+  if (count == 1) return {};
+  RETURN_IF_FAILED(CutFewEdges(graph, count, parts));
+  if (hasBorder) FindBorder(graph, count, parts);
+  std::vector<std::uint32_t> numbers(std::size_t{count} + 1);
   for (const std::uint32_t part : parts) numbers[part] = 1;
   std::exclusive_scan(numbers.begin(), numbers.end(), numbers.begin(), 0u);
   for (std::uint32_t& part : parts) part = numbers[part];
+  return {};
 }
 
 }  // namespace zolt

@@ -12,6 +12,6 @@ namespace zolt {
 enum class Border { None, OfVertices };
 
 // At most so many parts, numbered from 0 on without gaps.
-void DivideGraph(const GraphView& graph, std::uint32_t most, Border border, std::span<std::uint32_t> parts);
+Status DivideGraph(const GraphView& graph, std::uint32_t most, Border border, std::span<std::uint32_t> parts);
 
 }  // namespace zolt

@@ -143,7 +143,7 @@ void FindSteps(const GraphView& graph, std::uint32_t first, std::span<std::uint3
 Status PlaceByDistances(WorkerPool& pool, const GraphView& graph, const LayoutOptions& options,
                         std::span<Point> places) {
   constexpr std::uint32_t kMostAnchors = 500;
-  constexpr std::size_t kMostSteps = 50'000'000;  // kept
+  constexpr std::size_t kMostSteps = 3'000'000;  // kept, and looked at in each round
   constexpr int kMostRounds = 30;
   const auto anchors = static_cast<std::uint32_t>(
       std::min<std::size_t>({graph.size, kMostAnchors, kMostSteps / graph.size + 10}));

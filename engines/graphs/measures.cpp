@@ -40,8 +40,7 @@ class Measuring {
       Labels colors;
       const auto divide = [&](WorkerPool&, const GraphView& graph, auto labels) {
         const auto most = std::clamp<std::int64_t>(wishes.mostColors, 1, graph.size);
-        DivideGraph(graph, static_cast<std::uint32_t>(most), wishes.border, labels);
-        return Status();
+        return DivideGraph(graph, static_cast<std::uint32_t>(most), wishes.border, labels);
       };
       RETURN_IF_FAILED(Label(Measure::Color, colors, divide));
       if (wishes.colorStructure) RETURN_IF_FAILED(ShareStructure(colors, found.colors));

@@ -236,7 +236,9 @@ TEST_P(Graphs, TellWhatTheirEdgesHave) {
   EXPECT_EQ(failure(question, U"w = 6"), QJ_E_GRAPH_WITHOUT_EDGES);
   EXPECT_EQ(failure(question, U"w = 100"), QJ_E_GRAPH_WITHOUT_EDGES);
   AskUpdate(address, {"T", U"w = 1"}, U"d = 2");
-  EXPECT_EQ(failure(question), ZOLT_E_NO_MEMORY);  // it gives and takes
+  const StatusReply both = Failure([&] { AskEdges(address, {"T"}, question); });
+  EXPECT_EQ(both.status, ZOLT_E_NO_MEMORY);
+  EXPECT_THAT(ToUtf8(both.message), testing::HasSubstr("An edge has both a supply and a demand."));
 }
 
 TEST_P(Graphs, ShowWhatTheirGroupsOfVerticesAre) {
@@ -295,7 +297,9 @@ TEST_P(Graphs, RefuseWhatNamesNoVertices) {
   EXPECT_THAT(Rows(Links("N", question)[GraphTable::Vertices], {U"_Value_"}),
               UnorderedElementsAre("1", "2", "3"));
   question.sizes.margin = 60;
-  EXPECT_EQ(FailureOf([&] { Links("N", question); }), ZOLT_E_PARAMETER_VALUE);
+  const StatusReply tooWide = Failure([&] { Links("N", question); });
+  EXPECT_EQ(tooWide.status, ZOLT_E_PARAMETER_VALUE);
+  EXPECT_THAT(ToUtf8(tooWide.message), testing::HasSubstr("margin"));
   question.sizes = {.width = 1e308};
   EXPECT_EQ(FailureOf([&] { Links("N", question); }), ZOLT_E_PARAMETER_VALUE);
   EXPECT_THAT(AskValues(address, {"N", U"y < 3"}, U"x"), UnorderedElementsAre(1, 1));

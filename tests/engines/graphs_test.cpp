@@ -281,14 +281,32 @@ TEST_F(GraphsAlone, AreDividedIntoPartsWithFewEdgesBetween) {
     }
     return count / 2;
   };
-  DivideGraph(graph, 4, Border::None, found);
-  EXPECT_LT(countBetween(99), 5 * kSize);
+  ASSERT_TRUE(DivideGraph(graph, 4, Border::None, found).Ok());
+  EXPECT_LT(countBetween(99), 2.3 * kSize);  // two lines across would do
   for (std::uint32_t part = 0; part < 4; ++part)
-    EXPECT_NEAR(std::ranges::count(found, part), kSize * kSize / 4, 30);
-  DivideGraph(graph, 4, Border::OfVertices, found);
+    EXPECT_NEAR(std::ranges::count(found, part), kSize * kSize / 4, 10);
+  ASSERT_TRUE(DivideGraph(graph, 4, Border::OfVertices, found).Ok());
   EXPECT_EQ(std::ranges::max(found), 3u);
   EXPECT_EQ(countBetween(3), 0u);
-  EXPECT_LT(std::ranges::count(found, 3u), 4 * kSize);
+  EXPECT_LT(std::ranges::count(found, 3u), 2.3 * kSize);
+  for (std::uint32_t part = 0; part < 3; ++part) {
+    EXPECT_NEAR(std::ranges::count(found, part), kSize * kSize / 3, 40);
+  }
+}
+
+TEST_F(GraphsAlone, AreDividedHoweverFewVerticesThereAre) {
+  for (const std::uint32_t size : {2u, 5u, 60u}) {
+    Pairs star;
+    for (std::uint32_t i = 1; i < size; ++i) star.push_back({0, i});
+    const GraphParts parts = Parts(star, size);
+    for (std::uint32_t most = 1; most <= size; ++most) {
+      std::vector<std::uint32_t> found(size);
+      ASSERT_TRUE(DivideGraph(parts[0], most, Border::None, found).Ok());
+      const std::set<std::uint32_t> numbers(found.begin(), found.end());
+      EXPECT_EQ(*numbers.rbegin() + 1, numbers.size());
+      EXPECT_GE(numbers.size(), most * 3 / 4) << most << " of " << size;
+    }
+  }
 }
 
 TEST_F(GraphsAlone, ArePlacedSoThatPeopleSeeThem) {
