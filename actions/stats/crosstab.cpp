@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "actions/stats/actions.h"
+#include "actions/stats/association_records.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/cross_tables.h"
 #include "actions/stats/wire.h"
@@ -175,24 +176,8 @@ void WriteStatistics(ClientLink& client, const std::vector<SummaryStats>& cells,
 }
 
 std::vector<AssociationRecord> Associate(const RequestContext& ccx, const CrossTable& table) {
-  std::vector<AssociationMeasure> all;
-  const auto add = [&](std::vector<AssociationMeasure> some) {
-    all.insert(all.end(), some.begin(), some.end());
-  };
-  if (Flags2(ccx) & flag2::measures) add(MeasureAssociation(CountsOf(table)));
-  if (Flags2(ccx) & flag2::tests) add(TestIndependence(CountsOf(table)));
-  std::vector<AssociationRecord> records;
-  for (const AssociationMeasure& one : all) {
-    AssociationRecord& record = records.emplace_back();
-    FillField(record.name, FromAscii(one.name));
-    record.value = one.value;
-    record.errorOrFreedom = IsMissing(one.freedom) ? one.error : one.freedom;
-    record.lower = one.lower;
-    record.upper = one.upper;
-    record.probability = one.probability;
-    record.reserved2 = record.reserved3 = record.reserved4 = kMissing;
-  }
-  return records;
+  if (!WantsAssociation(ccx)) return {};
+  return AssociationsOf(CountsOf(table), Flags2(ccx) & flag2::measures, Flags2(ccx) & flag2::tests);
 }
 
 struct SideFields {

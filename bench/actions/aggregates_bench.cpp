@@ -42,6 +42,15 @@ const ServerAddress& Server() {
       std::snprintf(key, sizeof key, "id%03d", static_cast<int>(Pick(row, 1, kGroups)));
       to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays))).Add(key).Add(Fraction(row, 3) * 100);
     });
+    RowLayout visits;
+    visits.AddNumVar(U"day");
+    visits.AddNumVar(U"g");
+    visits.AddNumVar(U"x");
+    Load(server.address, "VISITS", visits, 10'000, [](std::uint64_t row, RowWriter& to) {
+      to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays)))
+          .Add(static_cast<double>(Pick(row, 1, 6'300)))
+          .Add(Fraction(row, 3) * 100);
+    });
     RowLayout series;
     series.AddNumVar(U"t");
     series.AddNumVar(U"x");
@@ -71,6 +80,16 @@ void DaysBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregato
 void MediansOfMonthsBy100(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH"); }
 void MediansOfMonths(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH", {}); }
 
+// Far more days than rows, so that only those are wanted which have some.
+void DaysBy6300OfFewRows(benchmark::State& state) {
+  AggregationQuestion question{.items = {{U"x"}}};
+  question.Every(U"day", U"DAY").steps.aggregateFlags |= AggregateParms::kNoFilling;
+  const ServerAddress& server = Server();
+  for (auto _ : state) {
+    AskDrop(server, AskAggregateTable(server, {.table = "VISITS", .by = {.columns = {U"g"}}}, question));
+  }
+}
+
 void Median(benchmark::State& state) { Ask(state, {aggregator::q2}, {}, {}); }
 void Mode(benchmark::State& state) { Ask(state, {aggregator::mode}, {}, {}); }
 
@@ -90,6 +109,7 @@ void MovingWindow(benchmark::State& state) {
 
 BENCHMARK(MonthsBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(Months)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(DaysBy6300OfFewRows)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(DaysBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(MediansOfMonthsBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(MediansOfMonths)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);

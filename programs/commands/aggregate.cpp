@@ -26,6 +26,7 @@ struct AggregateArguments : TableRows {
   std::vector<std::string> statistics, by;
   std::string time, window, order, made;
   bool isRunning = false;
+  bool withGaps = false;
 };
 
 // What people call them.
@@ -138,6 +139,8 @@ void AddSteps(const ServerAddress& server, const AggregateArguments& asked, cons
   question.Every(column, {});
   if (question.edge.empty()) question.edge = column;
   if (asked.isRunning) question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
+  // Many groups of few rows have far more steps than rows.
+  if (!asked.by.empty() && !asked.withGaps) question.steps.aggregateFlags |= AggregateParms::kNoFilling;
   double width = 0;
   if (!dates.Has(column) && IsWidth(time.how, width))
     return AddBins(server, asked, column, width, question.steps);
@@ -288,12 +291,14 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
           "p90, mode, first, last, skewness and kurtosis")
       ->required();
   AddBy(command, asked->by);
-  CLI::Option* const time = command.add_option(
-      "--time", asked->time,
-      "Step by step, also where nothing is: day:month, and of numbers price:10. Other steps are " +
-          TimeWords());
+  CLI::Option* const time = command.add_option("--time", asked->time,
+                                               "Step by step, without --by also where nothing is: day:month, "
+                                               "and of numbers price:10. Other steps are " +
+                                                   TimeWords());
   command.add_option("--window", asked->window, "Each step with those before it: quarter")->needs(time);
   command.add_flag("--running", asked->isRunning, "Each step with all before it in its window")->needs(time);
+  command.add_flag("--gaps", asked->withGaps, "Groups have all steps, too, also where they have no rows")
+      ->needs(time);
   command.add_option("--order", asked->order, "What orders rows for first and last; usually the time");
   AddInto(command, asked->made);
   command.callback([&server, asked] {

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <numeric>
 
+#include "actions/stats/association_records.h"
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
@@ -22,7 +23,7 @@ namespace {
 struct LevelsQuestion : TableRows {
   std::vector<std::string> columns;
   std::vector<std::string> by;
-  std::string weight;
+  std::string weight, frequency;
   int bins = 0;
   bool withTests = false;
   bool asShares = false;
@@ -200,12 +201,25 @@ bool TellIntervals(const ServerAddress& server, const LevelsQuestion& question, 
   return areThere;
 }
 
+// Cells hold sums of the frequencies. The server has measured how many rows they have.
+void MeasureObservations(CrossTabAnswer& table, bool isWanted) {
+  std::vector<double>& counts = table.cells.back();
+  std::ranges::replace_if(
+      counts, [](double count) { return IsMissing(count); }, 0);
+  if (!isWanted) return;
+  table.measures =
+      AssociationsOf({table.rows.labels.size(), table.columns.labels.size(), counts}, true, true);
+}
+
 // The measures of the values themselves, whatever intervals the tables show.
 void MeasureValues(const ServerAddress& server, Selection rows, CrossTabQuestion sides,
                    std::vector<CrossTabAnswer>& tables) {
   rows.by.mergeLimit = 0;
   sides.rows.bins = sides.columns.bins = 0;
   std::vector<CrossTabAnswer> exact = AskCrossTab(server, rows, sides);
+  if (sides.statistics == statistic::sum) {
+    for (CrossTabAnswer& table : exact) MeasureObservations(table, true);
+  }
   for (CrossTabAnswer& table : tables) {
     const auto same = std::ranges::find(exact, table.key, &CrossTabAnswer::key);
     table.measures = same == exact.end() ? std::vector<AssociationRecord>() : std::move(same->measures);
@@ -218,20 +232,30 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   command.add_option("columns", question->columns, "The rows and the columns of the table")
       ->required()
       ->expected(2);
-  command.add_option("--mean", question->weight,
-                     "Show the mean of this column instead of the number of rows");
+  CLI::Option* const mean = command.add_option("--mean", question->weight,
+                                               "Show the mean of this column instead of the number of rows");
+  command
+      .add_option("--frequency", question->frequency,
+                  "Column that tells how many observations a row stands for")
+      ->excludes(mean);
   AddBy(command, question->by, "A table for each value of these columns");
   command.add_flag("--shares", question->asShares, "Show the percentages of each row");
   command.add_flag("--tests", question->withTests, "Add tests and measures of association");
   command.callback([&server, question] {
     const DateColumns dates(server, question->table);
+    const bool hasFrequency = !question->frequency.empty();
+    if (hasFrequency) {  // rows that stand for nothing make no levels
+      const std::string counts = Encode(GenerateNLiteral(Decode(question->frequency))) + " > 0";
+      question->where = question->where.empty() ? counts : "(" + question->where + ") and " + counts;
+    }
     Selection rows = question->Selected(question->by);
     if (question->withTests) rows.by.flags2 |= flag2::measures | flag2::tests;
     for (std::string& column : question->columns) column = WithFormat(column, dates);
     const GroupWord down(question->columns[0]), across(question->columns[1]);
     CrossTabQuestion sides{.rows = {.column = Decode(down.name), .format = Decode(down.format)},
                            .columns = {.column = Decode(across.name), .format = Decode(across.format)},
-                           .weight = Decode(question->weight)};
+                           .weight = Decode(hasFrequency ? question->frequency : question->weight),
+                           .statistics = hasFrequency ? statistic::sum : 0};
     const auto isDate = [&](const Text& column) { return dates.Has(column); };
     if (isDate(sides.rows.column) || isDate(sides.columns.column) ||
         std::ranges::any_of(rows.by.columns, isDate)) {
@@ -243,6 +267,9 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     bool isFirst = true;
     const KeyCells keys(server, question->table, question->by);
     std::vector<CrossTabAnswer> tables = AskCrossTab(server, rows, sides);
+    for (CrossTabAnswer& table : tables) {
+      if (hasFrequency) MeasureObservations(table, question->withTests);
+    }
     const bool haveIntervals =
         !tables.empty() && TellIntervals(server, *question, dates, sides, tables.front());
     if (haveIntervals && question->withTests) MeasureValues(server, rows, sides, tables);

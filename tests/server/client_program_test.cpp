@@ -160,6 +160,13 @@ TEST_F(ClientProgram, KeepsTheRowsOfClusters) {
   EXPECT_EQ(Run("zolt distinct c _ClusterID_ --where 'x > 50' --csv | tail -1").text, "_ClusterID_,1,0\n");
 }
 
+// The first two hundredths of the range hold two of the places where the class changes.
+TEST_F(ClientProgram, BinsSkewedColumnsByClass) {
+  Run("(echo x,r; for i in $(seq 1 399); do echo $((i*i*i*i*i*i)),$((i/100%2)); done) > " + file +
+      "; zolt load " + file + " t");
+  EXPECT_THAT(Run("zolt transform t x --method mdlp --target r=1 --csv").text, testing::HasSubstr("\nx,4,"));
+}
+
 TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
   Run("printf 'x,r,id\\n1,a,7\\n1,b,6\\n1,,5\\n2,a,4\\n2,a,3\\n2,b,2\\n' > " + file + "; zolt load " + file +
       " t");
@@ -288,6 +295,17 @@ TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
   EXPECT_THAT(answer, testing::HasSubstr("x has many values and is shown in intervals."));
   EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
   EXPECT_THAT(Run("zolt frequency t x 2>&1").text, testing::HasSubstr("1 more row has no x."));
+}
+
+// As R's chisq.test has it for the passengers of the Titanic, by class and sex.
+TEST_F(ClientProgram, CountsWhatRowsStandFor) {
+  Run("printf 'class,sex,people\n1st,m,180\n2nd,m,179\n3rd,m,510\ncrew,m,862\n1st,f,145\n2nd,f,106\n"
+      "3rd,f,196\ncrew,f,23\nnobody,f,0\n' > " +
+      file + "; zolt load " + file + " t");
+  const std::string answer = Run("zolt crosstab t class sex --frequency people --tests --csv").text;
+  EXPECT_THAT(answer,
+              testing::StartsWith("class,f,m\n1st,145,180\n2nd,106,179\n3rd,196,510\ncrew,23,862\n\n"));
+  EXPECT_THAT(answer, testing::HasSubstr("\nChi-Square,349.914"));
 }
 
 TEST_F(ClientProgram, TakesNoChanceOfAnyClassForThatOfAnEvent) {
@@ -422,6 +440,16 @@ TEST_F(ClientProgram, DrawsAlongDates) {
   EXPECT_THAT(
       Run("zolt smooth t n day m --points 2 --csv").text,
       testing::MatchesRegex("day,n\n2020-01-01,[^\n]*\n2020-01-09,[^\n]*\n\nm,n\n0,[^\n]*\n3,[^\n]*\n"));
+}
+
+// Many groups of few rows would have far more steps than rows.
+TEST_F(ClientProgram, FillsGapsOfGroupsOnRequest) {
+  Run("printf 'day,g,n\\n2020-01-05,a,1\\n2020-03-07,a,2\\n2020-03-08,b,4\\n' > " + file + "; zolt load " +
+      file + " t");
+  const std::string ask = "zolt aggregate t n --time day:month --csv";
+  EXPECT_EQ(Run(ask).text, "day,n\n2020-01,1\n2020-02,\n2020-03,6\n");
+  EXPECT_EQ(Run(ask + " --by g").text, "g,day,n\na,2020-01,1\na,2020-03,2\nb,2020-03,4\n");
+  EXPECT_THAT(Run(ask + " --by g --gaps").text, testing::HasSubstr("\na,2020-02,\n"));
 }
 
 TEST_F(ClientProgram, TellsProgramsOfWhichGroupATableIs) {

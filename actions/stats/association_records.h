@@ -1,0 +1,13 @@
+// Measures of association and tests of independence as clients get them.
+#pragma once
+
+#include <vector>
+
+#include "actions/stats/wire.h"
+#include "numeric/statistics/association.h"
+
+namespace zolt {
+
+std::vector<AssociationRecord> AssociationsOf(const CountTable& table, bool withMeasures, bool withTests);
+
+}  // namespace zolt
