@@ -80,7 +80,11 @@ void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters,
 void AddCluster(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<ClusterOptions>();
   AddRows(command, *options);
-  AddList(command, "columns", options->columns, "Numbers by which rows are near to each other")->required();
+  AddList(command, "columns", options->columns,
+          "Numbers by which rows are near to each other. They aren't scaled: where units differ, do that "
+          "before with "
+          "'zolt transform TABLE COLUMNS --function standardize --into NAME'")
+      ->required();
   command.add_option("--clusters", options->clusters, "How many, at most")
       ->check(CLI::Range(2, 10'000).description(""))
       ->capture_default_str();

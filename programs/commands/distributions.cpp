@@ -32,7 +32,12 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
   };
   const auto question = std::make_shared<Question>();
   AddDistribution(command, *question);
-  AddList(command, "--at", question->at, "Which ones")->check(CLI::Range(0.0, 100.0))->capture_default_str();
+  AddList(command, "--at", question->at,
+          "Which ones: the value up to which so many percent of all lie, or the mean of this one and the "
+          "next where "
+          "these are exactly so many")
+      ->check(CLI::Range(0.0, 100.0))
+      ->capture_default_str();
   command.callback([&server, question] {
     std::vector<Heading> headings = KeyHeadings(question->by);
     headings.push_back({"Column"});
@@ -143,7 +148,12 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
   };
   const auto question = std::make_shared<Question>();
   AddRows(command, *question);
-  command.add_option("column", question->column)->required();
+  command
+      .add_option(
+          "column", question->column,
+          "Each value counts as a normal curve, whose standard deviation is 0.785 times the distance between "
+          "the quartiles, divided by the fifth root of the number of values")
+      ->required();
   command.callback([&server, question] {
     question->CheckHaveNumbers(server, {question->column}, "density");
     QJPLIM_KDE_PARMS parameters{};

@@ -202,8 +202,10 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       ->check(CLI::Range(1, 10'000).description(""));
   word("--method", options->method, kBinnings,
        "How bins are made, of equal width without; the last ones need a target");
-  command.add_option("--target", options->target,
-                     "Column about which the bins tell something, such as region or region=East");
+  command.add_option(
+      "--target", options->target,
+      "Column about which the bins tell something, such as region or region=East. IV is twice the "
+      "usual information value");
   command.add_option("--weight", options->weight, "Column that tells how much a row counts");
   command.add_option("--name", options->name, "In front of the names of the new columns");
   CLI::Option* const into =
