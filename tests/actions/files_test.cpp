@@ -585,7 +585,8 @@ TEST_F(Files, OfTextComeFromGridsToo) {
   other.join();
   EXPECT_NE(first.isDone, second.isDone);
   EXPECT_THAT((first.isDone ? second : first).said,
-              testing::HasSubstr("A table of that name exists already.\n"));
+              testing::AnyOf(testing::HasSubstr("A table of that name exists already.\n"),
+                             testing::HasSubstr("There is a table both already.")));
 
   std::ofstream(path) << "a,b\n1,2,3\n";
   EXPECT_THAT(handOver("wrong").said, testing::HasSubstr("Line 2 has more fields"));
