@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "host/api/status.h"
 #include "request/flags.h"
 
 namespace zolt {
@@ -11,5 +12,9 @@ class RequestContext;
 
 std::uint32_t Flags(const RequestContext& ccx);   // as in flag::
 std::uint32_t Flags2(const RequestContext& ccx);  // as in flag2::
+
+// For actions that have one answer for all rows: whoever asks about groups would take it for theirs.
+// Journaled.
+Status RefuseGroups(const RequestContext& ccx);
 
 }  // namespace zolt

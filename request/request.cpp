@@ -108,6 +108,13 @@ bool IsByPartition(const RequestContext& ccx) {
   return ccx.header.flags & flag::byPartition || ccx.header.flags2 & flag2::partitionKey;
 }
 
+Status RefuseGroups(const RequestContext& ccx) {
+  const bool namesTable = ccx.body.groups && !ccx.body.groups->tableName.empty();
+  if (ccx.header.groupLength == 0 && !namesTable) return {};
+  ccx.journal->Message(StatusLevel::Error, U"This question has one answer for all rows, and none by group.");
+  return ZOLT_E_INVALID_OPTION;
+}
+
 bool KeepsMissing(const RequestContext& ccx) { return ccx.header.flags & flag::keepMissing; }
 
 std::uint32_t Flags(const RequestContext& ccx) { return ccx.header.flags; }

@@ -314,12 +314,15 @@ class NetworkProgram {
   }
 
   void AddPrediction() {
-    if (model.kind == NetworkTarget::Inputs) return;
     const bool isClass = model.kind == NetworkTarget::Class;
     AddBlock("if (_badval_ eq 1) then do;", [&] {
+      // They would keep the values of the row before.
+      for (std::size_t i = 0; i < options.listed.size(); ++i) text.Add(Element("_node_", i) + " = .;");
+      if (model.kind == NetworkTarget::Inputs) return;
       text.Add(prediction + (isClass ? " = ' ';" : " = .;"));
       if (isClass) text.Add(share + " = .;");
     });
+    if (model.kind == NetworkTarget::Inputs) return;
     AddBlock("else do;", [&] {
       const std::size_t first = network.FirstOutput();
       if (!isClass) return text.Add(prediction + " = " + Value(first) + ';');

@@ -21,7 +21,6 @@ struct ForestReport {
   const TreeRules& rules;
   const ForestRules& forest;
   std::span<const GrownTree> trees;
-  double seed;                 // as the client has chosen it; 0: the server did
   double fraction;             // of the rows, in percent
   std::vector<double> errors;  // of the first trees; none when nobody asks for them
 };

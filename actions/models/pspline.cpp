@@ -238,6 +238,7 @@ Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<
 Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::vector<SummaryStats>& ranges,
                std::vector<CurvePair>& pairs) {
   RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(RefuseGroups(ccx));
   if (question.columns.size() < 2) return {};
   question.Complete();
   if (question.diffOrder >= question.order) return ZOLT_E_SPLINE_ORDER;

@@ -6,6 +6,7 @@
 #include "actions/networks/score_rows.h"
 #include "engines/networks/kept_networks.h"
 #include "engines/new_tables/model_rows.h"
+#include "request/flags_of.h"
 #include "results/answer.h"
 #include "results/network_program.h"
 #include "scan/present_rows.h"
@@ -148,6 +149,7 @@ Status Score(RequestContext& ccx, NetworkQuestion& question, const NetworkDesign
 
 Status Compute(RequestContext& ccx, Parameters<NetworkQuestion>& question, TableAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(RefuseGroups(ccx));
   const bool trains = question.Has(ANNParms::kTrain);
   if (!trains && !question.Has(ANNParms::kScore)) return ZOLT_E_INVALID_OPTION;
   const bool needsNetwork = !trains || question.Has(ANNParms::kGoOn);

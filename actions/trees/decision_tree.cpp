@@ -6,6 +6,7 @@
 #include "actions/trees/model_table.h"
 #include "actions/trees/node_records.h"
 #include "actions/trees/scored_rows.h"
+#include "request/flags_of.h"
 #include "results/answer.h"
 #include "results/send.h"
 #include "results/tree_program.h"
@@ -94,6 +95,7 @@ Status FindTree(RequestContext& ccx, Parameters<TreeQuestion>& question, Forest&
 
 Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, TreeAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(RefuseGroups(ccx));
   if (question.IsScoring() || question.BringsTree()) {
     const Status status = FindTree(ccx, question, answer.forest);
     // Whoever has a tree grown has no use for the one that comes along.

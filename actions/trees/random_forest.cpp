@@ -4,6 +4,7 @@
 #include "actions/trees/actions.h"
 #include "actions/trees/model_table.h"
 #include "actions/trees/scored_rows.h"
+#include "request/flags_of.h"
 #include "results/answer.h"
 #include "results/layout.h"
 #include "results/send.h"
@@ -37,8 +38,8 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
       for (const GrownTree& tree : trees) forest.trees.push_back(FinishTree(design, tree, levels));
     }
     if (!ccx.instance.TalksToClients()) return Status();
-    const double seed = question.forest.seed, percent = 100 * question.forest.bootstrap;
-    const ForestReport report{design, rules, forestRules, trees, seed, percent, std::move(errors)};
+    const double percent = 100 * question.forest.bootstrap;
+    const ForestReport report{design, rules, forestRules, trees, percent, std::move(errors)};
     answer.tables.push_back(ForestInfo(ccx, report));
     answer.tables.push_back(VarImpInfo(ccx, U"ForestVarImpInfo", design, ComputeVarImp(design, trees)));
     if (question.Has(question.forest.kTreeInfo)) answer.tables.push_back(TreeInfo(ccx, report));
@@ -83,6 +84,7 @@ Status AskForest(RequestContext& ccx, const TreeQuestion& question, const TreeDe
 
 Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, TableAnswer& answer) {
   RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(RefuseGroups(ccx));
   Forest forest;
   const bool isScoring = question.IsScoring();
   if (isScoring) {

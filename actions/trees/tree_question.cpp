@@ -99,8 +99,8 @@ ForestRules TreeQuestion::RulesOfForest(RequestContext& ccx, const TreeDesign& d
   ForestRules rules{.trees = forest.nTree, .columnsPerNode = forest.m};
   if (!Has(RandomForestOptions::kAllRows) && forest.bootstrap < 1) rules.fraction = forest.bootstrap;
   // A seed that the client doesn't care for is the same in all processes, too. None may be 0: such a stream
-  // begins anywhere.
-  rules.seed = (NewKey(ccx.instance.host) >> 16) + 1;
+  // begins anywhere. It is short, as people may want to have the same forest again.
+  rules.seed = (NewKey(ccx.instance.host) >> 33) + 1;
   ccx.Grid().Broadcast(rules.seed, ccx.Grid().Size() - 1);
   if (forest.seed >= 1 && forest.seed < 0x1p53) rules.seed = static_cast<std::uint64_t>(forest.seed);
   if (eventWeights.empty() || !design.Target().isNominal) return rules;
@@ -140,13 +140,15 @@ void ChooseRows(RequestContext& ccx, const TreeQuestion& question, TreeDesign& d
 Status ChooseColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design) {
   const TextView targetName = FieldText(question.targetVarName);
   if (targetName.empty()) return ZOLT_E_INVALID_ARGUMENT;
-  const qjVar* target;
-  RETURN_IF_FAILED(FindColumn(ccx, targetName, target));
+  // New rows have no column yet for what trees are to tell of them.
+  const qjVar* target = nullptr;
+  const bool mayLack = question.IsScoring() && !ColumnsOf(ccx.work).FindName(targetName);
+  if (!mayLack) RETURN_IF_FAILED(FindColumn(ccx, targetName, target));
   std::vector<const qjVar*> columns;
   RETURN_IF_FAILED(FindColumns(ccx, question.names, columns));
   const bool isNamed = std::ranges::any_of(columns, [&](const qjVar* column) { return column != target; });
   if (question.nVarNames == 0 || !isNamed) columns = TakeAllColumns(ccx);
-  if (std::ranges::find(columns, target) == columns.end()) columns.push_back(target);
+  if (target && std::ranges::find(columns, target) == columns.end()) columns.push_back(target);
   design.target = static_cast<std::size_t>(std::ranges::find(columns, target) - columns.begin());
   for (FormattedColumn& column : FormatColumns(columns, question.formats, true)) {
     const auto isSame = [&](const Text& name) { return IsSameName(name, column.column->name); };
@@ -165,7 +167,8 @@ Status ChooseColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesi
 Status DesignTrees(RequestContext& ccx, TreeQuestion& question, Forest& known, TreeDesign& design) {
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(ChooseColumns(ccx, question, design));
-    RETURN_IF_FAILED(question.Complete(design.columns.size()));
+    const bool lacksTarget = design.target == design.columns.size();
+    RETURN_IF_FAILED(question.Complete(design.columns.size() + lacksTarget));
     ChooseRows(ccx, question, design);
     design.isRegression = question.Has(question.kRegression);
     design.targetBins = question.targetVarBins;

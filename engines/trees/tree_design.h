@@ -45,9 +45,9 @@ struct TreeColumn {
 struct TreeDesign {
   Work rows;                        // from which trees grow
   std::vector<TreeColumn> columns;  // with the target
-  std::size_t target = 0;
-  bool isRegression = false;    // the target counts as a number
-  std::int32_t targetBins = 0;  // 0: it has classes, 1: its mean is predicted
+  std::size_t target = 0;           // behind them all where rows are scored that have none
+  bool isRegression = false;        // the target counts as a number
+  std::int32_t targetBins = 0;      // 0: it has classes, 1: its mean is predicted
   std::int32_t inputBins = 2;
   bool hasNodeBins = false;  // each node lays its own over a hundred times as many fine ones
 

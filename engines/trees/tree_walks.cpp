@@ -15,8 +15,10 @@ constexpr std::uint32_t kMostRoutes = 4096;
 
 Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest) {
   const TextView table = ccx.work.table->wideName;
+  const bool lacksTarget = design.target == design.columns.size();
   for (TreeModel& tree : forest.trees) {
     for (TreeNode& node : tree.nodes) {
+      if (node.IsLeaf() && lacksTarget) continue;
       const auto isSame = [&](const TreeColumn& column) {
         return IsSameName(column.Column().name, node.name);
       };
@@ -41,7 +43,7 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
       skipsMissing(leavesMissing),
       isNominal(columns.size()),
       isRead(columns.size()),
-      targetLevels(columns[target].place.isText) {
+      targetLevels(HasTarget() && columns[target].place.isText) {
   for (const TreeModel& tree : forest.trees) {
     std::vector<Step>& steps = trees.emplace_back();
     for (const TreeNode& node : tree.nodes) {
@@ -75,7 +77,7 @@ TreeWalks::TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns,
     std::ranges::replace_if(*edges, IsMissing, -kLargest);
     std::ranges::sort(*edges);
   }
-  (forest.HasClasses() ? isNominal : isRead)[target] = true;
+  if (HasTarget()) (forest.HasClasses() ? isNominal : isRead)[target] = true;
 }
 
 std::int32_t TreeWalks::ByNumber(const Step& step, double value) const {
@@ -93,6 +95,9 @@ TreeWalker::TreeWalker(const TreeWalks& shared)
     if (walks.isNominal[i]) levels[i].emplace(walks.columns[i]);
   }
   for (const auto& tree : walks.trees) routes.emplace_back(tree.size());
+  if (walks.HasTarget()) return;
+  isMissing.fill(true);
+  targetLevels.fill(walks.forest.HasClasses() ? kUnknown : 0);
 }
 
 void TreeWalker::Read(const SelectedRows& rows) {
@@ -101,7 +106,7 @@ void TreeWalker::Read(const SelectedRows& rows) {
     if (walks.isRead[i] && !walks.columns[i].place.isText)
       rows.Gather(walks.columns[i].place, numbers[i].data());
   }
-  ReadTarget(rows);
+  if (walks.HasTarget()) ReadTarget(rows);
 }
 
 void TreeWalker::ReadTarget(const SelectedRows& rows) {
@@ -156,7 +161,7 @@ TreeWalker::End TreeWalker::Walk(std::size_t tree, std::size_t row) {
     const TreeWalks::Step& step = steps[node];
     if (step.column < 0) {
       end.isLeaf = true;
-      if (walks.skipsMissing && isMissing[row]) end.isJudged = false;
+      if (walks.skipsMissing && walks.HasTarget() && isMissing[row]) end.isJudged = false;
       return end;
     }
     const auto column = static_cast<std::size_t>(step.column);

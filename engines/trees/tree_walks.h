@@ -11,6 +11,7 @@
 
 #include "engines/trees/tree_model.h"
 #include "engines/values/by_level.h"
+#include "host/api/missing.h"
 #include "scan/row_reader.h"
 
 namespace zolt {
@@ -27,8 +28,10 @@ class TreeWalks {
 
   const Forest& forest;
   const std::vector<KeyColumn> columns;
-  const std::size_t target;
-  const bool skipsMissing;  // a row that misses a value isn't judged
+  const std::size_t target;  // behind the columns where rows have none
+  const bool skipsMissing;   // a row that misses a value isn't judged
+
+  bool HasTarget() const { return target < columns.size(); }
 
  private:
   friend class TreeWalker;
@@ -72,7 +75,7 @@ class TreeWalker {
 
   // What the row itself has for the target.
   bool HasTarget(std::size_t row) const { return !isMissing[row]; }
-  double Target(std::size_t row) const { return numbers[walks.target][row]; }
+  double Target(std::size_t row) const { return walks.HasTarget() ? numbers[walks.target][row] : kMissing; }
   // The level among those that the trees predict; kUnknown for another one.
   static constexpr std::int32_t kUnknown = -4;
   std::int32_t TargetLevel(std::size_t row) const { return targetLevels[row]; }

@@ -81,17 +81,7 @@ std::string Finish(const ServerAddress& server, Answers answers, std::vector<Tex
                         {.rows = {answers.table}, .program = program, .variables = std::move(columns)});
 }
 
-// Trees look for the column that they tell, which new rows may lack. Their leaves know its type.
-void AddTarget(const ServerAddress& server, const Text& target, const std::string& model, Selection& rows) {
-  if (Has(NamesOf(server, rows.table), target)) return;
-  const QJTable leaf = AskRows(
-      server, {.rows = {model, U"_NodeName_ = " + Quoted(target)}, .columns = {U"_VarType_"}, .count = 1});
-  const bool isNumber = leaf.Rows() > 0 && leaf.Columns()[0].Numbers()[0] == 1;
-  rows.columns = {target};
-  rows.program = Assign(target, isNumber ? U"." : U"' '");
-}
-
-std::string PredictWithTrees(const ServerAddress& server, Selection rows, const std::string& model,
+std::string PredictWithTrees(const ServerAddress& server, const Selection& rows, const std::string& model,
                              const std::vector<Text>& known, const std::vector<Text>& columns) {
   const bool isForest = Has(known, U"_TreeID_");
   std::vector<Text> facts{U"_Target_"};
@@ -105,7 +95,6 @@ std::string PredictWithTrees(const ServerAddress& server, Selection rows, const 
                        .count = 1});
   const auto fact = [&](std::size_t i) { return Decode(Trimmed(root.Columns()[i].TextAt(0))); };
   TreeWish wish{.target = fact(0), .carried = columns, .model = model};
-  AddTarget(server, wish.target, model, rows);
   PassingTable scored(server);
   if (isForest) {
     wish.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kShareColumns;

@@ -292,7 +292,9 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
         if (!one.IsNumeric()) {
           EXPECT_EQ(one.TextAt(i), other.TextAt(i)) << i;
         } else if (IsMissing(other.Numbers()[i]) || IsMissing(one.Numbers()[i])) {
-          EXPECT_TRUE(isNode || IsMissing(other.Numbers()[i]) == IsMissing(one.Numbers()[i])) << i;
+          // Of a row that can't be scored the server tells the inputs, and a program nothing.
+          EXPECT_TRUE(IsMissing(one.Numbers()[i])) << i;
+          EXPECT_TRUE(isNode || IsMissing(other.Numbers()[i])) << i;
         } else {
           EXPECT_NEAR(one.Numbers()[i], other.Numbers()[i], 1e-12 * (1 + std::abs(other.Numbers()[i]))) << i;
           found += other.Name().starts_with(U"NN_");
@@ -564,6 +566,37 @@ TEST_P(NetworksTest, RefuseWhatCannotBe) {
   EXPECT_EQ(status([](NetworkWish& wish) { wish.inputs = {U"none"}; }), ZOLT_E_VAR_ALL_MISSING);
   EXPECT_EQ(status([](NetworkWish& wish) { wish.parameters.neuralFlags |= ANNParms::kGoOn; }),
             ZOLT_E_INVALID_ARGUMENT);
+  Selection groups{"T"};
+  groups.by.columns = {U"kind"};
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, groups, Training(U"y", {U"x"})); }), ZOLT_E_INVALID_OPTION);
+}
+
+// Each node has its own activation and combination.
+TEST_P(NetworksTest, ScoreWithLayersThatMixFunctions) {
+  AddTable("T", {{U"x", {1, 2, 3}}, {U"y", {1, 3, 2}}});
+  const double none = kMissing;
+  AddTable("KEPT", {{U"_StdData_", {2, 2, none, none, none}},
+                    {U"_NodeType_", {1, 1, 2, 2, 3}},
+                    {U"_VarName_", {}, {"x", "x", "", "", "y"}},
+                    {U"_VarMin_", {1, 1, none, none, 1}},
+                    {U"_VarMax_", {3, 3, none, none, 3}},
+                    {U"_VarMean_", {2, 2, none, none, 2}},
+                    {U"_VarStd_", {1, 1, none, none, 1}},
+                    {U"_NodeID_", {0, 0, 1, 2, 3}},
+                    {U"_LayerID_", {0, 0, 1, 1, 2}},
+                    {U"_Activation_", {1, 1, 5, 3, 1}},
+                    {U"_Combination_", {1, 1, 2, 3, 2}},
+                    {U"_Bias0_", {0, 0, 0.5, 0.5, 1}},
+                    {U"_ConnTo_", {1, 2, 3, 3, none}},
+                    {U"_Weight0_", {0.25, 2, 2, 3, none}}});
+  NetworkWish scoring{.carried = {U"x"}, .model = "KEPT"};
+  scoring.parameters.neuralFlags = ANNParms::kScore;
+  const QJTable rows = AskRows(address, {{AskNetwork(address, {"T"}, scoring, true).made}});
+  for (std::size_t i = 0; i < 3; ++i) {
+    const double x = Numbers(rows, U"x")[i], distance = 0.5 * (x - 2);
+    EXPECT_NEAR(Numbers(rows, U"NN_y")[i],
+                1 + 2 * std::tanh(0.25 * x + 0.5) + 3 * std::exp(distance * distance), 1e-12);
+  }
 }
 
 }  // namespace

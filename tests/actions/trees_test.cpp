@@ -930,8 +930,74 @@ TEST_P(TreesTest, AnySeedWillDo) {
   wish.forest.nTree = 4;
   for (const double seed : {-2.0, 0.0, kMissing, 1e300}) {
     wish.forest.seed = seed;
-    EXPECT_THAT(AskForest(address, {"T"}, wish).tables, SizeIs(2));
+    const std::vector<QJTable> tables = AskForest(address, {"T"}, wish).tables;
+    ASSERT_THAT(tables, SizeIs(2));
+    // The one that was drawn gives the same forest again.
+    const QJTabColumn& names = tables[0].Columns()[1];
+    for (std::size_t row = 0; row < tables[0].Rows(); ++row) {
+      if (names.TextAt(row) == "Random seed") wish.forest.seed = Numbers(tables[0], U"Value")[row];
+    }
+    EXPECT_GE(wish.forest.seed, 1);
+    const std::vector<QJTable> again = AskForest(address, {"T"}, wish).tables;
+    for (const QJTabColumn& column : tables[1].Columns()) {
+      if (!column.IsNumeric()) continue;
+      EXPECT_EQ(Numbers(again[1], column.Name()), Numbers(tables[1], column.Name()));
+    }
   }
+}
+
+// New rows have no column yet for what is to be told of them.
+TEST_P(TreesTest, ScoreRowsWithoutTheTarget) {
+  std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"kind", {}, {}}, {U"y", {}}};
+  for (int i = 0; i < 200; ++i) {
+    columns[0].values.push_back(i % 17);
+    columns[1].values.push_back(i % 5);
+    columns[2].texts.push_back(i % 17 > 8 ? "high" : i % 5 > 2 ? "middle" : "low");
+    columns[3].values.push_back(i % 17 + 3 * (i % 5));
+  }
+  AddTable("T", columns);
+  AddTable("NEW", {columns[0], columns[1]});
+  for (const TextView target : {U"kind", U"y"}) {
+    const bool isNumber = target == U"y";
+    const std::uint32_t kind = isNumber ? Parms::kRegression : 0U;
+    TreeWish wish = Growing(target, Parms::kAsTable | Parms::kDontScore | kind);
+    wish.inputs = {U"a", U"b"};
+    TreeWish scoring{.target = {}, .carried = {U"a", U"b"}, .model = AskTree(address, {"T"}, wish).model};
+    scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
+    const auto rows = [&](const std::string& made, TextView column) {
+      const QJTable all = AskRows(address, {{made}, {Text(column)}, 0, 200, {U"a", U"b"}});
+      std::vector<std::string> found;
+      for (std::size_t i = 0; i < all.Rows(); ++i) {
+        found.push_back(isNumber ? std::to_string(all.Columns()[0].Numbers()[i])
+                                 : std::string(all.Columns()[0].TextAt(i)));
+      }
+      return found;
+    };
+    const TextView ofTree = isNumber ? U"_TargetMean_" : U"_TargetName_";
+    const TreeReply known = AskTree(address, {"T"}, scoring), fresh = AskTree(address, {"NEW"}, scoring);
+    EXPECT_EQ(rows(fresh.scored, ofTree), rows(known.scored, ofTree));
+    EXPECT_EQ(fresh.score->scoreError, -1);
+    EXPECT_EQ(fresh.score->nRowsScored, isNumber ? 0 : 200);
+
+    wish.parameters.treeFlag = kind;
+    wish.forest.nTree = 5;
+    scoring.model = AskForest(address, {"T"}, wish, true).made;
+    scoring.parameters.treeFlag = 0;
+    scoring.forest.flags = RandomForestOptions::kScore;
+    const TextView ofForest = isNumber ? U"_Vote_" : U"RF_kind";
+    EXPECT_EQ(rows(AskForest(address, {"NEW"}, scoring, true).made, ofForest),
+              rows(AskForest(address, {"T"}, scoring, true).made, ofForest));
+  }
+}
+
+// Nobody is to take the answer for all rows for those of groups.
+TEST_P(TreesTest, RefuseGroups) {
+  AddWeather();
+  Selection rows{"WEATHER"};
+  rows.by.columns = {U"windy"};
+  const TreeWish wish = Growing(U"play");
+  EXPECT_EQ(FailureOf([&] { AskTree(address, rows, wish); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(FailureOf([&] { AskForest(address, rows, wish); }), ZOLT_E_INVALID_OPTION);
 }
 
 }  // namespace
