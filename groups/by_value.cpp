@@ -20,6 +20,20 @@ bool KnowAllValues(const GroupBy& groupBy) {
   return !mayBeDivided && !keys.empty() && std::ranges::all_of(keys, &KeyColumn::ShowsRaw);
 }
 
+GroupKeys::SharedLevels SharedTexts(WorkerPool& pool, const GroupKeys& values, const GroupKeys& texts) {
+  if (!values.Shared()) return {};
+  const std::size_t count = texts.ColumnCount();
+  const auto shared = std::make_shared<std::vector<Levels>>();
+  for (std::size_t i = 0; i < count; ++i) shared->emplace_back(texts.Column(i).Key());
+  std::atomic<bool> areExact = true;
+  const Status status = RunJobs(pool, count, count, [&](std::size_t i) {
+    if (!(*shared)[i].TakeExact(values.Column(i))) areExact = false;
+    return Status();
+  });
+  if (status.Failed()) throw Interrupted{status};
+  return areExact ? shared : GroupKeys::SharedLevels();
+}
+
 PartitionLists::PartitionLists(std::span<const std::uint16_t> ofGroups, std::size_t partitions)
     : groups(ofGroups.size()), ends(partitions + 1) {
   for (const std::uint16_t partition : ofGroups) ++ends[partition + 1u];

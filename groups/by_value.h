@@ -34,6 +34,10 @@ struct PartitionLists {
   }
 };
 
+// The levels that all partitions share, with their texts. Null where they share none, or some may have the
+// same text.
+GroupKeys::SharedLevels SharedTexts(WorkerPool& pool, const GroupKeys& values, const GroupKeys& texts);
+
 // `found` has keys that are texts, and no groups yet. Those by value are gone then.
 template <typename Parts>
 Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& found) {
@@ -43,6 +47,13 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
   const std::size_t count = byValue.partitions.size(), workers = byValue.Size() / kWorthAWorker;
 
   // Most numbers are just what their texts say: then each has a text of its own.
+  if (const auto shared = SharedTexts(pool, byValue.partitions[0].keys, found.partitions[0].keys)) {
+    for (std::size_t i = 0; i < count; ++i) {
+      found.partitions[i].keys.TakeShared(shared, byValue.partitions[i].keys);
+      found.partitions[i].parts = std::move(byValue.partitions[i].parts);
+    }
+    return {};
+  }
   std::atomic<bool> areExact = true;
   RETURN_IF_FAILED(RunJobs(pool, count, workers, [&](std::size_t i) {
     if (areExact && !found.partitions[i].keys.TakeExact(byValue.partitions[i].keys)) areExact = false;

@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-constexpr int kMostBits = 13;  // of a place: the counts stay in a near cache
+constexpr int kMostBits = 16;  // of a place: the counts stay in a near cache
 constexpr std::uint32_t kUnknown = kNoGroup - 1;
 
 // Puts codes into places, behind those that are there. Returns the bits that any of them has.

@@ -36,6 +36,13 @@ GroupKeys GroupKeys::Fresh() const {
   return GroupKeys(keys);
 }
 
+// Groups keep their numbers.
+void GroupKeys::TakeOver() {
+  GroupKeys own = Fresh();
+  for (std::uint32_t group = 0; group < Size(); ++group) (void)own.Take(*this, group);
+  *this = std::move(own);
+}
+
 std::size_t GroupKeys::Size() const { return columns.size() == 1 ? columns[0].Size() : combinations.Size(); }
 
 std::uint32_t GroupKeys::Level(std::uint32_t group, std::size_t column) const {
@@ -46,6 +53,7 @@ std::uint32_t GroupKeys::Level(std::uint32_t group, std::size_t column) const {
 }
 
 void GroupKeys::Find(const SelectedRows& rows, std::uint32_t* groups) {
+  Own();
   const std::size_t width = columns.size(), count = rows.Size();
   if (width == 1) return columns[0].Find(rows, groups);
   if (width == 0) return void(std::fill_n(groups, count, AddGroup()));
@@ -115,33 +123,29 @@ void GroupKeys::Combine(std::size_t count, std::uint32_t* groups) {
 }
 
 std::uint32_t GroupKeys::Take(const GroupKeys& other, std::uint32_t group) {
+  Own();
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    levels[i] = columns[i].Take(other.columns[i], other.Level(group, i));
+    levels[i] = columns[i].Take(other.Column(i), other.Level(group, i));
   }
   return AddGroup();
 }
 
 bool GroupKeys::TakeExact(const GroupKeys& values) {
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    if (!columns[i].TakeExact(values.columns[i])) return false;
+    if (!columns[i].TakeExact(values.Column(i))) return false;
   }
   combinations = values.combinations;
   return true;
 }
 
 std::uint32_t GroupKeys::AtStep(std::uint32_t group, double step) {
+  Own();
   const std::size_t last = columns.size() - 1;
   for (std::size_t i = 0; i < last; ++i) levels[i] = Level(group, i);
   const char* const bytes = reinterpret_cast<const char*>(&step);
   levels[last] = columns[last].Add(bytes, bytes);
   return AddGroup();
 }
-
-namespace {
-
-std::size_t Place(std::uint64_t hash, std::size_t partitions) { return (hash >> 32) * partitions >> 32; }
-
-}  // namespace
 
 std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
                                    std::size_t partitions) const {
@@ -151,17 +155,17 @@ std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
   }
   std::uint64_t hash = 0;
   for (std::size_t i = 0; i < columnCount; ++i) {
-    if (!columns[i].Key().axis) hash = columns[i].AddToHash(columns[i].Identity(Level(group, i)), hash);
+    if (!columns[i].Key().axis) hash = Column(i).AddToHash(Column(i).Identity(Level(group, i)), hash);
   }
-  return Place(hash, partitions);
+  return PlaceOf(hash, partitions);
 }
 
 std::size_t GroupKeys::PartitionOf(const GroupKeys& other, std::uint32_t group, std::size_t partitions) {
   std::uint64_t hash = 0;
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    hash = columns[i].AddToHash(columns[i].IdentityOf(other.columns[i], other.Level(group, i)), hash);
+    hash = columns[i].AddToHash(columns[i].IdentityOf(other.Column(i), other.Level(group, i)), hash);
   }
-  return Place(hash, partitions);
+  return PlaceOf(hash, partitions);
 }
 
 bool GroupKeys::CanWait() const {
@@ -188,11 +192,12 @@ void GroupKeys::FindPartitions(const SelectedRows& rows, std::size_t partitions,
   bool isMissing[SelectedRows::kMost] = {};
   for (const Levels& column : columns) column.AddToHashes(rows, hashes, isMissing);
   for (std::size_t i = 0; i < rows.Size(); ++i) {
-    ofRows[i] = isMissing[i] ? kNoPartition : static_cast<std::uint16_t>(Place(hashes[i], partitions));
+    ofRows[i] = isMissing[i] ? kNoPartition : PlaceOf(hashes[i], partitions);
   }
 }
 
 void GroupKeys::FindCopied(const char* keys, std::size_t stride, std::size_t count, std::uint32_t* groups) {
+  Own();
   const std::size_t width = columns.size();
   if (width == 1) return columns[0].FindCopied(keys, stride, count, groups);
   for (std::size_t column = 0; column < width; ++column) {
@@ -206,12 +211,13 @@ void GroupKeys::FindCopied(const char* keys, std::size_t stride, std::size_t cou
 void GroupKeys::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const std::uint32_t level = Level(group, i);
-    Append(bytes, columns[i].Identity(level));
-    Append(bytes, columns[i].Raw(level));
+    Append(bytes, Column(i).Identity(level));
+    Append(bytes, Column(i).Raw(level));
   }
 }
 
 std::uint32_t GroupKeys::Load(std::span<const std::byte>& bytes) {
+  Own();
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const std::size_t identityLength = columns[i].IdentityLength();
     const auto both = TakeBytes(bytes, identityLength + columns[i].RawLength());

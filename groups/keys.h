@@ -62,9 +62,31 @@ class GroupKeys {
   // their numbers and their partitions. False when some may share their texts.
   bool TakeExact(const GroupKeys& values);
 
+  // Levels of the columns that several partitions have in common. Before there are any groups here, these are
+  // taken, and nobody adds others but their owner, while nobody else looks at them.
+  using SharedLevels = std::shared_ptr<const std::vector<Levels>>;
+  void Share(SharedLevels all) { shared = std::move(all); }
+  const SharedLevels& Shared() const { return shared; }  // null: this has levels of its own
+  // Groups by shared levels, of which levelOf(i, column) is one.
+  template <typename LevelOf>
+  void FindByLevels(std::size_t count, LevelOf levelOf, std::uint32_t* groups) {
+    const std::size_t width = columns.size();
+    for (std::size_t column = 0; column < width; ++column) {
+      for (std::size_t i = 0; i < count; ++i) levels[i * width + column] = levelOf(i, column);
+    }
+    Combine(count, groups);
+  }
+  // Takes the groups of another one, whose levels are these but for their texts.
+  void TakeShared(SharedLevels all, GroupKeys& values) {
+    shared = std::move(all);
+    combinations = std::move(values.combinations);
+  }
+
   // The last column has an axis: the group that differs from another one in its step there alone.
   std::uint32_t AtStep(std::uint32_t group, double step);
-  double StepOf(std::uint32_t group) const { return columns.back().Number(Level(group, columns.size() - 1)); }
+  double StepOf(std::uint32_t group) const {
+    return Column(columns.size() - 1).Number(Level(group, columns.size() - 1));
+  }
   // With a single column: where many values have one text, groups know the smallest of their rows.
   void AddRaw(std::uint32_t group, const GroupKeys& other, std::uint32_t others) {
     columns[0].AddRaw(group, other.columns[0].Raw(others).data());
@@ -78,7 +100,7 @@ class GroupKeys {
 
   std::size_t Size() const;
   std::size_t ColumnCount() const { return columns.size(); }
-  const Levels& Column(std::size_t column) const { return columns[column]; }
+  const Levels& Column(std::size_t column) const { return shared ? (*shared)[column] : columns[column]; }
   std::uint32_t Level(std::uint32_t group, std::size_t column) const;
   // Brings the key of a group from memory, for those who will soon need it.
   void Fetch(std::uint32_t group) const {
@@ -87,7 +109,7 @@ class GroupKeys {
     __builtin_prefetch(columns[0].Identity(group).data());
   }
   std::string_view Text(std::uint32_t group, std::size_t column) const {
-    return columns[column].Text(Level(group, column));
+    return Column(column).Text(Level(group, column));
   }
 
   // In which of many partitions a group is: the same one in all processes and for all that find the group, or
@@ -96,6 +118,9 @@ class GroupKeys {
   std::size_t PartitionOf(std::uint32_t group, std::size_t columnCount, std::size_t partitions) const;
   std::size_t PartitionOf(std::uint32_t group, std::size_t partitions) const {
     return PartitionOf(group, columns.size(), partitions);
+  }
+  static std::uint16_t PlaceOf(std::uint64_t hash, std::size_t partitions) {
+    return static_cast<std::uint16_t>((hash >> 32) * partitions >> 32);
   }
   // That of the same group here.
   std::size_t PartitionOf(const GroupKeys& other, std::uint32_t group, std::size_t partitions);
@@ -115,6 +140,11 @@ class GroupKeys {
   std::uint32_t Load(std::span<const std::byte>& bytes);
 
  private:
+  // For those who look for levels or add some.
+  void Own() {
+    if (shared) TakeOver();
+  }
+  void TakeOver();
   // Where some rows miss a key, finds the groups of the others. What those rows have in the other columns
   // isn't learned: it would stand for the text of a group that may have no such value.
   bool FindWhole(const SelectedRows& rows, std::uint32_t* groups);
@@ -131,6 +161,7 @@ class GroupKeys {
   }
 
   std::vector<Levels> columns;
+  SharedLevels shared;                  // in the place of these, which are empty
   bool hidesValues;                     // behind the texts of several columns
   Numbering combinations;               // of levels; with one column its levels are the groups
   std::vector<std::uint32_t> levels;    // of the rows in work, one for each column

@@ -227,9 +227,9 @@ bool Levels::TakeExact(const Levels& values) {
 }
 
 std::uint64_t Levels::AddToHash(std::string_view identity, std::uint64_t hash) const {
-  if (!column.ShowsNumbers()) return HashOfKey(identity, hash);
+  if (!column.ShowsNumbers()) return JoinHashes(hash, HashOfKey(identity, 0));
   const double number = NumberOf(identity);
-  return HashOfKey({reinterpret_cast<const char*>(&number), sizeof number}, hash);
+  return JoinHashes(hash, HashOfKey({reinterpret_cast<const char*>(&number), sizeof number}, 0));
 }
 
 void Levels::Save(std::vector<std::byte>& bytes) const {
@@ -325,7 +325,7 @@ void Levels::AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* 
   WithValues(rows, [&](auto valueAt, auto length, auto isMissing) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const value = valueAt(i);
-      hashes[i] = HashOfKey({value, length}, hashes[i]);
+      hashes[i] = JoinHashes(hashes[i], HashOfKey({value, length}, 0));
       areMissing[i] |= isMissing(value);
     }
   });

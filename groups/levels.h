@@ -66,6 +66,12 @@ struct KeyColumn {
   bool IsLess(const char* a, const char* b) const;
 };
 
+// The hash of a key from those of its columns, one after the other.
+inline std::uint64_t JoinHashes(std::uint64_t before, std::uint64_t ofColumn) {
+  constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
+  return Numbering::Mix(before ^ ofColumn, kFactor);
+}
+
 // Numbers the levels in the order in which they first come. A value is formatted when it is first seen.
 class Levels {
  public:
@@ -81,7 +87,7 @@ class Levels {
   void Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* areMissing) const;
   // The same to a place of its own for each.
   void Copy(const SelectedRows& rows, char* const* places) const;
-  // Adds them to hashes of the rows, as HashOfKey does. Rows that miss a value are marked.
+  // Adds them to hashes of the rows. Rows that miss a value are marked.
   void AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* areMissing) const;
   void FindCopied(const char* values, std::size_t stride, std::size_t count, std::uint32_t* levels);
 

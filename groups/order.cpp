@@ -175,12 +175,17 @@ struct Ranks {
   std::uint32_t count = 0;  // of the places
 
   std::uint32_t Of(std::span<const GroupKeys* const> partitions, GroupPlace group, std::size_t column) const {
-    return places[group.partition][partitions[group.partition]->Level(group.number, column)];
+    const std::size_t its = places.size() == 1 ? 0 : group.partition;  // partitions may share their levels
+    return places[its][partitions[group.partition]->Level(group.number, column)];
   }
 };
 
 Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions, std::size_t column,
                  const LevelOrder& order) {
+  const auto isSame = [&](const GroupKeys* keys) {
+    return keys->Shared() && keys->Shared() == partitions.front()->Shared();
+  };
+  if (std::ranges::all_of(partitions, isSame)) partitions = partitions.first(1);
   Ranks ranks;
   std::size_t size = 0;
   for (const GroupKeys* const keys : partitions) {

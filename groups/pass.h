@@ -44,6 +44,13 @@ bool CountsRows(const Parts& parts) {
   return CanCountRows<Parts>;
 }
 
+// Some keep each value by itself: then rows may as well wait as they are.
+template <typename Parts>
+bool KeepsValues(const Parts& parts) {
+  if constexpr (requires { parts.KeepsValues(); }) return parts.KeepsValues();
+  return false;
+}
+
 // Others want nothing else, however few groups there are.
 template <typename Parts>
 concept KeepsAllRows = CanKeepRows<Parts> && Parts::kKeepsAllRows;
@@ -51,13 +58,15 @@ concept KeepsAllRows = CanKeepRows<Parts> && Parts::kKeepsAllRows;
 template <typename Parts>
 class GroupPass {
  public:
-  // `columns` and the choice are the caller's.
+  // `columns` and the choice are the caller's. Partitions of the result may share their levels where they
+  // stay in this process.
   GroupPass(WorkerPool& workerPool, const RowSource& rows, std::span<const KeyColumn> columns,
-            const ChosenGroups* itsChosen = nullptr)
+            const ChosenGroups* itsChosen = nullptr, bool mayShareLevels = false)
       : pool(workerPool),
         source(rows),
         keyColumns(columns),
         chosen(itsChosen),
+        mayShare(mayShareLevels && !itsChosen && columns.size() > 1),
         pieces(CutForGroups(rows)),
         readers(pool),
         workers(pool) {}
@@ -73,8 +82,7 @@ class GroupPass {
     if constexpr (!KeepsAllRows<Parts>) {
       mayKeep = MayKeepRows(fresh);
       const bool looksAhead = !chosen && (mayKeep || fresh.BytesPerGroup() >= kLargeGroup);
-      if (looksAhead)
-        RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return LookAhead(fresh.BytesPerGroup()); }));
+      if (looksAhead) RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return LookAhead(fresh); }));
     }
     for (next = 0; next < pieces.size();) {
       found.clear();
@@ -85,6 +93,7 @@ class GroupPass {
         return FindGroups(worker, first, result.partitions.size(), fresh);
       }));
       next = std::min<std::size_t>(next, pieces.size());
+      if (levels) RETURN_IF_FAILED(ShareLevels(result));
       const auto merge = [&](std::size_t i) {
         MergeInto(result.partitions[i], i);
         if (next == pieces.size()) finish(i);
@@ -104,6 +113,9 @@ class GroupPass {
   static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
   static constexpr std::size_t kLargeGroup = std::size_t{64} << 10;
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
+  // Unless those of a piece stay in a cache, and have enough rows each.
+  static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 4;
+  static constexpr std::size_t kMostShared = 500'000;  // levels, which one thread numbers
 
   struct FinishedPiece {
     WorkerGroups* worker;
@@ -127,7 +139,7 @@ class GroupPass {
     CodeCounts counts{};
 
     void Add(const SelectedRows& rows) {
-      if (CountsRows(parts) && counts.Add(rows, worker)) return;
+      if (!keepsAll && CountsRows(parts) && counts.Add(rows, worker)) return;
       if constexpr (CanKeepRows<Parts>) {
         if (keepsAll || (mayKeep && worker.CountInPiece() >= kMostInPiece)) return Keep(rows);
       }
@@ -156,30 +168,60 @@ class GroupPass {
   };
 
   // Some rows from all over the table tell whether there is room for their groups, which is too late to ask
-  // once many workers fill large ones. Where they have many groups, hardly any piece could do with few.
-  Status LookAhead(std::size_t bytesPerGroup) {
+  // once many workers fill large ones. They also tell what is less work: where pieces have many groups each,
+  // hardly any could do with few.
+  Status LookAhead(const Parts& fresh) {
     constexpr std::size_t kSamples = 16;
+    const std::size_t bytesPerGroup = fresh.BytesPerGroup();
     GroupKeys keys(keyColumns);
-    const bool isLarge = bytesPerGroup >= kLargeGroup, canKeep = mayKeep && keys.CanWait();
-    if (!isLarge && (!canKeep || pieces.size() < kSamples)) return {};
+    const bool isLarge = bytesPerGroup >= kLargeGroup;
+    if (!isLarge && (!mayKeep || pieces.size() < kSamples)) return {};
     RowReader reader(source);
     const std::size_t samples = std::min(kSamples, pieces.size());
+    std::size_t seen = 0;  // rows
     for (std::size_t i = 0; i < samples; ++i) {
       const Share& piece = pieces[i * pieces.size() / samples];
       if (piece.empty() || piece.front().place->block->compressed) return {};
       RETURN_IF_FAILED(reader.Open(piece.front()));
       const SelectedRows* const rows = reader.Next();
       std::uint32_t groups[SelectedRows::kMost];
-      if (rows) keys.Find(*rows, groups);
+      if (!rows) continue;
+      keys.Find(*rows, groups);
+      seen += rows->Size();
     }
     if (isLarge) CheckInterruption(keys.Size() * bytesPerGroup);
-    keepsAll = canKeep && samples == kSamples && keys.Size() >= kMostInPiece;
+    if (!mayKeep || samples < kSamples || keys.Size() < kMostInPiece) return {};
+    const std::size_t likely = LikelyCount(keys.Size(), seen);
+    const bool areAtHand = likely * bytesPerGroup <= kNearCache && likely <= RowsIn(pieces[0]) / kRowsOfGroup;
+    if (areAtHand && !KeepsValues(fresh)) return mayKeep = false, Status();
+    keepsAll = keys.CanWait();
+    const auto areFew = [&](std::size_t i) {
+      return LikelyCount(keys.Column(i).Size(), seen) <= kMostShared;
+    };
+    for (std::size_t i = 0; i < keyColumns.size(); ++i) mayShare = mayShare && areFew(i);
+    if (keepsAll && mayShare)
+      levels = std::make_shared<std::vector<Levels>>(keyColumns.begin(), keyColumns.end());
     return {};
+  }
+
+  // How many values there may be, as so many different ones are among some rows: the fewer come twice, the
+  // more there are.
+  static std::size_t LikelyCount(std::size_t different, std::size_t rows) {
+    return rows * rows / (2 * (rows - std::min(different, rows)) + 1);
+  }
+
+  // Lets all partitions know the levels that workers have met.
+  Status ShareLevels(Groups<Parts>& result) {
+    for (ByGroup<Parts>& partition : result.partitions) partition.keys.Share(levels);
+    return RunJobs(pool, keyColumns.size(), keyColumns.size(), [&](std::size_t column) {
+      workers.ForEach([&](WorkerGroups& groups) { groups.ShareLevels(column, (*levels)[column]); });
+      return Status();
+    });
   }
 
   Status FindGroups(Worker& worker, std::size_t first, std::size_t partitions, const Parts& fresh) {
     RowReader& reader = readers.Of(worker, source);
-    WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen);
+    WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen, levels != nullptr);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
       PieceInWork piece{groups, partitions, RowsIn(pieces[i]), keepsAll, mayKeep, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
@@ -250,11 +292,13 @@ class GroupPass {
   const RowSource& source;
   const std::span<const KeyColumn> keyColumns;
   const ChosenGroups* const chosen;
+  bool mayShare;
   const std::vector<Share> pieces;
   PerWorker<RowReader> readers;
   PerWorker<WorkerGroups> workers;
   bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on
   bool mayKeep = CanKeepRows<Parts>;
+  std::shared_ptr<std::vector<Levels>> levels;  // that partitions share; null: each has its own
   std::vector<std::optional<FinishedPiece>> found;
   std::atomic<std::size_t> next = 0;     // piece
   std::atomic<std::size_t> waiting = 0;  // bytes

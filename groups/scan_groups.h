@@ -25,6 +25,11 @@
 
 namespace zolt {
 
+// Levels that partitions share may be those of rows without a group. Nobody counts them, and they stay here.
+inline bool MayShareLevels(RequestContext& ccx, const GroupBy& groupBy) {
+  return ccx.Grid().Size() == 1 && groupBy.mergeLimit == 0;
+}
+
 // The same groups as by their texts, found by value. `mayBeAll` is false when there are more values than the
 // request takes texts.
 template <typename Parts>
@@ -32,7 +37,7 @@ Status FindByValue(RequestContext& ccx, const RowSource& rows, const GroupBy& gr
                    std::span<const KeyColumn> keys, const Parts& fresh, Groups<Parts>& found,
                    bool& mayBeAll) {
   Groups<Parts> byValue(keys, fresh, found.partitions.size());
-  GroupPass<Parts> pass(ccx.Workers(), rows, keys);
+  GroupPass<Parts> pass(ccx.Workers(), rows, keys, nullptr, MayShareLevels(ccx, groupBy));
   const auto goesOn = [&](const GroupKeys& some) {
     std::vector<bool> crowded(keys.size());
     const bool isTooMany = MarkCrowded(groupBy, some, crowded) && groupBy.IsTooMany(some.Size());
@@ -54,7 +59,8 @@ Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
     if (mayBeAll) RETURN_IF_FAILED(FindByValue(ccx, rows, groupBy, keys, fresh, found, mayBeAll));
     if (mayBeAll) return {};
   }
-  GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys, groupBy.chosen.get());
+  GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys, groupBy.chosen.get(),
+                        MayShareLevels(ccx, groupBy));
   bool isTooMany = false;
   const auto goesOn = [&](const GroupKeys& keys) {
     isTooMany |= MarkCrowded(groupBy, keys, crowded) && groupBy.IsTooMany(keys.Size());

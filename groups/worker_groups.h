@@ -1,11 +1,12 @@
 // The groups that one worker meets while it reads piece after piece of the rows.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "groups/chosen.h"
 #include "groups/kept_rows.h"
-#include "groups/keys.h"
+#include "groups/level_finder.h"
 
 namespace zolt {
 
@@ -24,19 +25,27 @@ struct PieceGroups {
 class WorkerGroups {
  public:
   // Rows of groups that weren't chosen belong to none. Without a choice all are.
-  WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen)
-      : keys(columns), partitionCount(partitions), chosen(itsChosen) {}
+  WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen,
+               bool sharesLevels)
+      : keys(columns), partitionCount(partitions), chosen(itsChosen) {
+    if (sharesLevels) finder.emplace(columns);
+  }
 
   const GroupKeys& Keys() const { return keys; }
 
   // For rows that wait until somebody works on their partition: makes room of `length` bytes there, puts
   // their keys first, and tells where there is room behind them. What is written for rows that belong to no
   // group is lost.
-  std::size_t KeptLength() const { return CanWait() ? keys.CopiedLength() : sizeof(std::uint32_t); }
+  std::size_t KeptLength() const {
+    return finder ? finder->KeptLength() : CanWait() ? keys.CopiedLength() : sizeof(std::uint32_t);
+  }
   void Keep(const SelectedRows& rows, std::span<KeptRows> kept, std::size_t length, char** places);
   // The groups of at most kMost such rows in their partition, which another thread may ask for.
   void FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
                 std::uint32_t* groups);
+  // Where all rows wait with levels that partitions share, the levels of a column are to be added to `all`
+  // before anybody asks.
+  void ShareLevels(std::size_t column, Levels& all) { finder->Translate(column, all); }
 
   // The groups of some rows, by their numbers in the piece.
   void Find(const SelectedRows& rows, std::uint32_t* groups);
@@ -62,6 +71,7 @@ class WorkerGroups {
   std::uint32_t AddToPiece(std::uint32_t group);
 
   GroupKeys keys;
+  std::optional<LevelFinder> finder;
   const std::size_t partitionCount;
   const ChosenGroups* const chosen;
   std::vector<std::uint32_t> inPiece;  // numbers in the piece, by group; kNoGroup for those that aren't in it

@@ -22,6 +22,7 @@ class Finisher {
   void Finish(ByGroup<Aggregates>& groups) {
     cells.Grow(groups.keys.Size());
     if (!axis || plan.window.kind == WindowRule::None) {
+      cells.Reserve(groups.keys.Size());
       for (std::uint32_t group = 0; group < groups.keys.Size(); ++group) Write(group, groups.parts, group);
       return;
     }

@@ -155,6 +155,7 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     Cells& cells = answer.groups[group];
+    answer.groups[rows.soon].Fetch(rows.soon.number);
     cells.ForRows(group.number, [&](std::uint32_t i) {
       const double* number = cells.Numbers(i).data();
       const std::string* text = cells.Texts(i).data();

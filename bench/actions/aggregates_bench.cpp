@@ -4,31 +4,17 @@
 
 #include <cstdio>
 
+#include "bench/load_rows.h"
 #include "bench/made_rows.h"
 #include "bench/own_server.h"
 #include "client/aggregates.h"
-#include "client/tables.h"
 #include "request/flags.h"
-#include "tables/columns/row_layout.h"
 
 namespace zolt {
 namespace {
 
-constexpr std::uint64_t kDays = 3652, kGroups = 100, kBlockRows = 100'000;
+constexpr std::uint64_t kDays = 3652, kGroups = 100;
 constexpr double kFirstDay = 18'263;  // of 2010
-
-template <typename Write>
-void Load(const ServerAddress& server, std::string_view name, const RowLayout& layout, std::uint64_t rows,
-          Write write) {
-  TableUpload upload(server, name, *layout.Columns(),
-                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
-  for (std::uint64_t row = 0; row < rows;) {
-    RowWriter block(layout);
-    for (const std::uint64_t end = row + kBlockRows; row < end; ++row) write(row, block);
-    upload.Send(block.Take());
-  }
-  upload.Finish();
-}
 
 const ServerAddress& Server() {
   static const OwnServer server;
@@ -37,7 +23,7 @@ const ServerAddress& Server() {
     sales.AddNumVar(U"day");
     sales.AddChrVar(U"g", 5);
     sales.AddNumVar(U"x");
-    Load(server.address, "SALES", sales, 10'000'000, [](std::uint64_t row, RowWriter& to) {
+    LoadRows(server.address, "SALES", sales, 10'000'000, [](std::uint64_t row, RowWriter& to) {
       char key[16];
       std::snprintf(key, sizeof key, "id%03d", static_cast<int>(Pick(row, 1, kGroups)));
       to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays))).Add(key).Add(Fraction(row, 3) * 100);
@@ -54,7 +40,7 @@ const ServerAddress& Server() {
     RowLayout series;
     series.AddNumVar(U"t");
     series.AddNumVar(U"x");
-    Load(server.address, "SERIES", series, 1'000'000, [](std::uint64_t row, RowWriter& to) {
+    LoadRows(server.address, "SERIES", series, 1'000'000, [](std::uint64_t row, RowWriter& to) {
       to.Add(static_cast<double>(row)).Add(Fraction(row, 3) * 100);
     });
     return true;

@@ -20,30 +20,39 @@ class Cells {
 
   // A group has its rows in the order in which they are added, usually one.
   std::uint32_t AddRow(std::uint32_t group) {
-    const auto row = static_cast<std::uint32_t>(next.size());
+    const auto row = static_cast<std::uint32_t>(rowCount);
+    if (!isLinked && group != row) Link();
+    ++rowCount;
     AskForRoom(numbers, numbers.size() + numberCount);
     numbers.resize(numbers.size() + numberCount, kMissing);
     texts.resize(texts.size() + textCount);
-    next.push_back(kNone);
-    auto& [first, last] = groups[group];
-    (first == kNone ? first : next[last]) = row;
-    last = row;
+    if (isLinked) LinkRow(group, row);
     return row;
   }
   template <typename Visit>
   void ForRows(std::uint32_t group, Visit visit) const {
+    if (!isLinked) return group < rowCount ? visit(group) : void();
     for (std::uint32_t row = groups[group].first; row != kNone; row = next[row]) visit(row);
   }
+  // Brings the row that a group usually has from memory, for those who will soon need it.
+  void Fetch(std::uint32_t group) const { __builtin_prefetch(numbers.data() + group * numberCount); }
   std::span<double> Numbers(std::uint32_t row) { return {numbers.data() + row * numberCount, numberCount}; }
   std::span<std::string> Texts(std::uint32_t row) { return {texts.data() + row * textCount, textCount}; }
-  std::size_t Rows() const { return next.size(); }
+  std::size_t Rows() const { return rowCount; }
 
   std::size_t BytesPerGroup() const {
     return sizeof(Ends) + numberCount * sizeof(double) + textCount * sizeof(std::string);
   }
   void Grow(std::size_t count) {
+    groupCount = count;
+    if (!isLinked) return;
     AskForRoom(groups, count);
     groups.resize(count);
+  }
+  // For those who know how many will come.
+  void Reserve(std::size_t rows) {
+    AskForRoom(numbers, rows * numberCount);
+    numbers.reserve(rows * numberCount);
   }
   Cells Fresh() const { return {numberCount, textCount}; }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
@@ -84,9 +93,23 @@ class Cells {
     std::uint32_t first = kNone, last = kNone;
   };
 
+  void LinkRow(std::uint32_t group, std::uint32_t row) {
+    next.push_back(kNone);
+    auto& [first, last] = groups[group];
+    (first == kNone ? first : next[last]) = row;
+    last = row;
+  }
+  void Link() {
+    isLinked = true;
+    Grow(groupCount);
+    for (std::uint32_t row = 0; row < rowCount; ++row) LinkRow(row, row);
+  }
+
   std::size_t numberCount, textCount;
   std::vector<double> numbers;
   std::vector<std::string> texts;
+  std::size_t rowCount = 0, groupCount = 0;
+  bool isLinked = false;            // otherwise each row is that of the group with its number
   std::vector<std::uint32_t> next;  // row of the same group
   std::vector<Ends> groups;
 };

@@ -117,15 +117,20 @@ const qjVar& RowLayout::AddFormattedVar(const qjVar& source, const FormatRecord&
   return AddChrVar(WithEnding(source.name, U"_f"), format.name.empty() ? source.formatWidth : format.width);
 }
 
+RowWriter::RowWriter(const RowLayout& layout) : rowLength(layout.RowLength()) {
+  for (const qjVar& column : *layout.Columns()) {
+    fields.push_back({static_cast<std::size_t>(column.offset), static_cast<std::size_t>(column.length)});
+  }
+  next = fields.size();
+}
+
 std::span<std::byte> RowWriter::NextField() {
-  if (next == columns->end()) {
-    next = columns->begin();
+  if (next == fields.size()) {
+    next = 0;
     rows.resize(rows.size() + rowLength);
   }
-  const qjVar& column = *next;
-  ++next;
-  return std::span(rows).last(rowLength).subspan(static_cast<std::size_t>(column.offset),
-                                                 static_cast<std::size_t>(column.length));
+  const auto [offset, length] = fields[next++];
+  return std::span(rows).last(rowLength).subspan(offset, length);
 }
 
 RowWriter& RowWriter::Add(double value) {

@@ -58,8 +58,7 @@ class RowLayout {
 // with blanks.
 class RowWriter {
  public:
-  explicit RowWriter(const RowLayout& layout)
-      : columns(layout.Columns()), next(columns->end()), rowLength(layout.RowLength()) {}
+  explicit RowWriter(const RowLayout& layout);
 
   RowWriter& Add(double value);
   RowWriter& Add(std::string_view text);
@@ -67,10 +66,14 @@ class RowWriter {
   std::vector<std::byte> Take() { return std::move(rows); }
 
  private:
+  struct Field {
+    std::size_t offset, length;
+  };
+
   std::span<std::byte> NextField();
 
-  std::shared_ptr<const qjVarList> columns;
-  qjVarList::Iterator next;
+  std::vector<Field> fields;
+  std::size_t next;
   std::size_t rowLength;
   std::vector<std::byte> rows;
 };

@@ -1,0 +1,120 @@
+// Groups of many rows, few or many, from connect to answer: the grouping questions that databases are
+// compared with, about 10 million rows, whose answers stay as tables, and questions about a million rows with
+// about as many groups.
+#include <benchmark/benchmark.h>
+
+#include <cstdio>
+
+#include "bench/load_rows.h"
+#include "bench/made_rows.h"
+#include "bench/own_server.h"
+#include "client/aggregates.h"
+#include "client/frequencies.h"
+#include "client/groups.h"
+#include "request/flags.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint64_t kRows = 10'000'000, kFew = 100, kMany = 100'000, kFewerRows = 1'000'000;
+
+std::string Id(std::uint64_t number, int digits) {
+  char text[24];
+  std::snprintf(text, sizeof text, "id%0*d", digits, static_cast<int>(number));
+  return text;
+}
+
+const ServerAddress& Server() {
+  static const OwnServer server;
+  [[maybe_unused]] static const bool isLoaded = [] {
+    RowLayout rows;
+    rows.AddChrVar(U"id1", 5);
+    rows.AddChrVar(U"id2", 5);
+    rows.AddChrVar(U"id3", 12);
+    for (const TextView name : {U"id4", U"id5", U"id6", U"v1", U"v2", U"v3"}) rows.AddNumVar(name);
+    LoadRows(server.address, "X", rows, kRows, [](std::uint64_t row, RowWriter& to) {
+      const auto pick = [&](std::uint64_t column, std::uint64_t choices) {
+        return static_cast<double>(Pick(row, column, choices) + 1);
+      };
+      to.Add(Id(Pick(row, 1, kFew), 3)).Add(Id(Pick(row, 2, kFew), 3)).Add(Id(Pick(row, 3, kMany), 10));
+      to.Add(pick(4, kFew)).Add(pick(5, kFew)).Add(pick(6, kMany));
+      to.Add(pick(7, 5)).Add(pick(8, 15)).Add(pick(9, 100'000'000) / 1e6);
+    });
+    RowLayout fewer;
+    for (const TextView name : {U"g", U"h", U"a", U"b", U"v", U"x", U"t"}) fewer.AddNumVar(name);
+    LoadRows(server.address, "Y", fewer, kFewerRows, [](std::uint64_t row, RowWriter& to) {
+      constexpr std::uint64_t kLevels[] = {1'000'000, 10'000, 1000, 1000, 5000, 1'000'000, 100'000};
+      for (std::uint64_t i = 0; i < std::size(kLevels); ++i) {
+        to.Add(static_cast<double>(Pick(row, i, kLevels[i])));
+      }
+    });
+    return true;
+  }();
+  return server.address;
+}
+
+template <typename Question>
+void Ask(benchmark::State& state, Question question) {
+  constexpr int kFirstOnes = 3;  // find out what the columns hold
+  const ServerAddress& server = Server();
+  for (int i = 0; i < kFirstOnes; ++i) question(server);
+  for (auto _ : state) question(server);
+}
+
+auto Keep(const std::string& table, std::vector<Text> by, std::vector<AggregateWanted> items) {
+  Selection rows{.table = table, .by = {.columns = std::move(by), .flags2 = flag2::withoutPartitions}};
+  return [=, question = AggregationQuestion{.items = std::move(items)}](const ServerAddress& server) {
+    AskDrop(server, AskAggregateTable(server, rows, question));
+  };
+}
+
+namespace a = aggregator;
+const auto kSumBy1 = Keep("X", {U"id1"}, {{U"v1", a::sum}});
+const auto kSumBy12 = Keep("X", {U"id1", U"id2"}, {{U"v1", a::sum}});
+const auto kSumBy3 = Keep("X", {U"id3"}, {{U"v1", a::sum}, {U"v3", a::mean}});
+const auto kMeansBy4 = Keep("X", {U"id4"}, {{U"v1", a::mean}, {U"v2", a::mean}, {U"v3", a::mean}});
+const auto kSumsBy6 = Keep("X", {U"id6"}, {{U"v1", a::sum}, {U"v2", a::sum}, {U"v3", a::sum}});
+const auto kMedianBy45 = Keep("X", {U"id4", U"id5"}, {{U"v3", a::q2}, {U"v3", a::std}});
+const auto kRangeBy3 = Keep("X", {U"id3"}, {{U"v1", a::max}, {U"v2", a::min}});
+const auto kSumByAll =
+    Keep("X", {U"id1", U"id2", U"id3", U"id4", U"id5", U"id6"}, {{U"v3", a::sum}, {U"v3", a::n}});
+
+const auto kDistinctBy10000 = Keep("Y", {U"h"}, {{U"x", a::nDistinct}});
+const auto kSumByMillion = Keep("Y", {U"g", U"a"}, {{U"x", a::sum}});
+void FirstAndLast(const ServerAddress& server) {
+  const AggregationQuestion question{.items = {{U"x", a::firstNotEmpty}, {U"x", a::lastNotEmpty}},
+                                     .edge = U"t"};
+  const Selection rows{.table = "Y", .by = {.columns = {U"h"}, .flags2 = flag2::withoutPartitions}};
+  AskDrop(server, AskAggregateTable(server, rows, question));
+}
+void DistinctByMillion(const ServerAddress& server) {
+  benchmark::DoNotOptimize(
+      AskDistinct(server, {.table = "Y", .by = {.columns = {U"g"}}}, std::vector<Text>{U"v"}));
+}
+void Intervals(const ServerAddress& server) {
+  constexpr int kMostValues = 50;
+  benchmark::DoNotOptimize(
+      AskFrequencies(server, {.table = "Y", .by = {.mergeLimit = kMostValues}}, std::vector<Text>{U"x"}));
+}
+
+#define MEASURE(question)                    \
+  BENCHMARK_CAPTURE(Ask, question, question) \
+      ->MeasureProcessCPUTime()              \
+      ->UseRealTime()                        \
+      ->Unit(benchmark::kMillisecond)
+MEASURE(kSumBy1);
+MEASURE(kSumBy12);
+MEASURE(kSumBy3);
+MEASURE(kMeansBy4);
+MEASURE(kSumsBy6);
+MEASURE(kMedianBy45);
+MEASURE(kRangeBy3);
+MEASURE(kSumByAll);
+MEASURE(kDistinctBy10000);
+MEASURE(kSumByMillion);
+MEASURE(FirstAndLast);
+MEASURE(DistinctByMillion);
+MEASURE(Intervals);
+
+}  // namespace
+}  // namespace zolt
