@@ -61,9 +61,13 @@ Status DivideGraph(const GraphView& graph, std::uint32_t most, Border border,
                    std::span<std::uint32_t> parts) {
   const bool hasBorder = border == Border::OfVertices && most > 2;
   const std::uint32_t count = std::clamp(most - hasBorder, 1u, graph.size);
-  std::ranges::fill(parts, 0);
-  if (count == 1) return {};
-  RETURN_IF_FAILED(CutFewEdges(graph, count, parts));
+  // Neighbours mostly follow each other. There may be a million graphs of a few vertices.
+  constexpr std::uint32_t kFew = 32;
+  if (count == 1 || graph.size < kFew) {
+    for (std::uint32_t i = 0; i < graph.size; ++i) parts[i] = i * count / graph.size;
+  } else {
+    RETURN_IF_FAILED(CutFewEdges(graph, count, parts));
+  }
   if (hasBorder) FindBorder(graph, count, parts);
   std::vector<std::uint32_t> numbers(std::size_t{count} + 1);
   for (const std::uint32_t part : parts) numbers[part] = 1;
