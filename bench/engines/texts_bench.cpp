@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <random>
+#include <utility>
 
 #include "engines/texts/parser.h"
 #include "engines/texts/text_cells.h"
@@ -28,36 +29,71 @@ void ParseEnglish(benchmark::State& state) {
 }
 BENCHMARK(ParseEnglish);
 
-// Of 45 terms in each text, few of which are frequent, as words are. On one processor.
-void MultiplyTextCells(benchmark::State& state) {
-  constexpr std::uint32_t kTexts = 200'000, kTerms = 1 << 17, kOfText = 45;
-  constexpr std::size_t kWidth = 8;
-  const std::unique_ptr<QJHandle> host = CreateHostHandle();
-  ThreadCache cache(*host);
-  WorkerPool pool(cache, 1);
-  TextCells cells;
-  cells.Prepare(kTexts, {1, 2, 3, 4}, std::vector<double>(kTerms, 0.5));
+// `pick(random)` gives the terms of the texts, and how often they have each.
+template <typename Pick>
+void Fill(TextCells& cells, std::uint32_t texts, std::uint32_t terms, std::uint32_t ofText, Pick pick) {
+  cells.Prepare(texts, {1, 2, 3, 4}, std::vector<double>(terms, 0.5));
   std::mt19937 random;
   for (std::size_t block = 0; block < cells.Blocks(); ++block) {
     std::vector<TextCells::Entry> entries;
     const auto [begin, end] = cells.TextsOf(block);
     for (std::uint32_t text = begin; text < end; ++text) {
-      for (std::uint32_t i = 0; i < kOfText; ++i) {
-        const auto term = static_cast<std::uint32_t>(std::exp2(random() % 1'700'000 / 1e5));
-        entries.push_back({text, term * 40'503 % kTerms, static_cast<std::uint32_t>(random() % 4)});
+      for (std::uint32_t i = 0; i < ofText; ++i) {
+        const auto [term, count] = pick(random);
+        entries.push_back({text, term, count});
       }
     }
     cells.SetBlock(block, entries);
   }
+}
+using Picked = std::pair<std::uint32_t, std::uint32_t>;
+
+struct OneWorker {
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache cache{*host};
+  WorkerPool pool{cache, 1};
+};
+
+// Of 45 terms in each text, few of which are frequent, as words are. On one processor.
+void MultiplyTextCells(benchmark::State& state) {
+  constexpr std::uint32_t kTexts = 200'000, kTerms = 1 << 17, kOfText = 45;
+  constexpr std::size_t kWidth = 8;
+  OneWorker worker;
+  TextCells cells;
+  Fill(cells, kTexts, kTerms, kOfText, [](std::mt19937& random) {
+    const auto term = static_cast<std::uint32_t>(std::exp2(random() % 1'700'000 / 1e5));
+    return Picked(term * 40'503 % kTerms, static_cast<std::uint32_t>(random() % 4));
+  });
   const std::vector<double> x(kTerms * kWidth, 1);
   std::vector<double> y(x.size());
   for (auto _ : state) {
-    if (cells.Multiply(pool, x.data(), kWidth, y.data()).Failed()) std::abort();
+    if (cells.Multiply(worker.pool, x.data(), kWidth, y.data()).Failed()) std::abort();
     benchmark::DoNotOptimize(y.data());
   }
   state.SetItemsProcessed(static_cast<std::int64_t>(state.iterations()) * kTexts * kOfText);
 }
 BENCHMARK(MultiplyTextCells)->Unit(benchmark::kMillisecond);
+
+// Of texts without any: all words are as frequent, and none goes with another one. On one processor.
+void FindTopicsWhereThereAreNone(benchmark::State& state) {
+  constexpr std::uint32_t kTexts = 100'000, kTerms = 20'000, kOfText = 20;
+  OneWorker worker;
+  TextCells cells;
+  Fill(cells, kTexts, kTerms, kOfText,
+       [](std::mt19937& random) { return Picked(static_cast<std::uint32_t>(random() % kTerms), 1); });
+  std::size_t columns = 0;
+  const auto multiply = [&](const double* x, std::size_t width, double* y) {
+    columns += width;
+    return cells.Multiply(worker.pool, x, width, y);
+  };
+  for (auto _ : state) {
+    SingularValues found;
+    if (FindSingularValues({.rows = kTerms, .count = 8, .multiply = multiply}, found).Failed()) std::abort();
+    benchmark::DoNotOptimize(found.values.data());
+  }
+  state.counters["products"] = static_cast<double>(columns) / static_cast<double>(state.iterations());
+}
+BENCHMARK(FindTopicsWhereThereAreNone)->Unit(benchmark::kMillisecond);
 
 // On one processor, of a matrix whose products cost next to nothing.
 void FindHundredSingularValues(benchmark::State& state) {

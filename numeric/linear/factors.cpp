@@ -219,12 +219,10 @@ class BlockLanczos {
   }
 
   // Vectors whose values are hardly apart can't be told from each other: the longer it takes, the less that
-  // matters.
+  // matters. What has no shape at all takes some rounds, not all of them.
   double Tolerance(int round) const {
-    constexpr int kSureRounds = 4;
-    constexpr double kLoosest = 1e-2;
-    const double loosened = question.tolerance * std::pow(10, std::max(round - kSureRounds, 0));
-    return std::max(question.tolerance, std::min(loosened, kLoosest));
+    constexpr int kSureRounds = 2;
+    return question.tolerance * std::pow(10, std::max(round - kSureRounds, 0));
   }
 
   // The block is how far the products are from the space of the basis.
