@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engines/clusters/task.h"
+#include "engines/new_tables/model_rows.h"
 #include "host/api/text.h"
 #include "request/tables.h"
 #include "request/timing.h"
@@ -10,23 +11,17 @@
 namespace zolt {
 namespace {
 
-// Those of one column of texts after the other, each once.
-Status ReadTexts(RequestContext& ccx, const Work& table, std::vector<std::string>& texts) {
-  for (const qjVar* const column : AllColumns(table)) {
-    if (column->type == qjVar::kNumeric) continue;
-    GroupBy groupBy;
-    LevelList levels;
-    const FormattedColumn asItIs = FormatColumns({column}, {}, false).front();
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddValues(ccx, table, asItIs); }));
-    RETURN_IF_FAILED(ListLevels(ccx, table, groupBy, levels));
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
-      for (std::uint32_t i = 0; i < levels->Size(); ++i) {
-        texts.emplace_back(TrimRight(levels->Column(0).Raw(levels->Level(i, 0))));
-      }
-      return Status();
-    }));
-  }
-  return {};
+// In the order of the rows: clients know by it what the centres of clusters tell.
+Status ReadTexts(RequestContext& ccx, const Work& work, std::vector<std::string>& texts) {
+  return LoadModel(ccx, work, [&](ModelRow& row) {
+    for (const qjVar& column : *work.table->columns) {
+      if (column.type == qjVar::kNumeric) continue;
+      std::string& text = texts.emplace_back();
+      row.Value(column.name, text);
+      row.Recode(text);
+      text.resize(TrimRight(std::string_view(text)).size());
+    }
+  });
 }
 
 Status FindTerms(RequestContext& ccx, const ClusterQuestion& question, TermRules& rules) {
@@ -37,7 +32,6 @@ Status FindTerms(RequestContext& ccx, const ClusterQuestion& question, TermRules
            .ignoresCase = question.Has(ClusterTerms::kIgnoreCase)};
   if (question.termTable) RETURN_IF_FAILED(ReadTexts(ccx, *question.termTable, rules.terms));
   if (question.delimiterTable) RETURN_IF_FAILED(ReadTexts(ccx, *question.delimiterTable, rules.delimiters));
-  std::erase(rules.terms, "");
   return {};
 }
 

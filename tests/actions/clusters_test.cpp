@@ -405,9 +405,12 @@ TEST_P(ClustersTest, TakesTermsFromATable) {
   wish.documents.flags = ClusterTerms::kFrequenciesAlone | ClusterTerms::kIgnoreCase;
   const ClusterReply reply = AskClusters(address, {.table = "T", .furtherTables = {"Terms", "Signs"}}, wish);
   ASSERT_THAT(reply.clusters, SizeIs(2));
-  EXPECT_EQ(reply.clusters[0].record.dimension, 3);
+  EXPECT_EQ(reply.clusters[0].record.dimension, 8);  // row by row, with those of the empty column
   EXPECT_EQ(reply.clusters[0].record.frequency, 2);
   EXPECT_EQ(reply.clusters[0].record.sumOfSquares, 0);
+  EXPECT_THAT((std::vector{reply.clusters[0].centre, reply.clusters[1].centre}),
+              testing::UnorderedElementsAre(ElementsAre(0, 1, 0, 0, 0, 1, 0, 0),
+                                            ElementsAre(0, 0, 0, 1, 0, 0, 0, 0)));
 }
 
 TEST_P(ClustersTest, HasNoClustersWithoutRows) {
