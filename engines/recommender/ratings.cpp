@@ -75,6 +75,34 @@ Status Collect(WorkerPool& pool, const Ratings& from, const TextKeys& users, con
 
 }  // namespace
 
+Status RatingRows::OrderRepeated(WorkerPool& pool) {
+  struct Repeated {
+    bool areSome = false;
+    void Add(std::uint32_t, const SparseRow<double>& row) {
+      areSome |= std::ranges::adjacent_find(row.columns) != row.columns.end();
+    }
+    void Merge(const Repeated& other) { areSome |= other.areSome; }
+  } repeated;
+  RETURN_IF_FAILED(byUser.Run(pool, repeated));
+  if (!repeated.areSome) return {};
+  const auto valueOf = [](const Rating& rating) {
+    return std::isnan(rating.value) ? -std::numeric_limits<double>::infinity() : rating.value;
+  };
+  std::vector<std::vector<Rating>> lists;
+  RETURN_IF_FAILED(Collect(pool, byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
+    list.push_back(rating);
+    for (std::size_t i = list.size() - 1; i > 0; --i) {
+      const bool isWorse = CellOf(list[i - 1]) == CellOf(list[i]) && valueOf(list[i - 1]) < valueOf(list[i]);
+      if (!isWorse) break;
+      std::swap(list[i - 1], list[i]);
+    }
+  }));
+  SparseMatrix<double> ordered;
+  RETURN_IF_FAILED(ordered.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth));
+  byUser = std::move(ordered);
+  return {};
+}
+
 Status RatingRows::MakeByItem(WorkerPool& pool) {
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(pool, byUser, lists, [](const Rating& rating, std::vector<Rating>& list) {
@@ -129,6 +157,7 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
     CopyKeys(pairs.rows->All(), users);
     CopyKeys(pairs.columns->All(), items);
     rows.byUser = std::move(pairs.matrix);
+    RETURN_IF_FAILED(rows.OrderRepeated(ccx.Workers()));
     RETURN_IF_FAILED(rows.MakeByItem(ccx.Workers()));
     return Describe(ccx.Workers());
   });
@@ -145,6 +174,7 @@ Status Ratings::Join(WorkerPool& pool, const Ratings& first, const Ratings& seco
     RETURN_IF_FAILED(Collect(pool, *each, users, items, lists));
   }
   RETURN_IF_FAILED(rows.byUser.Make(pool, lists, users.Size(), items.Size(), kKeepBoth));
+  RETURN_IF_FAILED(rows.OrderRepeated(pool));
   RETURN_IF_FAILED(rows.MakeByItem(pool));
   return Describe(pool);
 }

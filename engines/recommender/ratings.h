@@ -31,11 +31,13 @@ inline std::pair<std::uint32_t, std::uint32_t> CellOf(const Rating& rating) {
 }
 
 // A missing rating says only that its user knows the item. Who has rated an item more than once has as many
-// entries there.
+// entries there, the best one first.
 struct RatingRows {
   SparseMatrix<double> byUser, byItem;
   SparseMatrix<double> heldOut;  // by user: what is kept back to judge methods by
 
+  // Rows may come in any order, and from any process.
+  Status OrderRepeated(WorkerPool& pool);
   Status MakeByItem(WorkerPool& pool);
   // The others. `some` are in the order of users and items; all ratings of such a pair are left out.
   Status Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const;

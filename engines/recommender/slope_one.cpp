@@ -1,4 +1,8 @@
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <optional>
 
 #include "engines/recommender/item_pairs.h"
 #include "host/api/clones.h"
@@ -11,7 +15,7 @@ struct Difference {
   Difference Turned() const { return {-sum, count}; }
   friend bool operator==(const Difference&, const Difference&) = default;
 
-  float sum = 0;  // of an item's ratings, less those of another one
+  float sum = 0;  // of an item's ratings, less those of another one, in their units
   std::int32_t count = 0;
 };
 
@@ -32,6 +36,29 @@ ZOLT_CLONES void AddUp(const Differences* all, const Voice* voices, std::size_t 
   for (std::size_t lane = 0; lane < kLanes; ++lane) told[lane] = counts[lane] > 0 ? means[lane] : 0;
 }
 
+// How many units of the ratings 1 has, such as tenths. In these all sums are exact, so that what is as good
+// looks as good.
+struct Units {
+  static constexpr double kTens[] = {1, 10, 100, 1000};
+  std::array<bool, std::size(kTens)> areWhole{true, true, true, true};
+
+  void Add(std::uint32_t, const SparseRow<double>& row) {
+    for (const double rating : row.values) {
+      for (std::size_t i = 0; i < areWhole.size(); ++i) {
+        const double units = rating * kTens[i];
+        areWhole[i] &= std::isnan(rating) || std::abs(units - std::rint(units)) <= 1e-12 * std::abs(units);
+      }
+    }
+  }
+  void Merge(const Units& other) {
+    std::ranges::transform(areWhole, other.areWhole, areWhole.begin(), std::logical_and());
+  }
+  std::optional<double> Of1() const {
+    const auto* const whole = std::ranges::find(areWhole, true);
+    return whole == areWhole.end() ? std::nullopt : std::optional(kTens[whole - areWhole.begin()]);
+  }
+};
+
 class SlopeOne final : public RecommenderMethod {
  public:
   explicit SlopeOne(SharedRatings all) : RecommenderMethod(std::move(all)) {}
@@ -45,19 +72,26 @@ class SlopeOne final : public RecommenderMethod {
       sums.sum += rating - later;
       ++sums.count;
     };
-    return differences.Build<Sums>(pool, known, add, [](std::size_t, std::size_t, const Sums& sums) {
-      return Difference{static_cast<float>(sums.sum), sums.count};
+    Units found;
+    RETURN_IF_FAILED(ratings->rows.byUser.Run(pool, found));
+    units = found.Of1();
+    return differences.Build<Sums>(pool, known, add, [&](std::size_t, std::size_t, const Sums& sums) {
+      return Difference{static_cast<float>(InUnits(sums.sum)), sums.count};
     });
   }
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
-    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return Predict(user, item); });
+    std::vector<double> values(user.values.size());
+    std::ranges::transform(user.values, values.begin(), [&](double value) { return InUnits(value); });
+    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
+      return Predict(user, values, item) / units.value_or(1);
+    });
   }
 
   bool HasGlance() const override { return true; }
   Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const override {
-    return GlanceAtPairs(pool, *ratings, users, Listener{differences}, seen);
+    return GlanceAtPairs(pool, *ratings, users, Listener{differences, units.value_or(1)}, seen);
   }
 
   Status LearnAnew(WorkerPool& pool, SharedRatings others, const RatingRows& known,
@@ -73,6 +107,7 @@ class SlopeOne final : public RecommenderMethod {
  private:
   struct Listener {
     const ItemPairs<Difference>& differences;
+    const double units;
     std::vector<Differences> rows{};
     std::vector<std::size_t> ahead{};
 
@@ -82,7 +117,7 @@ class SlopeOne final : public RecommenderMethod {
       differences.Visit(first, others, ahead, [&](std::size_t i, const auto& row) {
         for (std::size_t lane = 0; lane < kLanes; ++lane) {
           rows[i].counts[lane] = static_cast<float>(row[lane].count);
-          rows[i].sums[lane] = row[lane].sum;
+          rows[i].sums[lane] = static_cast<float>(row[lane].sum / units);
         }
       });
     }
@@ -91,20 +126,23 @@ class SlopeOne final : public RecommenderMethod {
     }
   };
 
+  double InUnits(double value) const { return units ? std::rint(value * *units) : value; }
+
   // 0 for an item that nobody has rated together with one of the user's.
-  double Predict(const Profile& user, std::uint32_t item) const {
+  double Predict(const Profile& user, std::span<const double> values, std::uint32_t item) const {
     double sum = 0, count = 0;
     for (std::size_t i = 0; i < user.items.size(); ++i) {
       const std::uint32_t rated = user.items[i];
       if (rated == item) continue;
       const Difference its = differences(item, rated);
-      sum += its.count * user.values[i] + its.sum;
+      sum += its.count * values[i] + its.sum;
       count += its.count;
     }
     return count > 0 ? sum / count : 0;
   }
 
   ItemPairs<Difference> differences;
+  std::optional<double> units;
 };
 
 }  // namespace

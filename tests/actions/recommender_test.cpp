@@ -82,6 +82,34 @@ TEST_P(RecommenderTest, NeverTellsWhereASearchBegan) {
   EXPECT_THAT(ofMeans.Columns()[4].Numbers(), ElementsAre(3, 3, 3));
 }
 
+// Whatever the order of the rows, and whichever process has them.
+TEST_P(RecommenderTest, TakesTheBestOfSeveralRatings) {
+  RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
+  nearest.simMeasure = 1;
+  nearest.neighbourhoodMode = 1;  // 0 neighbours: the nearest one
+  std::vector<std::string> found;
+  for (const char* const ratings :
+       {"a:i5i1j3 b:i4j2k5 c:i2j4k1 d:i5j1k4", "a:i1j3 b:i4j2k5 c:i2j4k1 d:i5j1k4 a:i5"}) {
+    Learn(ratings);
+    found.push_back(Best(nearest, "a").at(0));
+    DropRecommender(address, "R");
+    AskDrop(address, "T");
+  }
+  EXPECT_EQ(found[0], found[1]);
+}
+
+// Tenths have no exact sums.
+TEST_P(RecommenderTest, KnowsWhatIsAsGood) {
+  AddTable("T", {{U"user", {}, {"a", "a", "b", "b", "c", "c", "d", "d", "e", "e"}},
+                 {U"item", {}, {"i", "j", "i", "k", "j", "k", "i", "l", "j", "l"}},
+                 {U"rate", {1, 1, 1, 1.1, 1, 1.2, 1, 1.3, 1, 1}}});
+  MakeRecommender(address, "R", {});
+  Teach("T");
+  const QJTable found =
+      AskRecommendations(address, "R", UsualRecommendParms(MethodKind::SlopeOne), {.users = {"a"}});
+  EXPECT_THAT(found.Columns()[4].Numbers(), ElementsAre(1.15, 1.15));
+}
+
 TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
   std::vector<std::string> names, users, items;
   std::vector<double> rates;
