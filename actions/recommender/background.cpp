@@ -74,7 +74,8 @@ Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Shared
 // The usual values are those of the recommender, and some that would mean others are refused.
 Status Settle(const RecommenderRules& wanted, const RatingColumns& names, ArmQuestion& question) {
   constexpr std::uint32_t kKnown = ArmQuestion::kShares | ArmQuestion::kItemsetTable |
-                                   ArmQuestion::kRuleTable | ArmQuestion::kSkipMissing | ArmQuestion::kRules;
+                                   ArmQuestion::kRuleTable | ArmQuestion::kSkipMissing | ArmQuestion::kRules |
+                                   ArmQuestion::kFittingSupport;
   question.clientLevel = 4;
   question.flags = wanted.flags & kKnown;
   const bool areShares = question.Has(question.kShares);

@@ -1,8 +1,10 @@
-// Rules in a million baskets of a shop with ten thousand goods, which other programs can make, too.
+// Rules in a million baskets of a shop with ten thousand goods, which other programs can make, too; and what
+// takes long if it is done without care.
 #include <benchmark/benchmark.h>
 
 #include "bench/made_rows.h"
 #include "bench/own_server.h"
+#include "client/recommender.h"
 #include "client/rules.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
@@ -48,6 +50,74 @@ void rules_of_a_shop(benchmark::State& state) {
                  std::string(summary.Columns()[1].TextAt(4)) + " rules");
 }
 BENCHMARK(rules_of_a_shop)->Arg(2)->Arg(4)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void Upload(const ServerAddress& server, const std::vector<Text>& columns, const std::vector<double>& rows) {
+  RowLayout layout;
+  for (const Text& column : columns) layout.AddNumVar(column);
+  const auto length = static_cast<std::int32_t>(columns.size() * sizeof(double));
+  TableUpload upload(server, "T", *layout.Columns(), {.recordLength = length});
+  upload.Send(std::as_bytes(std::span(rows)));
+  upload.Finish();
+}
+
+// A thousand customers, each of whom comes a hundred times.
+void sequences_of_customers(benchmark::State& state) {
+  const OwnServer server;
+  std::vector<double> rows;
+  for (std::uint64_t row = 0; row < 100'000; ++row) {
+    rows.insert(rows.end(), {static_cast<double>(row / 100), static_cast<double>(Skewed(row, 1, 3, 8)),
+                             static_cast<double>(row % 100)});
+  }
+  Upload(server.address, {U"customer", U"item", U"day"}, rows);
+  BasketQuestion question{U"customer", U"item", U"day"};
+  question.parameters.sequMinNumItems = 2;
+  question.parameters.sequMaxNumItems = 4;
+  question.parameters.minSupport = question.parameters.sequMinSupport = 200;
+  question.parameters.flags = ARMParms::kSequences;
+  QJTable summary(U"");
+  for (auto _ : state) summary = AskRules(server.address, {"T"}, question).summary;
+}
+BENCHMARK(sequences_of_customers)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// Most of 10,000 baskets have most of 60 items.
+void rules_of_full_baskets(benchmark::State& state) {
+  const OwnServer server;
+  std::vector<double> rows;
+  for (std::uint64_t row = 0; row < 600'000; ++row) {
+    if (Fraction(row, 0) < 0.9) {
+      rows.insert(rows.end(), {static_cast<double>(row / 60), static_cast<double>(row % 60)});
+    }
+  }
+  Upload(server.address, {U"basket", U"item"}, rows);
+  BasketQuestion question{U"basket", U"item"};
+  question.parameters.minNumItems = 2;
+  question.parameters.maxNumItems = 4;
+  question.parameters.minSupport = 100;
+  question.parameters.ruleMaxNumRHS = 2;
+  question.parameters.flags = ARMParms::kRules | ARMParms::kShortestRules;
+  for (auto _ : state) benchmark::DoNotOptimize(AskRules(server.address, {"T"}, question));
+}
+BENCHMARK(rules_of_full_baskets)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// 600 people who have rated 150 of 1,000 films each.
+void rules_of_a_recommender(benchmark::State& state) {
+  const OwnServer server;
+  std::vector<double> rows;
+  for (std::uint64_t row = 0; row < 90'000; ++row) {
+    rows.insert(rows.end(),
+                {static_cast<double>(row / 150), static_cast<double>(Skewed(row, 1, 5, 10) % 1000),
+                 static_cast<double>(1 + Pick(row, 2, 5))});
+  }
+  Upload(server.address, {U"user", U"item", U"rating"}, rows);
+  MakeRecommender(server.address, "R", {U"user", U"item", U"rating"});
+  TeachRecommender(server.address, "R", TaughtBy::Ratings, {"T"});
+  MethodParts parts;
+  parts.rules.maxItems = 3;
+  parts.rules.minConfidence = 0.1;
+  parts.rules.flags = ARMParms::kFittingSupport;
+  for (auto _ : state) BuildMethod(server.address, "R", UsualRecommendParms(MethodKind::Arm), {}, parts);
+}
+BENCHMARK(rules_of_a_recommender)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace zolt

@@ -158,7 +158,8 @@ Status ListPieces(RequestContext& ccx, const RowLayout* layout, Pieces whose, st
 
 Status FoundItemsets::Find(RequestContext& ccx) {
   const double unit = question.Has(question.kShares) ? baskets.mostRows : 1;
-  least = question.minSupport * unit;
+  least = question.Has(question.kFittingSupport) ? ChooseLeastCount(baskets, question.maxNumItems)
+                                                 : question.minSupport * unit;
   below = question.maxSupport * unit;
   const bool needsSets = question.sequItemsetFilter != 2 || question.Has(question.kRules);
   const std::int32_t most = needsSets ? question.maxNumItems : 1;

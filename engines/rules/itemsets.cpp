@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cmath>
+#include <functional>
 
 #include "engines/rules/shared_search.h"
+#include "host/api/clones.h"
 
 namespace zolt {
 namespace {
@@ -246,6 +249,94 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
   });
 }
 
+// For baskets that have many of the frequent items: a bit for each basket tells at once which ones have two
+// sets.
+class BasketBits {
+ public:
+  using Word = std::uint64_t;
+
+  static bool AreWorthIt(const FrequentBaskets<NoValue>& baskets) {
+    constexpr double kLeastShare = 1 / 16.0;  // of the items; then they take no more memory than the baskets
+    const double all = static_cast<double>(baskets.matrix.Rows()) * static_cast<double>(baskets.items.size());
+    return static_cast<double>(baskets.matrix.Entries()) >= kLeastShare * all && all > 0;
+  }
+
+  explicit BasketBits(const FrequentBaskets<NoValue>& baskets)
+      : words((baskets.matrix.Rows() + kBits - 1) / kBits), bits(words * baskets.items.size()) {
+    for (std::uint32_t item = 0; item < baskets.items.size(); ++item) {
+      for (const std::uint32_t basket : baskets.byItem[item].columns) {
+        bits[item * words + basket / kBits] |= Word{1} << basket % kBits;
+      }
+    }
+  }
+  const Word* Of(std::size_t item) const { return &bits[item * words]; }
+
+  const std::size_t words;
+
+ private:
+  static constexpr std::size_t kBits = 64;
+  std::vector<Word> bits;
+};
+
+ZOLT_CLONES std::uint32_t CountBoth(const BasketBits::Word* a, const BasketBits::Word* b, std::size_t words) {
+  std::uint64_t count = 0;
+  for (std::size_t i = 0; i < words; ++i) count += static_cast<std::uint64_t>(std::popcount(a[i] & b[i]));
+  return static_cast<std::uint32_t>(count);
+}
+
+// Does what Search does, by these bits. Serves one worker.
+class BitSearch {
+ public:
+  BitSearch(const BasketBits& itsBits, std::span<const std::uint32_t> itsItems, std::uint32_t itsLeast,
+            std::uint32_t itsMost)
+      : baskets(itsBits), items(itsItems), least(itsLeast), mostItems(itsMost) {}
+
+  void Run(std::uint32_t first, std::uint32_t count, Findings& findings) {
+    found = &findings;
+    std::vector<Next> later;
+    for (auto item = first + 1; item < items.size(); ++item) later.push_back({item, 0});
+    Report(1, {first, count});
+    const BasketBits::Word* const its = baskets.Of(first);
+    if (mostItems > 1) Extend(1, {its, its + baskets.words}, later);
+  }
+
+ private:
+  struct Next {
+    std::uint32_t item, count;  // of the baskets that have it, too
+  };
+
+  void Report(std::uint32_t size, const Next& next) {
+    AskForRoom(found->sets, found->sets.size() + 1);
+    found->sets.push_back({size, items[next.item], next.count});
+  }
+
+  // What is rare with a set is rare with all that begin with it.
+  void Extend(std::uint32_t size, const std::vector<BasketBits::Word>& having,
+              const std::vector<Next>& some) {
+    effort.Spend(1 + some.size() * having.size() / 8);
+    std::vector<Next> later;
+    for (const Next& next : some) {
+      const std::uint32_t count = CountBoth(having.data(), baskets.Of(next.item), having.size());
+      if (count >= least) later.push_back({next.item, count});
+    }
+    std::vector<BasketBits::Word> both(having.size());
+    while (!later.empty()) {
+      const Next next = later.front();
+      later.erase(later.begin());
+      Report(size + 1, next);
+      if (size + 1 == mostItems || later.empty()) continue;
+      std::transform(having.begin(), having.end(), baskets.Of(next.item), both.begin(), std::bit_and());
+      Extend(size + 1, both, later);
+    }
+  }
+
+  const BasketBits& baskets;
+  const std::span<const std::uint32_t> items;
+  const std::uint32_t least, mostItems;
+  Findings* found = nullptr;
+  Effort effort;
+};
+
 // The sets that begin with the items of this process: each has one after the other.
 template <typename Value>
 Status FindMine(Communicator& grid, WorkerPool& pool, const FrequentBaskets<Value>& frequent,
@@ -255,6 +346,19 @@ Status FindMine(Communicator& grid, WorkerPool& pool, const FrequentBaskets<Valu
   const auto first = static_cast<std::size_t>(grid.Rank());
   found.resize(frequent.items.size());
   std::atomic<std::size_t> next = first;
+  if constexpr (std::is_empty_v<Value>) {
+    if (BasketBits::AreWorthIt(frequent)) {
+      const BasketBits bits(frequent);
+      return pool.Run([&](Worker& worker) -> Status {
+        BitSearch search(bits, frequent.items, least, most);
+        for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !worker.MustStop();) {
+          const auto item = static_cast<std::uint32_t>(i);
+          search.Run(item, static_cast<std::uint32_t>(frequent.byItem[item].columns.size()), found[i]);
+        }
+        return {};
+      });
+    }
+  }
   PerWorker<Search<Value>> searches(pool);
   return pool.Run([&](Worker& worker) -> Status {
     Search<Value>& search = searches.Of(worker, frequent, columns, least, most);
@@ -328,6 +432,36 @@ bool Itemsets::Extend(Itemset& set, std::uint32_t item) const {
 bool Itemsets::Find(std::span<const std::uint32_t> items, Itemset& set) const {
   set = {};
   return std::ranges::all_of(items, [&](std::uint32_t item) { return Extend(set, item); });
+}
+
+// By the number of sets that would have so many baskets if nobody bought anything because of something else.
+// Items of like frequency, by steps of a quarter of a power of 2, are one there.
+double ChooseLeastCount(const Baskets& baskets, std::int32_t mostItems) {
+  constexpr double kStep = 4, kMostSets = 200'000, kFewest = 10, kLeastShare = 0.001;
+  constexpr std::size_t kLargestSize = 4, kSteps = 128;  // with more items sets are rarer
+  std::vector<double> ofSize(kSteps), single(kSteps);    // sets, by how much rarer than all baskets they are
+  for (const double count : baskets.countsWith) {
+    if (!(count > 0)) continue;
+    const auto rarer = static_cast<std::size_t>(kStep * std::log2(std::max(baskets.count / count, 1.0)));
+    ++single[std::min(rarer, kSteps - 1)];
+  }
+  std::vector<double> all = ofSize = single;
+  const auto largest = std::min(static_cast<std::size_t>(std::max(mostItems, 1)), kLargestSize);
+  for (std::size_t size = 2; size <= largest; ++size) {
+    std::vector<double> larger(kSteps);
+    for (std::size_t i = 0; i < kSteps; ++i) {
+      for (std::size_t k = 0; i + k < kSteps; ++k) {
+        larger[i + k] += ofSize[i] * single[k] / static_cast<double>(size);
+      }
+    }
+    ofSize = std::move(larger);
+    std::ranges::transform(all, ofSize, all.begin(), std::plus());
+  }
+  std::size_t rarest = 0;
+  for (double sets = all[0]; rarest + 1 < kSteps && sets + all[rarest + 1] <= kMostSets;)
+    sets += all[++rarest];
+  const double byChance = baskets.count / std::exp2(static_cast<double>(rarest + 1) / kStep);
+  return std::max({byChance, kLeastShare * baskets.count, std::min(kFewest, baskets.count / 10), 1.0});
 }
 
 Status FindItemsets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const ItemsetWish& wish,

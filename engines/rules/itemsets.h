@@ -56,6 +56,9 @@ class Itemsets {
   std::vector<Level> levels;  // by size
 };
 
+// How many baskets a set must have, so that those that only chance makes are no more than can be looked at.
+double ChooseLeastCount(const Baskets& baskets, std::int32_t mostItems);
+
 // Collective.
 Status FindItemsets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const ItemsetWish& wish,
                     Itemsets& found);

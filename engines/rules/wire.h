@@ -28,8 +28,9 @@ struct ARMParms {
     kScoreSequences = 0x800,
     kWithoutGaps = 0x1000,  // nothing happens between the items of a sequence
     kWholeSequences = 0x2000,
-    kPaddedNumbers = 0x8000,   // in the names of columns
-    kShortestRules = 0x10000,  // without those that a shorter one tells as surely
+    kPaddedNumbers = 0x8000,    // in the names of columns
+    kFittingSupport = 0x20000,  // chosen by the baskets
+    kShortestRules = 0x10000,   // without those that a shorter one tells as surely
   };
 
   QJChar itemName[36];

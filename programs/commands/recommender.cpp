@@ -8,6 +8,7 @@
 #include <ranges>
 
 #include "client/tables.h"
+#include "engines/rules/wire.h"
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "programs/commands/command.h"
@@ -45,7 +46,7 @@ struct RecommenderOptions {
   std::string name, table, where, user = "user", item = "item", rating = "rating", person, users, kept;
   TaughtBy content = TaughtBy::Ratings;
   MethodKind method = MethodKind::Avg;
-  double holdOut = 0, penalty = 0.05;
+  double holdOut = 0, penalty = 0.05, support = 0;
   int factors = 10, neighbours = 10, most = 10, clusters = 10;
   bool ofUsers = false;
 
@@ -72,9 +73,10 @@ struct RecommenderOptions {
     parts.clusters.parameters.maxIterations = 100;
     parts.clusters.parameters.seed = 1;
     parts.rules.maxItems = 3;
-    parts.rules.minSupport = 0.001;
     parts.rules.minConfidence = 0.1;
-    parts.rules.flags = 1;  // a share
+    if (support == 0) parts.rules.flags = ARMParms::kFittingSupport;
+    if (support > 0) parts.rules.minSupport = support;
+    if (support > 0 && support < 1) parts.rules.flags = ARMParms::kShares;
     return parts;
   }
 };
@@ -170,6 +172,11 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   build.add_option("--penalty", options->penalty, "On large factors of svd")->capture_default_str();
   build.add_option("--neighbours", options->neighbours, "Similar items that count for knn")
       ->capture_default_str();
+  build
+      .add_option("--support", options->support,
+                  "Fewest users who know all items of a rule; below 1 a share of those who know the most "
+                  "frequent item. By default the ratings decide")
+      ->check(CLI::NonNegativeNumber.description(""));
   build.add_option("--hold-out", options->holdOut,
                    "Share of the users of whom a rating is kept back, to tell how good the method is");
   build.add_option("--clusters", options->clusters, "How many, of items that are alike")

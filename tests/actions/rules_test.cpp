@@ -5,6 +5,7 @@
 
 #include "client/rows.h"
 #include "client/rules.h"
+#include "client/tables.h"
 #include "engines/rules/baskets.h"
 #include "runtime/text/strings.h"
 #include "tests/service_fixture.h"
@@ -299,6 +300,34 @@ TEST_P(RulesTest, CountsAndWeighsAsAPlainLoopDoes) {
     EXPECT_THAT(Lines(found, {U"item1", U"item2", U"item3", U"item4", U"_Count_", U"_Score_"}),
                 UnorderedElementsAreArray(expected));
   }
+}
+
+// Each family of baskets has three items of its own: with many families baskets have few of all items.
+TEST_P(RulesTest, FindsAllSetsHoweverFullBasketsAre) {
+  for (const int families : {2, 40}) {
+    TestColumn basket{U"basket", {}}, item{U"item", {}};
+    for (int i = 0; i < 5 * families; ++i) {
+      for (int k = 0; k < 3; ++k) {
+        basket.values.push_back(i);
+        item.values.push_back(i % families * 3 + k);
+      }
+    }
+    AddTable("T", {basket, item});
+    const std::string found = AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable, 3, 5)).kept.at(0);
+    EXPECT_EQ(AskNumRows(address, {found}), 7 * families);
+    EXPECT_EQ(AskNumRows(address, {found, U"_Count_ = 5"}), 7 * families);
+    AskDrop(address, "T");
+  }
+}
+
+TEST_P(RulesTest, LeavesOutWhatMayBeChance) {
+  std::vector<std::string> baskets(100, "e");
+  for (std::size_t i = 0; i < 15; ++i) baskets[i] = i < 12 ? "ab" : "cd";
+  AddBaskets("T", baskets);
+  const std::string found =
+      AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable | ARMParms::kFittingSupport, 2, 1)).kept.at(0);
+  EXPECT_THAT(Lines(found, {U"item1", U"item2", U"_Count_"}),
+              UnorderedElementsAre("a  12", "b  12", "e  85", "b a 12"));
 }
 
 TEST_P(RulesTest, FindsWhatWeighsNothingInAll) {
