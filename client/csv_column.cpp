@@ -60,6 +60,7 @@ void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
   hasTexts = found.hasTexts || found.hasDates || hasOthers;
   isNumeric = found.hasNumbers && !hasTexts && !found.hasCodes;
   width = found.width;
+  hasPairs = found.hasPairs;
   hasLongNumbers = found.hasLongNumbers;
   hasDates = found.AreDates();
   dateOrders = found.dateOrders;

@@ -25,11 +25,13 @@ struct CsvFinding {
   bool hasMissingWord = false;
   bool hasLongNumbers = false;  // whole ones
   std::size_t width = 1;
+  bool hasPairs = false;  // other texts than NA that are as short, such as codes of countries
   std::uint64_t textPlace = ~std::uint64_t{0};  // of the first text, in the file
   std::uint32_t numbers = 0, texts = 0;         // in the first piece of it
 
   void Add(const CsvField& field) {
     width = std::max(width, field.Length());
+    hasPairs |= field.text.size() == 2 && field.text != "NA";
     if (hasTexts || field.text.empty()) return;
     const auto number = ReadShortNumber(field.text.substr(field.text.starts_with('-')));
     if (!number) return AddUnusual(field);
@@ -52,6 +54,7 @@ struct CsvFinding {
     hasMissingWord |= other.hasMissingWord;
     hasLongNumbers |= other.hasLongNumbers;
     width = std::max(width, other.width);
+    hasPairs |= other.hasPairs;
     textPlace = std::min(textPlace, other.textPlace);
     numbers += other.numbers;
     texts += other.texts;
@@ -89,12 +92,13 @@ struct CsvColumn {
   std::uint8_t timeDecimals = 0;    // of their seconds
   bool hasTexts = false;            // some field can't be read as a number
   std::size_t width = 1;            // bytes of the longest text
-  bool hasLongNumbers = false;      // with more digits than the usual format has
-  bool hasDates = false;            // all fields are, in one of these orders
-  std::uint8_t dateOrders = 0;      // those in which all fields are dates
-  bool hasZones = false;            // that some of them name
-  bool isVerbatim = false;          // NA is a text, too
-  std::string oddText{};            // the first of a few among numbers, and where it stands
+  bool hasPairs = false;
+  bool hasLongNumbers = false;           // with more digits than the usual format has
+  bool hasDates = false;                 // all fields are, in one of these orders
+  std::uint8_t dateOrders = 0;           // those in which all fields are dates
+  bool hasZones = false;                 // that some of them name
+  bool isVerbatim = false;               // NA is a text, too
+  std::string oddText{};                 // the first of a few among numbers, and where it stands
   const Transcoder* encoding = nullptr;  // of the table's texts, where that isn't UTF-8
 
   void Learn(const CsvFinding& found, char decimalMark);
@@ -103,7 +107,7 @@ struct CsvColumn {
   void ReadAs(bool asNumbers, std::size_t itsWidth, DateKind itsDates = DateKind::None);
   void ReadAsWritten();
   // Among other codes, such as those of countries, NA is one.
-  bool HasMissingWord() const { return !isVerbatim && width > kLongestCode; }
+  bool HasMissingWord() const { return !isVerbatim && !(hasPairs && width <= kLongestCode); }
   // Whether all fields are dates that don't tell which of days and months come first.
   bool HasUnclearDates() const { return hasDates && !isVerbatim && dates == DateKind::None; }
   // Fields that are no dates can't be read then. The order is needed where the fields don't tell it.

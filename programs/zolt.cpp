@@ -45,6 +45,9 @@ int main(int argc, char** argv) {
   addForm("--csv", Form::Csv, "Write tables as lines for other programs")
       ->excludes(
           addForm("--arrow", Form::Arrow, "Write tables as Apache Arrow streams, one after the other"));
+  app.add_option("--table", zolt::NamedTables::wanted,
+                 "Which table to write where an answer has several; the first one by default")
+      ->type_name("NAME");
   app.fallthrough();  // these options may stand behind the command, too
   zolt::Command::AddAll(app, server);
   app.failure_message(
@@ -57,6 +60,9 @@ int main(int argc, char** argv) {
   });
   try {
     app.parse(argc, argv);
+    if (const std::string missing = zolt::NamedTables::Missing(); !missing.empty()) {
+      throw zolt::WrittenWrongly(missing);
+    }
     return IsOutputWhole() ? 0 : 1;
   } catch (const CLI::ParseError& error) {
     if (app.exit(error) != 0) return 2;  // else it was a call for help

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdio>
 
 #include "client/models.h"
@@ -6,6 +7,7 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/model_words.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
@@ -47,17 +49,53 @@ void CheckChances(const ServerAddress& server, const std::string& table, const T
   }
 }
 
+const QJTabColumn* Find(const QJTable& table, TextView name) {
+  const auto found = std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
+  return found == table.Columns().end() ? nullptr : &*found;
+}
+
+bool HasCutOffs(const QJTable& table) { return Find(table, U"CutOff") != nullptr; }
+
+std::string Percent(double share) {
+  char text[16];
+  std::snprintf(text, sizeof text, "%.1f%%", 100 * share);
+  return text;
+}
+
+// What people ask of a chance: from where on it is a yes.
+void PrintCutOffs(const QJTable& table) {
+  const auto value = [&](TextView name, std::size_t row) { return Find(table, name)->Numbers()[row]; };
+  const auto gain = [&](std::size_t row) { return value(U"Sensitivity", row) - value(U"FPR", row); };
+  TextTable lines({{"Prediction"},
+                   {"Cut-off", kNumbers},
+                   {"Found", kNumbers},
+                   {"False alarms", kNumbers},
+                   {"Right", kNumbers},
+                   {""}});
+  const QJTabColumn& prediction = *Find(table, U"Column");
+  for (std::size_t row = 0; row < table.Rows(); ++row) {
+    bool isBest = true;
+    for (std::size_t other = 0; other < table.Rows(); ++other) {
+      if (prediction.TextAt(other) != prediction.TextAt(row)) continue;
+      isBest &= gain(row) > gain(other) || (gain(row) == gain(other) && row <= other);
+    }
+    lines.AddRow({std::string(prediction.TextAt(row)), NumberText(value(U"CutOff", row)),
+                  Percent(value(U"Sensitivity", row)), Percent(value(U"FPR", row)),
+                  Percent(value(U"ACC", row)), isBest ? "best" : ""});
+  }
+  lines.Print();
+}
+
 void AddAssess(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
-    std::string target;
-    std::vector<std::string> predictions, events, by;
+    std::vector<std::string> model, events, by;
     int bins = 10;
     double step = 0.1;
   };
   const auto question = std::make_shared<Question>();
   AddRows(command, *question);
-  command.add_option("target", question->target)->required();
-  AddList(command, "predictions", question->predictions, "Columns that predict it")->required();
+  command.add_option("model", question->model, "region = chance_of_West: columns that predict it")
+      ->required();
   AddList(command, "--event", question->events,
           "Value of the target that is predicted; without, a number is");
   AddBy(command, question->by);
@@ -68,25 +106,36 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
       ->check(CLI::Range(0.001, 0.5).description(""))
       ->capture_default_str();
   command.callback([&server, question] {
+    const ModelWords model = ReadModel(question->model);
+    const Text& target = model.target;
+    const std::vector<Text> predictions = model.Inputs("assess");
+    if (predictions.empty()) {
+      throw WrittenWrongly("By which column is " + Encode(target) + " predicted? Write: assess " +
+                           question->table + ' ' + Encode(target) + " = " + Encode(target) + "_predicted");
+    }
     if (!question->events.empty()) {
-      CheckChances(server, question->table, Decode(question->target), Decode(question->predictions),
-                   Decode(question->events));
+      CheckChances(server, question->table, target, predictions, Decode(question->events));
     }
     const std::vector<QJTable> tables = AskAssessment(server, question->Selected(question->by),
-                                                      {.predictions = Decode(question->predictions),
-                                                       .target = Decode(question->target),
+                                                      {.predictions = predictions,
+                                                       .target = target,
                                                        .events = question->events,
                                                        .bins = question->bins,
                                                        .cutStep = question->step});
-    const Text target = Decode(question->target);
     const DateColumns dates(server, question->table);
     const auto show = [&](const QJTabColumn& column, double value) {
       const bool isNumber = column.Name() == U"Depth" || column.Name() == U"NObs" || column.Name() == U"RMSE";
       return isNumber || !dates.Has(target) ? std::nullopt : std::optional(dates.Show(target, value));
     };
+    const auto cutOffs = std::ranges::find_if(tables, HasCutOffs);
+    if (cutOffs != tables.end() && NamedTables::Begin("cutoffs")) {
+      TextTable::IsForPeople() ? PrintCutOffs(*cutOffs) : Print(*cutOffs, 1);
+    }
     for (const QJTable& table : tables) {
-      if (&table != tables.data()) PrintGap();
-      Print(table, 1, show);
+      if (HasCutOffs(table)) continue;
+      const bool isShown =
+          cutOffs == tables.end() || !TextTable::IsForPeople() || NamedTables::wanted == "bins";
+      if (isShown && NamedTables::Begin("bins")) Print(table, 1, show);
     }
   });
 }

@@ -89,7 +89,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->check(CLI::Range(2, 10'000).description(""))
       ->capture_default_str();
   CLI::Option* const density = command.add_option(
-      "--density", options->radius, "Clusters of any form: rows with enough others within this distance");
+      "--within", options->radius, "Clusters of any form: rows with enough others within this distance");
   density->check(CLI::PositiveNumber.description(""))->excludes("--clusters");
   command.add_option("--neighbours", options->neighbours, "How many others are enough")
       ->check(CLI::Range(1, 1'000'000).description(""))

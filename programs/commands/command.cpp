@@ -101,6 +101,16 @@ void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<
   }
 }
 
+std::string OthersThan(const Text& name, const std::vector<ColumnInfo>& columns, std::size_t count) {
+  const ColumnInfo* const found = FindColumn(columns, name);
+  const std::size_t place = found ? static_cast<std::size_t>(found - columns.data()) : columns.size();
+  std::string others;
+  for (std::size_t i = 1; i <= std::min(count, columns.size() - 1); ++i) {
+    others += ' ' + Encode(FieldText(columns[(place + i) % columns.size()].record.name));
+  }
+  return others;
+}
+
 void AddRows(CLI::App& command, TableRows& rows) {
   command.add_option("table", rows.table)->required();
   AddWhere(command, rows.where);

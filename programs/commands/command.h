@@ -10,6 +10,7 @@
 #include "client/connection.h"
 #include "client/load.h"
 #include "client/selection.h"
+#include "client/statistics.h"
 #include "host/api/cipher.h"
 #include "programs/commands/words.h"
 
@@ -77,6 +78,8 @@ struct TableRows {
                         const char* command) const;
 };
 void AddRows(CLI::App& command, TableRows& rows);
+// Columns for a line that people can copy: those behind another one.
+std::string OthersThan(const Text& name, const std::vector<ColumnInfo>& columns, std::size_t count);
 void AddWhere(CLI::App& command, std::string& where);
 
 // The option that names a file whose first line is a password: command lines can be seen by everybody.

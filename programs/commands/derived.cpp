@@ -31,6 +31,8 @@ StarDimension ReadDimension(const std::string& text) {
   const std::size_t colon = text.find(':'), equals = text.find('=');
   if (colon == text.npos) throw CLI::ValidationError("--with", "\"" + text + "\" names no key.");
   StarDimension dimension{.table = text.substr(0, colon), .factKey = {}};
+  constexpr std::size_t kLongest = 16;  // that the server takes
+  if (dimension.table.size() <= kLongest) dimension.prefix = dimension.table;
   dimension.factKey = Decode(text.substr(colon + 1, equals - colon - 1));
   if (equals != text.npos) dimension.key = Decode(text.substr(equals + 1));
   return dimension;
@@ -85,11 +87,9 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<Question>();
   AddNewTable(command, *question);
   command
-      .add_option(
-          "--with", question->dimensions,
-          "Another table and the column whose values choose its row, such as products:item, or "
-          "products:item=id where it has another name there. Its columns come as Dim1_price, those of "
-          "a second --with as Dim2_price")
+      .add_option("--with", question->dimensions,
+                  "Another table and the column whose values choose its row, such as products:item, or "
+                  "products:item=id where it has another name there. Its columns come as products_price")
       ->required();
   command.add_flag("--view", question->asView, "Put the rows together when they are read: saves memory");
   command.callback([&server, question] {

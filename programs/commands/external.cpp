@@ -25,7 +25,7 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
   command.add_option("--options", question->options, "A text for the module")->type_name("TEXT");
   command.add_flag("--beside", question->isBeside,
                    "Run it in a process of its own, which the server survives");
-  command.add_option("--limit", question->limit, "Seconds after which it is given up")->check(AtLeast(1));
+  command.add_option("--seconds", question->limit, "Seconds after which it is given up")->check(AtLeast(1));
   AddInto(command, question->kept);
   question->output.AddTo(command);
   command.callback([&server, question] {

@@ -16,8 +16,8 @@ namespace {
 
 // Commands of other programs.
 constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
-    {"select", "rows"}, {"show", "rows"}, {"fetch", "rows"},         {"describe", "summary"},
-    {"groups", "top"},  {"lm", "fit"},    {"delete", "delete-rows"},
+    {"select", "rows"}, {"show", "rows"}, {"fetch", "rows"},     {"describe", "summary"},
+    {"groups", "top"},  {"lm", "fit"},    {"regression", "fit"}, {"delete", "delete-rows"},
 };
 
 std::string Suggest(const std::string& word, const std::vector<Text>& names) {

@@ -1,5 +1,6 @@
 // Models of a column by others.
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <map>
 #include <sstream>
@@ -67,24 +68,48 @@ const std::map<std::int32_t, const char*> kScales{
     {Family::kWeibull, "1 / shape"},
     {Family::kFoldedNormal, "the variance of the normal distribution that is folded"}};
 
-void PrintGroup(const std::vector<std::string>& by, const ModelAnswer::Group& group, const KeyCells& shown) {
+// The first ones first.
+constexpr std::pair<TextView, const char*> kTables[] = {
+    {U"ParameterEstimates", "estimates"}, {U"OverallAnova", "fit"},         {U"FitStatistics", "fit"},
+    {U"ModelAnova", "effects"},           {U"Tests3", "effects"},           {U"GlobalTests", "tests"},
+    {U"ResponseProfile", "response"},     {U"ConvergenceStatus", "reason"}, {U"Dimensions", "description"}};
+
+void PrintGroupName(const std::vector<std::string>& by, const ModelAnswer::Group& group,
+                    const KeyCells& shown) {
   std::istringstream key(group.key);
   for (std::size_t i = 0; i < by.size(); ++i) {
     std::string value;
     std::getline(key, value, '\0');
-    if (TextTable::IsForPeople())
-      std::printf("%s = %s\n\n", GroupWord(by[i]).name.c_str(), shown.Show(i, value).c_str());
+    std::printf("%s = %s\n\n", GroupWord(by[i]).name.c_str(), shown.Show(i, value).c_str());
   }
-  for (const QJTable& table : group.tables) {
-    Print(table, TextTable::IsForPeople() ? 1 + by.size() : 1);  // programs read there of which group it is
-    PrintGap();
+}
+
+// units = 12.3638 + 0.103275 price, where the estimates are factors of columns.
+std::string FormulaOf(const Text& response, const QJTable& estimates) {
+  const auto find = [&](TextView name) {
+    return std::ranges::find(estimates.Columns(), name, &QJTabColumn::Name);
+  };
+  const auto effect = find(U"Effect"), estimate = find(U"Estimate");
+  if (effect == estimates.Columns().end() || estimate == estimates.Columns().end()) return "";
+  std::string formula = Encode(response) + " =";
+  for (std::size_t row = 0; row < estimates.Rows(); ++row) {
+    const double value = estimate->Numbers()[row];
+    const std::string name(effect->TextAt(row));
+    if (IsMissing(value)) return "";
+    formula += row == 0 ? (value < 0 ? " -" : " ") : value < 0 ? " - " : " + ";
+    formula += NumberText(std::abs(value)) + (name == "Intercept" ? "" : " " + name);
   }
+  return formula;
 }
 
 ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& arguments) {
   ModelQuestion question;
   const ModelWords model = ReadModel(arguments.formula);
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
+  if (!model.hasEquals && model.effects.empty()) {
+    throw WrittenWrongly("Which columns explain " + Encode(model.target) + "? Write: fit " + arguments.table +
+                         ' ' + Encode(model.target) + " =" + OthersThan(model.target, columns, 2));
+  }
   const ColumnInfo* const response = FindColumn(columns, model.target);
   question.response = response ? Text(FieldText(response->record.name)) : model.target;
   question.effects = model.effects;
@@ -162,6 +187,53 @@ bool HasLearnt(const ServerAddress& server, const FitQuestion& arguments, const 
   throw std::runtime_error("The model can use no row.");
 }
 
+bool AreNumbers(const ServerAddress& server, const FitQuestion& arguments, const ModelQuestion& question) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
+  const auto isNumber = [&](const Text& name) {
+    const auto isIt = [&](const Text& each) { return IsSameName(each, name); };
+    const ColumnInfo* const column = FindColumn(columns, name);
+    return column && column->record.type == QJPLIM_COLINFO::kNumeric &&
+           std::ranges::none_of(question.classes, isIt);
+  };
+  return std::ranges::all_of(question.effects, [&](const std::vector<Text>& effect) {
+    return std::ranges::all_of(effect, isNumber);
+  });
+}
+
+// Programs get the groups as rows of one table.
+void PrintModels(const ServerAddress& server, const FitQuestion& arguments, const ModelQuestion& question,
+                 const ModelAnswer& answer) {
+  const KeyCells shown(server, arguments.table, arguments.by);
+  const bool isLine = question.parameters.distribution == Family::kNone && arguments.trials.empty() &&
+                      TextTable::IsForPeople() && AreNumbers(server, arguments, question);
+  const auto tablesOf = [](const ModelAnswer::Group& group, TextView name) {
+    const auto found = std::ranges::find(group.tables, name, &QJTable::Name);
+    return found == group.tables.end() ? nullptr : &*found;
+  };
+  const auto print = [&](std::span<const ModelAnswer::Group> groups) {
+    for (const auto& [table, name] : kTables) {
+      std::vector<const QJTable*> found;
+      for (const ModelAnswer::Group& group : groups) {
+        if (const QJTable* const its = tablesOf(group, table)) found.push_back(its);
+      }
+      if (found.empty()) continue;
+      if (isLine && NamedTables::wanted.empty() && table == kTables[0].first) {
+        const std::string formula = FormulaOf(question.response, *found.front());
+        if (!formula.empty()) std::printf("%s\n\n", WithoutControls(formula).c_str());
+      }
+      if (NamedTables::Begin(name)) Print(found, TextTable::IsForPeople() ? 1 + arguments.by.size() : 1);
+    }
+  };
+  if (!TextTable::IsForPeople()) return print(answer.groups);
+  for (const ModelAnswer::Group& group : answer.groups) {
+    if (&group != answer.groups.data()) PrintGap();
+    PrintGroupName(arguments.by, group, shown);
+    print(std::span(&group, 1));
+  }
+  const QJTable* const info = answer.Find(U"ModelInfo");  // the distribution and the link
+  if (info && NamedTables::Begin("model")) Print(*info, 1);
+}
+
 void Run(const ServerAddress& server, const FitQuestion& arguments) {
   const ModelQuestion question = MakeQuestion(server, arguments);
   Selection rows = arguments.Selected(arguments.by);
@@ -187,13 +259,7 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
     if (!model.empty()) UploadProgram(server, model, kept);
     if (!into.empty()) KeepMade(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);
   }
-  const KeyCells shown(server, arguments.table, arguments.by);
-  const QJTable* const info = answer.Find(U"ModelInfo");  // the distribution and the link
-  if (info && TextTable::IsForPeople()) {
-    Print(*info, 1);
-    PrintGap();
-  }
-  for (const ModelAnswer::Group& group : answer.groups) PrintGroup(arguments.by, group, shown);
+  PrintModels(server, arguments, question, answer);
   const auto scale = kScales.find(question.parameters.distribution);
   if (scale != kScales.end() && !answer.groups.empty() && TextTable::IsForPeople()) {
     std::printf("\nScale is %s.\n", scale->second);
@@ -203,7 +269,9 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
 void AddFit(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<FitQuestion>();
   AddRows(command, *arguments);
-  command.add_option("formula", arguments->formula, "price = size region size*region")->required();
+  command
+      .add_option("formula", arguments->formula, "price = size region; size*region is both and their product")
+      ->required();
   AddBy(command, arguments->by, "A model for each value of these columns");
   AddList(command, "--class", arguments->classes, "Columns of numbers that stand for classes, as texts do");
   command.add_option("--weight", arguments->weight, "Column of weights");

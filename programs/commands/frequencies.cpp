@@ -77,44 +77,69 @@ std::vector<std::string> GroupCells(const CrossTabAnswer& answer) {
   return TextTable::IsForPeople() ? std::vector<std::string>() : answer.key;
 }
 
-void PrintCells(const CrossTabAnswer& answer, const LevelsQuestion& question, const DateColumns& dates) {
-  const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
+// The columns of all groups, each once and in their order.
+CrossTabAnswer::Side ColumnsOf(const std::vector<CrossTabAnswer>& answers) {
+  std::vector<std::pair<double, std::string>> all;
+  for (const CrossTabAnswer& answer : answers) {
+    const auto& [labels, values, statistics] = answer.columns;
+    for (std::size_t i = 0; i < labels.size(); ++i)
+      all.emplace_back(values.empty() ? 0 : values[i], labels[i]);
+  }
+  if (answers.size() > 1) std::ranges::sort(all);
+  all.erase(std::unique(all.begin(), all.end()), all.end());
+  CrossTabAnswer::Side side;
+  for (const auto& [value, label] : all) side.labels.push_back(label);
+  if (!answers.empty() && !answers.front().columns.values.empty()) side.values.resize(all.size());
+  return side;
+}
+
+void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion& question,
+                const DateColumns& dates) {
+  const CrossTabAnswer::Side all = ColumnsOf(answers);
   std::vector<Heading> headings = GroupHeadings(question);
   headings.push_back({GroupWord(question.columns[0]).name});
-  for (const std::string& label : answer.columns.labels) {
-    headings.push_back({ShownValue(label, !answer.columns.values.empty()), kNumbers});
+  for (const std::string& label : all.labels) {
+    headings.push_back({ShownValue(label, !all.values.empty()), kNumbers});
   }
-  if (answer.columns.labels.empty()) headings.push_back({"Rows", kNumbers});
+  if (all.labels.empty()) headings.push_back({"Rows", kNumbers});
   TextTable table(headings);
-  const std::vector<double>& cells = answer.cells.back();
-  for (std::size_t row = 0; row < answer.rows.labels.size(); ++row) {
-    const auto begin = cells.begin() + static_cast<std::ptrdiff_t>(row * columns);
-    const double sum = std::accumulate(begin, begin + static_cast<std::ptrdiff_t>(columns), 0.0);
-    std::vector<std::string> line = GroupCells(answer);
-    line.push_back(ShownValue(answer.rows.labels[row], !answer.rows.values.empty()));
-    for (const double cell : std::span(begin, columns)) {
-      line.push_back(question.asShares ? Percent(cell / sum) : dates.Show(Decode(question.weight), cell));
+  for (const CrossTabAnswer& answer : answers) {
+    const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
+    const std::vector<double>& cells = answer.cells.back();
+    for (std::size_t row = 0; row < answer.rows.labels.size(); ++row) {
+      const auto own = std::span(cells).subspan(row * columns, columns);
+      const double sum = std::accumulate(own.begin(), own.end(), 0.0);
+      std::vector<std::string> line = GroupCells(answer);
+      line.push_back(ShownValue(answer.rows.labels[row], !answer.rows.values.empty()));
+      for (std::size_t i = 0; i < std::max(all.labels.size(), std::size_t{1}); ++i) {
+        const auto place = all.labels.empty() ? answer.columns.labels.begin()
+                                              : std::ranges::find(answer.columns.labels, all.labels[i]);
+        const bool isThere = all.labels.empty() || place != answer.columns.labels.end();
+        const double cell =
+            isThere ? own[static_cast<std::size_t>(place - answer.columns.labels.begin())] : 0;
+        line.push_back(question.asShares ? Percent(cell / sum) : dates.Show(Decode(question.weight), cell));
+      }
+      table.AddRow(line);
     }
-    table.AddRow(line);
   }
   table.Print();
 }
 
-void PrintMeasures(const CrossTabAnswer& answer, const LevelsQuestion& question) {
-  if (answer.measures.empty()) return;
-  PrintGap();
+void PrintMeasures(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion& question) {
   std::vector<Heading> headings = GroupHeadings(question);
   const char* const measures =
       TextTable::IsForPeople() ? "" : "Measure";  // without a name they'd be left out
   headings.insert(headings.end(),
                   {{measures}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
   TextTable table(headings);
-  for (const AssociationRecord& measure : answer.measures) {
-    const double p = measure.probability;
-    std::vector<std::string> cells = GroupCells(answer);
-    cells.insert(cells.end(), {Encode(FieldText(measure.name)), NumberText(measure.value),
-                               NumberText(measure.errorOrFreedom), IsMissing(p) ? "" : ProbabilityText(p)});
-    table.AddRow(cells);
+  for (const CrossTabAnswer& answer : answers) {
+    for (const AssociationRecord& measure : answer.measures) {
+      const double p = measure.probability;
+      std::vector<std::string> cells = GroupCells(answer);
+      cells.insert(cells.end(), {Encode(FieldText(measure.name)), NumberText(measure.value),
+                                 NumberText(measure.errorOrFreedom), IsMissing(p) ? "" : ProbabilityText(p)});
+      table.AddRow(cells);
+    }
   }
   table.Print();
 }
@@ -273,14 +298,21 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     const bool haveIntervals =
         !tables.empty() && TellIntervals(server, *question, dates, sides, tables.front());
     if (haveIntervals && question->withTests) MeasureValues(server, rows, sides, tables);
-    for (CrossTabAnswer& answer : tables) {
-      answer.key = keys.Show(answer.key);
+    for (CrossTabAnswer& answer : tables) answer.key = keys.Show(answer.key);
+    const auto print = [&](const std::vector<CrossTabAnswer>& answers) {
+      const bool haveMeasures =
+          std::ranges::any_of(answers, [](const CrossTabAnswer& answer) { return !answer.measures.empty(); });
+      if (!haveMeasures) return PrintCells(answers, *question, dates);
+      if (NamedTables::Begin("counts")) PrintCells(answers, *question, dates);
+      if (NamedTables::Begin("measures")) PrintMeasures(answers, *question);
+    };
+    if (!TextTable::IsForPeople()) return print(tables);
+    for (const CrossTabAnswer& answer : tables) {
       if (!std::exchange(isFirst, false)) PrintGap();
       std::string group;
       for (const std::string& text : answer.key) group += (group.empty() ? "" : ", ") + text;
-      if (!group.empty() && TextTable::IsForPeople()) std::printf("%s\n\n", WithoutControls(group).c_str());
-      PrintCells(answer, *question, dates);
-      PrintMeasures(answer, *question);
+      if (!group.empty()) std::printf("%s\n\n", WithoutControls(group).c_str());
+      print({answer});
     }
   });
 }

@@ -63,8 +63,6 @@ void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) 
                  {NumberText(part.number), NumberText(part.vertices), NumberText(part.communities), ""});
     table.AddRow(cells, BarOf(part.vertices / parts.front().vertices));
   }
-  if (TextTable::IsForPeople())
-    std::printf("%s\n\n", CountText(static_cast<std::int64_t>(parts.size()), "part").c_str());
   table.Print();
 }
 
@@ -172,11 +170,10 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& question) {
   if (isKept) {
     KeepGraph(server, reply, question.made);
   } else {
-    PrintParts(parts, question);
-    if (isCentral) {
-      PrintGap();
+    if (isCentral && NamedTables::Begin("central")) {
       PrintCentral(server, reply[GraphTable::Vertices], columns, question);
     }
+    if (NamedTables::Begin("parts")) PrintParts(parts, question);
     const std::int64_t values = isCentral ? AskNumRows(server, {reply[GraphTable::Vertices]}) : 0;
     const auto partCount = static_cast<std::int64_t>(parts.size());
     values > partCount ? question.output.TellRest(values, "value")

@@ -1,12 +1,21 @@
 #include "programs/commands/model_words.h"
 
 #include <algorithm>
-#include <stdexcept>
+#include <bit>
 
 #include "programs/commands/command.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
+
+using Effect = std::vector<Text>;
+
+constexpr std::string_view kEnds = " =~*+,";  // of names without quotes
+
+[[noreturn]] void Refuse() {
+  throw WrittenWrongly("A model looks like this: price = size region size*region");
+}
 
 std::string Join(const std::vector<std::string>& words) {
   std::string model;
@@ -15,21 +24,18 @@ std::string Join(const std::vector<std::string>& words) {
         words.size() > 1 && word.find_first_of("='\"") == word.npos && word.find(' ') != word.npos;
     model += isName ? " '" + word + '\'' : ' ' + word;
   }
-  return model;
+  return model + ' ';
 }
 
-}  // namespace
-
-ModelWords ReadModel(const std::vector<std::string>& given) {
-  const std::string model = Join(given);
-  const auto fail = [] { throw WrittenWrongly("A model looks like this: price = size region size*region"); };
-  constexpr std::string_view kEnds = " =~*+";  // of names without quotes
+// Names have a quote in front of them.
+std::vector<std::string> Split(const std::string& model) {
   std::vector<std::string> words;
   for (std::size_t i = 0; i < model.size();) {
     const char first = model[i];
-    if (first == ' ' || first == '+') {
+    const bool isMinus = first == '-' && model[i + 1] == ' ';
+    if (first == ' ' || first == '+' || first == ',') {
       ++i;
-    } else if (first == '=' || first == '~' || first == '*') {
+    } else if (first == '=' || first == '~' || first == '*' || isMinus) {
       words.emplace_back(1, first == '~' ? '=' : first);
       ++i;
     } else {
@@ -43,17 +49,59 @@ ModelWords ReadModel(const std::vector<std::string>& given) {
       if (isLiteral && (i + 1 == model.size() || kEnds.find(model[i + 1]) != kEnds.npos)) ++i;
     }
   }
-  const auto isName = [&](std::size_t i) { return i < words.size() && words[i][0] == '\''; };
-  const auto name = [&](std::size_t i) { return Decode(words[i].substr(1)); };
-  if (!isName(0) || words.size() < 2 || words[1] != "=") fail();
-  ModelWords found{name(0), {}};
-  for (std::size_t i = 2; i < words.size(); ++i) {
-    if (words[i] == "*") {
-      if (found.effects.empty() || !isName(i + 1)) fail();
-      found.effects.back().push_back(name(++i));
+  return words;
+}
+
+bool AreSame(const Effect& a, const Effect& b) {
+  return std::is_permutation(a.begin(), a.end(), b.begin(), b.end(),
+                             [](const Text& one, const Text& other) { return IsSameName(one, other); });
+}
+
+// All products of some of the factors, the columns themselves first.
+void AddProducts(const Effect& factors, std::vector<Effect>& effects) {
+  constexpr std::size_t kMost = 8;
+  if (factors.size() > kMost) Refuse();
+  for (int size = 1; size <= static_cast<int>(factors.size()); ++size) {
+    for (unsigned chosen = 1; chosen < 1u << factors.size(); ++chosen) {
+      if (std::popcount(chosen) != size) continue;
+      Effect product;
+      for (std::size_t i = 0; i < factors.size(); ++i) {
+        if (chosen >> i & 1) product.push_back(factors[i]);
+      }
+      const auto isThere = [&](const Effect& each) { return AreSame(each, product); };
+      if (std::ranges::none_of(effects, isThere)) effects.push_back(std::move(product));
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<Text> ModelWords::Inputs(const char* command) const {
+  std::vector<Text> inputs;
+  for (const Effect& effect : effects) {
+    if (effect.size() > 1)
+      throw WrittenWrongly(std::string(command) + " takes columns: products are for fit.");
+    inputs.push_back(effect.front());
+  }
+  return inputs;
+}
+
+ModelWords ReadModel(const std::vector<std::string>& given) {
+  const std::vector<std::string> words = Split(Join(given));
+  const auto name = [&](std::size_t i) {
+    if (i >= words.size() || words[i][0] != '\'') Refuse();
+    return Decode(std::string_view(words[i]).substr(1));
+  };
+  ModelWords found{.target = name(0), .effects = {}};
+  found.hasEquals = words.size() > 1 && words[1] == "=";
+  for (std::size_t i = found.hasEquals ? 2 : 1; i < words.size(); ++i) {
+    const bool isLeftOut = words[i] == "-";
+    Effect factors{name(isLeftOut ? ++i : i)};
+    for (; i + 1 < words.size() && words[i + 1] == "*"; i += 2) factors.push_back(name(i + 2));
+    if (isLeftOut) {
+      std::erase_if(found.effects, [&](const Effect& each) { return AreSame(each, factors); });
     } else {
-      if (!isName(i)) fail();
-      found.effects.push_back({name(i)});
+      AddProducts(factors, found.effects);
     }
   }
   return found;

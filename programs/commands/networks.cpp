@@ -32,10 +32,7 @@ NetworkWish NetworkOptions::Wish() const {
                    .weight = Decode(weight),
                    .model = from,
                    .units = hidden};
-  for (const std::vector<Text>& effect : words.effects) {
-    if (effect.size() > 1) throw WrittenWrongly("A network finds products by itself.");
-    wish.inputs.push_back(effect.front());
-  }
+  wish.inputs = words.Inputs("network");
   wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
   if (!from.empty()) wish.parameters.neuralFlags |= ANNParms::kGoOn;
   wish.parameters.seed = seed;
@@ -83,7 +80,7 @@ void PrintError(const QJTable& score) {
   const auto last = [&](std::size_t column) {
     return std::string(score.Columns()[column].TextAt(score.Rows() - 1));
   };
-  std::printf("\n%s: %s\n", last(1).c_str(), last(2).c_str());
+  std::printf("%s: %s\n", last(1).c_str(), last(2).c_str());
 }
 
 void AddNetwork(CLI::App& command, const ServerAddress& server) {
@@ -119,7 +116,6 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       std::fwrite(text.data(), 1, text.size(), stdout);
       return;
     }
-    Print(*reply.Find(U"ModelInfo"), 1);
     // Whoever makes a table of the rows hears of their error, too.
     std::optional<QJTable> error;
     if (options->kept.into.empty()) error = AskError(server, *options, made);
@@ -127,7 +123,8 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       auto found = options->kept.Finish(server, options->Selected(), made.Release());
       if (found) error = std::move(found);
     }
-    PrintError(*error);
+    if (NamedTables::Begin("error")) PrintError(*error);
+    if (NamedTables::Begin("description")) Print(*reply.Find(U"ModelInfo"), 1);
   });
 }
 const Command kNetwork("network", "Train a neural network that tells a column from others", AddNetwork,

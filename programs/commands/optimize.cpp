@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdio>
 
 #include "client/models.h"
@@ -22,10 +23,34 @@ std::pair<std::string, std::vector<double>> ReadSetting(const std::string& text)
   return {text.substr(0, end), values};
 }
 
+// The first ones first.
+constexpr std::pair<TextView, const char*> kTables[] = {{U"ParameterEstimates", "estimates"},
+                                                        {U"FitStatistics", "measures"},
+                                                        {U"ConvergenceStatus", "reason"},
+                                                        {U"StartingValues", "start"}};
+
+// Groups are rows of one table.
+void Print(const ModelAnswer& answer, bool withDetails) {
+  for (const auto& [key, tables] : answer.groups) {
+    if (tables.empty()) PrintNote(WithoutControls(key) + " has no result.");
+  }
+  for (const auto& [table, name] : kTables) {
+    std::vector<const QJTable*> found;
+    for (const auto& [key, tables] : answer.groups) {
+      const auto its = std::ranges::find(tables, table, &QJTable::Name);
+      if (its != tables.end()) found.push_back(&*its);
+    }
+    const bool isDetail = &table == &std::end(kTables)[-1].first;
+    if (found.empty() || (isDetail && !withDetails && NamedTables::wanted != name)) continue;
+    if (NamedTables::Begin(name)) Print(found, 1);
+  }
+}
+
 void AddOptimize(CLI::App& command, const ServerAddress& server) {
   struct Options : TableRows {
     std::string program;
     std::vector<std::string> starts, lower, upper, by;
+    bool withDetails = false;
   };
   const auto options = std::make_shared<Options>();
   AddRows(command, *options);
@@ -40,6 +65,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
   command.add_option("--min", options->lower, "The least value of a parameter, such as a=0");
   command.add_option("--max", options->upper, "The largest value of a parameter");
   AddBy(command, options->by, "For each value of these columns, by which the table is partitioned");
+  command.add_flag("--details", options->withDetails, "Show where the search has started, too");
   command.callback([&server, options] {
     OptimizeQuestion question{.program = Decode(options->program)};
     for (const std::string& start : options->starts) {
@@ -55,13 +81,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
     bound(options->lower, BoundSpec::kAtLeast);
     bound(options->upper, BoundSpec::kAtMost);
     const ModelAnswer answer = AskOptimum(server, options->Selected(options->by), question);
-    for (const auto& [key, tables] : answer.groups) {
-      if (tables.empty()) std::fprintf(stderr, "%s has no result.\n", WithoutControls(key).c_str());
-      for (const QJTable& table : tables) {
-        Print(table, 1);
-        PrintGap();
-      }
-    }
+    Print(answer, options->withDetails);
   });
 }
 const Command kOptimize("optimize",

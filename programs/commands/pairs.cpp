@@ -7,6 +7,7 @@
 #include "client/statistics.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/model_words.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -14,7 +15,6 @@ namespace {
 
 struct PairsQuestion : TableRows {
   std::vector<std::string> columns;
-  int order = 1;
 };
 
 std::string Rounded(double value) {
@@ -47,40 +47,6 @@ void PrintCorrelations(const std::vector<std::string>& names, const std::vector<
     }
     table.AddRow(cells);
   }
-  table.Print();
-}
-
-// As y = ..., with the powers of x in their order.
-std::string FormulaOf(const QJPLIM_REG_CORR& curve) {
-  std::string formula = Encode(FieldText(curve.yName)) + " =";
-  const std::string x = Encode(FieldText(curve.xName));
-  constexpr const char* kPowers[] = {"", "", "²", "³"};
-  for (std::size_t power = 0; power < std::size(curve.coefficients); ++power) {
-    const double coefficient = curve.coefficients[power];
-    if (power > 1 && coefficient == 0) continue;
-    const bool isNegative = coefficient < 0;
-    formula += power == 0 ? (isNegative ? " -" : " ") : isNegative ? " - " : " + ";
-    formula += NumberText(std::abs(coefficient));
-    if (power > 0) formula += " " + x + kPowers[power];
-  }
-  return formula;
-}
-
-void PrintCurve(const QJPLIM_REG_CORR& curve) {
-  std::vector<Heading> headings{{"Rows", kNumbers}, {"R²", kNumbers}, {"Residual std dev", kNumbers}};
-  double terms = 2;
-  for (const std::size_t power : {2, 3}) terms += curve.coefficients[power] != 0;
-  const double freedom = curve.n - terms;
-  std::vector<std::string> cells{NumberText(curve.n), NumberText(curve.rSquare),
-                                 NumberText(freedom > 0 ? std::sqrt(curve.residual / freedom) : kMissing)};
-  if (TextTable::IsForPeople()) {
-    std::printf("%s\n\n", WithoutControls(FormulaOf(curve)).c_str());
-  } else {
-    for (const char* const name : {"Intercept", "x", "x²", "x³"}) headings.push_back({name, kNumbers});
-    for (const double coefficient : curve.coefficients) cells.push_back(NumberText(coefficient));
-  }
-  TextTable table(headings);
-  table.AddRow(cells);
   table.Print();
 }
 
@@ -151,11 +117,17 @@ void PrintPlot(const ScatterAnswer& answer, const DateColumns& dates) {
 void AddScatter(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<PairsQuestion>();
   AddRows(command, *question);
-  command.add_option("columns", question->columns, "The vertical and the horizontal one")
-      ->required()
-      ->expected(2);
+  command.add_option("model", question->columns, "units = price: the vertical and the horizontal column")
+      ->required();
   command.callback([&server, question] {
-    const std::vector<Text> columns = Decode(question->columns);
+    const ModelWords model = ReadModel(question->columns);
+    std::vector<Text> columns = model.Inputs("scatter");
+    if (columns.size() != 1) {
+      const std::string y = Encode(model.target);
+      throw WrittenWrongly(y + " against what? Write: scatter " + question->table + ' ' + y + " =" +
+                           OthersThan(model.target, AskColumnInfo(server, question->table), 1));
+    }
+    columns.insert(columns.begin(), model.target);
     const auto plots = AskScatter(
         server, question->Selected(),
         {.y = {.column = columns[0], .pixels = kHeight}, .x = {.column = columns[1], .pixels = kWidth}});
@@ -178,21 +150,6 @@ void AddCorrelation(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kCorrelation("correlation", "Correlations of numeric columns", AddCorrelation, Topic::Columns);
-
-void AddRegression(CLI::App& command, const ServerAddress& server) {
-  const auto question = std::make_shared<PairsQuestion>();
-  AddRows(command, *question);
-  command.add_option("columns", question->columns, "The column to explain, and the one that explains it")
-      ->required()
-      ->expected(2);
-  command.add_option("--order", question->order, "1: a line, 2 or 3: a curve")->check(CLI::Range(1, 3));
-  command.callback([&server, question] {
-    const CurveQuestion curve{.order = question->order, .withFirst = true};
-    PrintCurve(AskCurves(server, question->Selected(), Decode(question->columns), curve).at(0));
-  });
-}
-const Command kRegression("regression", "Fit a line or a curve of one column on another", AddRegression,
-                          Topic::Patterns);
 
 }  // namespace
 }  // namespace zolt

@@ -128,6 +128,10 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
 }
 
 void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
+  if (options.person.empty() && options.users.empty()) {
+    throw WrittenWrongly("Which user? Or all of them: --users " +
+                         (options.table.empty() ? std::string("TABLE") : options.table));
+  }
   RecommendationWish wish{
       .userTable = options.users, .where = Decode(options.where), .asTable = !options.kept.empty()};
   if (!options.person.empty()) wish.users = {options.person};

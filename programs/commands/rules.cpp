@@ -122,14 +122,14 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command.add_option("--confidence", options->confidence, "Of a rule, at least")
       ->check(CLI::Range(0.0, 1.0).description(""))
       ->capture_default_str();
-  command.add_option("--items", options->most, "Of a rule or sequence, at most")
+  command.add_option("--size", options->most, "Of a rule or sequence, at most")
       ->check(CLI::Range(2, 1000).description(""))
       ->capture_default_str();
   command.add_flag("--all", options->hasAll,
                    "Also rules that tell several items at once, or no more surely than a shorter one");
   command.add_option("--time", options->time, "Column with times, for sequences in place of rules");
   AddInto(command, options->kept, "Make a table with this name of all that is found, too");
-  command.add_option("--score", options->scores,
+  command.add_option("--from", options->scores,
                      "Name of a table that was kept: tell which baskets have its rules or sequences");
   options->output.AddTo(command);
   command.callback([&server, options] {

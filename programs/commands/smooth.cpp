@@ -1,9 +1,9 @@
 #include <cstdio>
-#include <utility>
 
 #include "client/models.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/model_words.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
@@ -11,24 +11,29 @@ namespace {
 
 void AddSmooth(CLI::App& command, const ServerAddress& server) {
   struct Options : TableRows {
-    std::string y;
-    std::vector<std::string> x;
+    std::vector<std::string> model;
     int points = 21;
   };
   const auto options = std::make_shared<Options>();
   AddRows(command, *options);
-  command.add_option("y", options->y)->required();
-  AddList(command, "x", options->x, "Columns on which it may depend, each with a curve of its own")
+  command
+      .add_option("model", options->model,
+                  "units = price month: columns on which it may depend, each with a curve of its own")
       ->required();
   command.add_option("--points", options->points, "Of a curve")
       ->check(CLI::Range(2, 10'000).description(""))
       ->capture_default_str();
   command.callback([&server, options] {
-    SmoothingQuestion question{.columns = Decode(options->x), .onlyFirst = true};
-    question.columns.insert(question.columns.begin(), Decode(options->y));
+    const ModelWords model = ReadModel(options->model);
+    SmoothingQuestion question{.columns = model.Inputs("smooth"), .onlyFirst = true};
+    if (question.columns.empty()) {
+      const std::string y = Encode(model.target);
+      throw WrittenWrongly(y + " along what? Write: smooth " + options->table + ' ' + y + " =" +
+                           OthersThan(model.target, AskColumnInfo(server, options->table), 1));
+    }
+    question.columns.insert(question.columns.begin(), model.target);
     question.parameters.points = options->points;
     const DateColumns dates(server, options->table);
-    bool isFirst = true;
     for (const SmoothedPair& pair : AskSmoothCurves(server, options->Selected(), question)) {
       const TextView name = FieldText(pair.record.xName);
       const std::string x = Encode(name);
@@ -36,8 +41,8 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
         std::fprintf(stderr, "%s has no range\n", x.c_str());
         continue;
       }
-      if (!std::exchange(isFirst, false)) PrintGap();
-      TextTable table({{x, kNumbers}, {options->y, kNumbers}});
+      if (!NamedTables::Begin(x)) continue;
+      TextTable table({{x, kNumbers}, {Encode(model.target), kNumbers}});
       for (std::size_t i = 0; i < pair.x.size(); ++i) {
         table.AddRow({dates.Show(name, pair.x[i]), NumberText(pair.y[i])});
       }

@@ -221,7 +221,7 @@ void AddSummary(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *question);
   AddList(command, "columns", question->columns, "All columns by default");
   AddBy(command, question->by, "Statistics of numbers for each value of these columns");
-  command.add_flag("--all", question->all, "All statistics of numbers")->excludes("--by");
+  command.add_flag("--details", question->all, "All statistics of numbers")->excludes("--by");
   command.callback([&server, question] {
     const std::vector<Text> columns = Decode(question->columns);
     if (!question->by.empty()) {

@@ -87,11 +87,13 @@ const Command kTables("tables", "List the tables, and how many children of a gri
                       Topic::Tables);
 
 void AddDrop(CLI::App& command, const ServerAddress& server) {
-  const auto table = std::make_shared<std::string>();
-  command.add_option("table", *table)->required();
-  command.callback([&server, table] { AskDrop(server, *table); });
+  const auto tables = std::make_shared<std::vector<std::string>>();
+  AddList(command, "tables", *tables, "Of these names")->required();
+  command.callback([&server, tables] {
+    for (const std::string& table : *tables) AskDrop(server, table);
+  });
 }
-const Command kDrop("drop", "Drop a table", AddDrop, Topic::Tables);
+const Command kDrop("drop", "Drop tables", AddDrop, Topic::Tables);
 
 }  // namespace
 }  // namespace zolt

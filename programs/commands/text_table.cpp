@@ -240,32 +240,60 @@ std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
 }
 
 void Print(const QJTable& table, std::size_t firstColumn, const ShowNumber& show) {
+  Print(std::vector{&table}, firstColumn, show);
+}
+
+void Print(const std::vector<const QJTable*>& tables, std::size_t firstColumn, const ShowNumber& show) {
   constexpr int kNothing = MissingRank(skMissVal('_'));  // the column doesn't apply
   const auto text = [&](const QJTabColumn& column, double value) {
     if (IsMissing(value) && MissingRank(value) == kNothing) return std::string();
+    if (column.Label().starts_with(U"Pr >") && !IsMissing(value)) return ProbabilityText(value);
     const auto its = show ? show(column, value) : std::nullopt;
     return its ? *its : NumberText(value);
   };
-  const auto columns = table.Columns().subspan(std::min(firstColumn, table.Columns().size()));
+  const auto columnsOf = [&](const QJTable& table) {
+    return table.Columns().subspan(std::min(firstColumn, table.Columns().size()));
+  };
+  const QJTable& first = *tables.front();
   std::vector<Heading> headings;
-  for (const QJTabColumn& column : columns) {
+  for (const QJTabColumn& column : columnsOf(first)) {
     const Text& heading = column.Label().empty() ? column.Name() : column.Label();
-    headings.push_back({Encode(heading), column.IsNumeric() || HasNumbers(column, table.Rows())});
+    const bool isDescription = column.Name() == U"Descr" && column.Label().empty();
+    headings.push_back({isDescription ? (TextTable::IsForPeople() ? "" : "Description") : Encode(heading),
+                        column.IsNumeric() || HasNumbers(column, first.Rows())});
   }
   TextTable lines(headings);
-  for (std::size_t row = 0; row < table.Rows(); ++row) {
-    std::vector<std::string> cells;
-    for (const QJTabColumn& column : columns) {
-      cells.push_back(column.IsNumeric()                     ? text(column, column.Numbers()[row])
-                      : headings[cells.size()].isOverNumbers ? Trimmed(column.TextAt(row))
-                                                             : std::string(column.TextAt(row)));
+  for (const QJTable* const table : tables) {
+    for (std::size_t row = 0; row < table->Rows(); ++row) {
+      std::vector<std::string> cells;
+      for (const QJTabColumn& column : columnsOf(*table)) {
+        cells.push_back(column.IsNumeric()                     ? text(column, column.Numbers()[row])
+                        : headings[cells.size()].isOverNumbers ? Trimmed(column.TextAt(row))
+                                                               : std::string(column.TextAt(row)));
+      }
+      lines.AddRow(cells);
     }
-    lines.AddRow(cells);
   }
   if (!TextTable::IsForPeople()) return lines.Print();
-  if (!table.label.empty()) std::printf("%s\n\n", Encode(table.label).c_str());
+  if (!first.label.empty()) std::printf("%s\n\n", Encode(first.label).c_str());
   lines.Print();
-  for (const Text& note : table.notes) std::printf("\n%s\n", Encode(note).c_str());
+  for (const Text& note : first.notes) std::printf("\n%s\n", Encode(note).c_str());
+}
+
+bool NamedTables::Begin(const std::string& name) {
+  const bool isFirst = names.empty();
+  names.push_back(name);
+  if (!wanted.empty()) return name == wanted;
+  if (!TextTable::IsForPeople()) return isFirst;
+  std::printf("%s%s\n", isFirst ? "" : "\n", WithoutControls(name).c_str());
+  return true;
+}
+
+std::string NamedTables::Missing() {
+  if (wanted.empty() || std::ranges::find(names, wanted) != names.end()) return "";
+  std::string known;
+  for (const std::string& name : names) known += (known.empty() ? "" : ", ") + name;
+  return "There is no table " + wanted + " in this answer" + (known.empty() ? "." : ", but " + known + ".");
 }
 
 void PrintRemark(const std::string& text) {

@@ -74,6 +74,19 @@ std::size_t OutputWidth();
 std::string Shorten(std::string_view text, std::size_t most);
 std::size_t WidthOf(std::string_view text);
 
+// Tables that belong to one answer, the most wanted one first. People see all of them, with their names above
+// them; other programs get the first, or the one that --table names.
+class NamedTables {
+ public:
+  static bool Begin(const std::string& name);  // whether the table that follows is shown
+  static std::string Missing();                // a sentence when none had the wanted name
+
+  static inline std::string wanted;
+
+ private:
+  static inline std::vector<std::string> names;
+};
+
 // Tables of groups begin with the columns that make the groups.
 std::vector<Heading> KeyHeadings(const std::vector<std::string>& by);
 
@@ -81,6 +94,9 @@ std::vector<Heading> KeyHeadings(const std::vector<std::string>& by);
 // ones can be left out. `show` may know other texts of numbers than the usual ones.
 using ShowNumber = std::function<std::optional<std::string>(const QJTabColumn& column, double value)>;
 void Print(const QJTable& table, std::size_t firstColumn = 0, const ShowNumber& show = {});
+// The rows of several with the same columns, such as those of groups, below one heading.
+void Print(const std::vector<const QJTable*>& tables, std::size_t firstColumn = 0,
+           const ShowNumber& show = {});
 // A line that stands where a table would, or behind one. Programs, which expect tables alone, get it apart.
 void PrintRemark(const std::string& text);
 // A line for people alone that isn't part of an answer, but belongs behind it.

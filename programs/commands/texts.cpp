@@ -116,8 +116,8 @@ void AddText(CLI::App& command, const ServerAddress& server) {
       ->check(CLI::IsMember(LanguageNames(), CLI::ignore_case).description(""))
       ->capture_default_str();
   command.add_option("--id", options->id, "Column that names the texts in kept tables");
-  command.add_option("--stop", options->stop, "Table whose column Term lists base forms to leave out");
-  command.add_option("--start", options->start, "The same for those that count alone")->excludes("--stop");
+  command.add_option("--without", options->stop, "Table whose column Term lists base forms to leave out");
+  command.add_option("--only", options->start, "The same for those that count alone")->excludes("--without");
   command.add_option("--synonyms", options->synonyms,
                      "Table with columns Term and Parent, as which it counts");
   command.add_flag("--all-words", options->hasAllWords, "Also those such as \"the\" and \"with\"");
@@ -128,9 +128,9 @@ void AddText(CLI::App& command, const ServerAddress& server) {
     CheckHasTexts(server, options->table, options->column);
     const TextsReply reply = AskTexts(server, options->Selected(), MakeQuestion(*options));
     const bool hasTerms = options->output.Most() > 0;
-    if (hasTerms) PrintTerms(server, reply.tables.at(Parms::kTerms), options->output);
-    if (options->topics > 0) {
-      if (hasTerms) PrintGap();
+    if (hasTerms && NamedTables::Begin("terms"))
+      PrintTerms(server, reply.tables.at(Parms::kTerms), options->output);
+    if (options->topics > 0 && NamedTables::Begin("topics")) {
       PrintTopics(server, reply, options->IsEnglish());
     }
     const std::pair<std::uint32_t, const char*> names[] = {{Parms::kTerms, "_TERMS"},

@@ -47,7 +47,7 @@ void Choose(const Words<Method>& words, const std::string& word, std::int32_t& c
 
 struct TransformOptions : TableRows {
   std::vector<std::string> columns, carried;
-  std::string imputation, outliers, function, method, target, weight, kept, name;
+  std::string imputation, outliers, function, method, target, event, weight, kept, name;
   std::vector<double> percents;
   int bins = 0;
   bool wantsCode = false, wantsBins = false;
@@ -97,23 +97,22 @@ TransformWish TransformOptions::Wish() const {
 }
 
 void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, TransformWish& wish) const {
-  const std::size_t end = target.find('=');
-  if (end == target.npos) return;
-  const Text column = Decode(Trimmed(target.substr(0, end))), value = Decode(target.substr(end + 1));
+  if (event.empty()) return;
+  const Text column = Decode(target), value = Decode(event);
   const std::vector<ColumnInfo> known = AskColumnInfo(server, table);
   const ColumnInfo* const found = FindColumn(known, column);
   if (!found) throw CLI::ValidationError("--target", "There is no such column.");
   const bool isText = found->record.type != qjVar::kNumeric;
-  if (!isText && !TextToNumber(Trimmed(target.substr(end + 1)))) {
-    throw CLI::ValidationError("--target", "The column has numbers only.");
+  if (!isText && !TextToNumber(Trimmed(event))) {
+    throw CLI::ValidationError("--event", "The column has numbers only.");
   }
   const Text literal = GenerateNLiteral(column);
-  const Text event =
+  const Text isEvent =
       FreeName(U"_event_", [&](TextView wanted) { return FindColumn(known, wanted) != nullptr; });
-  rows.columns = wish.phases[0].targets = {event};
+  rows.columns = wish.phases[0].targets = {isEvent};
   // Computed columns are 0 until they get a value.
-  rows.program = event + U" = .; if not missing(" + literal + U") then " + event + U" = " + literal + U" = " +
-                 (isText ? U'\'' + DupSingleQuote(value) + U'\'' : value) + U';';
+  rows.program = isEvent + U" = .; if not missing(" + literal + U") then " + isEvent + U" = " + literal +
+                 U" = " + (isText ? U'\'' + DupSingleQuote(value) + U'\'' : value) + U';';
   wish.phases[0].events = {"1"};
   std::fill_n(wish.parameters.statistics, 3, std::uint8_t{1});
 }
@@ -202,12 +201,12 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       ->check(CLI::Range(1, 10'000).description(""));
   word("--method", options->method, kBinnings,
        "How bins are made, of equal width without; the last ones need a target");
-  command.add_option(
+  CLI::Option* const target = command.add_option(
       "--target", options->target,
-      "Column about which the bins tell something, such as region or region=East. IV is twice the "
-      "usual information value");
+      "Column about which the bins tell something. IV is twice the usual information value");
+  command.add_option("--event", options->event, "The value of it that counts, such as East")->needs(target);
   command.add_option("--weight", options->weight, "Column that tells how much a row counts");
-  command.add_option("--name", options->name, "In front of the names of the new columns");
+  command.add_option("--prefix", options->name, "In front of the names of the new columns");
   CLI::Option* const into =
       AddInto(command, options->kept, "Make a table with this name of the new columns beside the old ones");
   AddKeep(command, options->carried, "Other columns that come along there; all of them by default")
@@ -222,7 +221,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
     const TransformReply reply = AskTransform(server, rows, wish);
     if (!wish.phases[0].events.empty() && !HasColumn(reply.Table(U"VarTransInfo"), U"IV")) {
       if (!reply.made.empty()) AskDrop(server, reply.made);
-      throw CLI::ValidationError("--target", "No row has this value, or all have it.");
+      throw CLI::ValidationError("--event", "No row has this value, or all have it.");
     }
     if (!options->kept.empty()) KeepMade(server, reply.made, options->kept);
     if (options->wantsCode) {
@@ -231,9 +230,10 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       return;
     }
     const DateColumns dates(server, options->table);
-    PrintReport(reply, dates);
-    if (!options->wantsBins || reply.tables.back().Name() != U"BinDetails") return;
-    PrintGap();
+    const bool hasBins = options->wantsBins && reply.tables.back().Name() == U"BinDetails";
+    if (!hasBins) return PrintReport(reply, dates);
+    if (NamedTables::Begin("columns")) PrintReport(reply, dates);
+    if (!NamedTables::Begin("bins")) return;
     PrintColumns(reply.tables.back(),
                  {{U"Variable", "column"},
                   {U"BinId", "bin"},

@@ -8,6 +8,7 @@
 #include "client/statistics.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/model_words.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
@@ -17,8 +18,8 @@ namespace zolt {
 namespace {
 
 struct TreeOptions : TableRows {
-  std::string target;
-  std::vector<std::string> inputs, classes;
+  std::vector<std::string> model, classes;
+  std::string target;  // of the model
   int levels = 6, branches = 2, bins = 20, leaf = 1;
   bool isNumber = false;
   KeptModel kept;
@@ -42,7 +43,8 @@ bool HasManyNumbers(const ServerAddress& server, const TreeOptions& options) {
 }
 
 TreeWish TreeOptions::Wish(const ServerAddress& server) const {
-  TreeWish wish{.target = Decode(target), .inputs = Decode(inputs), .nominal = Decode(classes)};
+  TreeWish wish{
+      .target = Decode(target), .inputs = ReadModel(model).Inputs("tree"), .nominal = Decode(classes)};
   wish.parameters.maxLevel = levels;
   wish.parameters.maxBranches = branches;
   wish.parameters.bins = bins;
@@ -64,12 +66,14 @@ void AddTreeOptions(CLI::App& command, TreeOptions& options) {
         ->capture_default_str();
   };
   AddRows(command, options);
-  command.add_option("target", options.target, "The column to tell")->required();
-  AddList(command, "inputs", options.inputs,
-          "Columns that tell about it; without, all others. Missing numbers go with the lowest");
+  command
+      .add_option(
+          "model", options.model,
+          "region = price units; without inputs all other columns. Missing numbers go with the lowest")
+      ->required();
   AddList(command, "--class", options.classes, "Columns of numbers that stand for classes, as texts do");
   command.add_flag("--number", options.isNumber, "The target is a number, though it has few values");
-  number("--levels", options.levels, 2, 100, "At most");
+  number("--depth", options.levels, 2, 100, "At most");
   number("--branches", options.branches, 2, 100, "Of a node, at most");
   number("--bins", options.bins, 2, 1000, "Of columns with numbers");
   number("--leaf", options.leaf, 1, 1'000'000'000, "Fewest rows of a branch");
@@ -161,6 +165,7 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
   AddTreeOptions(command, *options);
   command.callback([&server, options] {
+    options->target = Encode(ReadModel(options->model).target);
     using Tree = QJPLIM_DTREE_PARMS;
     TreeWish wish = options->Wish(server);
     wish.parameters.pruneTree = 1;
@@ -235,15 +240,16 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.add_option("--seed", options->seed, "The same one gives the same forest")->capture_default_str();
   command.callback([&server, options] {
+    options->target = Encode(ReadModel(options->model).target);
     TreeWish wish = options->Wish(server);
     wish.forest.nTree = options->trees;
     wish.forest.seed = options->seed;
     options->CheckAnyHas(server, {wish.target});
     const ForestReply reply =
         GrowForest(server, options->With({wish.target}), wish, options->kept.IsWanted());
-    for (const QJTable& table : reply.tables) {
-      if (&table != reply.tables.data()) PrintGap();
-      Print(table, 1);
+    // What the inputs tell comes before the description.
+    for (std::size_t i = reply.tables.size(); i-- > 0;) {
+      if (NamedTables::Begin(i > 0 ? "importance" : "description")) Print(reply.tables[i], 1);
     }
     if (!reply.made.empty()) options->kept.Finish(server, options->Selected(), reply.made);
   });

@@ -126,6 +126,25 @@ TEST_F(ClientProgram, KnowsThatCountsOutOfTrialsAreBinary) {
   EXPECT_EQ(Run(model + " --distribution binary").text, Run(model).text);
 }
 
+// What programs read first is what was asked for.
+TEST_F(ClientProgram, TakesModelsInOneForm) {
+  Run("(echo x,z,y; for i in 1 2 3 4 5 6 7 8 9; do echo $i,$((i * i % 7)),$((3 + i * i)); done) > " + file +
+      "; zolt load " + file + " t");
+  const std::string effects = " --csv | tail -n +3 | cut -d, -f 1 | tr '\\n' ' '";
+  const std::pair<const char*, const char*> cases[] = {
+      {"y = x z", "x z "},       {"y x z", "x z "},     {"y ~ x + z", "x z "},      {"y = x*z", "x z x*z "},
+      {"y = x*z - x", "z x*z "}, {"y = x*x", "x x*x "}, {"y = z x*z z", "z x x*z "}};
+  for (const auto& [model, found] : cases) {
+    EXPECT_EQ(Run("zolt fit t '" + std::string(model) + "'" + effects).text, found) << model;
+  }
+  EXPECT_EQ(Run("zolt fit t y = x z" + effects).text, "x z ");
+  EXPECT_THAT(Run("zolt fit t 'y = x*x - x'").text,
+              testing::StartsWith("y = 3 + 1 x*x\n\nestimates\nEffect "));
+  const std::string tree = Run("zolt tree t y = x --csv").text;
+  EXPECT_EQ(Run("zolt tree t y x --csv").text, tree);
+  EXPECT_EQ(Run("zolt tree t 'y = x*z'").exitCode, 2);
+}
+
 TEST_F(ClientProgram, ShowsWhichModelItHasFitted) {
   Run("printf 'x,n\\n1,2\\n2,4\\n3,5\\n4,9\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt fit t 'n = x' --distribution poisson").text,
@@ -134,7 +153,7 @@ TEST_F(ClientProgram, ShowsWhichModelItHasFitted) {
 
 TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
   Run("(echo n; seq 1 20) > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt transform t n --outliers winsor --percent 10,90 --name w --into u > /dev/null; "
+  EXPECT_EQ(Run("zolt transform t n --outliers winsor --percent 10,90 --prefix w --into u > /dev/null; "
                 "zolt aggregate u w_n:min w_n:max --csv")
                 .text,
             "w_n:min,w_n:max\n2.5,18.5\n");
@@ -170,14 +189,15 @@ TEST_F(ClientProgram, BinsSkewedColumnsByClass) {
 TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
   Run("printf 'x,r,id\\n1,a,7\\n1,b,6\\n1,,5\\n2,a,4\\n2,a,3\\n2,b,2\\n' > " + file + "; zolt load " + file +
       " t");
-  EXPECT_THAT(Run("zolt transform t x --bins 2 --target r=a --into u --csv | tail -1").text,
+  EXPECT_THAT(Run("zolt transform t x --bins 2 --target r --event a --into u --csv | tail -1").text,
               testing::MatchesRegex("x,2,0.2202926.*,-0.1666666.*,0.1388888.*,0.7093881.*,_TRAN1_x\n"));
   EXPECT_EQ(Run("zolt rows u --csv --rows 1").text, "x,r,id,_event_,_TRAN1_x\n1,a,7,1,1\n");
-  EXPECT_EQ(Run("zolt transform u x --bins 2 --target r=a --csv | tail -1").text,
-            Run("zolt transform t x --bins 2 --target r=a --csv | tail -1").text);
+  EXPECT_EQ(Run("zolt transform u x --bins 2 --target r --event a --csv | tail -1").text,
+            Run("zolt transform t x --bins 2 --target r --event a --csv | tail -1").text);
   Run("zolt transform t x --bins 2 --into v --keep id");
   EXPECT_EQ(Run("zolt rows v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");
-  for (const std::string options : {"--target r=c --into w", "--percent 90,10 --outliers trim --into w"}) {
+  for (const std::string options :
+       {"--event c --target r --into w", "--percent 90,10 --outliers trim --into w"}) {
     const Answer answer = Run("zolt transform t x " + options);
     EXPECT_NE(answer.exitCode, 0) << answer.text;
     EXPECT_THAT(answer.text, testing::StartsWith(options.substr(0, options.find(' '))));
@@ -206,7 +226,7 @@ TEST_F(ClientProgram, RefusesPatternsThatCannotBe) {
   for (const std::string tree : {"tree", "forest"}) {
     EXPECT_EQ(Run("zolt " + tree + " t nobody").text, "There is no column nobody.\n") << tree;
   }
-  for (const std::string wish : {"--confidence 50", "--support -1", "--items 1"}) {
+  for (const std::string wish : {"--confidence 50", "--support -1", "--size 1"}) {
     EXPECT_EQ(Run("zolt rules t --basket n --item n " + wish).exitCode, 2) << wish;
   }
 }
@@ -226,7 +246,7 @@ TEST_F(ClientProgram, PredictsBesideWhatWasPredictedBefore) {
 TEST_F(ClientProgram, GrowsTreesThatTellDates) {
   Run("(echo x,day; for i in 1 2 3 4; do echo $i,2020-01-0$i; echo $i,2020-01-0$i; done) > " + file +
       "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt tree t day x --number --levels 2 --csv | cut -d, -f 4,5").text,
+  EXPECT_EQ(Run("zolt tree t day = x --number --depth 2 --csv | cut -d, -f 4,5").text,
             "Rows,Predicted\n8,2020-01-02\n4,2020-01-03\n4,2020-01-01\n");
   EXPECT_EQ(Run("zolt tree t day x --where 'x > 4'").text, "No rows\n");
 }
@@ -235,7 +255,7 @@ TEST_F(ClientProgram, GrowsTreesThatTellDates) {
 TEST_F(ClientProgram, LeavesOutWordsOfBothLists) {
   Run("printf 'n,body\\n1,The ship and the crew\\n' > " + file + "; zolt load " + file + " t");
   Run("printf 'Term\\nCrew\\n' > " + file + "; zolt load " + file + " own");
-  const std::string ask = "zolt text t body --least 1 --csv --stop own";
+  const std::string ask = "zolt text t body --least 1 --csv --without own";
   EXPECT_EQ(Run(ask + " | cut -d, -f 1").text, "Term\nship\n");
   EXPECT_EQ(Run(ask + " --all-words | cut -d, -f 1").text, "Term\nand\nship\nthe\n");
   Run("printf 'n,body\n1,Das Boot und der Wind\n' > " + file + "; zolt load " + file + " g");
@@ -285,13 +305,14 @@ TEST_F(ClientProgram, GivesProgramsAllDigitsOfChances) {
   Run("(echo a,b; for i in 1 2 3 4 5 6 7 8 9 10; do printf '1,1\\n2,2\\n'; done) > " + file + "; zolt load " +
       file + " t");
   EXPECT_THAT(Run("zolt crosstab t a b --tests").text, testing::HasSubstr("<0.0001"));
-  EXPECT_THAT(Run("zolt crosstab t a b --tests --csv").text, testing::Not(testing::HasSubstr("<")));
+  EXPECT_THAT(Run("zolt crosstab t a b --tests --csv --table measures").text,
+              testing::Not(testing::HasSubstr("<")));
 }
 
 TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
   Run("(echo x,g; for i in $(seq 0 599); do echo $((i % 60)),$((i % 2)); done; echo ,1) > " + file +
       "; zolt load " + file + " t");
-  const std::string answer = Run("zolt crosstab t x g --tests --csv 2>&1").text;
+  const std::string answer = Run("zolt crosstab t x g --tests --csv --table measures 2>&1").text;
   EXPECT_THAT(answer, testing::HasSubstr("x has many values and is shown in intervals."));
   EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
   EXPECT_THAT(Run("zolt frequency t x 2>&1").text, testing::HasSubstr("1 more row has no x."));
@@ -437,9 +458,10 @@ TEST_F(ClientProgram, DrawsAlongDates) {
       "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt scatter t n day --csv").text, testing::StartsWith("day,n,Rows\n2020-01-01,1,1\n"));
   EXPECT_THAT(Run("zolt scatter t n day").text, testing::HasSubstr(" 2019-12-31 "));
-  EXPECT_THAT(
-      Run("zolt smooth t n day m --points 2 --csv").text,
-      testing::MatchesRegex("day,n\n2020-01-01,[^\n]*\n2020-01-09,[^\n]*\n\nm,n\n0,[^\n]*\n3,[^\n]*\n"));
+  EXPECT_THAT(Run("zolt smooth t n day m --points 2 --csv").text,
+              testing::MatchesRegex("day,n\n2020-01-01,[^\n]*\n2020-01-09,[^\n]*\n"));
+  EXPECT_THAT(Run("zolt smooth t n = day m --points 2 --csv --table m").text,
+              testing::MatchesRegex("m,n\n0,[^\n]*\n3,[^\n]*\n"));
 }
 
 // Many groups of few rows would have far more steps than rows.
@@ -456,10 +478,10 @@ TEST_F(ClientProgram, TellsProgramsOfWhichGroupATableIs) {
   Run("printf 'shop,size,n,m\\nRome,s,1,1\\nRome,l,2,3\\nOslo,s,3,4\\nOslo,l,5,6\\n' > " + file +
       "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt crosstab t size n --by shop --csv").text,
-            "shop,size,3,5\nOslo,l,0,1\nOslo,s,1,0\n\nshop,size,1,2\nRome,l,0,1\nRome,s,1,0\n");
+            "shop,size,1,2,3,5\nOslo,l,0,0,0,1\nOslo,s,0,0,1,0\nRome,l,0,1,0,0\nRome,s,1,0,0,0\n");
   EXPECT_THAT(
       Run("zolt fit t 'm = n' --by shop --csv").text,
-      testing::AllOf(testing::HasSubstr("\nshop,Effect,Parameter,"), testing::HasSubstr("\nRome,n,n,")));
+      testing::AllOf(testing::StartsWith("shop,Effect,Parameter,"), testing::HasSubstr("\nRome,n,n,")));
 }
 
 // What is kept can be chosen from.
@@ -467,17 +489,19 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
   Run("printf 'a,b,c\\nx,y,m\\np,q,m\\nu,v,w\\n' > " + file + "; zolt load " + file + " t");
   Run("zolt graph t a b c --into k");
   EXPECT_THAT(Run("zolt graph k a b --by _HypGrp_").text,
-              testing::StartsWith("3 parts\n\n"
-                                  "_HypGrp_  Part  Values  Communities\n"
-                                  "0            0       2            1  "));
+              testing::HasSubstr("\nparts\n"
+                                 "_HypGrp_  Part  Values  Communities\n"
+                                 "0            0       2            1  "));
   for (const std::string key : {"_Value_", "_Index_", "_Community_"}) {
-    EXPECT_THAT(Run("zolt column k '" + key + " = c'; zolt graph k a b --by " + key).text,
-                testing::StartsWith("3 parts\n"))
+    EXPECT_EQ(
+        Run("zolt column k '" + key + " = c'; zolt graph k a b --csv --table parts --by " + key + " | wc -l")
+            .text,
+        "4\n")
         << key;
   }
   const std::string name = "a_name_that_takes_31_characters";
   EXPECT_THAT(Run("zolt column k '" + name + " = 1'; zolt graph k a b --by " + name).text,
-              testing::HasSubstr("3 parts\n\n" + name + "  Part"));
+              testing::HasSubstr("\nparts\n" + name + "  Part"));
 }
 
 TEST_F(ClientProgram, KnowsDatesInGraphsByTheirTexts) {
@@ -511,6 +535,7 @@ TEST_F(ClientProgram, CountsTheTextsOfTopics) {
       " for i in $(seq 8); do echo 7,violin flute drum trumpet harp cello oboe piano guitar; done) > " +
       file + "; zolt load " + file + " t");
   const std::string answer =
+      "topics\n"
       "Topic  Texts  Words\n"
       "    1      8  trumpet, violin, guitar, piano, flute\n"
       "    2     10  wrench, pliers, hammer, chisel, screw\n"
@@ -549,13 +574,13 @@ TEST_F(ClientProgram, MakesTablesOfOthers) {
                 .text,
             "prices has 2 rows.\nall,shop\n5,Oslo\n6,Rome\n");
   EXPECT_EQ(Run("zolt join t --into both --with lands:shop --view; zolt head both --csv").text,
-            "both has 4 rows.\nshop,price,Dim1_land\nRome,3,it\nOslo,4,no\n,1,\nRome,5,it\n");
+            "both has 4 rows.\nshop,price,lands_land\nRome,3,it\nOslo,4,no\n,1,\nRome,5,it\n");
   // What is wider on one side needn't be the same where the other one ends.
   Run("printf 'town,size\nRome,1\nOslo,2\nOsloveien,3\n' > " + file + "; zolt load " + file + " towns");
   EXPECT_EQ(Run("zolt join lands --into wide --with towns:shop=town; zolt head wide --csv").text,
-            "wide has 2 rows.\nshop,land,Dim1_size\nRome,it,1\nOslo,no,2\n");
+            "wide has 2 rows.\nshop,land,towns_size\nRome,it,1\nOslo,no,2\n");
   EXPECT_EQ(Run("zolt join towns --into more --with lands:town=shop; zolt head more --csv").text,
-            "more has 3 rows.\ntown,size,Dim1_land\nRome,1,it\nOslo,2,no\nOsloveien,3,\n");
+            "more has 3 rows.\ntown,size,lands_land\nRome,1,it\nOslo,2,no\nOsloveien,3,\n");
 }
 
 TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
@@ -615,7 +640,10 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
   EXPECT_EQ(Run("zolt columns t --csv | cut -d, -f 1,2").text, "Column,Type\ntown,text\nn,number\nm,text\n");
   EXPECT_EQ(Run("zolt top t town --csv | head -1").text, "Rank,town,Rows\n");
   EXPECT_THAT(Run("zolt graph t town m --csv").text,
-              testing::StartsWith("Part,Values,Communities\n0,3,1\n\nMost central,Part,"));
+              testing::StartsWith("Most central,Part,Betweenness,Closeness\n"));
+  EXPECT_EQ(Run("zolt graph t town m --csv --table parts").text, "Part,Values,Communities\n0,3,1\n");
+  EXPECT_EQ(Run("zolt graph t town m --csv --table part | tail -1").text,
+            "There is no table part in this answer, but central, parts.\n");
   EXPECT_THAT(Run("zolt transform t n --impute 5 --csv").text, testing::StartsWith("column,missing"));
   Run("(echo a,b; seq -f %g,1 9; seq -f %g,9 101 109) > " + file + "; zolt load " + file + " c");
   EXPECT_EQ(Run("zolt cluster c a b --clusters 2 --csv | cut -d, -f 1,3,4").text,
@@ -633,7 +661,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_EQ(Run("zolt summary t n --by day:month --csv | cut -d, -f 1,2,4").text,
             "day,Values,Sum\n2015-01,2,3\n2016-02,1,3\n");
   EXPECT_THAT(Run("zolt summary t day").text, testing::HasSubstr("2015-01-02"));
-  EXPECT_THAT(Run("zolt summary t day --all --csv").text, testing::HasSubstr("Maximum,2016-02-29\n"));
+  EXPECT_THAT(Run("zolt summary t day --details --csv").text, testing::HasSubstr("Maximum,2016-02-29\n"));
   EXPECT_EQ(Run("zolt aggregate t day:max n --by day:year --csv").text,
             "day,day:max,n\n2015,2015-01-31,3\n2016,2016-02-29,3\n");
   EXPECT_EQ(Run("zolt frequency t day:month --csv 2> /dev/null | cut -d, -f 1,2").text,
@@ -845,7 +873,9 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt count t --were x", 2, "count has no option --were. Do you mean --where?\n"},
       {"zolt load x ''", 2, "needs a name"},
       {"zolt load " + file + " s; zolt delete-rows s", 2, "--all"},
-      {"zolt fit s n größe", 2, "A model looks like this"},
+      {"zolt fit s n", 2, "Which columns explain n? Write: fit s n = größe\n"},
+      {"zolt fit s 'n = größe *'", 2, "A model looks like this"},
+      {"zolt scatter s n", 2, "n against what? Write: scatter s n = größe\n"},
       {"zolt aggregate s n --into u", 2, "--by or --time"},
       {"zolt append s " + file + " --where 'n > 1'", 2, "--where"},
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},

@@ -111,7 +111,7 @@ TEST_F(Encodings, GiveTheSameAnswers) {
            "--csv",
            "zolt fit @ 'units = city item price'; zolt fit @ 'units = price' --by city",
            "zolt fit @ 'units = city price' --model model; zolt score @ --model model --keep city --csv",
-           "zolt transform @ price --bins 3 --target 'city=Örebro'",
+           "zolt transform @ price --bins 3 --target city --event Örebro",
            "zolt graph @ city item --central | sort",
            "zolt rules @ --basket day --item item; zolt rules @ --basket city --item item --csv | "
            "tr -s ' '",
@@ -138,9 +138,9 @@ TEST_F(Encodings, MeetInOneQuestion) {
       "; zolt load " + file + " fullshops");
   CopyToWindows("FULLSHOPS", "WESTSHOPS");
   for (const std::string commands : {
-           "zolt join @ --with %shops:city --into made; zolt rows made --csv",
+           "zolt join @ --with %shops:city --into made; zolt rows made --csv | tail -n +2",
            "zolt join @ --with %shops:city --view --into made; zolt aggregate made units:sum --by "
-           "city,Dim1_owner",
+           "city,%shops_owner | tail -n +2",
            "zolt join %shops --with @:city --into made; zolt rows made --csv",
            "zolt derive @ \"owner = lookup('%shops', 'owner', 'city', city); s = lookup('%shops', 'size', "
            "'owner',"
@@ -184,7 +184,7 @@ TEST_F(Encodings, RefuseTextsThatATableCantHold) {
       {"zolt derive west --keep city --into made; zolt derive east --keep city --into more; "
        "zolt append made --from more --drop; zolt count more",
        "\"Москва\" of table \"MORE\""},
-      {"zolt join west --with east:city --into made; zolt count made --where \"(Dim1_owner = 'Müller') ne "
+      {"zolt join west --with east:city --into made; zolt count made --where \"(east_owner = 'Müller') ne "
        "(city = 'Örebro')\"",
        "rows.\n0\n"},
       {"zolt join west --with east:city=owner --into made", "\"Москва\" of table \"EAST\""},

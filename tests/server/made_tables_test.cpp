@@ -140,7 +140,7 @@ const MadeTable kTables[] = {
     {"derive people --into made", ""},
     {"compress people --into made", ""},
     {"join people --with land:city=place --into made",
-     "Dim1_a_name_of_a_land_that_is_to $,Dim1_a_name_of_a_land_that_is_t1 BEST"},
+     "land_a_name_of_a_land_that_is_to $,land_a_name_of_a_land_that_is_t1 BEST"},
     {"transform people average_household_income_2023 --impute mean --into made", "_TRAN1_v1 BEST"},
     {"transform people day --impute max --into made", "_TRAN1_day E8601DA"},
     {"fit results 'y = x' --into made", "y_predicted_2 BEST"},
