@@ -516,7 +516,7 @@ class Growth {
   Status Run() {
     while (!growing.empty()) {
       RETURN_IF_FAILED(Agreed(ccx, [this] { return Count(); }));
-      for (std::vector<double>& numbers : counts) AddOverGrid(ccx.Grid(), numbers);
+      AddOverGrid(ccx.Grid(), sums);  // at once: many small ones would cost more
       RETURN_IF_FAILED(Agreed(ccx, [this] { return Split(); }));
       std::erase_if(growing, [](const TreeGrower* tree) { return tree->OpenNodes() == 0; });
       RETURN_IF_FAILED(checkSocketConnection(ccx));
@@ -534,7 +534,7 @@ class Growth {
     const std::size_t most = *std::ranges::max_element(cells);
     if (most >= kMostCells) return ZOLT_E_DTREE_LEVEL_TOO_LARGE;
     const std::size_t parts = std::clamp(kMuch / most, std::size_t{1}, mostParts);
-    const auto bytes = static_cast<double>(parts * growing.size() * most * sizeof(double));
+    const auto bytes = static_cast<double>((parts + 1) * growing.size() * most * sizeof(double));
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(bytes));
     std::vector<std::vector<double>> found(parts * growing.size());
     const auto count = [&](std::size_t job) {
@@ -546,24 +546,32 @@ class Growth {
       return Status();
     };
     RETURN_IF_FAILED(RunJobs(ccx.Workers(), found.size(), found.size(), count));
-    counts.clear();
-    for (std::size_t i = 0; i < found.size(); i += parts) {
-      counts.push_back(std::move(found[i]));
-      RETURN_IF_FAILED(AddUp(std::span(found).subspan(i + 1, parts - 1), counts.back()));
-    }
-    return {};
+    return AddUp(found, cells);
   }
-  Status AddUp(std::span<const std::vector<double>> others, std::vector<double>& sums) {
-    constexpr std::size_t kSlice = 1 << 14;
-    const std::size_t slices = others.empty() ? 0 : (sums.size() + kSlice - 1) / kSlice;
-    const auto add = [&](std::size_t slice) {
-      const std::size_t begin = slice * kSlice, end = std::min(begin + kSlice, sums.size());
-      for (const std::vector<double>& other : others) {
-        for (std::size_t i = begin; i < end; ++i) sums[i] += other[i];
+
+  // Each tree has as many lists of counts, one behind the other.
+  Status AddUp(std::span<std::vector<double>> found, std::span<const std::size_t> cells) {
+    if (found.size() == 1) {
+      sums = std::move(found.front());
+      counts = {sums};
+      return {};
+    }
+    sums.resize(std::accumulate(cells.begin(), cells.end(), std::size_t{0}));
+    counts.clear();
+    for (std::span<double> rest = sums; const std::size_t size : cells) {
+      counts.push_back(rest.first(size));
+      rest = rest.subspan(size);
+    }
+    const std::size_t parts = found.size() / cells.size(), slices = ccx.Workers().Size();
+    return RunJobs(ccx.Workers(), slices * cells.size(), slices, [&](std::size_t job) {
+      const std::size_t tree = job / slices, slice = job % slices, size = cells[tree];
+      for (std::size_t i = size * slice / slices; i < size * (slice + 1) / slices; ++i) {
+        double sum = 0;
+        for (std::size_t part = 0; part < parts; ++part) sum += found[tree * parts + part][i];
+        counts[tree][i] = sum;
       }
       return Status();
-    };
-    return slices == 0 ? Status() : RunJobs(ccx.Workers(), slices, slices, add);
+    });
   }
 
   // A forest's trees draw their random numbers in their own order; otherwise all workers help the only one.
@@ -586,7 +594,8 @@ class Growth {
   const std::size_t mostParts;
   const bool isForest;
   std::vector<TreeGrower*> growing;
-  std::vector<std::vector<double>> counts;  // of each of them
+  std::vector<double> sums;               // over the rows
+  std::vector<std::span<double>> counts;  // of each tree, among them
 };
 
 }  // namespace
