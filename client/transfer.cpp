@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 #include <filesystem>
+#include <optional>
 
 #include "actions/files/wire.h"
 #include "client/administration.h"
@@ -105,24 +106,43 @@ class ToFile final : public Stream {
 
 class FromFile final : public Stream {
  public:
-  FromFile(const Descriptor& source, std::int64_t begin, std::span<Connection> all)
-      : targets(all), file(source), place(begin) {}
+  explicit FromFile(const Descriptor& source) : file(source) {
+    ExportedHead head;
+    const bool isRead = file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Ok();
+    if (!isRead || head.magic != head.kMagic) return;
+    place = sizeof head;
+    expected = head.sum;
+    if (file.Size() != place + head.length) throw std::runtime_error(kDamaged);
+  }
 
-  std::span<Connection> targets;  // who gets what comes next
+  std::int64_t Place() const { return place; }
+  // Whether the file is as it was written, which takes the rest of it.
+  void Check() {
+    targets = {};
+    PassMany(file.Size() - place);
+    if (expected && expected != sum) throw std::runtime_error(kDamaged);
+  }
+
+  std::span<Connection> targets{};  // who gets what comes next
 
  private:
   void PassBytes(std::span<std::byte> bytes) override {
     if (file.ReadAt(place, bytes).Failed())
       throw std::runtime_error("This is no exported table, or only a part.");
     place += std::ssize(bytes);
+    if (expected) sum = CheckSum(bytes, sum);
     for (Connection& target : targets) {
       if (target.HasAnswer()) target.Expect();  // the server wants no more of it
       target.Write(bytes);
     }
   }
 
+  static constexpr const char* kDamaged = "The file is damaged, or only a part of an exported table.";
+
   const Descriptor& file;
-  std::int64_t place;
+  std::int64_t place = 0;
+  std::optional<std::uint64_t> expected{};  // none in an older file
+  std::uint32_t sum = 0;
 };
 
 // Or the status of a server that has failed before, whose code is negative.
@@ -175,37 +195,14 @@ std::vector<ExportHeader> BeginExport(std::span<Connection> all) {
   return headers;
 }
 
-bool IsWhole(const Descriptor& file, const ExportedHead& head) {
-  if (file.Size() != std::ssize(std::as_bytes(std::span(&head, 1))) + head.length) return false;
-  std::vector<std::byte> buffer(kFilePiece);
-  std::uint32_t sum = 0;
-  for (std::int64_t place = sizeof head; place < file.Size();) {
-    const std::int64_t some = std::min<std::int64_t>(file.Size() - place, kFilePiece);
-    const std::span bytes = std::span(buffer).first(static_cast<std::size_t>(some));
-    if (file.ReadAt(place, bytes).Failed()) return false;
-    sum = CheckSum(bytes, sum);
-    place += some;
-  }
-  return sum == head.sum;
-}
-
-// Where the stream begins. No text of it is longer than the file.
-std::int64_t FindStream(const Descriptor& file, const std::string& path) {
-  ExportedHead head;
-  std::int64_t begin = 0;
-  if (file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Ok() && head.magic == head.kMagic) {
-    if (!IsWhole(file, head))
-      throw std::runtime_error(path + " is damaged, or only a part of an exported table.");
-    begin = sizeof head;
-  }
+// No text of an exported table is longer than the file.
+bool IsExportedTable(const Descriptor& file, std::int64_t begin) {
   ExportHeader header;
-  const bool isRead = file.ReadAt(begin, std::as_writable_bytes(std::span(&header, 1))).Ok();
+  if (file.ReadAt(begin, std::as_writable_bytes(std::span(&header, 1))).Failed()) return false;
   const std::int64_t lengths[] = {header.columnsLength, header.labelLength, header.formatCatalogLength,
                                   header.partitionByLength, header.orderByLength};
   const auto fits = [&](std::int64_t length) { return length >= 0 && length <= file.Size(); };
-  if (!isRead || !std::ranges::all_of(lengths, fits))
-    throw std::runtime_error(path + " is no exported table.");
-  return begin;
+  return header.columnsLength > 0 && std::ranges::all_of(lengths, fits);
 }
 
 // Deals the rows of a block evenly.
@@ -225,6 +222,19 @@ void SendBlock(FromFile& stream, std::int64_t bytes, std::int64_t rowLength, std
   }
   stream.targets = {};
   for (Connection* const one : busy) one->Expect();
+}
+
+// All but the last word, without which the server drops the table.
+void SendTable(FromFile& stream, std::span<Connection> all) {
+  stream.targets = all;
+  const auto header = stream.Pass<ExportHeader>();
+  ExpectAll(all);
+  stream.PassDescription(header);
+  stream.targets = {};
+  const std::span keepers = all.subspan(all.size() > 1 ? 1 : 0);
+  while (const auto bytes = stream.Pass<std::int64_t>()) {
+    SendBlock(stream, bytes, header.recordLength, keepers);
+  }
 }
 
 }  // namespace
@@ -286,26 +296,26 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
                  bool mayReplace) {
   const Descriptor file = OpenFile(path);
   if (!file) throw std::runtime_error(path + " can't be read.");
-  const std::int64_t begin = FindStream(file, path);
-  if (mayReplace) (void)DropIfThere(server, table);
+  FromFile stream(file);
+  if (!IsExportedTable(file, stream.Place())) throw std::runtime_error(path + " is no exported table.");
+  if (mayReplace) {
+    FromFile(file).Check();  // nothing goes for a damaged one
+    (void)DropIfThere(server, table);
+  }
   std::vector<Connection> all = ConnectAll(server, MakeHeader(action::importTable, table));
   all[0].AnswerChallenge();
   ExpectAll(all);
   const Status kept = ReceiveKeys(all[0]);
   ExpectAll(all);
   TellAll(all, static_cast<std::int32_t>(kept.Code()));
-  FromFile stream(file, begin, all);
-  const auto header = stream.Pass<ExportHeader>();
-  if (header.columnsLength > 0) {
-    ExpectAll(all);
-    stream.PassDescription(header);
-    stream.targets = {};
-    const std::span keepers = std::span(all).subspan(all.size() > 1 ? 1 : 0);
-    while (const auto bytes = stream.Pass<std::int64_t>()) {
-      SendBlock(stream, bytes, header.recordLength, keepers);
-    }
-    for (Connection& one : all) one.Write(std::int64_t{0});
+  try {
+    SendTable(stream, all);
+  } catch (const std::exception&) {
+    stream.Check();  // what the server says of a damaged file is of no use
+    throw;
   }
+  stream.Check();
+  for (Connection& one : all) one.Write(std::int64_t{0});
   ExpectAll(all);
 }
 

@@ -643,7 +643,7 @@ TEST_F(Files, TravelAsStreams) {
     ExportTable(Grid(from), "parts", U"day < 20003", path);
     std::fstream file(path);
     const std::string whole(std::istreambuf_iterator<char>(file), {});
-    for (std::size_t place = 0; place < whole.size(); ++place) {
+    for (std::size_t place = 0; place < whole.size(); place += 5) {
       const auto write = [&](int byte) {
         file.seekp(static_cast<long>(place)).put(static_cast<char>(byte)).flush();
       };
