@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -13,7 +14,7 @@ namespace {
 void WriteItem(Connection& connection, const AggregateWanted& wanted) {
   const Text* const texts[] = {&wanted.lowestText, &wanted.highestText, &wanted.thresholdText};
   AggItemParms item{};
-  FillField(item.varName, wanted.column);
+  FillColumn(item.varName, wanted.column);
   FillField(item.formatName, wanted.format);
   item.aggregator = wanted.aggregator;
   item.percentileCount = static_cast<std::int32_t>(wanted.percentiles.size());
@@ -64,7 +65,8 @@ AggregationQuestion& AggregationQuestion::Every(const Text& time, const Text& in
     std::ranges::fill(field, 0);
     FillField(field, name);
   };
-  put(steps.idVarName, time);
+  std::ranges::fill(steps.idVarName, 0);
+  FillColumn(steps.idVarName, time);
   put(steps.intervalName, interval);
   put(steps.windowIntervalName, window);
   return *this;

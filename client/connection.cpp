@@ -12,6 +12,7 @@
 #include "client/mail_road.h"
 #include "client/tables.h"
 #include "host/api/descriptors.h"
+#include "host/api/files.h"
 #include "host/api/language.h"
 #include "host/api/messages.h"
 #include "request/flags.h"
@@ -178,18 +179,23 @@ Text Connection::ReadChallenge() {
 uid_t Connection::ServerUser() const { return UserBehind(*socket); }
 
 std::uint64_t Connection::FindKey(const Text& store) {
+  keyFile.clear();
   // Workers believe the process that talks to clients.
   if (store.empty() || isToWorker) return ProtectionEntry::kNoKey;
   const StoredKey its = socket->IsOfThisMachine() ? ReadKey(store) : StoredKey();
   const bool isThere = its.key != ProtectionEntry::kNoKey;
+  if (isThere) keyFile = ToSystemPath(store);
   if (isThere && HasAnyway(ServerUser(), its)) return its.key;
   if (isThere && address.keys.empty()) Distrust();
   if (address.keys.empty()) return ProtectionEntry::kNoKey;
   isElsewhere = true;
   std::filesystem::path copy = address.keys;
   if (std::filesystem::is_directory(copy)) copy /= std::filesystem::path(store).filename();
+  keyFile = copy;
   return getKeyFromStore(copy.u32string());
 }
+
+bool Connection::WasKeyForAll() const { return keyFile.empty() || Readers(keyFile).AreAll(); }
 
 void Connection::Distrust() const {
   const std::string name = UserName(ServerUser());

@@ -109,6 +109,8 @@ class Connection {
   // gives no key, and the server refuses. Who asks for a key that isn't meant for him gets an exception.
   void AnswerChallenge() { GiveKey(ReadChallenge()); }
   void GiveKey(const Text& store);
+  // Whether everybody on this machine could have given the last key.
+  bool WasKeyForAll() const;
   // The same for servers of one family, by a key that they share.
   void AnswerChallenge(std::uint64_t key);
   // The same for the table that the header names, after the header and its texts. Returns when the server
@@ -125,7 +127,8 @@ class Connection {
   std::vector<std::byte> buffer;  // what came with what was asked for
   std::span<const std::byte> unread;
   ServerHello hello;
-  std::string place;  // of the server
+  std::string place;    // of the server
+  std::string keyFile;  // that had the last key
   ServerAddress address;
   bool isElsewhere;
   bool isToWorker = false;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "actions/derived/wire.h"
+#include "client/column_field.h"
 #include "client/results.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -143,8 +144,8 @@ std::string Join(const ServerAddress& server, Selection facts, const std::vector
     record.prefixLength = static_cast<std::int32_t>(dimension.prefix.size());
     FillBytes(record.prefix, dimension.prefix);
     FillBytes(record.tableName, dimension.table);
-    FillField(record.factKey, dimension.factKey);
-    FillField(record.key, dimension.key);
+    FillColumn(record.factKey, dimension.factKey);
+    FillColumn(record.key, dimension.key);
     connection.Write(record);
     connection.WriteText(names);
   }

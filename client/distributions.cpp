@@ -1,5 +1,6 @@
 #include "client/distributions.h"
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -76,7 +77,7 @@ std::vector<Box> AskBoxPlot(const ServerAddress& server, const Selection& rows, 
 std::vector<QJPLIM_HISTOGRAM_DENSE> AskHistogram(const ServerAddress& server, const Selection& rows,
                                                  const HistogramWanted& question) {
   QJPLIM_HISTOGRAM_PARMS parameters{};
-  FillField(parameters.var, question.column);
+  FillColumn(parameters.var, question.column);
   parameters.xMin = question.lowest;
   parameters.xMax = question.highest;
   parameters.binWidth = question.width;

@@ -17,6 +17,24 @@ void SendPassword(Connection& connection, const Secret& password) {
   connection.Write(password.View());
 }
 
+std::string Load(const ServerAddress& server, const std::string& path, const Secret& password,
+                 const LoadOptions& options) {
+  Connection connection(server);
+  QJPLIM_ACTION header = MakeHeader(action::directZolt, path);
+  header.flags2 |= flag2::handOverKeys;
+  if (options.compress) header.subAction = upload::compress;
+  WriteLoad(connection, header, options);
+  connection.ProveRight();
+  (void)ReceiveKeys(connection, options.access);  // the server keeps them where this user can't
+  const std::string label = ToUtf8(options.label);
+  connection.Write(DirectZoltParameters{
+      .labelEncoding = kUtf8, .labelLength = static_cast<std::int32_t>(label.size()), .label = {}});
+  connection.Write(std::as_bytes(std::span(label)));
+  SendPassword(connection, password);
+  connection.Expect();
+  return TableNameOf(WithoutExtension(path), kUtf8);
+}
+
 }  // namespace
 
 SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request) {
@@ -43,18 +61,16 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
                     const LoadOptions& options) {
-  Connection connection(server);
-  QJPLIM_ACTION header = MakeHeader(action::directZolt, path);
-  if (options.compress) header.subAction = upload::compress;
-  WriteLoad(connection, header, options);
-  connection.ProveRight();
-  const std::string label = ToUtf8(options.label);
-  connection.Write(DirectZoltParameters{
-      .labelEncoding = kUtf8, .labelLength = static_cast<std::int32_t>(label.size()), .label = {}});
-  connection.Write(std::as_bytes(std::span(label)));
-  SendPassword(connection, password);
-  connection.Expect();
-  return TableNameOf(WithoutExtension(path), kUtf8);
+  constexpr unsigned kForOwner = 0700;
+  if (options.access == kForOwner) return Load(server, path, password, options);
+  try {
+    return Load(server, path, password, options);
+  } catch (const RequestFailed& failure) {
+    if (failure.reply.status != ZOLT_E_KEY_FILES) throw;
+  }
+  LoadOptions asSaved = options;  // for this user alone
+  asSaved.access = kForOwner;
+  return Load(server, path, password, asSaved);
 }
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 #include <optional>
 #include <stdexcept>
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -19,7 +20,7 @@ Connection SendQuestion(const ServerAddress& server, const Selection& rows, cons
   parameters.lead = wanted.ahead;
   parameters.tail = wanted.tail;
   parameters.aggregatorCount = static_cast<std::int32_t>(wanted.aggregators.size());
-  FillField(parameters.timeVar, wanted.time);
+  FillColumn(parameters.timeVar, wanted.time);
   FillField(parameters.timeFormat, wanted.format);
   Connection connection(server);
   Ask(connection, action::forecast, rows);

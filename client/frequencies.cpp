@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -109,9 +110,9 @@ namespace {
 Connection AskForTables(const ServerAddress& server, const Selection& rows,
                         const CrossTabQuestion& question) {
   QJPLIM_CROSSTAB_PARMS parameters{};
-  FillField(parameters.rowVar, question.rows.column);
-  FillField(parameters.colVar, question.columns.column);
-  FillField(parameters.weight, question.weight);
+  FillColumn(parameters.rowVar, question.rows.column);
+  FillColumn(parameters.colVar, question.columns.column);
+  FillColumn(parameters.weight, question.weight);
   FillField(parameters.rowFormatName, question.rows.format);
   FillField(parameters.colFormatName, question.columns.format);
   parameters.rowBins = question.rows.bins;

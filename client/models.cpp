@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "client/statistics.h"
 #include "numeric/likelihood/family.h"
@@ -27,11 +28,11 @@ void WriteQuestion(Connection& connection, const ModelQuestion& question,
                    const std::vector<ColumnInfo>& columns) {
   QJPLIM_FITMODEL_PARMS parameters = question.parameters;
   const Text classes = JoinNames(question.classes), ids = JoinNames(question.ids);
-  FillField(parameters.responseVar, question.response);
-  FillField(parameters.weightVar, question.weight);
-  FillField(parameters.freqVar, question.frequency);
-  FillField(parameters.offsetVar, question.offset);
-  FillField(parameters.trialVar, question.trials);
+  FillColumn(parameters.responseVar, question.response);
+  FillColumn(parameters.weightVar, question.weight);
+  FillColumn(parameters.freqVar, question.frequency);
+  FillColumn(parameters.offsetVar, question.offset);
+  FillColumn(parameters.trialVar, question.trials);
   parameters.classVarsLength = static_cast<std::int32_t>(classes.size());
   parameters.idVarNamesLength = static_cast<std::int32_t>(ids.size());
   parameters.idVarCount = static_cast<std::int32_t>(question.ids.size());
@@ -68,7 +69,7 @@ Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
   parameters.varNameChars = static_cast<std::int32_t>(names.size());
   parameters.cutStep = question.cutStep;
   parameters.binCount = question.bins;
-  FillField(parameters.yVarName, question.target);
+  FillColumn(parameters.yVarName, question.target);
   FillField(parameters.yFormat, question.format);
   parameters.eventCount = static_cast<std::int32_t>(question.events.size());
   Connection connection(server);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -35,8 +36,8 @@ NetworkReply AskNetwork(const ServerAddress& server, const Selection& rows, cons
     return codes.resize(size), codes;
   };
   ANNParms parameters = wish.parameters;
-  FillField(parameters.targetVarName, wish.target);
-  FillField(parameters.weightVarName, wish.weight);
+  FillColumn(parameters.targetVarName, wish.target);
+  FillColumn(parameters.weightVarName, wish.weight);
   parameters.inputVarCount = count(wish.inputs);
   parameters.inputVarNamesLength = count(names);
   parameters.formatNamesLength = count(formats);

@@ -1,5 +1,6 @@
 #include "client/pairs.h"
 
+#include "client/column_field.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
@@ -70,10 +71,10 @@ std::vector<QJPLIM_REG_CORR> AskCurves(const ServerAddress& server, const Select
 std::vector<ScatterAnswer> AskScatter(const ServerAddress& server, const Selection& rows,
                                       const ScatterQuestion& question) {
   QJPLIM_SCATTERPLOT_PARMS parameters{};
-  FillField(parameters.yName, question.y.column);
-  FillField(parameters.xName, question.x.column);
-  FillField(parameters.category, question.category);
-  FillField(parameters.weight, question.weight);
+  FillColumn(parameters.yName, question.y.column);
+  FillColumn(parameters.xName, question.x.column);
+  FillColumn(parameters.category, question.category);
+  FillColumn(parameters.weight, question.weight);
   FillField(parameters.yFormatName, question.y.format);
   FillField(parameters.xFormatName, question.x.format);
   parameters.yPixels = question.y.pixels;
@@ -93,8 +94,8 @@ std::vector<ScatterAnswer> AskScatter(const ServerAddress& server, const Selecti
 std::vector<ScatterAnswer> AskScatterMatrix(const ServerAddress& server, const Selection& rows,
                                             std::span<const Text> columns, const ScatterQuestion& question) {
   QJPLIM_SCATTERMATRIX_PARMS parameters{};
-  FillField(parameters.category, question.category);
-  FillField(parameters.weight, question.weight);
+  FillColumn(parameters.category, question.category);
+  FillColumn(parameters.weight, question.weight);
   parameters.yPixels = question.y.pixels;
   parameters.xPixels = question.x.pixels;
   parameters.smootherType = SmootherOf(question);
@@ -110,7 +111,7 @@ PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::spa
                     TextView category, TextView format) {
   const Text formats = format.empty() ? Text() : JoinNames({{Text(format)}});
   QJPLIM_SCATTERPLOTREAL_PARMS parameters{};
-  FillField(parameters.category, category);
+  FillColumn(parameters.category, category);
   QJPLIM_MULTITABLE options{};
   options.formatNamesLength = static_cast<std::int32_t>(formats.size());
   Connection connection(server);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "client/tables.h"
 #include "host/api/messages.h"
@@ -71,9 +72,9 @@ void MakeRecommender(const ServerAddress& server, std::string_view name, const R
   Connection connection = Open(server, {}, recommender::create, columns.where);
   connection.Expect();
   RecommenderCreate record = Named(name);
-  FillField(record.userColumnName, columns.user);
-  FillField(record.itemColumnName, columns.item);
-  FillField(record.ratingColumnName, columns.rating);
+  FillColumn(record.userColumnName, columns.user);
+  FillColumn(record.itemColumnName, columns.item);
+  FillColumn(record.ratingColumnName, columns.rating);
   connection.Write(record);
   connection.ProveRight();
   connection.Write(ReceiveKeys(connection).Code());
@@ -86,8 +87,8 @@ void TeachRecommender(const ServerAddress& server, std::string_view name, Taught
   connection.Expect();
   RecommenderCreate record = Named(name);
   // Whatever the name is, it tells what the table has.
-  if (content == TaughtBy::Items) FillField(record.itemColumnName, U"item");
-  if (content == TaughtBy::Users) FillField(record.userColumnName, U"user");
+  if (content == TaughtBy::Items) FillColumn(record.itemColumnName, U"item");
+  if (content == TaughtBy::Users) FillColumn(record.userColumnName, U"user");
   connection.Write(record);
   connection.ProveRight();
   connection.ProveRight();
@@ -130,13 +131,26 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
   return ReadAnswer(connection);
 }
 
+namespace {
+
+bool HasMethod(const ServerAddress& server, std::string_view name, MethodKind kind) {
+  const std::vector<QJTable> told = AskRecommender(server, name);
+  const QJTable& methods = told.at(1);
+  for (std::size_t row = 0; row < methods.Rows(); ++row) {
+    if (methods.Columns()[2].TextAt(row) == kUsualLabels[static_cast<std::size_t>(kind)]) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
 // A server that has the method already wouldn't ask for rights to tables, so it is dropped first, but for
-// those that go on from what they know. Neighbours don't.
+// those that go on from what they know. Neighbours don't. Who may only read builds methods that are missing.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where,
                                  const MethodParts& parts) {
   const bool goesOn = parameters.recomFlags & parameters.kAnew && parameters.methodKind != MethodKind::Knn;
-  if (parameters.methodKind != MethodKind::Avg && !goesOn) {
+  if (!goesOn && HasMethod(server, name, parameters.methodKind)) {
     Connection connection = Open(server, name, recommender::dropMethod);
     connection.ProveRight();
     connection.Write(parameters);

@@ -1,5 +1,6 @@
 #include "client/rules.h"
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/wire.h"
@@ -21,10 +22,10 @@ ARMParms BasketQuestion::UsualParameters() {
 
 BasketAnswer AskRules(const ServerAddress& server, const Selection& rows, const BasketQuestion& question) {
   ARMParms parameters = question.parameters;
-  FillField(parameters.tranName, question.basket);
-  FillField(parameters.itemName, question.item);
-  FillField(parameters.timeName, question.time);
-  FillField(parameters.weightName, question.weight);
+  FillColumn(parameters.tranName, question.basket);
+  FillColumn(parameters.itemName, question.item);
+  FillColumn(parameters.timeName, question.time);
+  FillColumn(parameters.weightName, question.weight);
   Connection connection(server);
   QJPLIM_ACTION header = MakeHeader(action::arm, rows.table);
   header.clientLevel = question.clientLevel;

@@ -1,5 +1,6 @@
 #include "client/selection.h"
 
+#include "client/column_field.h"
 #include "host/api/missing.h"
 #include "request/flags.h"
 #include "request/wire.h"
@@ -87,8 +88,8 @@ void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
   }
   if (options || !tables.empty()) header.flags2 |= flag2::multiTable;
   DescribeGroups(rows.by, groupNames, groupFormats, header);
-  FillField(header.firstColumn, rows.first);
-  FillField(header.secondColumn, rows.second);
+  FillColumn(header.firstColumn, rows.first);
+  FillColumn(header.secondColumn, rows.second);
   connection.Write(header);
   connection.WriteText(rows.where);
   connection.WriteText(groupNames);

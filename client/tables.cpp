@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "client/column_field.h"
 #include "host/api/files.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -115,6 +116,17 @@ const Transcoder& AskEncoding(const ServerAddress& server, std::string_view tabl
                            ToUtf8(name) + ".");
 }
 
+mode_t RightsToCopy(const ServerAddress& server, std::string_view table) {
+  constexpr std::int32_t kToRead = 1;
+  constexpr mode_t kForOwner = 0600;
+  QJPLIM_ACTION header = MakeHeader(action::checkWritePerm, table);
+  header.subAction = kToRead;
+  Connection connection(server);
+  connection.Write(header);
+  connection.ProveRight();
+  return connection.WasKeyForAll() ? 0 : kForOwner;
+}
+
 void AskDrop(const ServerAddress& server, std::string_view name) {
   Connection connection(server);
   connection.Write(MakeHeader(action::dropTable, name));
@@ -181,7 +193,7 @@ void AskAddColumn(const ServerAddress& server, std::string_view table, TextView 
 void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name) {
   QJPLIM_ACTION header = MakeHeader(action::removeTable, table);
   header.subAction = action::computedColumn;
-  FillField(header.firstColumn, name);
+  FillColumn(header.firstColumn, name);
   Connection connection(server);
   connection.Write(header);
   connection.ProveRight();
@@ -194,10 +206,13 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
   const std::size_t place = temporary.size() + 1;
   if (place + name.size() > sizeof header.tableName) throw std::runtime_error("The table name is too long.");
   std::ranges::copy(name, header.tableName + place);
+  header.flags2 |= flag2::handOverKeys;  // it belongs to who has it made
   Connection connection(server);
   connection.Write(header);
   connection.ProveRight();
-  connection.ProveRight();  // to add tables
+  connection.ProveRight();        // to add tables
+  (void)ReceiveKeys(connection);  // the server keeps them where this user can't
+  connection.Write(std::int32_t{0});
   connection.Expect();
 }
 

@@ -28,6 +28,8 @@ std::vector<TableDescription> AskTables(const ServerAddress& server);
 TableDescription AskTable(const ServerAddress& server, std::string_view name);
 // Of the texts that a table has.
 const Transcoder& AskEncoding(const ServerAddress& server, std::string_view table);
+// The permissions of a file that gets rows of the table: 0, the usual ones, if everybody may read that.
+mode_t RightsToCopy(const ServerAddress& server, std::string_view table);
 void AskDrop(const ServerAddress& server, std::string_view name);
 bool HasTable(const ServerAddress& server, std::string_view name);
 bool DropIfThere(const ServerAddress& server, std::string_view name);  // whether it was

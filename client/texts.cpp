@@ -1,5 +1,6 @@
 #include "client/texts.h"
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "request/action_codes.h"
 
@@ -9,9 +10,9 @@ TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const Te
   using Parms = TxtParseParms;
   const Text carried = JoinNames(question.carried);
   Parms parameters = question.parameters;
-  FillField(parameters.textVarName, question.texts);
-  FillField(parameters.documentVarName, question.documents.empty() ? question.texts : question.documents);
-  FillField(parameters.targetVarName, question.target);
+  FillColumn(parameters.textVarName, question.texts);
+  FillColumn(parameters.documentVarName, question.documents.empty() ? question.texts : question.documents);
+  FillColumn(parameters.targetVarName, question.target);
   parameters.projectionVarCount = static_cast<std::int32_t>(question.carried.size());
   parameters.projectionVarChars = static_cast<std::int32_t>(carried.size());
   Selection asked = rows;

@@ -250,7 +250,8 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   const std::filesystem::path target = std::filesystem::absolute(path);
   NewFile file;
   const Folder folder(target.parent_path());
-  if (folder.Create(target.filename().string(), Folder::Existing::Replace, 0, file).Failed()) {
+  const mode_t rights = RightsToCopy(server, table);
+  if (folder.Create(target.filename().string(), Folder::Existing::Replace, rights, file).Failed()) {
     throw std::runtime_error(path + " can't be written.");
   }
   std::vector<Connection> all = ConnectAll(server, MakeHeader(action::exportTable, table), where);

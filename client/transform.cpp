@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
@@ -59,7 +60,7 @@ TransformReply AskTransform(const ServerAddress& server, const Selection& rows, 
   parameters.nTrans = static_cast<std::int32_t>(specs.size());
   parameters.nVarNames = static_cast<std::int32_t>(wish.carried.size());
   parameters.varNamesLength = LengthOf(carried);
-  FillField(parameters.weightName, wish.weight);
+  FillColumn(parameters.weightName, wish.weight);
   connection.Write(parameters);
   for (const TransSpecRequest& spec : specs) connection.Write(spec);
   const bool hasTexts = !texts.empty() || !bytes.empty();

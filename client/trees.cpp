@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "client/column_field.h"
 #include "client/results.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -33,7 +34,7 @@ Connection Send(const ServerAddress& server, std::int32_t action, Selection rows
   const Text names = JoinNames(wish.inputs), nominal = JoinNames(wish.nominal),
              carried = JoinNames(wish.carried);
   QJPLIM_DTREE_PARMS parameters = wish.parameters;
-  FillField(parameters.targetVarName, wish.target);
+  FillColumn(parameters.targetVarName, wish.target);
   parameters.nVarNames = static_cast<std::int32_t>(wish.inputs.size());
   parameters.varNamesLength = static_cast<std::int32_t>(names.size());
   parameters.nominalVarNamesLength = static_cast<std::int32_t>(nominal.size());

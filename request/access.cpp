@@ -274,8 +274,10 @@ Status CheckNewName(RequestContext& ccx) {
 Status AskToAdd(RequestContext& ccx, TableUse use) {
   if (use == TableUse::Create) RETURN_IF_FAILED(CheckIsFree(ccx, ccx.header.TableName()));
   const bool isLoaded = ccx.header.action == action::directZolt;
-  const ProtectionEntry& right =
-      isLoaded ? RightToLoad(ccx) : ccx.instance.protection[InstanceState::kAddTables];
+  const ProtectionEntry& toAdd = ccx.instance.protection[InstanceState::kAddTables];
+  const ProtectionEntry& right = isLoaded ? RightToLoad(ccx) : toAdd;
+  if (&right != &toAdd)
+    return Challenge(ccx, right, ZOLT_E_NOT_AUTHORIZED, U"This file is for other people.");
   return Challenge(ccx, use == TableUse::Publish ? AskedOf(ccx, right) : right, ZOLT_E_PERMISSION_VALUE);
 }
 

@@ -77,9 +77,14 @@ Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
 
 }  // namespace
 
+Status CheckName(RequestContext& ccx, const Work& work, TextView name) {
+  if (!IsHidden(work, name)) return {};
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_GRANTED, {name, TextView(work.table->wideName)});
+}
+
 bool IsGranted(const Work& work, const qjVar& column) {
   if (work.wantsComputed && IsWorkedOut(*work.table, column)) *work.wantsComputed = true;
-  return !work.grant || work.grant->columns.empty() || work.grant->columns.contains(column.name);
+  return !IsHidden(work, column.name);
 }
 
 const qjVarList& ColumnsOf(const Work& work) {
@@ -87,8 +92,7 @@ const qjVarList& ColumnsOf(const Work& work) {
 }
 
 Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column) {
-  if (IsGranted(work, column)) return {};
-  return ccx.journal->Report(ZOLT_E_VAR_NOT_GRANTED, {TextView(column.name), TextView(work.table->wideName)});
+  return IsGranted(work, column) ? Status() : CheckName(ccx, work, column.name);
 }
 
 Status CheckPartitionColumns(RequestContext& ccx) {
@@ -99,6 +103,7 @@ Status CheckPartitionColumns(RequestContext& ccx) {
 }
 
 Status FindColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column) {
+  RETURN_IF_FAILED(CheckName(ccx, work, name));
   column = ColumnsOf(work).FindName(name);
   if (column) return CheckVarWithSig(ccx, work, *column);
   return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {name, TextView(work.table->wideName)});

@@ -14,6 +14,10 @@ namespace zolt {
 // All of them, whoever may use them.
 const qjVarList& ColumnsOf(const Work& work);
 
+// Fails with ZOLT_E_VAR_NOT_GRANTED, journaled, for any name that the grant of the request lacks: whoever
+// guesses names mustn't learn which ones the table has.
+Status CheckName(RequestContext& ccx, const Work& work, TextView name);
+
 // Whether the request may use a column, which it then does. For those who leave out others without a word.
 bool IsGranted(const Work& work, const qjVar& column);
 // Fails with ZOLT_E_VAR_NOT_GRANTED, journaled, for a column that the request may not use.
@@ -24,7 +28,7 @@ inline Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
 // The same for those by which the table is partitioned: who knows a key of a partition knows their values.
 Status CheckPartitionColumns(RequestContext& ccx);
 
-// Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VAR_NOT_GRANTED for a column that the request may not use;
+// Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VAR_NOT_GRANTED for a name that the request may not use;
 // both are journaled.
 Status FindColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
 inline Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {

@@ -9,6 +9,7 @@
 #include "request/columns.h"
 #include "request/copied_columns.h"
 #include "request/flags.h"
+#include "request/grants.h"
 #include "request/program_log.h"
 #include "request/terms.h"
 #include "runtime/time/date_formats.h"
@@ -22,12 +23,9 @@ namespace {
 
 enum class Owner { Table, Request };
 
-// A name that nobody gives a value. The compiler has journaled it, but it is no error of the language.
+// The compiler has journaled them, but they are no error of the language.
 bool ReadsUnknown(ProgramCompiler& compiler) {
-  return std::ranges::any_of(compiler.Symbols(), [](const ProgramSymbol* symbol) {
-    return symbol->isRead && !symbol->isAssigned && !symbol->isRetained && !symbol->isInput &&
-           !symbol->isSpecial;
-  });
+  return std::ranges::any_of(compiler.Symbols(), &ProgramSymbol::IsUnknown);
 }
 
 class FormulaCompiler {
@@ -65,6 +63,7 @@ class FormulaCompiler {
   bool ReadsPartitions();
   void BindInputs(const qjVarList& all);  // and the formats that programs may name
   Status CheckInputs();
+  Status CheckUnknown();
   Status CheckNames(const std::vector<Formula>& formulas);
   Status ReportName(TextView name);
   Status CheckIsFree(TextView name);
@@ -91,7 +90,7 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
   }
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckInputs());
-  if (owner == Owner::Table) RETURN_IF_FAILED(CheckNames(made.formulas));
+  RETURN_IF_FAILED(owner == Owner::Table ? CheckNames(made.formulas) : CheckUnknown());
   for (const Formula& formula : made.formulas) {
     for (const Text& name : formula.names) RETURN_IF_FAILED(AddColumn(name, made.start));
   }
@@ -111,6 +110,7 @@ void FormulaCompiler::BindInputs(const qjVarList& all) {
   compiler->DeclareArray();  // the row
   compiler->DeclareArray();  // its computed values
   for (const qjVar& column : *columns) {
+    if (owner == Owner::Request && IsHidden(ccx.work, column.name)) continue;  // as if it weren't there
     if (compiler->FindSymbol(column.name)) continue;  // the first one of a name is meant
     ProgramSymbol* const symbol = Bind(column);
     symbol->isInput = true;
@@ -136,6 +136,7 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
   BindInputs(ColumnsOf(ccx.work));
   compiler->AddSource(update);
   RETURN_IF_FAILED(compiler->ParseProgram());
+  RETURN_IF_FAILED(CheckUnknown());
   if (ReadsUnknown(*compiler)) return ZOLT_E_PROGRAM_INVALID;  // nobody wants missing values in all rows
   bool changesRows = false;
   for (const auto& [column, symbol] : inputs) {
@@ -148,6 +149,9 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
                              {TextView(column->name), TextView(table.wideName)});
     }
     changesRows |= symbol->isAssigned;
+  }
+  for (const ProgramSymbol* const symbol : compiler->Symbols()) {
+    if (!changesRows && symbol->isAssigned) RETURN_IF_FAILED(CheckName(ccx, ccx.work, symbol->name));
   }
   if (!changesRows) return journal->Report(ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
   RETURN_IF_FAILED(compiler->GenerateCode());
@@ -163,7 +167,13 @@ Status FormulaCompiler::Run(const DeriveQuestion& question, DeriveProgram& made)
   compiler->AddSource(question.program);
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckInputs());
+  RETURN_IF_FAILED(CheckUnknown());
   std::vector<ProgramSymbol*> given;
+  for (const std::vector<Text>& names : {question.variables, question.columns}) {
+    for (const Text& name : names) {
+      if (!compiler->FindSymbol(name)) RETURN_IF_FAILED(CheckName(ccx, ccx.work, name));
+    }
+  }
   for (const Text& name : question.variables) given.push_back(compiler->FindSymbol(name));
   if (question.variables.empty()) {
     given = compiler->Symbols();
@@ -194,7 +204,7 @@ Status FormulaCompiler::KeepPartitions(DeriveQuestion::Partitions wanted, Derive
   if (!table.partitions) return {};
   made.readsPartitions = ReadsPartitions();
   made.isPartitioned = wanted == Kept || (wanted == WhenRead && made.readsPartitions);
-  if (made.readsPartitions) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
+  if (made.readsPartitions || made.isPartitioned) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
   if (!made.isPartitioned) return {};
   for (const qjVar* const column : PartitionColumns(table)) {
     RETURN_IF_FAILED(AddToRow(compiler->FindSymbol(column->name), made));
@@ -298,6 +308,14 @@ Status FormulaCompiler::CheckInputs() {
   for (const auto& [column, symbol] : inputs) {
     if (symbol->isAssigned) return journal->Report(ZOLT_E_PROGRAM_ASSIGNS_INPUT, {TextView(column->name)});
     if (symbol->isRead && owner == Owner::Request) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+  }
+  return {};
+}
+
+// A limited grant hides columns as if there were none of these names, and none of them is any other one's.
+Status FormulaCompiler::CheckUnknown() {
+  for (const ProgramSymbol* const symbol : compiler->Symbols()) {
+    if (symbol->IsUnknown()) RETURN_IF_FAILED(CheckName(ccx, ccx.work, symbol->name));
   }
   return {};
 }

@@ -8,7 +8,7 @@ namespace zolt {
 namespace {
 
 // How much of its table a request must see.
-enum class Needs { Nothing, AllRows, All };
+enum class Needs { Nothing, AllRows, AllColumns, All };
 
 Needs NeedsOf(const QJPLIM_ACTION& header) {
   const bool removesColumn = header.subAction == action::computedColumn;
@@ -16,7 +16,8 @@ Needs NeedsOf(const QJPLIM_ACTION& header) {
   switch (header.action) {
     case action::dropTable:
     case action::setTableLifetime:
-    case action::promote: return Needs::All;  // which tells the keys of the table
+    case action::promote: return Needs::All;            // which tells the keys of the table
+    case action::deleteRows: return Needs::AllColumns;  // rows go whole
     case action::removeTable: return removesColumn ? Needs::AllRows : Needs::All;
     case action::settables: return onlyAddsRows ? Needs::Nothing : Needs::All;
     case action::computedColumn:  // of which one value can tell what other rows hold
@@ -42,10 +43,16 @@ bool LooksAtColumns(const RequestContext& ccx) {
 
 Status CheckGrant(const RequestContext& ccx) {
   if (LooksAtColumns(ccx) && !BringsNothing(ccx.header)) return ZOLT_E_AUTH_FAILED;
-  const Needs needs = NeedsOf(ccx.header);
-  const bool isHidden =
-      (needs == Needs::All && HidesSome(ccx.work)) || (needs == Needs::AllRows && HidesRows(ccx.work));
-  return isHidden ? ZOLT_E_NOT_AUTHORIZED : Status();
+  const auto isHidden = [&] {
+    switch (NeedsOf(ccx.header)) {
+      case Needs::Nothing: return false;
+      case Needs::AllRows: return HidesRows(ccx.work);
+      case Needs::AllColumns: return HidesColumns(ccx.work);
+      case Needs::All: return HidesSome(ccx.work);
+    }
+    return true;
+  };
+  return isHidden() ? ZOLT_E_NOT_AUTHORIZED : Status();
 }
 
 }  // namespace zolt

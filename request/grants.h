@@ -7,10 +7,11 @@ namespace zolt {
 
 // Whether the request may not see all rows of the table.
 inline bool HidesRows(const Work& work) { return work.grant && !work.grant->rowFilter.empty(); }
-// The same for its columns, too.
-inline bool HidesSome(const Work& work) {
-  return HidesRows(work) || (work.grant && !work.grant->columns.empty());
+inline bool HidesColumns(const Work& work) { return work.grant && !work.grant->columns.empty(); }
+inline bool IsHidden(const Work& work, TextView column) {
+  return HidesColumns(work) && !work.grant->columns.contains(Text(column));
 }
+inline bool HidesSome(const Work& work) { return HidesRows(work) || HidesColumns(work); }
 
 // Whether a signed request does no more than look at the columns of its table. Any grant for the table is
 // good for that, even one to append rows, so that no row may have a say in it.

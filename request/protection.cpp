@@ -22,17 +22,20 @@ const ProtectionEntry& AskedOf(const RequestContext& ccx, const ProtectionEntry&
   return ccx.header.flags & flag::isSigned ? open : entry;
 }
 
-Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
+Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal, TextView words) {
   if (ccx.hasServerRight) return {};
   const Status status = AskForKey(ccx, entry);
   if (status != ZOLT_E_NOT_AUTHORIZED) return status;
-  return ccx.header.flags & flag::isSigned ? Status() : ccx.journal->Report(refusal);
+  if (ccx.header.flags & flag::isSigned) return {};
+  if (words.empty()) return ccx.journal->Report(refusal);
+  ccx.journal->Message(StatusLevel::Error, words);
+  return refusal;
 }
 
-Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal) {
+Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal, TextView words) {
   if (!ccx.instance.TalksToClients() || ccx.hasServerRight) return {};
   const ClientLink::Alone alone(ccx.client);
-  return ChallengeAtAll(ccx, entry, refusal);
+  return ChallengeAtAll(ccx, entry, refusal, words);
 }
 
 }  // namespace zolt

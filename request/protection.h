@@ -14,9 +14,9 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry);
 const ProtectionEntry& AskedOf(const RequestContext& ccx, const ProtectionEntry& entry);
 
 // For the rights to the server, about which the General asks alone; the caller agrees. A signed request has
-// proved them already; the others' failure is journaled.
-Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal);
+// proved them already; the others' failure is journaled, in these words if there are some.
+Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal, TextView words = {});
 // The same by all processes to which the client is connected.
-Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal);
+Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal, TextView words = {});
 
 }  // namespace zolt

@@ -1,5 +1,10 @@
 #include "request/saved_files.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+
 #include "host/api/files.h"
 #include "host/api/folder.h"
 #include "request/action_codes.h"
@@ -10,6 +15,7 @@
 #include "request/table_keys.h"
 #include "request/wire.h"
 #include "runtime/process/named_values.h"
+#include "runtime/process/users.h"
 #include "tables/saved/names.h"
 
 namespace zolt {
@@ -17,6 +23,19 @@ namespace {
 
 const ProtectionEntry& RightToAdd(const RequestContext& ccx) {
   return ccx.instance.protection[InstanceState::kAddTables];
+}
+
+// The server itself has its files anyway.
+bool IsOfClient(const RequestContext& ccx, const Descriptor& file) {
+  const uid_t user = ccx.client.User();
+  const bool isKnown = user != static_cast<uid_t>(-1) && user != geteuid() && user != 0;
+  return isKnown && OwnerOf(file) == NameOrNumber(user);
+}
+
+bool AreForOwner(const SharedRights& keys) {
+  return std::ranges::all_of(std::array<std::size_t, 3>{0, 1, 2}, [&](std::size_t right) {
+    return Readers().IncludeGuests(HoldersOf(keys, right));
+  });
 }
 
 bool ProvesMore(const RequestContext& ccx) {
@@ -28,6 +47,11 @@ bool ProvesMore(const RequestContext& ccx) {
 
 std::string SharedFolder(QJHandle& host) { return ToSystemPath(Option(host, U"OSENV.QJMPI_MAPRHDFSPREFIX")); }
 
+// Where the system keeps no names with files they are all of the user for whom the server runs.
+std::string OwnerOf(const Descriptor& file) {
+  return file.CanHaveOwner() ? file.Owner() : Readers(file.Number()).Owner();
+}
+
 const ProtectionEntry& RightToLoad(RequestContext& ccx) {
   const ProtectionEntry& toAdd = RightToAdd(ccx);
   const std::string folder = SharedFolder(ccx.instance.host);
@@ -35,15 +59,21 @@ const ProtectionEntry& RightToLoad(RequestContext& ccx) {
   const std::string_view path = WithoutExtension(ccx.header.TableName());
   const Descriptor file = Folder(folder).Open(TableFileName(ToUtf8(ccx.instance.transcoder.Decode(path))));
   const Readers readers(file.Number()), adders(ToSystemPath(toAdd.name));
-  if (!file || readers.AreAll()) return toAdd;
+  if (!file || readers.AreAll() || IsOfClient(ccx, file)) return toAdd;
   const bool isForAdders = readers.Include(adders);
   ccx.sources = {MakeKeysFor(ccx, isForAdders || adders.AreAll() ? readers : Readers())};
   return isForAdders ? toAdd : ccx.sources.front()->Entries().front();
 }
 
-Status CheckLoaded(const RequestContext& ccx, const Readers& file) {
-  const bool isKnown = !ccx.sources.empty() && file.Include(HoldersOf(ccx.sources.front()));
-  return file.AreAll() || isKnown || !ccx.instance.TalksToClients() ? Status() : ZOLT_E_NOT_AUTHORIZED;
+Status CheckLoaded(const RequestContext& ccx, const ServerTable& table, const Descriptor& file) {
+  const Readers readers(file.Number());
+  if (readers.AreAll() || !ccx.instance.TalksToClients()) return {};
+  if (!ccx.sources.empty()) {
+    return readers.Include(HoldersOf(ccx.sources.front())) ? Status() : ZOLT_E_NOT_AUTHORIZED;
+  }
+  if (!IsOfClient(ccx, file)) return ZOLT_E_NOT_AUTHORIZED;
+  const bool isHis = HoldersOf(table.keys).Owner() == OwnerOf(file) && AreForOwner(table.keys);
+  return isHis ? Status() : ZOLT_E_KEY_FILES;
 }
 
 Status LoadPrivate(RequestContext& ccx) {

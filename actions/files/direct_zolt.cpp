@@ -67,8 +67,12 @@ Status DirectZolt(RequestContext& ccx) {
 
   StoredRows stored;
   RETURN_IF_FAILED(stored.Open(ccx, folder, ToUtf8(ccx.instance.transcoder.Decode(path))));
-  RETURN_IF_FAILED(Agreed(
-      ccx, [&] { return stored.File() ? CheckLoaded(ccx, Readers(stored.File()->Number())) : Status(); }));
+  const Status loadable =
+      Agreed(ccx, [&] { return stored.File() ? CheckLoaded(ccx, *table, *stored.File()) : Status(); });
+  if (loadable.Failed()) {  // the client may ask again at once: then the name is free everywhere
+    place.reset();
+    return Agreed(ccx, [&] { return loadable; });
+  }
   Secret key;
   if (ccx.Grid().Maximum(stored.IsEncrypted()) > 0) {
     RETURN_IF_FAILED(sent.ToRead(ccx, stored.Table().ofPassword, key));

@@ -146,7 +146,7 @@ Status TakeOver(RequestContext& ccx, const Folder& folder, const std::string& na
   const std::string owner = keys ? HoldersOf(keys, 1).Owner() : std::string();
   if (file.IsReplacing()) {
     const Descriptor replaced = folder.Open(name);
-    const bool isHis = replaced && !owner.empty() && replaced.Owner() == owner;
+    const bool isHis = replaced && !owner.empty() && OwnerOf(replaced) == owner;
     if (!isHis || !MayReplaceFiles(ccx)) {
       return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(name)});
     }

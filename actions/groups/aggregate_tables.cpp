@@ -34,18 +34,19 @@ ColumnName NameInTable(const AggregatePlan& plan, const AggregateColumn& result)
   return {U"_", plan.columns[result.item].column->name, ending};
 }
 
+Text Shown(double number) { return qjzFormat("%g", {number}); }
+
 Text LabelOf(const AggregateQuestion& question, const AggregatePlan& plan, const AggregateColumn& result) {
   const AggregateItem& item = question.statistics[result.item];
-  const auto shown = [](double number) { return qjzFormat("%g", {number}); };
   Text label(result.aggregator->label);
   if (result.inList >= 0) {
-    label += U"_" + FromAscii(std::to_string(result.use)) + U" " + shown(result.percentage);
+    label += U"_" + FromAscii(std::to_string(result.use)) + U" " + Shown(result.percentage);
   }
   if (item.aggregator == aggregator::above || item.aggregator == aggregator::below) {
-    label += plan.wanted[result.place].column->isText ? item.texts[2] : shown(item.threshold);
+    label += plan.wanted[result.place].column->isText ? item.texts[2] : Shown(item.threshold);
   }
   if (!IsMissing(item.rangeLow) || !IsMissing(item.rangeHigh)) {
-    label += U" in [" + shown(item.rangeLow) + U" " + shown(item.rangeHigh) + U"]";
+    label += U" in [" + Shown(item.rangeLow) + U" " + Shown(item.rangeHigh) + U"]";
   } else if (!item.texts[0].empty() || !item.texts[1].empty()) {
     label += U" in [" + item.texts[0] + U" " + item.texts[1] + U"]";
   }
@@ -149,8 +150,12 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
     } else if (result.isText) {
       layout.AddChrVar(NameInTable(plan, result), static_cast<std::int64_t>(WidthOf(plan, result)));
     } else {
-      layout.AddVar(NumberFrom(plan.columns[result.item].column, result.aggregator->kinship),
-                    NameInTable(plan, result));
+      const qjVar& source = *plan.columns[result.item].column;
+      qjVar column = NumberFrom(&source, result.aggregator->kinship);
+      // Its name only counts the percentages.
+      if (result.inList >= 0)
+        column.label = U"Percentile " + Shown(result.percentage) + U" of " + source.name;
+      layout.AddVar(std::move(column), NameInTable(plan, result));
     }
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {

@@ -1,5 +1,6 @@
 // The groups of a table: all of them as a table that other requests can choose from, or a list of the best.
 #include <algorithm>
+#include <tuple>
 
 #include "actions/groups/actions.h"
 #include "actions/groups/score_columns.h"
@@ -50,7 +51,7 @@ struct GroupByAnswer {
 };
 
 // Those by which the table is partitioned come first when the request is about partitions. A column that is
-// named again makes no other groups.
+// named again, and shown alike, makes no other groups.
 Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAnswer& answer) {
   std::vector<const qjVar*> columns;
   if (IsByPartition(ccx)) {
@@ -65,7 +66,11 @@ Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAns
   answer.groupBy.collator = TextOrder(ccx);
   answer.groupBy.options = ReadLevelOptions(ccx.header);
   for (const FormattedColumn& column : FormatColumns(columns, formats, true)) {
-    const auto isSame = [&](const FormattedColumn& other) { return other.column == column.column; };
+    const auto isSame = [&](const FormattedColumn& other) {
+      const FormatRecord &one = column.format, &its = other.format;
+      return other.column == column.column &&
+             std::tie(one.name, one.w, one.d) == std::tie(its.name, its.w, its.d);
+    };
     if (std::ranges::any_of(answer.groupBy.columns, isSame)) continue;
     RETURN_IF_FAILED(answer.groupBy.AddTexts(ccx, ccx.work, column));
   }

@@ -3,8 +3,7 @@
 namespace zolt {
 
 std::string RecommendQuestion::LabelOf(MethodKind kind) const {
-  static constexpr const char* kUsual[] = {"", "", "SlopeOne", "KNN", "CLUSTER", "SVD", "EM", "ARM"};
-  return label.empty() ? kUsual[static_cast<std::size_t>(kind)] : label;
+  return label.empty() ? std::string(kUsualLabels[static_cast<std::size_t>(kind)]) : label;
 }
 
 HoldOutRules RecommendQuestion::HoldOut() const {

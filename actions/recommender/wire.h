@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "request/records.h"
 
@@ -24,6 +25,8 @@ inline constexpr std::int32_t createAgain = 12;
 }  // namespace recommender
 
 enum class MethodKind : std::int32_t { ByLabel, Avg, SlopeOne, Knn, Cluster, Svd, Ensemble, Arm };
+// Of methods whose clients name none.
+inline constexpr std::string_view kUsualLabels[] = {"", "", "SlopeOne", "KNN", "CLUSTER", "SVD", "EM", "ARM"};
 
 struct RecommenderCreate {
   char recName[64];

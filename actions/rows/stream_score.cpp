@@ -13,6 +13,7 @@
 #include "engines/new_tables/recode.h"
 #include "host/api/missing.h"
 #include "request/flags_of.h"
+#include "request/grants.h"
 #include "request/parameters.h"
 #include "request/program_log.h"
 #include "request/reply.h"
@@ -75,6 +76,7 @@ struct State {
   const Work& work;
   ValuePlace field{};
   KeyedRows rows;
+  std::string wideKey{};  // room for one, where the rows have wider ones than the records
 };
 
 // The field that has the name of a column of a table is its key.
@@ -82,7 +84,8 @@ class KeyFinder {
  public:
   KeyFinder(RequestContext& request, const std::vector<Field>& itsFields) : ccx(request), fields(itsFields) {}
 
-  Status Find(const Work& work, std::deque<State>& states) {
+  // Texts of a recoded table are wider than its clients know.
+  Status Find(const Work& work, bool isRecoded, std::deque<State>& states) {
     const Field* key = nullptr;
     for (const qjVar& column : ColumnsOf(work)) {
       const auto field =
@@ -92,7 +95,8 @@ class KeyFinder {
         return ccx.journal->Report(ZOLT_E_LOOKUP_KEY_TWICE, {TextView(field->name), TextView(column.name),
                                                              TextView(work.table->wideName)});
       }
-      if (column.offset < 0) continue;  // new rows can't be given its value
+      // New rows can't be given its value, or the request mustn't know that it is there.
+      if (column.offset < 0 || IsHidden(work, column.name)) continue;
       key = &*field;
       used.push_back(key);
       RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
@@ -102,12 +106,14 @@ class KeyFinder {
                                                      U"\" are of different types.");
         return ZOLT_E_LOOKUP_KEY_LENGTH;
       }
-      if (place.length != key->place.length) {
+      const bool isWider = isRecoded && place.isText && place.length > key->place.length;
+      if (place.length != key->place.length && !isWider) {
         return ccx.journal->Report(ZOLT_E_LOOKUP_KEY_LENGTH,
                                    {TextView(key->name), std::int64_t{key->place.length},
                                     TextView(work.table->wideName), std::int64_t{place.length}});
       }
       states.push_back({work, key->place, KeyedRows(ccx, work, place)});
+      if (isWider) states.back().wideKey.resize(static_cast<std::size_t>(place.length), ' ');
     }
     if (key) return {};
     ccx.journal->Message(StatusLevel::Error,
@@ -192,24 +198,20 @@ Status Scorer::MakeProgram(const StreamScoreQuestion& question) {
   for (const Field& field : fields) {
     if (!compiler->FindSymbol(field.name)) Bind(0, field.name, field.place);
   }
-  std::vector<std::pair<const Work*, const qjVar*>> hidden;
   for (const State& state : states) {
     const std::size_t row = compiler->DeclareArray(), computed = compiler->DeclareArray();
     for (const qjVar& column : ColumnsOf(state.work)) {
-      if (compiler->FindSymbol(column.name)) continue;
+      if (compiler->FindSymbol(column.name) || !IsGranted(state.work, column)) continue;
       const ValuePlace place = PlaceOf(column);
-      if (IsGranted(state.work, column)) {
-        Bind(place.isComputed ? computed : row, column.name, place);
-      } else {
-        hidden.emplace_back(&state.work, &column);
-      }
+      Bind(place.isComputed ? computed : row, column.name, place);
     }
   }
   const std::size_t resultArea = compiler->DeclareArray();
   compiler->AddSource(question.program);
   RETURN_IF_FAILED(compiler->ParseProgram());
-  for (const auto& [work, column] : hidden) {
-    if (compiler->FindSymbol(column->name)) RETURN_IF_FAILED(CheckVarWithSig(ccx, *work, *column));
+  for (const ProgramSymbol* const symbol : compiler->Symbols()) {
+    if (!symbol->IsUnknown() || places.contains(symbol)) continue;
+    for (const State& state : states) RETURN_IF_FAILED(CheckName(ccx, state.work, symbol->name));
   }
   for (TextView names = question.resultNames; !names.empty();) {
     AddResult(resultArea, TakeName(names));
@@ -332,19 +334,23 @@ class Stream {
   }
 
  private:
-  static std::string_view KeyOf(const State& state, const std::byte* record) {
+  // As the rows have it, until the next one is asked for.
+  static std::string_view KeyOf(State& state, const std::byte* record) {
     const auto* const field = reinterpret_cast<const char*>(record) + sizeof(RecordHead) + state.field.offset;
-    return {field, static_cast<std::size_t>(state.field.length)};
+    const auto length = static_cast<std::size_t>(state.field.length);
+    if (state.wideKey.empty()) return {field, length};
+    std::copy_n(field, length, state.wideKey.begin());
+    return state.wideKey;
   }
 
   // The rows of all keys that are new.
   Status Fetch(Errands& errands, const std::vector<std::byte*>& records) {
     for (std::size_t i = 0; i < states.size(); ++i) {
-      std::unordered_set<std::string_view> missing;
+      std::unordered_set<std::string> missing;
       std::string keys;
       for (const std::byte* const record : records) {
         const std::string_view key = KeyOf(states[i], record);
-        if (!states[i].rows.Knows(key) && missing.insert(key).second) keys += key;
+        if (!states[i].rows.Knows(key) && missing.emplace(key).second) keys += key;
       }
       if (keys.empty()) continue;
       errands.Tell(static_cast<std::int32_t>(i));
@@ -392,15 +398,20 @@ Status StreamScore(RequestContext& ccx) {
   std::size_t recordLength = 0;
   std::deque<State> states;
   Scorer scorer(ccx, fields, states);
+  std::vector<const Transcoder*> encodings;  // that they had
   for (Work& further : ccx.furtherTables) {
+    encodings.push_back(further.table->encoding);
     RETURN_IF_FAILED(RecodeTable(ccx, *ccx.work.table->encoding, further));
   }
   const Status ready = Agreed(ccx, [&] {
     RETURN_IF_FAILED(ReadFields(question, fields, recordLength));
     if (Flags2(ccx) & flag2::multiTable) {
       KeyFinder keys(ccx, fields);
-      RETURN_IF_FAILED(keys.Find(ccx.work, states));
-      for (const Work& further : ccx.furtherTables) RETURN_IF_FAILED(keys.Find(further, states));
+      RETURN_IF_FAILED(keys.Find(ccx.work, false, states));
+      for (std::size_t i = 0; i < encodings.size(); ++i) {
+        const Work& further = ccx.furtherTables[i];
+        RETURN_IF_FAILED(keys.Find(further, encodings[i] != further.table->encoding, states));
+      }
     }
     RETURN_IF_FAILED(scorer.Compile(question));
     for (std::size_t i = 0; i < states.size(); ++i) {

@@ -33,9 +33,7 @@ Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
   const ServerTable& table = *ccx.work.table;
   const TextView name = formula.names.front();
   if (name.empty()) return ZOLT_E_INVALID_OPTION;
-  qjVar column;
-  column.name = name;
-  RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+  RETURN_IF_FAILED(CheckName(ccx, ccx.work, name));
   if (table.columns->FindName(name)) {
     return ccx.journal->Report(ZOLT_E_VAR_EXISTS, {name, TextView(table.wideName)});
   }
@@ -89,9 +87,9 @@ Status ComputedColumn(RequestContext& ccx) {
 Status RemoveComputedColumn(RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
   const TextView name = FieldText(ccx.header.firstColumn);
+  RETURN_IF_FAILED(CheckName(ccx, ccx.work, name));
   const qjVar* const column = table.columns->FindName(name);
   if (!column) return ccx.journal->Report(ZOLT_E_TABLE_VAR_NOT_FOUND, {name, TextView(table.wideName)});
-  RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
   if (column->offset >= 0)
     return ccx.journal->Report(ZOLT_E_VAR_NOT_COMPUTED, {name, TextView(table.wideName)});
 

@@ -90,10 +90,10 @@ Status TextQuestion::FindColumns(RequestContext& ccx) {
   if (!FieldText(targetVarName).empty())
     RETURN_IF_FAILED(FindColumn(ccx, FieldText(targetVarName), targetColumn));
   for (const Text& name : carriedNames) {
-    const qjVar* const column = projectionVarCount == 0 ? nullptr : ColumnsOf(ccx.work).FindName(name);
-    if (!column) continue;
-    RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
-    carried.push_back(column);
+    if (projectionVarCount == 0) break;
+    RETURN_IF_FAILED(CheckName(ccx, ccx.work, name));
+    const qjVar* const column = ColumnsOf(ccx.work).FindName(name);
+    if (column && IsGranted(ccx.work, *column)) carried.push_back(column);
   }
   return {};
 }

@@ -37,6 +37,7 @@ class Descriptor {
   std::array<std::int64_t, 3> Identity() const;
   // A name that the system keeps with the file: empty where nobody has set one, or the system can't.
   std::string Owner() const;
+  bool CanHaveOwner() const;
   void SetOwner(const std::string& name) const;
   // All of the bytes, or QJ_E_SERVICE_MISSING. Writing and flushing may also fail with kDiskFull. Any
   // number of threads at once.

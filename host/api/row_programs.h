@@ -45,6 +45,9 @@ struct ProgramSymbol {
   bool isInput = false;                   // a mark for callers, which the compiler neither sets nor reads
   int unit = 0;                           // of an input: callers number those that sums keep, such as days
   const ProgramSymbol* unitOf = nullptr;  // the input whose unit a variable has, known after parsing
+
+  // A name that nobody gives a value.
+  bool IsUnknown() const { return isRead && !isAssigned && !isRetained && !isInput && !isSpecial; }
 };
 
 struct DerivativeEntry {

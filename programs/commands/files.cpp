@@ -48,8 +48,9 @@ bool EndsWith(const std::string& file, std::string_view ending) {
 void ExportRows(const ServerAddress& server, const Selection& rows, const std::string& file) {
   const std::filesystem::path target = std::filesystem::absolute(file);
   NewFile made;
+  const mode_t rights = RightsToCopy(server, rows.table);
   const bool isOpen = Folder(target.parent_path())
-                          .Create(target.filename().string(), Folder::Existing::Replace, 0, made)
+                          .Create(target.filename().string(), Folder::Existing::Replace, rights, made)
                           .Ok() &&
                       dup2(made.File().Number(), STDOUT_FILENO) >= 0;
   if (!isOpen) throw std::runtime_error(file + " can't be written.");

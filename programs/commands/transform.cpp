@@ -218,6 +218,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
     Selection rows = options->Selected();
     TransformWish wish = options->Wish();
     options->AddEvent(server, rows, wish);
+    if (AskNumRows(server, rows) == 0) throw std::runtime_error("There are no rows to learn from.");
     const TransformReply reply = AskTransform(server, rows, wish);
     if (!wish.phases[0].events.empty() && !HasColumn(reply.Table(U"VarTransInfo"), U"IV")) {
       if (!reply.made.empty()) AskDrop(server, reply.made);

@@ -20,6 +20,11 @@ std::string UserName(uid_t user) {
   return isKnown ? found->pw_name : std::string();
 }
 
+std::string NameOrNumber(uid_t user) {
+  const std::string name = UserName(user);
+  return name.empty() ? std::to_string(user) : name;
+}
+
 Readers::Readers(const std::string& path) {
   Find(lstat(path.c_str(), &file), lgetxattr(path.c_str(), kList, nullptr, 0));
 }
@@ -32,10 +37,7 @@ void Readers::Find(int found, ssize_t list) {
   if (isThere && !isUnclear) others = file.st_mode & kAll;
 }
 
-std::string Readers::Owner() const {
-  const std::string name = isThere ? UserName(file.st_uid) : "";
-  return isThere && name.empty() ? std::to_string(file.st_uid) : name;
-}
+std::string Readers::Owner() const { return isThere ? NameOrNumber(file.st_uid) : ""; }
 
 bool Readers::IncludeUser(uid_t user) const {
   return AreAll() || (isThere && (user == file.st_uid || user == 0));

@@ -10,6 +10,8 @@ namespace zolt {
 
 // Empty for a user whom the system doesn't know.
 std::string UserName(uid_t user);
+// His number then.
+std::string NameOrNumber(uid_t user);
 
 // Who may read a file: its owner, and those whom its permissions let in beside him. Who may do everything on
 // the machine doesn't count.

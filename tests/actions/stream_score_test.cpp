@@ -1,6 +1,7 @@
 // Streams of records that a program scores, with tables as its memory.
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <map>
 
 #include "client/rows.h"
@@ -78,6 +79,29 @@ TEST_P(StreamScore, KnowsComputedColumns) {
   for (const auto& [id, amount, scored] : records) {
     stream.Send(++number, {id, amount});
     EXPECT_EQ(stream.Read(number), scored);
+  }
+  stream.Finish();
+}
+
+// Whose texts have other bytes than the records.
+TEST_P(StreamScore, FindsKeysOfOtherEncodings) {
+  AddTable("ACCOUNTS", {{U"id", {1}}});
+  RowLayout layout;
+  layout.AddChrVar(U"town", 8);
+  layout.AddNumVar(U"size");
+  TableUpload upload(
+      address, "TOWNS", *layout.Columns(),
+      {.recordLength = static_cast<std::int32_t>(layout.RowLength()), .encoding = kWindows1252});
+  upload.Send(RowWriter(layout).Add("K\xF6ln").Add(7).Add("Bonn").Add(3).Take());
+  upload.Finish();
+  RecordStream stream(address, {U"id", U"town$"}, {U"people"}, U"people = size; size = size + 1;",
+                      {"ACCOUNTS", "TOWNS"});
+  std::int64_t number = 0;
+  for (const auto& [town, people] : {std::pair("Bonn    ", 3), {"Köln   ", 7}, {"Köln   ", 8}}) {
+    double bytes;
+    std::memcpy(&bytes, town, sizeof bytes);
+    stream.Send(++number, {1, bytes});
+    EXPECT_EQ(stream.Read(number), std::vector<double>{static_cast<double>(people)});
   }
   stream.Finish();
 }

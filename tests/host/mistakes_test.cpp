@@ -8,9 +8,13 @@ namespace {
 
 bool IsDate(TextView text) { return text.size() == 10 && text[4] == U'-'; }
 
-const std::vector<KnownColumn> kColumns{{U"region", true, 5},         {U"Units", false, 8},
-                                        {U"price", false, 8},         {U"US Gross", false, 8},
-                                        {U"when", false, 8, &IsDate}, {U"at", false, 8, &IsDate, true}};
+const std::vector<KnownColumn> kColumns{{U"region", true, 5},
+                                        {U"product", true, 5},
+                                        {U"Units", false, 8},
+                                        {U"price", false, 8},
+                                        {U"US Gross", false, 8},
+                                        {U"when", false, 8, &IsDate},
+                                        {U"at", false, 8, &IsDate, true}};
 
 WrittenText Written(TextView text, Purpose purpose) {
   return {text, purpose, kColumns, *CreateTranscoder(kUtf8)};
@@ -38,6 +42,14 @@ TEST(Mistakes, InClausesAreExplainedWithALineToCopy) {
        U"'West' stands alone. Write: region = 'East' or region = 'West' or region = 'North'"},
       {U"region = 'East' || 'West'",
        U"\"||\" joins texts. One of both is written \"or\": region = 'East' or region = 'West'"},
+      {U"region = 'East' || 'West' or product = 'Tea' || 'Milk'",
+       U"\"||\" joins texts. One of both is written \"or\": region = 'East' or region = 'West' or product = "
+       U"'Tea' or product = 'Milk'"},
+      {U"units = 0 and 1", U"1 stands alone. Write: units = 0 and units = 1"},
+      {U"mod(units, 2) = 0 and 1", U""},
+      {U"units in (1..5)", U"A list has single values. From 1 to 5 is written: 1 <= units <= 5"},
+      {U"when in (2005)", U"\"2005\" is no date. Dates are written '2005-01-31'."},
+      {U"when in (2005-01-31, 7) and units in (.5 2.5)", U""},
       {U"units in (1 - 5)", U"A list has single values. From 1 to 5 is written: 1 <= units <= 5"},
       {U"when > 2005", U"\"2005\" is no date. Dates are written '2005-01-31'."},
       {U"year(when) > '2005-01-31'", U"\"2005-01-31\" is compared with a number, but is none."},
@@ -128,10 +140,16 @@ TEST(Mistakes, DatesStandBesideTheirColumns) {
 
 TEST(Mistakes, MissingValuesAreForgotten) {
   const std::pair<TextView, std::vector<Text>> kCases[] = {
-      {U"price < 3 and units > 5", {U"price"}},  {U"3 > price", {U"price"}},
-      {U"region ~= 'East'", {U"region"}},        {U"not (price > 3 or units in (1 2))", {U"Units", U"price"}},
-      {U"price < 3 and not missing(price)", {}}, {U"price < 3 and price ~= .", {}},
+      {U"price < 3 and units > 5", {U"price"}},
+      {U"3 > price", {U"price"}},
+      {U"region ~= 'East'", {U"region"}},
+      {U"not (price > 3 or units in (1 2))", {U"Units", U"price"}},
+      {U"price < 3 and not missing(price)", {}},
+      {U"price < 3 and price ~= .", {}},
       {U"price > 3 or region = 'East'", {}},
+      {U"abs(price - 5) < 1", {U"price"}},
+      {U"5 > price / units", {U"Units", U"price"}},
+      {U"max(price, 3) < 5 or price / units > 5", {}},
   };
   for (const auto& [clause, names] : kCases) {
     EXPECT_EQ(FindOpenEnds(Written(clause, Purpose::Clause)), names) << ToUtf8(clause);

@@ -82,7 +82,7 @@ TEST_F(ColumnsTest, AreThoseOfTheGrant) {
   const qjVar* column;
   EXPECT_TRUE(FindColumn(ccx, U"Age", column).Ok());
   EXPECT_EQ(FindColumn(ccx, U"salary", column), ZOLT_E_VAR_NOT_GRANTED);
-  EXPECT_EQ(FindColumn(ccx, U"boss", column), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(FindColumn(ccx, U"boss", column), ZOLT_E_VAR_NOT_GRANTED);  // whether there is one or not
   EXPECT_EQ(FindNumericColumn(ccx, U"name", column), ZOLT_E_VAR_NOT_NUMERIC);
   EXPECT_EQ(AllColumns(ccx).size(), 2u);
   EXPECT_EQ(NumericColumns(ccx).size(), 1u);

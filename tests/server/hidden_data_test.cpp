@@ -219,6 +219,35 @@ TEST_P(HiddenDataTest, ChangesNoAnswer) { Compare({kFew, 5, 10}, {Many(), 40, 20
 // Some actions want all columns.
 TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({kFew, 5, 10}, {Many(), 5, 10}, {}); }
 
+// Whoever guesses names doesn't learn which ones the table has.
+TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
+  Load({kFew, 5, 10}, {});
+  const auto ask = [&](const Smallest& question, std::size_t number, const Text& name) {
+    const Wish wishes[] = {
+        {.name = "clause", .where = name + U" > 15"},
+        {.name = "groups", .by = name + U'\0'},
+        {.name = "order", .order = name + U'\0'},
+        {.name = "column", .column = U"z = x + " + name},
+        {.name = "variable", .column = name + U" = 1; z = x + " + name},
+    };
+    if (number == std::size(wishes)) return std::string();
+    std::string answer = Ask(question, wishes[number], TextView(U"kind\0x\0y\0", 9));
+    for (const std::string& told : {Bytes(U"salary"), Bytes(U"celery"), ToUtf8(name)}) {
+      for (std::size_t at; (at = answer.find(told)) != answer.npos;) answer.replace(at, told.size(), "?");
+    }
+    return answer + "!";
+  };
+  for (const Smallest& question : AllSmallest()) {
+    if (question.action == action::addSortOrder) continue;  // it numbers its answers
+    for (std::size_t i = 0;; ++i) {
+      const std::string answer = ask(question, i, U"salary");
+      if (answer.empty()) break;
+      EXPECT_TRUE(IsSame(answer, ask(question, i, U"celery"))) << i << ", action " << question.action;
+    }
+  }
+  AskDrop(address, "T");
+}
+
 TEST_P(HiddenDataTest, ChangesNoAnswerToChanges) {
   const Text program = U"y = 2 * x;";
   const Smallest update{action::update, Says(QJPLIM_APPEND_PARMS{.options = QJPLIM_APPEND_PARMS::kProgram},

@@ -41,6 +41,12 @@ struct MadeTable {
   const char* rows = nullptr;
 };
 
+// For the server, which the first test starts.
+const bool kHasModules =
+    setenv("ZOLT_MODULES",
+           (std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "modules").c_str(),
+           true) == 0;
+
 const MadeTable kTables[] = {
     {"aggregate people average_household_income_2023:mean average_household_income_2024:mean --by city "
      "--into made",
@@ -60,6 +66,10 @@ const MadeTable kTables[] = {
      "Bern,Bern,2019-12-24,2,2020-08-12,2021-04-01\n"
      "Oslo,Oslo,2020-02-01,2,2020-07-24,2021-01-15\n"
      "Rome,Rome,2020-01-31,3,2020-02-29,2020-04-05\n"},
+    {"aggregate people _ClusterID_:p10 _ClusterID_:p90 --by city_f --into made",
+     "city_f $,city_f_f $,__ClusterID__P_0_0_ BEST,__ClusterID__P_1_0_ BEST",
+     "a,a,7,9\n"
+     "b,b,7,8\n"},
     {"aggregate people _ClusterID_:n --by day:month --into made", "day YYMMD,day_f $,__ClusterID__N_ BEST",
      "2019-12-24,2019-12,1\n"
      "2020-01-31,2020-01,1\n"
@@ -137,6 +147,16 @@ const MadeTable kTables[] = {
      "_average_house_2_Mean_Residual_ BEST,_average_househo_2_Mean_StdErr_ BEST,"
      "_average_househol_2_Mean_Upper_ BEST,_average_househol_2_Mean_Lower_ BEST",
      kAny},
+    {"text people city --least 1 --into made && zolt derive made_terms --into made",
+     "Term $,Attribute $,Freq BEST,NumDocs BEST,_keep $,Key BEST,Parent BEST,Parent_id BEST,Weight BEST,"
+     "_ispar $",
+     kAny},
+    {"recommender create made people --user city --item city_f --rating _ClusterID_ && "
+     "zolt recommender for made Rome --into made; zolt recommender drop made",
+     "Recommender $,User $,Item $,Rank BEST,Rating BEST", kAny},
+    {"partition people --by _ClusterID_ --into made_parts && zolt external made_parts mean.so day "
+     "average_household_income_2024 --options average_household_income_2024 --into made",
+     "day E8601DA,average_household_income_2024 BEST,above BEST", kAny},
     {"derive people --into made", ""},
     {"compress people --into made", ""},
     {"join people --with land:city=place --into made",
@@ -235,7 +255,13 @@ class MadeTables : public ClientProgram {
   }
 };
 
+TEST_F(MadeTables, TellWhichPercentilesTheyHave) {
+  Run("zolt aggregate people day:p2.5 --by city --into made");
+  EXPECT_THAT(Run("zolt columns made").text, testing::HasSubstr("Percentile 2.5 of day"));
+}
+
 TEST_F(MadeTables, AnswerAllReadersAlike) {
+  ASSERT_TRUE(kHasModules);
   for (const auto& [command, columns, rows] : kTables) {
     SCOPED_TRACE(command);
     const Answer made = Run(std::string("zolt ") + command);

@@ -267,7 +267,8 @@ TEST_F(SignatureTest, LimitsWhatProgramsSee) {
   EXPECT_TRUE(Count(token, U"x < 500", U"x + id", rows).Ok());
   EXPECT_EQ(rows, 5);  // 91, 91 + 92 and so on
   EXPECT_EQ(Count(token, U"x > 4", U"x = salary", rows), ZOLT_E_VAR_NOT_GRANTED);
-  EXPECT_EQ(Count(token, U"x > 4", U"salary = 1; x = 5", rows), ZOLT_E_PROGRAM_ASSIGNS_INPUT);
+  EXPECT_EQ(Count(token, U"x > 4", U"salary = 1; x = 5", rows), Status());  // a variable, as any other one
+  EXPECT_EQ(rows, 9);
   EXPECT_EQ(Count(token, U"x > 4 and salary > 0", U"x = age", rows), ZOLT_E_WHERE_INVALID);
 }
 

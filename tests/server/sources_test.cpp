@@ -15,7 +15,9 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "engines/rules/wire.h"
+#include "request/saved_files.h"
 #include "request/tables.h"
+#include "runtime/process/users.h"
 #include "tests/failure.h"
 #include "tests/other_user.h"
 #include "tests/server/grid_fixture.h"
@@ -138,7 +140,7 @@ TEST_P(Sources, ProtectTheirFiles) {
     EXPECT_EQ(rights, std::filesystem::perms(isOpen ? 0666 : 0600));
     std::string loaded;
     const auto load = [&] { loaded = AskLoad(address, table); };
-    EXPECT_EQ(AsStranger(load), isOpen ? Status() : ZOLT_E_PERMISSION_VALUE);
+    EXPECT_EQ(AsStranger(load), isOpen ? Status() : ZOLT_E_NOT_AUTHORIZED);
     if (isOpen) AskDrop(address, loaded);
     load();
     EXPECT_EQ(ReadAsStranger(loaded), isOpen ? Status() : ZOLT_E_NOT_AUTHORIZED);
@@ -164,6 +166,12 @@ TEST_P(Sources, LetOnlyWhoMayChangeThemReplaceFiles) {
 
   std::ofstream(files / "unmarked.ulbhdat") << "of nobody";
   EXPECT_EQ(FailureOf(save("OPEN", "unmarked", true)), ZOLT_E_NOT_AUTHORIZED);
+}
+
+TEST(FilesOfServers, AreOfItsUserWhereNobodyIsNamed) {
+  const Descriptor cantBeNamed = OpenFile("/proc/self/status");
+  EXPECT_FALSE(cantBeNamed.CanHaveOwner());
+  EXPECT_EQ(OwnerOf(cantBeNamed), NameOrNumber(geteuid()));
 }
 
 // Who may ask a recommender may read what it has learned from, and adds ratings to it.
@@ -193,6 +201,11 @@ TEST_P(Sources, ProtectTheirRecommenders) {
     EXPECT_EQ(ReadAsStranger(kept), expected);
     EXPECT_EQ(AsStranger(recommend), expected);
     EXPECT_EQ(AsStranger(teach), expected);
+    const auto build = [&] {
+      (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne), {}, {});
+    };
+    EXPECT_EQ(AsStranger(build), expected);
+    EXPECT_EQ(AsStranger(build), ZOLT_E_NOT_AUTHORIZED);  // in the place of another one
     EXPECT_EQ(AsStranger([&] { AskDrop(address, kept); }), ZOLT_E_NOT_AUTHORIZED);
     EXPECT_EQ(Read(kept), Status());
     EXPECT_EQ(FailureOf(recommend), Status());

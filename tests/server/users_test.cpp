@@ -127,13 +127,20 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
   if (std::system(as(kAnna, "test -x \"" + (programs / "zolt").string() + '"').c_str()) != 0) {
     GTEST_SKIP() << "Others can't run what was built here.";
   }
+  const fs::path files = keys / "files";
+  const fs::path folder = keys / "hers";
+  for (const fs::path& each : {files, folder}) {
+    fs::create_directories(each);
+    fs::permissions(each, fs::perms::all);
+  }
   const std::string rows = keys / "rows.csv";
   std::ofstream(rows) << "a\n1\n2\n";
 
   for (const int processes : {1, 3}) {
     std::string start;
     for (const std::string& word : CommandLine(processes, "zoltserver")) start += '"' + word + "\" ";
-    start += "--port 0 --memory 100 --threads 2 --log none --access 666 --keys " + keys.string();
+    start += "--port 0 --memory 100 --threads 2 --log none --access 766 --keys " + keys.string();
+    if (processes > 1) start += " --files " + files.string();
     FILE* const server = popen(as(kOtherUser, "exec " + start).c_str(), "r");
     int port = 0;
     ASSERT_EQ(std::fscanf(server, "port %d", &port), 1);
@@ -151,14 +158,38 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
     EXPECT_EQ(ask(kBob, "summary all"), "");
     EXPECT_EQ(ask(0, "summary hers"), "");
     EXPECT_THAT(ask(kBob, "summary hers"), testing::HasSubstr("refused"));
-    EXPECT_EQ(ask(kAnna, "partition all --by a --into parts"), "");  // its keys are the server's files
+    EXPECT_EQ(ask(kAnna, "partition all --by a --into parts"), "");
     EXPECT_EQ(ask(kAnna, "summary parts"), "");
     EXPECT_EQ(ask(kBob, "summary parts"), "");
+    EXPECT_THAT(ask(kBob, "drop parts"), testing::HasSubstr("refused"));
+    EXPECT_EQ(ask(kAnna, "drop parts"), "");
     EXPECT_EQ(ask(kAnna, "partition hers --by a --into more"), "");
     EXPECT_EQ(ask(kAnna, "summary more"), "");
     EXPECT_THAT(ask(kBob, "summary more"), testing::HasSubstr("refused"));
     EXPECT_THAT(ask(kBob, "drop more"), testing::HasSubstr("refused"));
     EXPECT_EQ(ask(kAnna, "drop more"), "");
+    for (const std::string table : {"hers", "all"}) {
+      const bool isPrivate = table == "hers";
+      for (const std::string ending : {".zolt", ".csv"}) {
+        const fs::path copy = folder / (table + ending);
+        EXPECT_EQ(ask(kAnna, "export " + table + " " + copy.string()), "");
+        EXPECT_EQ(fs::status(copy).permissions(), fs::perms(isPrivate ? 0600 : 0644));
+        fs::remove(copy);
+      }
+      if (processes == 1) continue;  // it saves none
+      EXPECT_EQ(ask(kAnna, "save " + table + " " + table), "");
+      if (isPrivate) {
+        EXPECT_THAT(ask(kBob, "load hers.ulbhdat"), testing::HasSubstr("for other people"));
+      }
+      EXPECT_EQ(ask(kAnna, "load " + table + ".ulbhdat"), "");
+      const std::string loaded = "HADOOP." + table;
+      EXPECT_EQ(ask(kAnna, "summary " + loaded), "");
+      EXPECT_EQ(ask(kBob, "summary " + loaded) == "", !isPrivate);
+      EXPECT_THAT(ask(kBob, "drop " + loaded), testing::HasSubstr("refused"));
+      EXPECT_EQ(ask(kAnna, "save " + loaded + " " + table + " --replace"), "");
+      EXPECT_NE(ask(kBob, "save all " + table + " --replace"), "");
+      EXPECT_EQ(ask(kAnna, "drop " + loaded), "");
+    }
     EXPECT_EQ(ask(0, "stop"), "");
     EXPECT_EQ(pclose(server), 0);
   }

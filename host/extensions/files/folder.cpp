@@ -105,6 +105,10 @@ std::string Descriptor::Owner() const {
   return {name.data(), static_cast<std::size_t>(std::max<ssize_t>(length, 0))};
 }
 
+bool Descriptor::CanHaveOwner() const {
+  return fgetxattr(number, kOwner, nullptr, 0) >= 0 || errno != ENOTSUP;
+}
+
 void Descriptor::SetOwner(const std::string& name) const {
   (void)fsetxattr(number, kOwner, name.data(), name.size(), 0);
 }

@@ -23,6 +23,28 @@ bool KeepsDates(Opcode operation) {
          operation == Opcode::Maximum;
 }
 
+// Whose result is missing, and so less than all numbers, when an operand is.
+bool KeepsMissing(Opcode operation) {
+  constexpr Opcode kOthers[] = {Opcode::AddSkipping, Opcode::OrZero,  Opcode::IfPresent,
+                                Opcode::Choose,      Opcode::Minimum, Opcode::Maximum};
+  return operation >= Opcode::Add && operation <= Opcode::Weekday &&
+         std::ranges::find(kOthers, operation) == std::end(kOthers);
+}
+
+using Columns = std::set<const KnownColumn*>;
+
+// Columns without which a value is missing.
+void AddNeeded(const UnderstoodText& meant, const Node* value, Columns& needed) {
+  for (std::vector<const Node*> left{value}; !left.empty();) {
+    const Node* const each = left.back();
+    left.pop_back();
+    if (!each) continue;
+    if (const KnownColumn* const column = meant.ColumnOf(*each)) needed.insert(column);
+    if (each->kind != Node::Operation || !KeepsMissing(each->opcode)) continue;
+    left.insert(left.end(), each->arguments.begin(), each->arguments.end());
+  }
+}
+
 class DateFinder {
  public:
   explicit DateFinder(const WrittenText& itsText) : written(itsText), meant(written) {}
@@ -94,7 +116,7 @@ std::vector<DatePlace> FindDates(const WrittenText& written) { return DateFinder
 
 std::vector<Text> FindOpenEnds(const WrittenText& clause) {
   const UnderstoodText meant(clause);
-  std::set<const KnownColumn*> open, told;
+  Columns open, told;
   if (!meant.Compiles()) return {};
   const auto& nodes = meant.Parts().tree.nodes;
   const bool hasNot = std::ranges::find(nodes, Node::Not, &Node::kind) != nodes.end();
@@ -105,12 +127,11 @@ std::vector<Text> FindOpenEnds(const WrittenText& clause) {
                isGreater = node.opcode == Opcode::IsGreater || node.opcode == Opcode::IsGreaterOrEqual,
                isOther = node.opcode == Opcode::IsUnequal, isAmong = node.opcode == Opcode::IsAmongNumbers;
     const bool isMissing = second && second->kind == Node::Number && IsMissing(second->number);
-    if (const KnownColumn* const column = meant.ColumnOf(*node.arguments[0])) {
-      if (isLess || isOther || (hasNot && (IsComparison(node) || isAmong))) open.insert(column);
-      if (node.opcode == Opcode::IsMissingNumber || isMissing) told.insert(column);
+    if (isLess || isOther || (hasNot && (IsComparison(node) || isAmong))) {
+      AddNeeded(meant, node.arguments[0], open);
     }
-    const KnownColumn* const other = second ? meant.ColumnOf(*second) : nullptr;
-    if (other && (isGreater || isOther || (hasNot && IsComparison(node)))) open.insert(other);
+    if (isGreater || isOther || (hasNot && IsComparison(node))) AddNeeded(meant, second, open);
+    if (node.opcode == Opcode::IsMissingNumber || isMissing) AddNeeded(meant, node.arguments[0], told);
   }
   std::vector<Text> names;
   for (const KnownColumn& column : clause.columns) {

@@ -161,17 +161,27 @@ class MistakeFinder {
     return true;
   }
 
+  // region = 'East' || 'West'
+  bool ComparesWithJoin(const Node& node) const {
+    return IsComparison(node) && meant.ColumnOf(*node.arguments[0]) && JoinsLiterals(*node.arguments[1]);
+  }
+  // What the literal behind a join needs in front of it to be compared by itself.
+  Text MissingAfter(std::size_t join) const {
+    for (const Node& node : meant.Parts().tree.nodes) {
+      if (!ComparesWithJoin(node)) continue;
+      const Node& joined = *node.arguments[1];
+      const std::size_t begin = node.arguments[0]->position, first = FirstLeaf(joined).position;
+      if (first < join && join < joined.arguments[1]->position)
+        return Text(text.substr(begin, first - begin));
+    }
+    return {};
+  }
   // `a || b` stands between comparisons, for it binds tighter than they do, or is one's own side.
   void AddJoinForOr(const Node& node) {
-    bool isForOr = false;
-    Text missing;  // in front of what follows
-    if (IsComparison(node) && meant.ColumnOf(*node.arguments[0]) && JoinsLiterals(*node.arguments[1])) {
-      isForOr = true;
-      const std::size_t begin = node.arguments[0]->position;
-      missing = text.substr(begin, FirstLeaf(*node.arguments[1]).position - begin);
-    } else if (IsJoin(node)) {
+    bool isForOr = ComparesWithJoin(node);
+    if (IsJoin(node)) {
       isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
-    } else if (IsComparison(node)) {
+    } else if (IsComparison(node) && !isForOr) {
       const Node &first = *node.arguments[0], &second = *node.arguments[1];
       isForOr = (IsJoin(first) && first.isShared) || (IsJoin(second) && !first.isText);
     } else if (IsList(node) && IsComparison(*node.arguments[0])) {
@@ -184,7 +194,9 @@ class MistakeFinder {
       if (!token.Is("||")) continue;
       corrections.push_back(Replace(text, token.position, token.end, U"or"));
       const std::size_t next = lexer.Peek().position;
-      if (!missing.empty()) corrections.push_back({next, next, missing});
+      if (Text missing = MissingAfter(token.position); !missing.empty()) {
+        corrections.push_back({next, next, std::move(missing)});
+      }
     }
     Add(U"\"||\" joins texts. One of both is written \"or\": " +
         Correct(text, FirstLeaf(node).position, corrections));
@@ -218,10 +230,13 @@ class MistakeFinder {
   void AddLoneLiterals(const Node& node) {
     if (node.kind != Node::And && node.kind != Node::Or && node.kind != Node::Not) return;
     const Node *const first = node.arguments[0], *const second = node.arguments[1];
-    // Programs begin with one that changes nothing when they make clauses: 1 and region = 'East'.
-    const bool isStart = first->kind == Node::Number && first->number == (node.kind == Node::And ? 1 : 0);
-    if (IsLiteral(*first) && !isStart) AddLoneLiteral(*first, second);
-    if (second && IsLiteral(*second)) AddLoneLiteral(*second, first);
+    // Programs begin or end with one that changes nothing when they make clauses: 1 and region = 'East'.
+    const auto isNeutral = [&](const Node& each) {
+      return each.kind == Node::Number && each.number == (node.kind == Node::And ? 1 : 0);
+    };
+    if (IsLiteral(*first) && !isNeutral(*first)) AddLoneLiteral(*first, second);
+    const bool isEnd = second && isNeutral(*second) && !Complete(*second, first);
+    if (second && IsLiteral(*second) && !isEnd) AddLoneLiteral(*second, first);
   }
   void AddLoneLiteral(const Node& literal, const Node* other) {
     // 1 is a way to write that all rows are meant.
@@ -272,11 +287,14 @@ class MistakeFinder {
   }
 
   // when > 2005, which is a day in 1965
-  bool AddYear(const Node& dates, const Node& number) {
+  template <typename Word>
+  static bool IsYear(const Word& word) {
     constexpr double kFirst = 1900, kLast = 2100;
+    return word.kind == Word::Number && word.number >= kFirst && word.number <= kLast;
+  }
+  bool AddYear(const Node& dates, const Node& number) {
     const KnownColumn* const column = meant.ColumnOf(dates);
-    const bool isYear = number.kind == Node::Number && number.number >= kFirst && number.number <= kLast;
-    if (!column || !column->isDate || !isYear) return false;
+    if (!column || !column->isDate || !IsYear(number)) return false;
     AddNoDate(ToUtf8(meant.Spelling(number)));
     return true;
   }
@@ -313,29 +331,44 @@ class MistakeFinder {
     if (value.kind == Node::Text) return (void)AddNameInQuotes(value);
     const KnownColumn* const column = meant.ColumnOf(value);
     if (!column) return;
-    if (!column->isDate) AddRange(node);
+    column->isDate ? AddYears(node) : AddRange(node);
     for (const Constant& constant : meant.Parts().tree.lists[static_cast<std::size_t>(node.constant)]) {
       const auto* const each = std::get_if<std::string>(&constant);
       if (column->isText && !each) return AddTextsWithNumber(*column);
       if (!column->isText && each) AddNumbersWithText(*column, *each);
     }
   }
-  // In (1-5) and in (1 - 5) there are 1 and -5.
+  // when in (2005), but 2005-01-31 is a date
+  void AddYears(const Node& list) {
+    for (Lexer lexer(text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
+      const Token& each = lexer.Current();
+      if (IsYear(each) && !lexer.Peek().Is("-")) return AddNoDate(ToUtf8(lexer.Spelling()));
+    }
+  }
+
+  // In (1-5) and in (1 - 5) there are 1 and -5, in (1..5) 1 and 0.5.
   void AddRange(const Node& list) {
     Lexer lexer(text.substr(list.position));
     for (Token before; !lexer.Current().Is(")"); before = lexer.Current(), lexer.Next()) {
       const Token &sign = lexer.Current(), last = lexer.Peek();
-      const bool isSign = sign.position > before.end && last.position == sign.end;  // 1 -5
-      const bool isRange =
-          before.kind == Token::Number && sign.Is("-") && last.kind == Token::Number && !isSign;
-      if (!isRange) continue;
       const auto spelled = [&](const Token& number) {
-        return Text(text.substr(list.position + number.position, number.end - number.position));
+        const TextView all = text.substr(list.position + number.position, number.end - number.position);
+        const std::size_t begin = all.starts_with(U'.'), end = all.size() - all.ends_with(U'.');
+        return Text(all.substr(begin, end - begin));
       };
-      const Text from = spelled(before), to = spelled(last);
-      return Add(U"A list has single values. From " + from + U" to " + to + U" is written: " + from +
-                 U" <= " + Text(meant.Spelling(*list.arguments[0])) + U" <= " + to);
+      if (before.kind != Token::Number) continue;
+      if (sign.kind == Token::Number && sign.position == before.end) {
+        return AddRange(list, spelled(before), spelled(sign));
+      }
+      const bool isSign = sign.position > before.end && last.position == sign.end;  // 1 -5
+      if (sign.Is("-") && last.kind == Token::Number && !isSign) {
+        return AddRange(list, spelled(before), spelled(last));
+      }
     }
+  }
+  void AddRange(const Node& list, const Text& from, const Text& to) {
+    Add(U"A list has single values. From " + from + U" to " + to + U" is written: " + from + U" <= " +
+        Text(meant.Spelling(*list.arguments[0])) + U" <= " + to);
   }
 
   void AddAssignment(const Statement& statement) {
