@@ -262,7 +262,7 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   PrintModels(server, arguments, question, answer);
   const auto scale = kScales.find(question.parameters.distribution);
   if (scale != kScales.end() && !answer.groups.empty() && TextTable::IsForPeople()) {
-    std::printf("\nScale is %s.\n", scale->second);
+    std::printf("Scale is %s.\n", scale->second);
   }
 }
 
