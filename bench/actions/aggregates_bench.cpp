@@ -32,7 +32,7 @@ const ServerAddress& Server() {
     visits.AddNumVar(U"day");
     visits.AddNumVar(U"g");
     visits.AddNumVar(U"x");
-    Load(server.address, "VISITS", visits, 10'000, [](std::uint64_t row, RowWriter& to) {
+    LoadRows(server.address, "VISITS", visits, 10'000, [](std::uint64_t row, RowWriter& to) {
       to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays)))
           .Add(static_cast<double>(Pick(row, 1, 6'300)))
           .Add(Fraction(row, 3) * 100);

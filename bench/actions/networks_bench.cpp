@@ -3,6 +3,7 @@
 #include <cblas.h>
 
 #include <chrono>
+#include <cmath>
 #include <vector>
 
 #include "bench/own_server.h"
@@ -67,6 +68,32 @@ void network_evaluation(benchmark::State& state) {
   }
 }
 BENCHMARK(network_evaluation)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// A line for a class with many levels, from the first step to the last.
+void many_levels(benchmark::State& state) {
+  constexpr std::uint64_t kSome = 100'000, kLevels = 10'000;
+  static const std::unique_ptr<OwnServer> server = [] {
+    auto made = std::make_unique<OwnServer>();
+    RowLayout layout;
+    for (const TextView name : {U"w", U"x", U"t"}) layout.AddNumVar(name);
+    TableUpload upload(made->address, "LEVELS", *layout.Columns(),
+                       {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+    std::vector<double> rows;
+    for (std::uint64_t row = 0; row < kSome; ++row) {
+      const double x = Fraction(row, 0), level = std::floor(kLevels * Fraction(row, 1));
+      rows.insert(rows.end(), {x + std::fmod(level, 100) / 50 + Fraction(row, 2), x, level});
+    }
+    upload.Send(std::as_bytes(std::span(rows)));
+    upload.Finish();
+    return made;
+  }();
+  NetworkWish wish{.target = U"w", .inputs = {U"x", U"t"}, .nominal = {U"t"}};
+  wish.parameters.neuralFlags = ANNParms::kTrain;
+  wish.parameters.seed = 1;
+  wish.parameters.maxIter = 500;
+  for (auto _ : state) (void)AskNetwork(server->address, {"LEVELS"}, wish, true);
+}
+BENCHMARK(many_levels)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 // Of the rows with the weights, and back, in batches that stay in the nearest caches.
 void its_products(benchmark::State& state) {
