@@ -30,7 +30,8 @@ void GatherNumbers(const SelectedRows& rows, const ValuePlace& place, double* va
 
 // That a text says. Of asterisks it is the largest.
 double NumberOf(std::string_view text) {
-  return AsKey(TextToNumber(text).value_or(std::numeric_limits<double>::infinity()));
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  return AsKey(TextToNumber(text).value_or(text.ends_with("-inf") ? -kInfinity : kInfinity));
 }
 bool IsExact(std::string_view text, const char* value) {
   const double number = NumberOf(text);

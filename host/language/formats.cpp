@@ -34,7 +34,9 @@ void NumericFormat::Write(double value, std::span<char> field) const {
   if (width == 0) return;
   if (IsMissing(value)) {
     AddMissing(text, value, width);
-  } else if (std::isfinite(value)) {
+  } else if (std::isinf(value)) {
+    AddInfinite(text, value, width);
+  } else {
     Add(text, value, width);
   }
   Place(text, field);

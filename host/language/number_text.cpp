@@ -66,11 +66,17 @@ void AddMissing(NumberText& text, double missing, int width) {
   if (width > 1 && kind != '.') text.Add(kind);
 }
 
+void AddInfinite(NumberText& text, double value, int width) {
+  const std::string_view name = value < 0 ? "-inf" : "inf";
+  if (static_cast<int>(name.size()) > width) return;
+  for (const char character : name) text.Add(character);
+}
+
 void AddBest(NumberText& text, double value, int width) {
   if (width <= 0) return;
   if (IsMissing(value)) return AddMissing(text, value, width);
   if (AddWhole(text, value, width) || AddMeasure(text, value, width)) return;
-  if (std::isinf(value)) return;
+  if (std::isinf(value)) return AddInfinite(text, value, width);
 
   // How many digits the number can show in plain and in exponent form; the form that shows more decides.
   Decimal decimal(std::abs(value));

@@ -13,6 +13,7 @@ inline constexpr char kMissingKinds[] = "_.ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 // Both write at most `width` characters into an empty text. It stays empty when nothing fits.
 void AddBest(NumberText& text, double value, int width);
 void AddMissing(NumberText& text, double missing, int width);
+void AddInfinite(NumberText& text, double value, int width);  // nothing without room
 
 // At the right of a field that has room for it; an empty text becomes asterisks.
 void Place(const NumberText& text, std::span<char> field);
