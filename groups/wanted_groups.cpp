@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "groups/chosen_rows.h"
 #include "request/body.h"
 #include "scan/merge_objects.h"
 #include "tables/table.h"
@@ -119,8 +120,7 @@ Status ReadWishes(const GroupWishes& wishes, const GroupBy& groupBy, BestWanted&
 }
 
 Status SetupGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy) {
-  const bool isListed = ccx.body.groups && !ccx.body.groups->tableName.empty();
-  if (isListed) return LoadGroupByTable(ccx, options, groupBy);
+  if (ChoosesGroups(ccx)) return LoadGroupByTable(ccx, options, groupBy);
   return Agreed(ccx, [&] { return ReadGroupBy(ccx, options, groupBy); });
 }
 

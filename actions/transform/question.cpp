@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "groups/chosen_rows.h"
 #include "request/columns.h"
 #include "request/flags_of.h"
 #include "request/temporary.h"
@@ -119,7 +120,11 @@ CodeGenOptions TransformQuestion::CodeOptions() const {
 Status TransformQuestion::FillIn(RequestContext& ccx, TransformPlan& plan) {
   const bool asTable = WantsTable(ccx);
   const bool isByGroup = IsByGroup(ccx) && !(Flags2(ccx) & flag2::partitionKey);  // for a single one
-  if (isByGroup || (scoreTable && !asTable)) return ZOLT_E_INVALID_OPTION;
+  if (isByGroup && !ChoosesGroups(ccx)) {
+    ccx.journal->Message(StatusLevel::Error, U"Columns are transformed for all rows together, not by group.");
+    return ZOLT_E_INVALID_OPTION;
+  }
+  if (scoreTable && !asTable) return ZOLT_E_INVALID_OPTION;
   if (defaultNBins > kMostSmallBins || defaultBinningInit < 0 || defaultBinningInit > 3) {
     return ZOLT_E_INVALID_OPTION;
   }
@@ -161,7 +166,12 @@ Status TransformQuestion::FillIn(RequestContext& ccx, TransformPlan& plan) {
     RETURN_IF_FAILED(KeepNamed(carried, nVarNames));
   }
   const TextView weight = FieldText(weightName);
-  if (!weight.empty()) RETURN_IF_FAILED(FindNumericColumn(ccx, weight, plan.weight));
+  if (!weight.empty()) {
+    RETURN_IF_FAILED(FindColumn(ccx, weight, plan.weight));
+    if (plan.weight->type != qjVar::kNumeric) {
+      return ccx.journal->Report(ZOLT_E_SCORE_VAR_NOT_NUMERIC, {weight, TextView(ccx.work.table->wideName)});
+    }
+  }
   plan.needsNames = scoreTable || wantScoreCode;
   plan.needsTotals = wantBinDetails;
   return {};

@@ -4,6 +4,8 @@
 #include "actions/transform/question.h"
 #include "engines/transform/fit.h"
 #include "engines/transform/transformed_table.h"
+#include "groups/chosen_rows.h"
+#include "groups/wanted_groups.h"
 #include "results/answer.h"
 #include "results/transform_program.h"
 #include "results/transform_tables.h"
@@ -18,7 +20,13 @@ Status Compute(RequestContext& ccx, Parameters<TransformQuestion>& question, Tab
     const Status status = question.FillIn(ccx, plan);
     return status.Ok() ? PlanTransforms(ccx, plan) : status;
   }));
-  RETURN_IF_FAILED(FitTransforms(ccx, plan));
+  Work work = ccx.work;
+  if (ChoosesGroups(ccx)) {
+    GroupBy groupBy;
+    RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
+    RETURN_IF_FAILED(KeepRowsOf(ccx, groupBy, work));
+  }
+  RETURN_IF_FAILED(FitTransforms(ccx, work, plan));
   const bool binsMissing = question.binMissing != 0;
   if (question.scoreTable) {
     RETURN_IF_FAILED(MakeTransformedTable(ccx, plan, question.carried, binsMissing, answer.kept[0]));

@@ -7,6 +7,7 @@
 #include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "numeric/distributions/chi_square.h"
+#include "numeric/distributions/gamma_distribution.h"
 
 namespace zolt {
 namespace {
@@ -80,31 +81,157 @@ double ChiSquare(const RunCounts& counts, Run left, Run right) {
   return sum;
 }
 
-// Up to which two neighbours are the same. Where there is no such number, all are.
-double Threshold(const RunCounts& counts, double significance) {
+// Of which only so many differences are larger by chance. Where there is no such number, all are the same.
+double Quantile(double probability, double degrees) {
   double quantile = std::numeric_limits<double>::infinity();
-  (void)zqc(&quantile, 1 - significance, EntropyOf(counts, {0, counts.Size()}).present - 1);
+  (void)zqc(&quantile, probability, degrees);
   return quantile;
 }
 
-std::vector<Run> MergeNeighbours(const RunCounts& counts, const ClassBinning& rules) {
-  const double threshold = Threshold(counts, rules.significance);
+// How much two neighbours differ, and up to where that is nothing.
+class PairTest {
+ public:
+  PairTest(const RunCounts& itsCounts, double significance)
+      : threshold(Quantile(1 - significance, EntropyOf(itsCounts, {0, itsCounts.Size()}).present - 1)),
+        counts(itsCounts) {}
+
+  double operator()(Run left, Run right) const { return ChiSquare(counts, left, right); }
+  bool Joins(double difference, std::size_t, bool mustJoin) const {
+    return mustJoin || difference <= threshold;
+  }
+
+  const double threshold;
+
+ private:
+  const RunCounts& counts;
+};
+
+// Su and Hsu's: pairs that have few of the classes vary less.
+class ExtendedTest {
+ public:
+  ExtendedTest(const RunCounts& itsCounts, double significance) : counts(itsCounts) {
+    for (std::size_t degrees = 0; degrees < counts.Classes(); ++degrees) {
+      thresholds.push_back(Quantile(1 - significance, static_cast<double>(degrees)));
+    }
+  }
+
+  double operator()(Run left, Run right) const {
+    std::size_t present = 0;
+    for (std::size_t i = 0; i < counts.Classes(); ++i) {
+      present += counts.Count(left, i) + counts.Count(right, i) > 0;
+    }
+    if (present < 2) return -std::numeric_limits<double>::infinity();
+    const std::size_t degrees = present - 1;
+    return (ChiSquare(counts, left, right) - thresholds[degrees]) /
+           std::sqrt(2.0 * static_cast<double>(degrees));
+  }
+  bool Joins(double difference, std::size_t, bool mustJoin) const { return mustJoin || difference <= 0; }
+
+ private:
+  const RunCounts& counts;
+  std::vector<double> thresholds;  // by degrees of freedom
+};
+
+// Boulle's: neighbours are joined as long as all bins together get surer to tell something, or lose no more
+// than the best of so many cuts through noise would tell.
+class TableTest {
+ public:
+  TableTest(const RunCounts& itsCounts, double significance) : counts(itsCounts) {
+    const Run whole{0, counts.Size()};
+    const double all = counts.Total(whole);
+    for (std::size_t i = 0; i < counts.Classes(); ++i) shares.push_back(counts.Count(whole, i) / all);
+    degrees = EntropyOf(counts, whole).present - 1;
+    noise = Quantile(std::pow(1 - significance, 1 / static_cast<double>(counts.Size() - 1)), degrees);
+    for (std::size_t i = 0; i < counts.Size(); ++i) ofTable += DistanceFromWhole({i, i + 1});
+  }
+
+  double operator()(Run left, Run right) const {
+    const double a = counts.Total(left), b = counts.Total(right);
+    double sum = 0;
+    for (std::size_t i = 0; i < shares.size(); ++i) {
+      const double distance = counts.Count(left, i) / a - counts.Count(right, i) / b;
+      if (shares[i] > 0) sum += distance * distance / shares[i];
+    }
+    return sum * a * b / (a + b);
+  }
+
+  // Of so many runs.
+  bool Joins(double loss, std::size_t runs, bool mustJoin) {
+    const double next = ofTable - loss;
+    const bool isWorth = mustJoin || loss <= noise || LogChance(next, runs - 1) <= LogChance(ofTable, runs);
+    if (isWorth) ofTable = next;
+    return isWorth;
+  }
+
+ private:
+  double DistanceFromWhole(Run run) const {
+    const double total = counts.Total(run);
+    double sum = 0;
+    for (std::size_t i = 0; i < shares.size(); ++i) {
+      const double distance = counts.Count(run, i) / total - shares[i];
+      if (shares[i] > 0) sum += distance * distance / shares[i];
+    }
+    return sum * total;
+  }
+  // Logarithms, as chances of much data are too small for numbers.
+  double LogChance(double chiSquare, std::size_t bins) const {
+    if (bins < 2) return 0;
+    GammaDistRecord tail{};
+    tail.flags = 1;
+    tail.x = std::max(chiSquare, 0.0) / 2;
+    tail.shape = degrees * static_cast<double>(bins - 1) / 2;
+    return zloggam(&tail) == 0 ? tail.logSdf : 0;
+  }
+
+  const RunCounts& counts;
+  std::vector<double> shares;  // of the classes
+  double degrees, noise;
+  double ofTable = 0;  // the chi-square of all runs
+};
+
+std::vector<Run> SmallBins(const RunCounts& counts) {
   std::vector<Run> runs;
   for (std::size_t i = 0; i < counts.Size(); ++i) runs.push_back({i, i + 1});
+  return runs;
+}
+
+template <typename Test>
+std::vector<Run> MergeNeighbours(const ClassBinning& rules, Test test, std::vector<Run> runs) {
   std::vector<double> differences;  // of each run and the next one
-  for (std::size_t i = 0; i + 1 < runs.size(); ++i)
-    differences.push_back(ChiSquare(counts, runs[i], runs[i + 1]));
+  for (std::size_t i = 0; i + 1 < runs.size(); ++i) differences.push_back(test(runs[i], runs[i + 1]));
   while (runs.size() > std::max<std::size_t>(rules.least, 1)) {
     const auto best = std::ranges::min_element(differences);
-    if (runs.size() <= rules.most && *best > threshold) break;
+    if (!test.Joins(*best, runs.size(), runs.size() > rules.most)) break;
     const auto i = static_cast<std::size_t>(best - differences.begin());
     runs[i].end = runs[i + 1].end;
     runs.erase(runs.begin() + static_cast<std::ptrdiff_t>(i) + 1);
     differences.erase(best);
-    if (i > 0) differences[i - 1] = ChiSquare(counts, runs[i - 1], runs[i]);
-    if (i < differences.size()) differences[i] = ChiSquare(counts, runs[i], runs[i + 1]);
+    if (i > 0) differences[i - 1] = test(runs[i - 1], runs[i]);
+    if (i < differences.size()) differences[i] = test(runs[i], runs[i + 1]);
   }
   return runs;
+}
+
+// The share of the first class never falls from run to run, or never rises, whichever tells more of it.
+// Neighbours that would break the order are one run.
+std::vector<Run> MonotoneRuns(const RunCounts& counts) {
+  const auto shareOf = [&](Run run) { return counts.Count(run, 0) / counts.Total(run); };
+  std::vector<Run> best;
+  double told = -1;
+  for (const double sign : {1.0, -1.0}) {
+    std::vector<Run> runs;
+    for (Run run : SmallBins(counts)) {
+      while (!runs.empty() && sign * shareOf(runs.back()) >= sign * shareOf(run)) {
+        run.begin = runs.back().begin;
+        runs.pop_back();
+      }
+      runs.push_back(run);
+    }
+    double sum = 0;
+    for (const Run& run : runs) sum += counts.Count(run, 0) * shareOf(run);
+    if (sum > told) told = sum, best = std::move(runs);
+  }
+  return best;
 }
 
 // Cuts runs in two as long as that tells enough. Where not all cuts can be made, the better half goes on
@@ -112,7 +239,7 @@ std::vector<Run> MergeNeighbours(const RunCounts& counts, const ClassBinning& ru
 class Splitter {
  public:
   Splitter(const RunCounts& itsCounts, const ClassBinning& itsRules)
-      : counts(itsCounts), rules(itsRules), threshold(Threshold(counts, rules.significance)) {}
+      : counts(itsCounts), rules(itsRules), threshold(PairTest(counts, rules.significance).threshold) {}
 
   std::vector<Run> Split() {
     // A stack in the place of calls: there may be as many levels as small bins.
@@ -256,16 +383,46 @@ class TreeSearch {
   Effort effort;
 };
 
+std::vector<Run> RunsOf(const RunCounts& counts, const ClassBinning& rules) {
+  const double significance = rules.significance;
+  switch (rules.method) {
+    case ClassBinning::Tree: return TreeSearch(counts, rules).Search();
+    case ClassBinning::ChiMerge:
+      return MergeNeighbours(rules, PairTest(counts, significance), SmallBins(counts));
+    case ClassBinning::EChi2:
+      return MergeNeighbours(rules, ExtendedTest(counts, significance), SmallBins(counts));
+    case ClassBinning::Khiops:
+      return MergeNeighbours(rules, TableTest(counts, significance), SmallBins(counts));
+    case ClassBinning::Monotone:  // which runs stay when neighbours are joined
+      return MergeNeighbours(rules, PairTest(counts, significance), MonotoneRuns(counts));
+    default: return Splitter(counts, rules).Split();
+  }
+}
+
+// One class and all others.
+std::vector<double> WithEvent(std::span<const double> counts, std::size_t classes, std::size_t event) {
+  std::vector<double> pairs;
+  for (std::size_t i = 0; i < counts.size(); i += classes) {
+    const std::span<const double> row = counts.subspan(i, classes);
+    const double events = event < classes ? row[event] : 0;
+    pairs.insert(pairs.end(), {events, std::accumulate(row.begin(), row.end(), 0.0) - events});
+  }
+  return pairs;
+}
+
 }  // namespace
 
 std::vector<std::size_t> BinByClass(std::span<const double> counts, std::size_t classes,
                                     const ClassBinning& rules) {
+  std::vector<double> pairs;
+  if (rules.method == ClassBinning::Monotone) {
+    pairs = WithEvent(counts, classes, rules.event);
+    counts = pairs, classes = 2;
+  }
   const bool isCut = rules.method == ClassBinning::Mdlp || rules.method == ClassBinning::ChiSplit;
   const RunCounts known(counts, classes, isCut && rules.keepsEmpty);
   if (known.Size() < 2) return {0};
-  const std::vector<Run> runs = rules.method == ClassBinning::ChiMerge ? MergeNeighbours(known, rules)
-                                : rules.method == ClassBinning::Tree   ? TreeSearch(known, rules).Search()
-                                                                       : Splitter(known, rules).Split();
+  const std::vector<Run> runs = RunsOf(known, rules);
   std::vector<std::size_t> begins{0};
   for (std::size_t i = 1; i < runs.size(); ++i) {
     // Trees leave small bins without rows to the bin below, the others to that above.

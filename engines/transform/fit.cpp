@@ -16,11 +16,12 @@ namespace {
 
 class TransformFit {
  public:
-  TransformFit(RequestContext& request, TransformPlan& itsPlan) : ccx(request), plan(itsPlan) {
-    rows.work = ccx.work;
+  TransformFit(RequestContext& request, const Work& work, TransformPlan& itsPlan)
+      : ccx(request), plan(itsPlan) {
+    rows.work = work;
     rows.weight = plan.weight;
     if (!plan.weight) return;
-    rows.work.clause = WithValues(ccx.work.clause, {PlaceOf(*plan.weight)}, ValuesIn::AllColumns);
+    rows.work.clause = WithValues(work.clause, {PlaceOf(*plan.weight)}, ValuesIn::AllColumns);
   }
 
   Status Run() {
@@ -250,6 +251,8 @@ class TransformFit {
 
 }  // namespace
 
-Status FitTransforms(RequestContext& ccx, TransformPlan& plan) { return TransformFit(ccx, plan).Run(); }
+Status FitTransforms(RequestContext& ccx, const Work& work, TransformPlan& plan) {
+  return TransformFit(ccx, work, plan).Run();
+}
 
 }  // namespace zolt

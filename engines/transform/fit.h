@@ -6,7 +6,7 @@
 
 namespace zolt {
 
-// Collective; all processes get the same.
-Status FitTransforms(RequestContext& ccx, TransformPlan& plan);
+// In those of `work`. Collective; all processes get the same.
+Status FitTransforms(RequestContext& ccx, const Work& work, TransformPlan& plan);
 
 }  // namespace zolt

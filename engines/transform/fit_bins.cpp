@@ -69,19 +69,29 @@ std::size_t FindEvent(const TransformPlan& plan, const TransformedColumn& column
   return found;
 }
 
+ClassBinning::Method MethodOf(Binning binning) {
+  switch (binning) {
+    case Binning::Mdlp: return ClassBinning::Mdlp;
+    case Binning::ChiSplit: return ClassBinning::ChiSplit;
+    case Binning::Tree: return ClassBinning::Tree;
+    case Binning::EChi2: return ClassBinning::EChi2;
+    case Binning::Khiops: return ClassBinning::Khiops;
+    case Binning::MonotoneEvidence: return ClassBinning::Monotone;
+    default: return ClassBinning::ChiMerge;
+  }
+}
+
 void JoinBins(const TransformPlan& plan, TransformedColumn& column) {
   const Transformation& t = *column.transformation;
   const std::size_t classes = plan.ClassesOf(column);
-  ClassBinning rules{.method = t.binning == Binning::Mdlp       ? ClassBinning::Mdlp
-                               : t.binning == Binning::ChiSplit ? ClassBinning::ChiSplit
-                               : t.binning == Binning::Tree     ? ClassBinning::Tree
-                                                                : ClassBinning::ChiMerge,
-                     .significance = t.significance,
-                     .least = static_cast<std::size_t>(t.leastBins),
-                     .most = static_cast<std::size_t>(t.mostBins),
-                     .mostOfTree = static_cast<std::size_t>(t.treeBins),
-                     .byRatio = t.treeCriterion == 2,
-                     .keepsEmpty = t.keepsEmptyBins && column.bins.HasRange()};
+  const ClassBinning rules{.method = MethodOf(t.binning),
+                           .significance = t.significance,
+                           .least = static_cast<std::size_t>(t.leastBins),
+                           .most = static_cast<std::size_t>(t.mostBins),
+                           .mostOfTree = static_cast<std::size_t>(t.treeBins),
+                           .byRatio = t.treeCriterion == 2,
+                           .keepsEmpty = t.keepsEmptyBins && column.bins.HasRange(),
+                           .event = t.binning == Binning::MonotoneEvidence ? FindEvent(plan, column) : 0};
   const std::vector<std::size_t> begins = BinByClass(column.classCounts, classes, rules);
   std::vector<BinTotals> totals(begins.size());
   std::vector<double> counts(begins.size() * classes), cuts;

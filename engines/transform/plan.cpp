@@ -73,7 +73,7 @@ void AddInputs(Transformation& t, std::vector<TransformedColumn>& columns,
     const qjVar* const target = t.targets[std::min(i, t.targets.size() - 1)];
     const auto first = std::ranges::find(t.targets, target) - t.targets.begin();
     column.target = variables.at(target);
-    if (t.CountsEvents()) column.event = t.events[static_cast<std::size_t>(first)];
+    if (t.NeedsEvents()) column.event = t.events[static_cast<std::size_t>(first)];
   }
 }
 

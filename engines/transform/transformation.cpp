@@ -109,17 +109,15 @@ Status Transformation::Check(bool hasWeight) const {
   const auto isText = [](const qjVar* column) { return column->type != qjVar::kNumeric; };
   if (NeedsTarget() && targets.empty()) return ZOLT_E_TRANSFORM_TARGET_MISSING;
   if (binning == Binning::CutPoints) return ZOLT_E_BINNING_CUTS_MISSING;  // clients can't send any
-  // Nobody counts how often levels come, and the last methods have no known rules.
-  const bool isKnown = binning != Binning::Groups && (binning < Binning::EChi2 || !HasBins());
-  if (!isKnown) return ZOLT_E_BINNING_GROUPS;
+  if (binning == Binning::Groups) return ZOLT_E_BINNING_GROUPS;  // nobody counts how often levels come
   if (NeedsQuantiles() && hasWeight) return ZOLT_E_QUANTILES_WITH_WEIGHT;
   const bool hasOthers = Imputes() || HasOutliers() || HasFunction();
   if (NeedsLevels() && hasOthers) return ZOLT_E_TRANSFORM_LEVELS;
   if (HasBins() && statistics & Association::kF && std::ranges::any_of(targets, isText)) {
     return ZOLT_E_BINNING_F_RESPONSE;
   }
-  if (CountsEvents() && events.empty()) return ZOLT_E_EVENT_MISSING;
-  if (CountsEvents() && events.size() != targets.size()) return ZOLT_E_EVENT_COUNT;
+  if (NeedsEvents() && events.empty()) return ZOLT_E_EVENT_MISSING;
+  if (NeedsEvents() && events.size() != targets.size()) return ZOLT_E_EVENT_COUNT;
   return {};
 }
 

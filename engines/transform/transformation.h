@@ -133,6 +133,7 @@ struct Transformation {
     return BinsByClass() || (HasBins() && (statistics & Association::kOfClasses) != 0);
   }
   bool CountsEvents() const { return HasBins() && (statistics & Association::kOfEvents) != 0; }
+  bool NeedsEvents() const { return CountsEvents() || binning == Binning::MonotoneEvidence; }
   bool NeedsQuantiles() const;
   bool HasQuantileBins() const {  // at least to begin with
     return binning == Binning::Quantile || binning == Binning::Pkid ||

@@ -36,9 +36,10 @@ const Words<FunctionType> kFunctions{
     {"arcsin", FunctionType::ArcSin}, {"sinh", FunctionType::Sinh},
     {"cosh", FunctionType::Cosh},     {"tanh", FunctionType::Tanh},
     {"abs", FunctionType::Abs}};
-const Words<Binning> kBinnings{{"equal", Binning::Bucket},      {"quantile", Binning::Quantile},
-                               {"mdlp", Binning::Mdlp},         {"tree", Binning::Tree},
-                               {"chisplit", Binning::ChiSplit}, {"chimerge", Binning::ChiMerge}};
+const Words<Binning> kBinnings{
+    {"equal", Binning::Bucket}, {"quantile", Binning::Quantile}, {"mdlp", Binning::Mdlp},
+    {"tree", Binning::Tree},    {"chisplit", Binning::ChiSplit}, {"chimerge", Binning::ChiMerge},
+    {"echi2", Binning::EChi2},  {"khiops", Binning::Khiops},     {"monotone", Binning::MonotoneEvidence}};
 
 template <typename Method>
 void Choose(const Words<Method>& words, const std::string& word, std::int32_t& code) {
@@ -200,7 +201,8 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   command.add_option("--bins", options->bins, "Put the values into so many bins, or fewer by class")
       ->check(CLI::Range(1, 10'000).description(""));
   word("--method", options->method, kBinnings,
-       "How bins are made, of equal width without; the last ones need a target");
+       "How bins are made, of equal width without; all but these and quantile need a target, monotone an "
+       "event, too");
   CLI::Option* const target = command.add_option(
       "--target", options->target,
       "Column about which the bins tell something. IV is twice the usual information value");

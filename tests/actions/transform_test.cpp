@@ -1,6 +1,7 @@
 // New columns made of old ones, as clients get them.
 #include <gmock/gmock.h>
 
+#include "client/groups.h"
 #include "client/rows.h"
 #include "client/transform.h"
 #include "engines/transform/transformation.h"
@@ -274,10 +275,12 @@ TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
       phases.options.outlierTreat = function % 3;
     });
   }
-  for (const Binning binning : {Binning::Bucket, Binning::BinLog, Binning::Quantile, Binning::Pkid,
-                                Binning::Mdlp, Binning::ChiSplit, Binning::Tree, Binning::ChiMerge}) {
+  for (const Binning binning :
+       {Binning::Bucket, Binning::BinLog, Binning::Quantile, Binning::Pkid, Binning::Mdlp, Binning::ChiSplit,
+        Binning::Tree, Binning::ChiMerge, Binning::EChi2, Binning::Khiops, Binning::MonotoneEvidence}) {
     add([&](ColumnPhases& phases) {
       phases.targets = {U"class"};
+      phases.events = {"high"};
       phases.options.binningMethod = static_cast<int>(binning);
       phases.options.nBinsRequested = 7;
     });
@@ -321,8 +324,10 @@ TEST_P(TransformTest, TellsWhyStepsCantBeDone) {
             "The transformation needs a target.");
   EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 7, p.targets = {U"x"}; })),
             "A target is also an input of its transformation.");
-  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 12, p.targets = {U"text"}; })),
+  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 6, p.targets = {U"text"}; })),
             "The binning method cannot be used here.");
+  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 13, p.targets = {U"text"}; })),
+            "The text of the event is missing.");
   EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 2; }), U"row"),
             "Quantiles cannot be computed with a weight variable.");
   EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 4; })),
@@ -392,15 +397,34 @@ TEST_P(TransformTest, CountsRowsByTheirWeights) {
   EXPECT_EQ(rows.Columns()[1].Name(), U"row");
 }
 
+// The new table has all rows.
+TEST_P(TransformTest, LearnsFromChosenGroupsAlone) {
+  AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"g", {1, 1, 2, 2, 3, _}}, {U"x", {1, 2, 10, 30, _, 5}}});
+  const std::string groups =
+      AskGroupTable(address, {.table = "T", .by = {{U"g"}}}, {.by = Ranking::Statistic, .score = U"x"});
+  ColumnPhases phases{U"a", {U"x"}};
+  phases.options.imputeMethod = static_cast<int>(Imputation::Mean);
+  const auto imputed = [&](const Grouping& by) {
+    return Column(AskTransform(address, {.table = "T", .by = by}, WithTable({phases})).made, U"a_x");
+  };
+  EXPECT_THAT(imputed({}), ElementsAre(1, 2, 10, 30, 9.6, 5));
+  EXPECT_THAT(imputed({.chosen = {groups, 1}}), ElementsAre(1, 2, 10, 30, 20, 5));
+  EXPECT_THAT(imputed({.chosen = {groups, 2}}), ElementsAre(1, 2, 10, 30, 10.75, 5));
+  const StatusReply reply = Failure([&] { imputed({.columns = {U"g"}}); });
+  EXPECT_EQ(reply.status, ZOLT_E_INVALID_OPTION);
+  EXPECT_THAT(ToUtf8(reply.message), testing::HasSubstr("not by group"));
+}
+
 TEST_P(TransformTest, RefusesWhatCantBeMeant) {
-  AddTable("T", {{U"row", {0, 1}}, {U"x", {1, 2}}});
+  AddTable("T", {{U"row", {0, 1}}, {U"x", {1, 2}}, {U"kind", {}, {"a", "b"}}});
   const auto expectRefusal = [&](auto change) {
     TransformWish wish{{{U"a", {U"x"}}}};
     change(wish);
     EXPECT_THROW(AskTransform(address, {"T"}, wish), RequestFailed);
   };
   expectRefusal([](TransformWish& wish) { wish.phases[0].columns = {U"y"}; });
-  expectRefusal([](TransformWish& wish) { wish.weight = U"kind"; });
+  const TransformWish byText{{{U"a", {U"x"}}}, {}, U"kind"};
+  EXPECT_EQ(FailureOf([&] { AskTransform(address, {"T"}, byText); }), ZOLT_E_SCORE_VAR_NOT_NUMERIC);
   expectRefusal([](TransformWish& wish) { wish.phases[0].options.nFuncParms = 11; });
   expectRefusal([](TransformWish& wish) { wish.phases[0].options.funcMethod = 15; });
   expectRefusal([](TransformWish& wish) { wish.phases[0].options.nBinsRequested = 2'000'000'000; });

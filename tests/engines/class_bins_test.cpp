@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
 namespace zolt {
 namespace {
 
@@ -40,6 +42,52 @@ TEST(ClassBinsTest, ClassesWithoutRowsChangeNothing) {
   for (const auto method : {ClassBinning::ChiMerge, ClassBinning::ChiSplit}) {
     EXPECT_EQ(BinByClass(counts, 3, {method}), CutsOf(kTurning, {method}));
   }
+}
+
+// R: chisq.test(rbind(c(6, 1), c(2, 5)), correct = FALSE) is 4.667, which two classes reach by chance less
+// often than one time in twenty, and three more often.
+TEST(ClassBinsTest, JudgesPairsByTheClassesThatTheyHave) {
+  const std::vector<double> counts{6, 1, 0, 2, 5, 0, 0, 0, 9};
+  EXPECT_THAT(BinByClass(counts, 3, {ClassBinning::ChiMerge}), ElementsAre(0, 2));
+  EXPECT_THAT(BinByClass(counts, 3, {ClassBinning::EChi2}), ElementsAre(0, 1, 2));
+  EXPECT_THAT(BinByClass(counts, 3, {.method = ClassBinning::EChi2, .significance = 0.01}),
+              ElementsAre(0, 2));
+  EXPECT_THAT(BinByClass(counts, 3, {.method = ClassBinning::EChi2, .most = 2}), ElementsAre(0, 2));
+}
+
+// What Boulle promises: a column that tells nothing has one bin, but for one time in twenty.
+TEST(ClassBinsTest, FindsNoBinsInNoise) {
+  constexpr int kTries = 400;
+  const ClassBinning rules{ClassBinning::Khiops};
+  std::mt19937 random(1);
+  std::binomial_distribution<int> first(20, 0.3);
+  int wrong = 0, found = 0;
+  for (int i = 0; i < kTries; ++i) {
+    std::vector<double> counts;
+    for (int bin = 0; bin < 50; ++bin) {
+      const int ofFirst = first(random);
+      counts.insert(counts.end(), {static_cast<double>(ofFirst), 20.0 - ofFirst});
+    }
+    wrong += CutsOf(counts, rules).size() > 1;
+    for (std::size_t bin = 30; bin < 50; ++bin) std::swap(counts[2 * bin], counts[2 * bin + 1]);
+    const std::vector<std::size_t> cuts = CutsOf(counts, rules);
+    found += std::ranges::count(cuts, 30u) == 1;
+  }
+  EXPECT_GE(found, kTries * 9 / 10);
+  EXPECT_LE(wrong, kTries / 20 + 12);
+}
+
+TEST(ClassBinsTest, KeepsTheOrderOfShares) {
+  const std::vector<double> rising{10, 90, 30, 70, 20, 80, 60, 40, 50, 50, 90, 10};
+  std::vector<double> falling(rising);
+  for (std::size_t i = 0; i < falling.size(); i += 2) std::swap(falling[i], falling[i + 1]);
+  for (const std::vector<double>& counts : {rising, falling}) {
+    EXPECT_THAT(CutsOf(counts, {ClassBinning::Monotone}), ElementsAre(0, 1, 3, 5));
+    EXPECT_THAT(CutsOf(counts, {.method = ClassBinning::Monotone, .most = 3}), ElementsAre(0, 3, 5));
+  }
+  // Of the second class, whatever the others do.
+  const std::vector<double> three{40, 10, 50, 0, 30, 70, 80, 20, 0, 0, 60, 40};
+  EXPECT_THAT(BinByClass(three, 3, {.method = ClassBinning::Monotone, .event = 1}), ElementsAre(0, 1, 3));
 }
 
 TEST(ClassBinsTest, GrowsTreesByGain) {

@@ -1,0 +1,67 @@
+#include "groups/chosen_rows.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "groups/worker_groups.h"
+#include "request/body.h"
+#include "request/tables.h"
+#include "scan/computed.h"
+
+namespace zolt {
+namespace {
+
+using Marks = std::vector<std::shared_ptr<const RowMarks>>;
+
+// One for each block.
+Status MarkRows(RequestContext& ccx, const GroupBy& groupBy, const Work& work, Marks& marks) {
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, work, source));
+  const std::span<const TableFile::Place> places = work.file->Blocks();
+  marks.resize(places.size());
+  std::atomic<std::size_t> next = 0;
+  return ccx.Workers().Run([&](Worker& worker) -> Status {
+    RowReader reader(source);
+    WorkerGroups groups(groupBy.keys, 1, groupBy.chosen.get(), false);
+    std::uint32_t ofRows[SelectedRows::kMost];
+    for (std::size_t i; (i = next++) < places.size();) {
+      const TableFile::Place& place = places[i];
+      std::vector<RowMark> its(static_cast<std::size_t>(place.block->rows), RowMark::Deleted);
+      RETURN_IF_FAILED(reader.Open({&place, 0, place.block->rows}));
+      while (const SelectedRows* rows = reader.Next()) {
+        if (worker.MustStop()) return {};
+        groups.Find(*rows, ofRows);
+        for (std::size_t row = 0; row < rows->Size(); ++row) {
+          if (ofRows[row] == kNoGroup) continue;
+          its[static_cast<std::size_t>(rows->Number(row) - place.firstRow)] = RowMark::Live;
+        }
+      }
+      marks[i] = RowMarks::Of(std::move(its));
+    }
+    return {};
+  });
+}
+
+}  // namespace
+
+bool ChoosesGroups(const RequestContext& ccx) {
+  return ccx.body.groups && !ccx.body.groups->tableName.empty();
+}
+
+Status KeepRowsOf(RequestContext& ccx, const GroupBy& groupBy, Work& work) {
+  std::shared_ptr<TableFile> kept;
+  const Status made = Agreed(ccx, [&] {
+    Marks marks;
+    RETURN_IF_FAILED(MarkRows(ccx, groupBy, work, marks));
+    const TableFile& file = *work.file;
+    kept = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
+    for (std::size_t i = 0; i < marks.size(); ++i) kept->ShareBlock(file.Blocks()[i].block, marks[i]);
+    return Status();
+  });
+  RETURN_IF_FAILED(made);
+  FinishFile(ccx, *kept);
+  work.file = kept;
+  return {};
+}
+
+}  // namespace zolt
