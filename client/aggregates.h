@@ -1,6 +1,7 @@
 // Statistics of groups, of steps of time and of windows of these. Failures are thrown, as by a connection.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,8 @@ struct AggregateWanted {
   Text format{};
   double lowest = kMissing, highest = kMissing, threshold = kMissing;
   Text lowestText{}, highestText{}, thresholdText{};
+  std::optional<double> ofNothing{};  // in the place of a number that is missing
+  Text textOfNothing{};
 };
 
 struct AggregationQuestion {

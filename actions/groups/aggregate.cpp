@@ -112,12 +112,15 @@ class Finisher {
     std::string* nextText = cells.Texts(row).data();
     *nextNumber++ = place;
     for (const AggregateColumn& result : plan.results) {
-      if (result.known) {
-        result.isText ? void(*nextText++ = result.known->text) : void(*nextNumber++ = result.known->number);
-        continue;
+      if (result.isText) {
+        std::string& text = *nextText++;
+        text = result.known ? result.known->text : parts.Text(number, result.place);
+        if (text.empty()) text = result.ofNothing.text;
+      } else {
+        double& value = *nextNumber++;
+        value = result.known ? result.known->number : parts.Number(number, result.place, result.percentage);
+        if (IsMissing(value) && !IsMissing(result.ofNothing.number)) value = result.ofNothing.number;
       }
-      result.isText ? void(*nextText++ = parts.Text(number, result.place))
-                    : void(*nextNumber++ = parts.Number(number, result.place, result.percentage));
     }
   }
 

@@ -70,11 +70,10 @@ void CheckComparison(AggregateItem& item, bool isText) {
 }
 
 void CheckMissingType(AggregateItem& item, bool isText) {
-  constexpr std::int32_t kGiven = 9;
-  const bool isKnown = item.missingType >= 0 && item.missingType <= kGiven;
+  const bool isKnown = item.missingType >= 0 && item.missingType <= item.kGivenMissing;
   const bool givesText = isText && FindAggregator(item.aggregator)->GivesValue();
   if (!isKnown || (givesText && (item.missingType == 1 || item.missingType == 3))) item.missingType = 0;
-  if (item.missingType != kGiven) return;
+  if (item.missingType != item.kGivenMissing) return;
   if (!givesText) return item.missingText.clear();
   item.doubleMissingValue = kMissing;
   if (item.missingText.empty()) item.missingType = 0;
@@ -353,6 +352,9 @@ Status ChooseResults(RequestContext& ccx, AggregateQuestion& question, bool isGr
                            .percentage = PercentageOf(item.aggregator),
                            .use = uses[{column.column->name, item.aggregator}]++,
                            .isText = aggregator->GivesValue() && wanted.column->isText};
+    if (item.missingType == item.kGivenMissing) {
+      result.ofNothing = {item.doubleMissingValue, shared.Encode(item.missingText)};
+    }
     plan.wanted.push_back(std::move(wanted));
     if (item.aggregator != aggregator::percentile) {
       plan.results.push_back(result);

@@ -42,6 +42,7 @@ struct AggregateColumn {
   int inList = -1;               // place of a percentile
   bool isText = false;
   std::optional<KnownValue> known{};  // where it doesn't come from parts of groups
+  KnownValue ofNothing{};             // shown in the place of what has no value
 };
 
 struct AggregatePlan {

@@ -14,7 +14,7 @@ namespace {
 
 // Bytes of the texts that a column of the result may have.
 std::size_t WidthOf(const AggregatePlan& plan, const AggregateColumn& result) {
-  return plan.wanted[result.place].column->column.width;
+  return std::max<std::size_t>(plan.wanted[result.place].column->column.width, result.ofNothing.text.size());
 }
 
 // Nothing for the first one.

@@ -184,6 +184,8 @@ static_assert(offsetof(AggregateParms, textLengths) == 1728);
 
 // Followed by its percentiles, the value for missing statistics and eight texts.
 struct AggItemParms {
+  static constexpr std::int32_t kGivenMissing = 9;  // a missingType: the values below stand for missing ones
+
   QJChar varName[36];
   QJChar formatName[36];
   std::uint32_t aggregator;

@@ -214,10 +214,10 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
   }
   std::vector<const QJTabColumn*> taken;
   for (std::size_t i = 0; i < question.items.size(); ++i) {
-    const auto& [name, code, percentiles, format, low, high, threshold, lowText, highText, text] =
-        question.items[i];
-    const auto isIts = [&, &column = question.items[i].column](const QJTable& table) {
-      return IsSameName(Decode(table.Columns()[1 + keyCount].TextAt(0)), column);
+    const Text& name = question.items[i].column;
+    const std::uint32_t code = question.items[i].aggregator;
+    const auto isIts = [&](const QJTable& table) {
+      return IsSameName(Decode(table.Columns()[1 + keyCount].TextAt(0)), name);
     };
     const auto table = std::ranges::find_if(tables, isIts);
     if (table == tables.end()) continue;

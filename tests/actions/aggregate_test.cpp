@@ -132,6 +132,24 @@ TEST_P(AggregateTest, GivesEveryGroupEveryMonth) {
   EXPECT_THAT(Ask(question, {U"g"}), ElementsAre("1 0 2 3", "1 60 1 4", "1 91 1 8", "2 0 1 16"));
 }
 
+TEST_P(AggregateTest, PutsWhatIsGivenInThePlaceOfNothing) {
+  AddTable("T", {{U"day", {0, 61}}, {U"x", {1, kMissing}}, {U"who", {}, {"me", ""}}});
+  AggregationQuestion question{
+      .items = {{.column = U"x", .ofNothing = -1},
+                {.column = U"x", .aggregator = aggregator::mean},
+                {.column = U"who", .aggregator = aggregator::max, .textOfNothing = U"nobody"}}};
+  question.Every(U"day", U"MONTH");
+  EXPECT_THAT(Ask(question), ElementsAre("0 1 1", "31 -1 .", "60 -1 .", "0 me", "31 nobody", "60 nobody"));
+  const std::string made = AskAggregateTable(address, {"T"}, question);
+  const QJTable rows =
+      AskRows(address, {.rows = {made}, .columns = {U"_x_Sum_", U"_who_Max_"}, .order = {U"day"}});
+  EXPECT_THAT(RowLines(rows), ElementsAre("1 me", "-1 nobody", "-1 nobody"));
+  question.steps = question.WithoutSteps();
+  question.items.resize(1);
+  Selection none{"T", U"x > 1"};
+  EXPECT_THAT(Lines(AskAggregates(address, none, question).at(0)), ElementsAre("-1"));
+}
+
 TEST_P(AggregateTest, MergesMonthsInWindows) {
   AddTable("T", {{U"day", {3, 40, 95}}, {U"x", {10, 20, 40}}});
   AggregationQuestion question{.items = {{U"x"}}};
@@ -160,6 +178,13 @@ TEST_P(AggregateTest, MakesATable) {
 
 // Partitions whose rows are in the order of time know what was before each row.
 // Names are cut where what the column tells of them has no room, and numbered where it comes again.
+TEST_P(AggregateTest, TellsInfiniteNumbersApart) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  AddTable("T", {{U"g", {kInfinity, 1, -kInfinity, kInfinity, kMissing}}, {U"x", {1, 2, 4, 8, 16}}});
+  AggregationQuestion question{.items = {{U"x"}}};
+  EXPECT_THAT(Ask(question, {U"g"}), ElementsAre("-inf 4", "1 2", "inf 9"));
+}
+
 TEST_P(AggregateTest, NamesTheColumnsOfATable) {
   const Text longName(30, U'n');
   AddTable("T", {{U"day", {0}}, {U"g", {1}}, {U"x", {1}}, {longName, {2}}});
