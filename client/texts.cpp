@@ -3,6 +3,7 @@
 #include "client/column_field.h"
 #include "client/results.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 
 namespace zolt {
 
@@ -26,7 +27,10 @@ TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const Te
   addList(question.startList, Parms::kStartList);
 
   Connection connection(server);
-  Ask(connection, action::txtParse, asked);
+  QJPLIM_MULTITABLE compressed{};
+  compressed.options = QJPLIM_MULTITABLE::kCompressResult;
+  Ask(connection, MakeHeader(action::txtParse, rows.table), asked,
+      question.isCompressed ? &compressed : nullptr);
   connection.Write(parameters);
   connection.WriteText(carried);
   connection.Expect();

@@ -18,6 +18,7 @@ struct TextsQuestion {
   std::vector<Text> carried{};  // columns that stand beside the projections
   std::string synonyms{};       // tables with such lists
   std::string stopList{}, startList{};
+  bool isCompressed = false;  // the new tables but for projections
   // The rest as the record has it, such as flags; what is named above is filled in.
   TxtParseParms parameters{};
 };

@@ -7,6 +7,7 @@
 #include "groups/scan_groups.h"
 #include "host/api/missing.h"
 #include "request/body.h"
+#include "request/compressed.h"
 #include "request/flags.h"
 #include "request/reply.h"
 #include "scan/merge_objects.h"
@@ -310,8 +311,7 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
                       const WriteGroup& write, TemporaryTable& made, KeyValues values) {
   const bool isPartitioned = !groupBy.keys.empty() && !(ccx.header.flags2 & flag2::withoutPartitions) &&
                              !HasManyGroups(ccx, partitions);
-  const bool compress =
-      ccx.body.tables && ccx.body.tables->parameters.options & QJPLIM_MULTITABLE::kCompressResult;
+  const bool compress = WantsCompressed(ccx);
   RETURN_IF_FAILED(
       AddTempTable(ccx, layout, made, compress && !isPartitioned ? Rows::Compressed : Rows::Plain));
   Groups<SmallestValues> smallest;

@@ -7,6 +7,7 @@
 #include "actions/texts/actions.h"
 #include "actions/texts/text_tables.h"
 #include "engines/texts/target_weights.h"
+#include "request/compressed.h"
 #include "results/answer.h"
 #include "results/layout.h"
 
@@ -102,7 +103,12 @@ class TableMaker {
 
   template <typename... Parameters, typename... Arguments>
   Status Make(std::uint32_t table, Status (*make)(RequestContext&, Parameters...), Arguments&... arguments) {
-    return question.Keeps(table) ? make(ccx, arguments..., kept.emplace_back()) : Status();
+    if (!question.Keeps(table)) return {};
+    TemporaryTable& made = kept.emplace_back();
+    RETURN_IF_FAILED(make(ccx, arguments..., made));
+    const bool staysPlain =
+        table == Parms::kProjections || table == Parms::kMainTopics || !WantsCompressed(ccx);
+    return staysPlain ? Status() : Agreed(ccx, [&] { return PackRows(made.table->file); });
   }
 
  private:

@@ -9,6 +9,7 @@
 #include "engines/spread/dealer.h"
 #include "engines/spread/exchange.h"
 #include "groups/group_by.h"
+#include "request/compressed.h"
 #include "request/copied_columns.h"
 #include "request/order_by.h"
 
@@ -162,15 +163,6 @@ Status ReferToRows(RequestContext& ccx, const Work& work, const std::vector<KeyC
     }
     return Status();
   });
-}
-
-Status PackRows(std::shared_ptr<TableFile>& rows) {
-  const auto packed = std::make_shared<TableFile>(rows->RowLength(), rows->Limit(), true);
-  for (const TableFile::Place& place : rows->Blocks()) {
-    RETURN_IF_FAILED(packed->AddBlockToFile(place.block->stored, place.block->bytes));
-  }
-  rows = packed;
-  return {};
 }
 
 }  // namespace

@@ -7,8 +7,10 @@
 #include <limits>
 #include <random>
 
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/texts.h"
+#include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 #include "tests/test_rows.h"
 
@@ -314,6 +316,25 @@ TEST_P(TextsTest, TellPraiseBesideProjections) {
   EXPECT_LT(Number(rows, 1, U"SentimentProb"), 0.5);
   EXPECT_EQ(Number(rows, 2, U"SentimentProb"), 0.5);
   EXPECT_EQ(Number(rows, 2, U"Col1"), 0);
+}
+
+TEST_P(TextsTest, CompressesItsTables) {
+  std::vector<std::string> texts;
+  const auto word = [](char i) { return std::string("kro") + static_cast<char>('a' + i % 26) + "bik"; };
+  for (char i = 0; i < 30; ++i) texts.push_back(word(i) + "; " + word(i + 1) + "; " + word(i * 7));
+  AddTexts(texts);
+  constexpr std::uint32_t kTables = TxtParseParms::kTerms | TxtParseParms::kBagOfWords |
+                                    TxtParseParms::kTopics | TxtParseParms::kProjections;
+  TextsQuestion question = Asking(kTables);
+  question.parameters.svdDimension = 2;
+  const TextsReply plain = AskTexts(address, {"TEXTS"}, question);
+  question.isCompressed = true;
+  for (const auto& [flag, table] : AskTexts(address, {"TEXTS"}, question).tables) {
+    const bool staysPlain = flag == TxtParseParms::kProjections;
+    EXPECT_EQ(AskPacking(address, {table}, Packing::Compress).copy.empty(), !staysPlain) << flag;
+    EXPECT_EQ(RowLines(AskRows(address, {.rows = {table}})),
+              RowLines(AskRows(address, {.rows = {plain.tables.at(flag)}})));
+  }
 }
 
 }  // namespace
