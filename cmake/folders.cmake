@@ -1,6 +1,10 @@
 # A folder of the tree is one object library made of all its sources, tests/FOLDER one test program and
 # bench/FOLDER one benchmark program, so that a new file needs no word here.
 
+if(NOT CMAKE_BUILD_TYPE)
+  set(CMAKE_BUILD_TYPE Release CACHE STRING "" FORCE)
+endif()
+
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
@@ -195,23 +199,25 @@ function(zolt_archive)
   endif()
 endfunction()
 
-# build/lib/zolt.so, which a host program loads. It holds all folders and shows what is marked as exported.
+# build/lib/zolt/zolt.so, which a host program loads. It holds all folders and shows what is marked as exported.
 function(zolt_module)
   add_library(module MODULE)
   add_custom_target(programs DEPENDS module)
   zolt_link_all(module)
-  set_target_properties(module PROPERTIES PREFIX "" OUTPUT_NAME zolt)
+  set_target_properties(module PROPERTIES PREFIX "" OUTPUT_NAME zolt
+    LIBRARY_OUTPUT_DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/zolt)
   if(NOT ZOLT_SANITIZE AND NOT ZOLT_FUZZ)  # else the program brings what the sanitizers need
     target_link_options(module PRIVATE -Wl,--no-undefined)
   endif()
 endfunction()
 
-# build/lib/zolt_mpi.so, which only the processes of a grid load.
+# build/lib/zolt/zolt_mpi.so, which only the processes of a grid load.
 function(zolt_mpi_module)
   file(GLOB sources CONFIGURE_DEPENDS host/grid/mpi/*.cpp)
   add_library(mpi_module MODULE host/grid/communicator.cpp ${sources})
   add_dependencies(programs mpi_module)
-  set_target_properties(mpi_module PROPERTIES PREFIX "" OUTPUT_NAME zolt_mpi)
+  set_target_properties(mpi_module PROPERTIES PREFIX "" OUTPUT_NAME zolt_mpi
+    LIBRARY_OUTPUT_DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/zolt)
   target_link_libraries(mpi_module PRIVATE MPI::MPI_CXX)
   target_link_options(mpi_module PRIVATE -Wl,-z,nodelete)  # MPI leaves threads behind
 endfunction()
@@ -234,6 +240,25 @@ function(zolt_row_module name source)
   add_dependencies(programs row_module_${name})
   set_target_properties(row_module_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name} CXX_VISIBILITY_PRESET default
     LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/modules)
+endfunction()
+
+# zolt_row_program(NAME SOURCE): build/modules/NAME, a program that does the same.
+function(zolt_row_program name source)
+  add_executable(row_program_${name} ${source})
+  add_dependencies(programs row_program_${name})
+  set_target_properties(row_program_${name} PROPERTIES OUTPUT_NAME ${name}
+    RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/modules)
+  target_link_libraries(row_program_${name} PRIVATE zolt_all)
+  target_link_options(row_program_${name} PRIVATE -Wl,--gc-sections -Wl,--as-needed)
+endfunction()
+
+# Programs find the modules in ../lib/zolt from where they are, so that the whole may be moved.
+function(zolt_install)
+  install(CODE "set(CMAKE_INSTALL_DO_STRIP ON)")  # or it would be twelve times as large
+  install(TARGETS program_zolt program_zoltserver program_smpzolt program_zoltexternal DESTINATION bin)
+  install(PROGRAMS programs/zoltgrid DESTINATION bin)
+  install(TARGETS module mpi_module DESTINATION lib/zolt)
+  install(FILES modules/zolt_module.h DESTINATION include/zolt/modules)
 endfunction()
 
 enable_testing()  # in a function it would have no effect

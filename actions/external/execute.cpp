@@ -72,15 +72,26 @@ Status RunBeside(RequestContext& ccx, const ExternalQuestion& question, const Te
                  std::int32_t& number) {
   ModuleProcesses& processes = ccx.instance.Kept<ModuleProcesses>();
   std::shared_ptr<ModuleProcess> process;
-  RETURN_IF_FAILED(processes.Join(ccx, number, process));
+  const std::string path = ToUtf8(ModuleFolder(ccx) + U'/' + question.module);
+  const bool isProgram = ccx.Grid().Minimum(IsProgramFile(path)) == 1;
+  if (isProgram) {
+    number = 0;  // nobody else can use it
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      process = ModuleProcess::StartProgram(ccx.instance.host, path);
+      return process ? Status() : ZOLT_E_MODULE_NOT_LOADED;
+    }));
+  } else {
+    RETURN_IF_FAILED(processes.Join(ccx, number, process));
+  }
   std::unique_ptr<RemoteModule> code;
   Status status =
       Agreed(ccx, [&] { return code = MakeRemoteModule(ccx, question, made, *process), Status(); });
   if (status.Ok()) status = ExecuteAndEnd(ccx, question.form, *code, made);
   const bool isSound = code && code->IsSound();
   code.reset();
+  if (isProgram && !isSound) process->Kill();
   process.reset();
-  processes.Leave(ccx, number, isSound);
+  if (!isProgram) processes.Leave(ccx, number, isSound);
   return status;
 }
 

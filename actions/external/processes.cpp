@@ -1,8 +1,12 @@
 #include "actions/external/processes.h"
 
+#include <elf.h>
+
 #include <algorithm>
+#include <csignal>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <utility>
 
 #include "actions/external/module_code.h"
@@ -45,7 +49,27 @@ std::unique_ptr<ModuleProcess> ModuleProcess::Start(QJHandle& host, const Text& 
   return isReady ? std::move(made) : nullptr;
 }
 
-ModuleProcess::~ModuleProcess() { (void)Tell(ProcessOrder::Stop); }
+std::unique_ptr<ModuleProcess> ModuleProcess::StartProgram(QJHandle& host, const std::string& path) {
+  auto program = QJProgram::Start({path});
+  if (!program) return nullptr;
+  std::unique_ptr<ModuleProcess> made(new ModuleProcess(std::move(program), host.NewSalt()));
+  made->isProgram = true;
+  return made;
+}
+
+ModuleProcess::~ModuleProcess() {
+  if (!isProgram) (void)Tell(ProcessOrder::Stop);
+}
+
+bool ModuleProcess::Invite(std::uint16_t serverPort) {
+  InvitationMessage invitation;
+  invitation.port = serverPort;
+  QJSocket& stream = program->Stream();
+  return stream.WriteAll(BytesOf(invitation), kForAnswer).status.Ok() &&
+         stream.WriteAll(secret, kForAnswer).status.Ok();
+}
+
+void ModuleProcess::Kill() { kill(program->Process(), SIGKILL); }
 
 bool ModuleProcess::Tell(ProcessOrder order) {
   const Milliseconds limit = order == ProcessOrder::Stop ? kLastWords : kForAnswer;
@@ -60,6 +84,21 @@ std::unique_ptr<QJSocket> ModuleProcess::Connect() const {
   return QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kForAnswer);
 }
 
+bool IsProgramFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  Elf64_Ehdr head{};
+  file.read(reinterpret_cast<char*>(&head), sizeof head);
+  if (std::memcmp(head.e_ident, "#!", 2) == 0) return true;
+  if (!file || std::memcmp(head.e_ident, ELFMAG, SELFMAG) != 0) return false;
+  file.seekg(static_cast<std::streamoff>(head.e_phoff));
+  for (int i = 0; i < head.e_phnum; ++i) {
+    Elf64_Phdr part{};
+    if (!file.read(reinterpret_cast<char*>(&part), sizeof part)) break;
+    if (part.p_type == PT_INTERP) return true;  // who loads it
+  }
+  return false;
+}
+
 std::vector<ModuleProcesses::Group>::iterator ModuleProcesses::Find(std::int32_t number) {
   return std::ranges::find(groups, number, &Group::number);
 }
@@ -69,6 +108,7 @@ std::int32_t ModuleProcesses::Reuse(const RequestContext& ccx) {
   const std::lock_guard guard(lock);
   const auto found = Find(ccx.header.actionCount);
   if (found == groups.end() || found->owner != ccx.client.PeerAddress()) return 0;
+  if (found->IsOver(Clock::now())) return 0;  // which nobody may have noticed yet
   ++found->users;
   return found->number;
 }

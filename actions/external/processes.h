@@ -21,12 +21,18 @@ class ModuleProcess {
  public:
   // Null when it can't be started or doesn't answer.
   static std::unique_ptr<ModuleProcess> Start(QJHandle& host, const Text& moduleFolder);
+  // A module that is a program of its own. It serves one request.
+  static std::unique_ptr<ModuleProcess> StartProgram(QJHandle& host, const std::string& path);
   ~ModuleProcess();
 
   bool IsAlive() { return Tell(ProcessOrder::TellAlive); }
   // Null when it doesn't listen any more.
   std::unique_ptr<QJSocket> Connect() const;
   const ProcessSecret& Secret() const { return secret; }
+
+  bool IsProgram() const { return isProgram; }
+  bool Invite(std::uint16_t port);  // a program, which then comes there
+  void Kill();                      // or it would be waited for
 
  private:
   ModuleProcess(std::unique_ptr<QJProgram> started, const ProcessSecret& itsSecret)
@@ -36,8 +42,12 @@ class ModuleProcess {
   const std::unique_ptr<QJProgram> program;
   const ProcessSecret secret;
   std::int32_t port = 0;
+  bool isProgram = false;
   std::mutex talking;  // on its standard input
 };
+
+// Whether a module is a program, not a library.
+bool IsProgramFile(const std::string& path);
 
 class ModuleProcesses final : public KeptState {
  public:

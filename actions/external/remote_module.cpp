@@ -45,11 +45,16 @@ class ModuleInProcess final : public RemoteModule {
   Status Begin(DeclaredTable& declared) override {
     RETURN_IF_FAILED(QJListener::Listen(0, QJListener::Reach::ThisHost, listener));
     door.emplace(*listener, process.Secret());
-    std::unique_ptr<QJSocket> socket = process.Connect();
-    if (!socket) return GiveUp(ZOLT_E_CLIENT_IO);
-    line.emplace(std::move(socket));
     std::vector<std::byte> order;
-    AppendAll(order, process.Secret());
+    if (process.IsProgram()) {
+      if (!process.Invite(listener->Port())) return GiveUp(ZOLT_E_CLIENT_IO);
+      RETURN_IF_FAILED(Converse([&] { return Accept(line); }));
+    } else {
+      std::unique_ptr<QJSocket> socket = process.Connect();
+      if (!socket) return GiveUp(ZOLT_E_CLIENT_IO);
+      line.emplace(std::move(socket));
+      AppendAll(order, process.Secret());
+    }
     Introduce(order);
     Message last;
     RETURN_IF_FAILED(Order(order, last));
@@ -102,6 +107,13 @@ class ModuleInProcess final : public RemoteModule {
     });
   }
 
+  // As much of an order as the process knows.
+  template <typename Record>
+  std::span<const std::byte> AsKnown(Record& record, std::size_t byPrograms) const {
+    if (process.IsProgram()) record.head.length = static_cast<std::int32_t>(byPrograms);
+    return std::as_bytes(std::span(&record, 1)).first(static_cast<std::size_t>(record.head.length));
+  }
+
   void Introduce(std::vector<std::byte>& order) const {
     const ModuleContext::Question& question = served.context.question;
     const Text catalog = JoinCatalogs(question.formatCatalogs);
@@ -123,8 +135,8 @@ class ModuleInProcess final : public RemoteModule {
     init.tableNameChars = Count(question.tableName);
     init.port = listener->Port();
     init.moduleChars = Count(module);
-    AppendAll(order, std::span(&init, 1));
-    AppendAll(order, module);
+    AppendAll(order, AsKnown(init, kInitOfProgram));
+    if (!process.IsProgram()) AppendAll(order, module);
     AppendAll(order, question.tableName);
     AppendAll(order, catalog);
     AppendAll(order, question.argument);
@@ -166,7 +178,7 @@ class ModuleInProcess final : public RemoteModule {
     order.thread = thread;
     order.threadCount = static_cast<std::int32_t>(worker.Count());
     Message last;
-    RETURN_IF_FAILED(Order(order, last));
+    RETURN_IF_FAILED(Order(AsKnown(order, kRunOfProgram), last));
     const Status judged = Judge<RunReply>(last);
     // It has begun, though another one may have failed meanwhile.
     RunReply reply;

@@ -6,6 +6,9 @@
 // first. A request has a main connection, on which the server lets the process begin, run a thread and end;
 // for each thread the process opens one more to the server. While it works on an order, it asks for rows and
 // the like.
+//
+// A module may be a program that says all this itself, for one request. It is told the port of the server,
+// and opens the main connection, too.
 #pragma once
 
 #include <array>
@@ -29,6 +32,14 @@ struct StartMessage {
   std::int32_t isAlone = 1;
 };
 static_assert(sizeof(StartMessage) == 16);
+// What a program gets in its place, with the secret behind it.
+struct InvitationMessage {
+  std::int32_t length = 4 * 1 + 16;
+  std::int32_t version = 8;
+  std::int32_t lastProcess = 0;
+  std::int32_t port = 0;
+};
+static_assert(sizeof(InvitationMessage) == 16);
 enum class ProcessOrder : std::int64_t { Stop = 0, TellAlive = 1 };
 
 struct MessageHead {
@@ -84,6 +95,7 @@ struct InitProcess {
   std::int32_t moduleChars = 0;
 };
 static_assert(sizeof(InitProcess) == 328);
+inline constexpr std::size_t kInitOfProgram = 320;  // bytes that programs get of it, and no name of a module
 static_assert(offsetof(InitProcess, locale) == 48 && offsetof(InitProcess, tableEncoding) == 296);
 
 struct RunThread {
@@ -95,6 +107,7 @@ struct RunThread {
   std::int32_t reserved = 0;
 };
 static_assert(sizeof(RunThread) == 32);
+inline constexpr std::size_t kRunOfProgram = 24;
 
 // A text follows, which says what is wrong, then the columns of the new table, their names and formats.
 struct InitReply {

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <map>
 #include <numeric>
+#include <thread>
 
 #include "actions/external/wire.h"
 #include "client/derived.h"
@@ -176,6 +177,30 @@ TEST_P(External, RefusesModulesThatAreNotInTheFolder) {
   }
 }
 
+TEST_P(External, RunsProgramsThatSpeakForThemselves) {
+  std::vector<double> x(20'000);
+  std::iota(x.begin(), x.end(), 1);
+  AddTable("T", {{U"x", x}, {U"y", x}});
+  ExternalWish wish{.module = U"doubled", .columns = {U"x", U"y"}, .isBeside = true};
+  for (const auto& [where, rows] : {std::pair(Text(), 20'000.0), std::pair(Text(U"x <= 100"), 100.0)}) {
+    const std::string made = AskExternal(address, {"T", where}, wish).table;
+    const auto sums = AskSummary(address, {made});
+    EXPECT_EQ(sums.at(0).n, rows);
+    EXPECT_EQ(sums.at(0).sum, rows * (rows + 1));
+    EXPECT_EQ(sums.at(1).sum, rows * (rows + 1));
+    AskDrop(address, made);
+  }
+  wish.options = U"fail";
+  const StatusReply reply = Failure([&] { AskExternal(address, {"T"}, wish); });
+  EXPECT_EQ(reply.status, QJ_E_SERVICE_REFUSED);
+  EXPECT_EQ(Said(reply), "It wants no rows.");
+  wish.options = U"hang";
+  wish.limit = 1;
+  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_TIMEOUT);
+  wish.isBeside = false;
+  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_MODULE_NOT_LOADED);
+}
+
 TEST_P(External, HearsWhatIsWrong) {
   AddTable("T", {{U"x", {3}}});
   const std::pair<Text, Status> cases[] = {
@@ -321,6 +346,19 @@ TEST_F(ActionsTest, LogTellsModulesAndTheBeginningOfTheirOptions) {
   Stop();
   EXPECT_THAT(std::string(received.begin(), received.end()),
               HasSubstr(" \"fileName=none.so\" \"parameter=" + std::string(256, 'o') + '"'));
+}
+
+// Here nobody else ends them.
+TEST_F(ActionsTest, ProcessesWaitNoLongerThanTheyShould) {
+  EXPECT_TRUE(
+      host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
+  AddTable("T", {{U"x", {3}}});
+  ExternalWish wish{.module = U"tried.so", .isBeside = true, .patience = 1};
+  const auto ask = [&] { return AskExternal(address, {"T"}, wish).process; };
+  wish.process = ask();
+  EXPECT_EQ(ask(), wish.process);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1'100));
+  EXPECT_NE(ask(), wish.process);
 }
 
 TEST_F(ActionsTest, ServersWithoutModulesTellHowTheyGetSome) {
