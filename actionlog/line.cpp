@@ -165,7 +165,7 @@ Text LineMaker::CommonLine(const RequestContext& ccx, Status status, TextView ac
   constexpr int kServed = 200, kFailed = 500;
   const Text table = ccx.instance.transcoder.Decode(TableName(ccx));
   return qjzFormat("- - %s [%s] \"GET /%s%s%s\" %d 0",
-                   {user, TimeText(std::time(nullptr), "%d/%b/%Y:%H:%M:%S %z"), action,
+                   {user.empty() ? U"-" : user, TimeText(std::time(nullptr), "%d/%b/%Y:%H:%M:%S %z"), action,
                     table.empty() ? U"" : U"/", table, std::int64_t{status.Ok() ? kServed : kFailed}});
 }
 
