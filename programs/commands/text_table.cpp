@@ -320,7 +320,7 @@ std::string WithoutControls(const std::string& text) {
 std::string NumberText(double value) {
   if (TextTable::IsForPeople()) return ReadableNumber(value);
   std::string text;
-  if (!IsMissing(value)) AddNumber(value, text);
+  if (!IsMissing(value)) AddNumber(value + 0.0, text);  // people know one zero
   return text;
 }
 

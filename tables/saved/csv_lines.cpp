@@ -27,13 +27,13 @@ void EndLine(std::size_t begin, std::string& text) {
 
 }  // namespace
 
-// The form that "%.15g" chooses. Readers know one zero.
+// The form that "%.15g" chooses.
 void AddNumber(double value, std::string& text) {
   const double magnitude = std::abs(value);
   const bool isPlain = magnitude == 0 || (magnitude >= 1e-4 && magnitude < 1e15);
   char digits[32];
   const auto form = isPlain ? std::chars_format::fixed : std::chars_format::scientific;
-  text.append(digits, std::to_chars(digits, std::end(digits), value + 0.0, form).ptr);
+  text.append(digits, std::to_chars(digits, std::end(digits), value, form).ptr);
 }
 
 CsvLines::CsvLines(const qjVarList& all, Dates dates) {

@@ -78,7 +78,7 @@ TEST(CsvLines, KeepNumbersToTheLastBit) {
   EXPECT_EQ(textOf(1e15), "1e+15\n");
   EXPECT_EQ(textOf(0.0001), "0.0001\n");
   EXPECT_EQ(textOf(0.00001), "1e-05\n");
-  EXPECT_EQ(textOf(-0.0), "0\n");
+  EXPECT_EQ(textOf(-0.0), "-0\n");
   std::mt19937_64 random(1);
   for (int i = 0; i < 100'000; ++i) {
     const double value = i % 2 ? std::bit_cast<double>(random()) : std::ldexp(random(), -60);
