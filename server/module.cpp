@@ -38,4 +38,12 @@ ServerExtension* LaunchServer(QJGrid* grid, const ServerOptions* options, const 
   auto launch = std::make_unique<Launch>(*Exported_QJHandle, *grid, *options);
   return launch->ManageInformation(socket) ? launch.release() : nullptr;
 }
+
+// The same by its other name.
+ZOLT_EXPORT ServerExtension* LaunchMain(QJGrid* grid, const ServerOptions* options,
+                                        const char* socket) __asm__("gridmain");
+
+ServerExtension* LaunchMain(QJGrid* grid, const ServerOptions* options, const char* socket) {
+  return LaunchServer(grid, options, socket);
+}
 }  // namespace zolt

@@ -1,0 +1,8 @@
+#include "exports/grid.h"
+
+zolt::QJGrid* gridstuff = nullptr;
+
+zolt::QJGrid** gridsetup(zolt::QJGrid* grid) {
+  gridstuff = grid;
+  return &gridstuff;
+}
