@@ -18,7 +18,7 @@ namespace {
 
 Text ModulePath() {
   const auto program = std::filesystem::read_symlink("/proc/self/exe");
-  return (program.parent_path().parent_path() / "lib" / "zolt.so").u32string();
+  return (program.parent_path().parent_path() / "lib" / "zolt" / "zolt.so").u32string();
 }
 
 template <typename Entry>
@@ -108,6 +108,7 @@ HostedServer::HostedServer(QJHandle& host, QJGrid& grid, const ServerOptions& op
     return;
   }
   Find<HostEntry>(*module, "qjextent")(&host);
+  Find<QJGrid**(QJGrid*)>(*module, "gridsetup")(&grid);
   if (launcher.empty()) {
     server.reset(Find<ServerEntry>(*module, "zolt")(&grid, &options));
     return;

@@ -56,6 +56,16 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
   }
 }
 
+// Of the options that end a grid.
+void TellWhatIsIgnored(const ServerOptions& options, const Communicator& grid) {
+  if (options.lifetime == 0 && options.idleTime == 0) return;
+  if (grid.Size() == 1) {
+    std::fputs("--lifetime and --idle are for grids: this server stays until somebody stops it.\n", stderr);
+  } else if (options.lifetime == 0 && grid.Rank() == grid.Size() - 1) {
+    std::fputs("--idle says nothing without --lifetime: this grid stays until somebody stops it.\n", stderr);
+  }
+}
+
 // Of several servers that begin at the same moment one gets the usual port.
 std::unique_ptr<HostedServer> Begin(QJHandle& host, QJGrid& grid, ServerOptions options,
                                     const std::string& launcher, bool orAnyPort) {
@@ -75,6 +85,7 @@ int Run(const ServerOptions& options, const std::vector<std::string>& files, con
   ShowMessages(*host);
   const auto grid = JoinGrid(*host);
   if (!grid) return 1;
+  TellWhatIsIgnored(options, grid->World());
   const auto hosted = Begin(*host, *grid, options, launcher, orAnyPort);
   if (!hosted) return 1;
   const HostedServer& server = *hosted;
@@ -101,7 +112,8 @@ void AddLimits(CLI::App& app, ServerOptions& options) {
   app.add_flag("--pin-threads", options.pinThreads, "Keep each of them on a processor of its own");
   const auto percent = CLI::Range(0.0, 100.0).description("");
   app.add_option("--memory", options.memoryPercent,
-                 "Percent of the machine's memory, with what other programs use, up to which tables may grow")
+                 "Percent of the machine's memory, or its container's, with what other programs use, up to "
+                 "which tables may grow")
       ->capture_default_str()
       ->check(percent);
   app.add_option("--stream-memory", options.streamPercent,

@@ -7,31 +7,18 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
-#include <fstream>
 #include <mutex>
 #include <new>
 #include <string>
 #include <utility>
 
 #include "runtime/process/heap.h"
+#include "runtime/process/machine_memory.h"
 
 namespace zolt {
 namespace {
 
 constexpr std::size_t kMapFrom = std::size_t{1} << 20;
-
-// A number of kibibytes behind a label at the start of a line, as the kernel reports it; -1 without the line.
-double ReadKibibytes(const std::string& report, std::string_view label) {
-  std::size_t at = report.starts_with(label) ? 0 : report.find("\n" + std::string(label));
-  if (at == std::string::npos) return -1;
-  at = report.find(label, at) + label.size();
-  return std::strtod(report.c_str() + at, nullptr);
-}
-
-std::string ReadReport(const char* path) {
-  std::ifstream file(path);
-  return {std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
-}
 
 // Memory that somebody has just been admitted to take counts as used until it is.
 class Promises {
@@ -122,22 +109,21 @@ Status MemoryLimit::CheckMemLimit(double bytes) const {
 }
 
 Status MemoryLimit::Admit(double bytes, double shareLeft) const {
-  static Promises ofProcess, ofMachine;
+  static Promises ofProcess, ofMachine, ofGroup;
   if (virtualBytes > 0) {
     const std::string report = ReadReport("/proc/self/status");
-    const double used = ReadKibibytes(report, "VmSize:");
+    const double used = NumberInReport(report, "VmSize:");
     const bool refused =
         report.empty() || (used >= 0 && !ofProcess.Admit(bytes, used * 1024, virtualBytes, shareLeft));
     if (refused) return ZOLT_E_MEMORY_LIMIT;
   }
   if (percent <= 0 || percent >= 100) return {};
 
-  const std::string report = ReadReport("/proc/meminfo");
-  const auto kibibytes = [&](const char* label) { return std::max(ReadKibibytes(report, label), 0.0); };
-  const double total = kibibytes("MemTotal:");
-  const double used = total - kibibytes("MemFree:") - kibibytes("Cached:") - kibibytes("SReclaimable:");
-  const bool admitted =
-      !report.empty() && ofMachine.Admit(bytes, used * 1024, total * 1024 * percent / 100, shareLeft);
+  const auto hasRoom = [&](const MemoryState& state, Promises& promises) {
+    return promises.Admit(bytes, state.used, state.total * percent / 100, shareLeft);
+  };
+  const auto machine = MemoryOfMachine(), group = MemoryOfGroup();
+  const bool admitted = machine && hasRoom(*machine, ofMachine) && (!group || hasRoom(*group, ofGroup));
   return admitted ? Status() : ZOLT_E_MEMORY_LIMIT;
 }
 

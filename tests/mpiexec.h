@@ -37,15 +37,19 @@ struct Outcome {
   std::string said;  // on both streams; mpiexec has its own words there
 };
 
-// Runs such a program to its end.
-inline Outcome RunProgram(int processes, const std::string& program, const std::string& options) {
-  std::string line;
-  for (const std::string& word : CommandLine(processes, program)) line += "'" + word + "' ";
-  FILE* const output = popen((line + options + " 2>&1").c_str(), "r");
+inline Outcome RunCommand(const std::string& command) {
+  FILE* const output = popen((command + " 2>&1").c_str(), "r");
   Outcome outcome{};
   for (int character; (character = std::fgetc(output)) != EOF;) outcome.said += static_cast<char>(character);
   outcome.isDone = pclose(output) == 0;
   return outcome;
+}
+
+// Runs such a program to its end.
+inline Outcome RunProgram(int processes, const std::string& program, const std::string& options) {
+  std::string line;
+  for (const std::string& word : CommandLine(processes, program)) line += "'" + word + "' ";
+  return RunCommand(line + options);
 }
 
 }  // namespace zolt

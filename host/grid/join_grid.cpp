@@ -24,7 +24,7 @@ int CountProcesses() {
 // Stands beside the folder of the program, like the server's module.
 Text ModulePath() {
   const auto program = std::filesystem::read_symlink("/proc/self/exe");
-  return (program.parent_path().parent_path() / "lib" / "zolt_mpi.so").u32string();
+  return (program.parent_path().parent_path() / "lib" / "zolt" / "zolt_mpi.so").u32string();
 }
 
 }  // namespace

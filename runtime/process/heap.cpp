@@ -9,6 +9,8 @@
 #include <memory>
 #include <mutex>
 
+#include "runtime/process/machine_memory.h"
+
 namespace zolt {
 namespace {
 
@@ -30,8 +32,7 @@ class SpareAreas {
   void Begin() {
     constexpr std::size_t kPart = 16;  // of the machine's memory
     const std::lock_guard guard(lock);
-    most =
-        static_cast<std::size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<std::size_t>(getpagesize()) / kPart;
+    most = static_cast<std::size_t>(TotalMemory()) / kPart;
   }
 
   // Null when none is large enough. What is much too large is divided.

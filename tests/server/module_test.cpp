@@ -13,7 +13,7 @@ TEST(ModuleTest, ServesTheHostThatLoadsIt) {
   const auto grid = CreateLocalGrid();
   const auto program = std::filesystem::read_symlink("/proc/self/exe");
   const auto module =
-      host->LoadLibrary((program.parent_path().parent_path() / "lib" / "zolt.so").u32string());
+      host->LoadLibrary((program.parent_path().parent_path() / "lib" / "zolt" / "zolt.so").u32string());
   ASSERT_NE(module, nullptr);
   const auto enter = reinterpret_cast<int (*)(QJHandle*, int*, int*)>(module->FindEntry("qjextver"));
   int major = 0, minor = 0;

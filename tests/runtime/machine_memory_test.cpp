@@ -1,0 +1,49 @@
+#include "runtime/process/machine_memory.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace zolt {
+namespace {
+
+class ControlGroups : public testing::Test {
+ protected:
+  ~ControlGroups() override { std::filesystem::remove_all(root); }
+  void Write(const std::string& group, const std::string& name, const std::string& text) const {
+    std::filesystem::create_directories(root + group);
+    std::ofstream(root + group + "/" + name) << text;
+  }
+  const std::string root = testing::TempDir() + "zolt_groups_" + std::to_string(getpid());
+};
+
+TEST_F(ControlGroups, LimitTheProcessesInThem) {
+  const std::string groups = "4:memory:/other\n0::/system.slice/zolt.service\n";
+  EXPECT_EQ(FindLimitedGroup(root, groups), "");
+  Write("/system.slice/zolt.service", "memory.max", "max\n");
+  Write("/system.slice", "memory.max", "4000000000\n");
+  EXPECT_EQ(FindLimitedGroup(root, groups), root + "/system.slice");
+  Write("/system.slice/zolt.service", "memory.max", "3000000000\n");
+  const std::string service = root + "/system.slice/zolt.service";
+  EXPECT_EQ(FindLimitedGroup(root, groups), service);
+  EXPECT_EQ(FindLimitedGroup(root, "4:memory:/other\n"), "");
+
+  Write("/system.slice/zolt.service", "memory.current", "2500000000\n");
+  Write("/system.slice/zolt.service", "memory.stat",
+        "anon 900000000\nfile 1600000000\ninactive_file 1000000000\nactive_file 500000000\n");
+  const auto state = MemoryOfGroup(service);
+  ASSERT_TRUE(state);
+  EXPECT_EQ(state->total, 3e9);
+  EXPECT_EQ(state->used, 1e9);
+}
+
+// A container sees nothing above itself.
+TEST_F(ControlGroups, MayBeTheOnlyOne) {
+  Write("", "memory.max", "2000000000\n");
+  EXPECT_EQ(FindLimitedGroup(root, "0::/\n"), root);
+}
+
+}  // namespace
+}  // namespace zolt

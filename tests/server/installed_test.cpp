@@ -1,0 +1,46 @@
+// What `cmake --install` makes of a build.
+#include <gmock/gmock.h>
+
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "tests/mpiexec.h"
+
+namespace zolt {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Starts a server, asks it and ends it as a service is ended.
+constexpr const char* kTrial = R"(
+  cd "$0" || exit
+  bin/$1 --port 0 --memory 100 --threads 2 --log none --keys "$0" >port &
+  server=$!
+  while kill -0 $server && ! grep -q port port; do sleep 0.05; done
+  bin/zolt --port $(cut -d" " -f2 port) load "$2" t
+  kill $server; wait $server; echo "It ends with $?.")";
+
+TEST(InstalledSlow, ServersWorkWhereverTheyAreMoved) {
+  const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+  const fs::path folder = fs::absolute(testing::TempDir()) / ("installed_" + std::to_string(getpid()));
+  const fs::path made = folder / "made", moved = folder / "moved here";
+  fs::create_directories(folder);
+  std::ofstream(folder / "rows.csv") << "a\n1\n2\n";
+  const auto quoted = [](const fs::path& path) { return "'" + path.string() + "' "; };
+  ASSERT_TRUE(RunCommand("cmake --install " + quoted(build) + "--prefix " + quoted(made)).isDone);
+  fs::rename(made, moved);
+  EXPECT_TRUE(fs::exists(moved / "include/zolt/modules/zolt_module.h"));
+  for (const std::string server : {"zoltserver", "zoltgrid 3"}) {
+    const Outcome outcome = RunCommand(
+        "env OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 sh -c '" + std::string(kTrial) + "' " +
+        quoted(moved) + "'" + server + "' " + quoted(folder / "rows.csv"));
+    EXPECT_THAT(outcome.said, testing::HasSubstr("t has 2 rows")) << server;
+    EXPECT_THAT(outcome.said, testing::HasSubstr("It ends with 0.")) << server;
+  }
+  fs::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace zolt
