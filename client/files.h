@@ -34,6 +34,8 @@ std::string AskLoad(const ServerAddress& server, const std::string& path, const 
 // For whoever writes a file of the client.
 void CheckWritten(Status status, const std::string& path);
 
+// Whether a file is one that ExportTable has written; the oldest ones tell it by their names alone.
+bool IsExported(const std::string& path);
 // The table as a file of the client, whole or not at all; a file that is there is replaced.
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
                  const std::string& path);

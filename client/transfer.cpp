@@ -239,6 +239,13 @@ void SendTable(FromFile& stream, std::span<Connection> all) {
 
 }  // namespace
 
+bool IsExported(const std::string& path) {
+  const Descriptor file = OpenFile(path);
+  ExportedHead head;
+  if (!file || file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Failed()) return false;
+  return head.magic == ExportedHead::kMagic || path.ends_with(".zolt");
+}
+
 void CheckWritten(Status status, const std::string& path) {
   if (status.Ok()) return;
   const bool isFull = status == kDiskFull;

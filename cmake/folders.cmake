@@ -112,6 +112,20 @@ function(zolt_action_families)
 endfunction()
 zolt_action_families()
 
+# The pages of docs/, which `zolt help NAME` prints, too.
+function(zolt_pages)
+  file(GLOB pages CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/docs/*.md)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${pages})
+  set(texts "")
+  foreach(page ${pages})
+    cmake_path(GET page STEM name)
+    file(READ ${page} text)
+    string(APPEND texts "{\"${name}\", R\"page(${text})page\"},\n")
+  endforeach()
+  file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/programs/pages.def CONTENT "${texts}" @ONLY)
+endfunction()
+zolt_pages()
+
 set(ZOLT_UNIT 8 CACHE STRING "About how many sources of a folder are compiled as one")
 
 # With 8, building everything takes a third of the time; with 1, building what was changed does. Small subfolders

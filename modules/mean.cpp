@@ -1,6 +1,6 @@
 // An example of a module: tells for each row whether its value is above the mean of its partition.
 //
-//   zolt partition sales --by region --into parts
+//   zolt copy sales --by region --into parts
 //   zolt external parts mean.so region price --options price --into compared
 //
 // The new table has the columns that are named, and `above`: 1, 0, or a missing value where there is none.

@@ -5,13 +5,23 @@
 #include "programs/commands/failures.h"
 #include "programs/commands/help.h"
 #include "programs/commands/mistakes.h"
+#include "programs/commands/patience.h"
 #include "programs/commands/text_table.h"
 #include "programs/usual_port.h"
+#include "server/administration.h"
 
 namespace {
 
+std::string OwnVersion() {
+  std::string version = "zolt ";
+  for (const int part : {0, 1, 2})
+    version += (part > 0 ? "." : "") + std::to_string(zolt::kServerVersion[part]);
+  return version;
+}
+
 // What an earlier write has lost doesn't come back: then the last one may succeed.
 bool IsOutputWhole() {
+  zolt::Patience::End();
   const bool isWhole = std::ferror(stdout) == 0;
   if (std::fflush(stdout) != 0) {
     std::perror("The output can't be written");
@@ -37,6 +47,8 @@ int main(int argc, char** argv) {
                  "Copies of the server's files of keys, or one of them, for a server on another machine")
       ->envname("ZOLT_KEYS")
       ->type_name("PATH");
+  app.set_version_flag("--version", OwnVersion(),
+                       "The version of this program; 'zolt info' has the server's");
   using Form = zolt::TextTable::Form;
   const auto addForm = [&](const char* name, Form form, const char* help) {
     return app.add_flag_callback(
@@ -51,7 +63,7 @@ int main(int argc, char** argv) {
   app.fallthrough();  // these options may stand behind the command, too
   zolt::Command::AddAll(app, server);
   app.failure_message(
-      [](const CLI::App*, const CLI::Error& error) { return std::string(error.what()) + '\n'; });
+      [&app](const CLI::App*, const CLI::Error& error) { return zolt::ExplainParsing(app, error) + '\n'; });
   app.require_subcommand(0, 1);
   app.allow_extras();  // after the commands, which take none
   app.parse_complete_callback([&] {
@@ -59,6 +71,7 @@ int main(int argc, char** argv) {
     zolt::CheckWords(server, *app.get_subcommands().front());
   });
   try {
+    const zolt::Patience patience;
     app.parse(argc, argv);
     if (const std::string missing = zolt::NamedTables::Missing(); !missing.empty()) {
       throw zolt::WrittenWrongly(missing);

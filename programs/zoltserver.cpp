@@ -47,6 +47,9 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
     try {
       if (IsTableFile(file)) {
         (void)AskLoad(server, file);
+      } else if (IsExported(file)) {
+        ImportTable(server, file,
+                    TableNameOf(std::filesystem::path(file).replace_extension().string(), kUtf8));
       } else {
         (void)LoadCsv(server, file, TableNameOfCsv(file, kUtf8), {}, {.access = access});
       }

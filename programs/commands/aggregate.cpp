@@ -325,7 +325,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kAggregate("aggregate", "Statistics of groups over time, in moving windows and so far",
-                         AddAggregate, Topic::Columns);
+                         AddAggregate, Topic::Columns, "aggregate sales units:sum price:mean --by region");
 
 }  // namespace
 }  // namespace zolt

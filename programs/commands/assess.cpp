@@ -140,7 +140,7 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kAssess("assess", "Tell how well columns of predictions explain a target", AddAssess,
-                      Topic::Patterns);
+                      Topic::Patterns, "assess guessed region = chance_of_West --event West");
 
 }  // namespace
 }  // namespace zolt

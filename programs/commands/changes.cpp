@@ -10,16 +10,18 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/made_tables.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
+#include "runtime/time/date_formats.h"
 
 namespace zolt {
 namespace {
 
-void PrintCount(std::int64_t count, const char* whatHappened) {
-  std::printf("%s %s.\n", CountText(count, "row").c_str(), whatHappened);
+void TellCount(const std::string& table, std::int64_t count, const char* whatHappened) {
+  PrintNote(WithoutControls(table) + ": " + CountText(count, "row") + ' ' + whatHappened + '.');
 }
 
 Command::Add Marking(DeleteMode mode, const char* whatHappened) {
@@ -35,16 +37,16 @@ Command::Add Marking(DeleteMode mode, const char* whatHappened) {
         throw WrittenWrongly("Which rows? Tell it with --where, or say --all.");
       }
       const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), mode);
-      PrintCount(result.changed + result.restored, whatHappened);
+      TellCount(rows->table, result.changed + result.restored, whatHappened);
     });
   };
 }
 const Command kDeleteRows("delete-rows", "Delete rows of a table", Marking(DeleteMode::Delete, "deleted"),
-                          Topic::Rows);
+                          Topic::Rows, "delete-rows sales --where 'units < 2'");
 const Command kRestoreRows("restore-rows", "Bring deleted rows back",
-                           Marking(DeleteMode::Restore, "restored"), Topic::Rows);
+                           Marking(DeleteMode::Restore, "restored"), Topic::Rows, "restore-rows sales");
 const Command kPurgeRows("purge-rows", "Remove rows for good: without a clause those that are deleted",
-                         Marking(DeleteMode::Purge, "purged"), Topic::Rows);
+                         Marking(DeleteMode::Purge, "purged"), Topic::Rows, "purge-rows sales");
 
 // Rows of a table come in as those of a file do: with all of their columns, times as times, and texts whole.
 class SourceCheck {
@@ -114,8 +116,8 @@ void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::v
                 std::int32_t options) {
   const SourceCheck check(server, rows);
   for (const std::string& source : sources) check.Check(source);
-  const std::int64_t count = AskAppendTables(server, rows.Selected(), sources, options);
-  std::printf("%s has %s now.\n", rows.table.c_str(), CountText(count, "row").c_str());
+  (void)AskAppendTables(server, rows.Selected(), sources, options);
+  TellTable(server, rows.table);
 }
 
 void AddAppend(CLI::App& command, const ServerAddress& server) {
@@ -135,11 +137,11 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
     const auto& [rows, file, sources, drops] = *question;
     if (!sources.empty()) return AppendFrom(server, rows, sources, drops ? append::dropSources : 0);
     if (!rows.where.empty()) throw WrittenWrongly("--where chooses rows of other tables only.");
-    PrintCount(AppendCsv(server, file, rows.table).rows, "added");
+    TellCount(rows.table, AppendCsv(server, file, rows.table).rows, "added");
   });
 }
 const Command kAppend("append", "Add rows of a CSV file, or of other tables, to a table", AddAppend,
-                      Topic::Tables);
+                      Topic::Tables, "append sales more.csv");
 
 void AddUpdate(CLI::App& command, const ServerAddress& server) {
   const auto rows = std::make_shared<TableRows>();
@@ -148,10 +150,11 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   command.add_option("program", *program, "price = price * 2")->required();
   command.callback([&server, rows, program] {
     const Text read = ReadText(server, rows->table, *program, Purpose::Update);
-    PrintCount(AskUpdate(server, rows->Selected(), read), "updated");
+    TellCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
   });
 }
-const Command kUpdate("update", "Give columns of rows new values", AddUpdate, Topic::Rows);
+const Command kUpdate("update", "Give columns of rows new values", AddUpdate, Topic::Rows,
+                      "update sales 'price = price * 2' --where 'units < 3'");
 
 }  // namespace
 }  // namespace zolt

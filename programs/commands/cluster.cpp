@@ -101,7 +101,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->needs(members);
   command
       .add_flag("--code", options->wantsCode,
-                "Write a program for 'zolt score' that finds the cluster of a row")
+                "Write a program for 'zolt derive' that finds the cluster of a row")
       ->excludes(density)
       ->excludes(members);
   command
@@ -133,7 +133,8 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
                              : KeepMade(server, reply.members, options->members);
   });
 }
-const Command kCluster("cluster", "Find rows that belong together", AddCluster, Topic::Patterns);
+const Command kCluster("cluster", "Find rows that belong together", AddCluster, Topic::Patterns,
+                       "cluster sales price units");
 
 }  // namespace
 }  // namespace zolt

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
 #include <stdexcept>
 
 #include "client/statistics.h"
@@ -18,6 +19,12 @@ std::vector<const Command*>& Command::Known() {
   return commands;
 }
 
+std::string Command::ExampleOf(const std::string& name) {
+  const auto found =
+      std::ranges::find(Known(), name, [](const Command* each) { return std::string(each->name); });
+  return found == Known().end() ? "" : (*found)->example;
+}
+
 void Command::AddAll(CLI::App& app, const ServerAddress& server) {
   static constexpr const char* kHeadings[] = {
       "Tables", "Rows", "What columns say", "Patterns, models and forecasts", "The server", "Others"};
@@ -28,6 +35,8 @@ void Command::AddAll(CLI::App& app, const ServerAddress& server) {
     CLI::App& command = *app.add_subcommand(each->name, each->help);
     command.group(kHeadings[static_cast<std::size_t>(each->topic)]);
     each->add(command, server);
+    command.footer(command.get_footer() + (command.get_footer().empty() ? "" : "\n\n") + "Example: zolt " +
+                   each->example);
     for (CLI::App* const part : command.get_subcommands({})) {
       if (!part->get_name().empty()) part->group("Commands");
     }
@@ -96,7 +105,7 @@ void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<
   for (const std::string& name : names) {
     const ColumnInfo* const column = FindColumn(columns, Decode(name));
     if (!column || column->record.type == QJPLIM_COLINFO::kNumeric) continue;
-    throw std::runtime_error(name + " has texts. " + command + " needs numbers; frequency " + table + ' ' +
+    throw std::runtime_error(name + " has texts. " + command + " needs numbers; count " + table + " --by " +
                              name + " counts texts.");
   }
 }
@@ -136,8 +145,8 @@ Secret ReadPassword(const std::string& file) {
 }
 
 void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed) {
-  std::printf("%s has %s of %s.\n", table.c_str(), CountText(loaded.rows, "row").c_str(),
-              CountText(static_cast<std::int64_t>(loaded.columns), "column").c_str());
+  PrintNote(WithoutControls(table) + ": " + CountText(loaded.rows, "row") + ", " +
+            CountText(static_cast<std::int64_t>(loaded.columns), "column") + ".");
   if (loaded.hasNumbersAsNames) {
     std::fputs("The first line should name the columns, but has numbers: these are their names now.\n",
                stderr);
@@ -179,6 +188,10 @@ LoadOptions TableOfFile::Options() const {
           .mayReplace = NewNames::mayReplace};
 }
 
+std::string TableOfFile::TableName(const std::string& file) const {
+  return table.empty() ? std::filesystem::path(file).stem().string() : table;
+}
+
 void AddTableOfFile(CLI::App& command, TableOfFile& table) {
   AddWhere(command, table.where);
   command.add_option("--label", table.label, "What the table is about");
@@ -187,7 +200,7 @@ void AddTableOfFile(CLI::App& command, TableOfFile& table) {
   AddList(command, "--date", table.dates, "Columns of the file that must have dates, such as 2015-01-31");
   NewNames::AddReplace(command);
   command.add_flag("--compress", table.compress, "Keep the rows compressed");
-  command.add_flag("--levels", table.withLevels,
+  command.add_flag("--classes", table.withLevels,
                    "Keep the levels of the text columns; the table then takes no more rows");
 }
 

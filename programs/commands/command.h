@@ -20,19 +20,20 @@ namespace zolt {
 enum class Topic { Tables, Rows, Columns, Patterns, Server, Others };
 
 // A command of the client program. A file makes those that it has known to the command line:
-//   const Command kStop("stop", "Stop the server", AddStop, Topic::Server);
+//   const Command kStop("stop", "Stop the server", AddStop, Topic::Server, "stop");
 class Command {
  public:
   // Gives a command its options and says what it does. The address is known when it runs.
   using Add = std::function<void(CLI::App& command, const ServerAddress& server)>;
 
-  Command(const char* itsName, const char* itsHelp, Add itsOptions, Topic itsTopic = Topic::Others)
-      : name(itsName), help(itsHelp), add(std::move(itsOptions)), topic(itsTopic) {
+  Command(const char* itsName, const char* itsHelp, Add itsOptions, Topic itsTopic, const char* itsExample)
+      : name(itsName), help(itsHelp), add(std::move(itsOptions)), topic(itsTopic), example(itsExample) {
     Known().push_back(this);
   }
   Command(const Command&) = delete;
   Command& operator=(const Command&) = delete;
 
+  static std::string ExampleOf(const std::string& name);           // without "zolt"
   static void AddAll(CLI::App& app, const ServerAddress& server);  // by topics and names
 
  private:
@@ -42,6 +43,7 @@ class Command {
   const char* const help;
   const Add add;
   const Topic topic;
+  const char* const example;
 };
 
 // A list: a,b behind an option, and a b or a,b where words may follow. A name with a comma stands in single
@@ -93,6 +95,7 @@ struct TableOfFile : TableRows {
   bool compress = false, withLevels = false;
 
   LoadOptions Options() const;
+  std::string TableName(const std::string& file) const;  // that of the file where people name none
 };
 void AddTableOfFile(CLI::App& command, TableOfFile& table);
 void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed);

@@ -3,10 +3,11 @@
 
 #include <cstdio>
 
+#include "client/files.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
-#include "programs/commands/mistakes.h"
 
 namespace zolt {
 namespace {
@@ -14,11 +15,6 @@ namespace {
 struct NewTable : TableRows {
   std::string name;
   std::vector<std::string> columns;
-
-  void Keep(const ServerAddress& server, const std::string& made) const {
-    KeepMade(server, made, name);
-    std::printf("%s has %s.\n", name.c_str(), CountText(AskTable(server, name).info.rows, "row").c_str());
-  }
 };
 
 void AddNewTable(CLI::App& command, NewTable& made) {
@@ -38,46 +34,51 @@ StarDimension ReadDimension(const std::string& text) {
   return dimension;
 }
 
-void AddPartition(CLI::App& command, const ServerAddress& server) {
+// Columns that the table works out are worked out by the copy, too, unless some are named.
+void CopyFormulas(const ServerAddress& server, const std::string& table, const std::string& copy) {
+  try {
+    for (const auto& [column, program] : AskFormulas(server, table)) {
+      AskAddColumn(server, copy, column, program);
+    }
+  } catch (...) {
+    AskDrop(server, copy);
+    throw;
+  }
+}
+
+void AddCopy(CLI::App& command, const ServerAddress& server) {
   struct Question : NewTable {
     std::vector<std::string> by, order;
+    bool compress = false;
   };
   const auto question = std::make_shared<Question>();
   AddNewTable(command, *question);
+  AddKeep(command, question->columns, "Only these columns");
   CLI::Option* const by = AddBy(command, question->by, "Columns whose values keep rows together");
   AddList(command, "--order", question->order, "Columns that order them; -date begins with the last")
       ->needs(by);
+  command.add_flag("--compress", question->compress, "Keep the rows compressed");
   command.callback([&server, question] {
     Selection rows = question->Selected(question->by);
     rows.by.withMissing = true;  // a copy has all rows
     for (const Text& column : Decode(question->order)) rows.by.order.push_back(OrderOf(column));
-    question->Keep(server, AskPartition(server, rows));
+    std::vector<Text> columns = Decode(question->columns);
+    bool hasFormulas = false;
+    if (columns.empty()) {
+      for (const ColumnInfo& column : AskColumnInfo(server, question->table)) {
+        const bool isComputed = column.record.offset < 0;
+        hasFormulas |= isComputed;
+        if (!isComputed) columns.emplace_back(FieldText(column.record.name));
+      }
+    }
+    if (!hasFormulas && question->columns.empty()) columns.clear();
+    const std::string copy = AskPartition(server, rows, columns, question->compress);
+    if (hasFormulas) CopyFormulas(server, question->table, copy);
+    KeepMade(server, copy, question->name);
   });
 }
-const Command kPartition("partition", "Copy a table and spread its rows by keys, or evenly", AddPartition,
-                         Topic::Tables);
-
-void AddDerive(CLI::App& command, const ServerAddress& server) {
-  struct Question : NewTable {
-    std::string program;
-    std::vector<std::string> lookups;
-  };
-  const auto question = std::make_shared<Question>();
-  AddNewTable(command, *question);
-  command.add_option("program", question->program, "paid = units * lookup('PRICES', 'price', 'item', item)");
-  AddKeep(command, question->columns);
-  AddList(command, "--lookup", question->lookups, "Tables that the program looks up");
-  command.callback([&server, question] {
-    Derivation derivation{
-        .rows = question->Selected(),
-        .columns = Decode(question->columns),
-        .program = ReadText(server, question->table, question->program, Purpose::Program, question->lookups)};
-    derivation.rows.furtherTables = question->lookups;
-    question->Keep(server, AskDerive(server, derivation));
-  });
-}
-const Command kDerive("derive", "Make a table of some rows and columns, or of what a program writes",
-                      AddDerive, Topic::Tables);
+const Command kCopy("copy", "Copy rows and columns of a table, and put rows together by keys", AddCopy,
+                    Topic::Tables, "copy sales --where 'units > 30' --into large");
 
 void AddJoin(CLI::App& command, const ServerAddress& server) {
   struct Question : NewTable {
@@ -95,10 +96,11 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, question] {
     std::vector<StarDimension> dimensions;
     for (const std::string& text : question->dimensions) dimensions.push_back(ReadDimension(text));
-    question->Keep(server, AskJoin(server, question->Selected(), dimensions, question->asView));
+    KeepMade(server, AskJoin(server, question->Selected(), dimensions, question->asView), question->name);
   });
 }
-const Command kJoin("join", "Extend the rows of a table by columns of others", AddJoin, Topic::Tables);
+const Command kJoin("join", "Extend the rows of a table by columns of others", AddJoin, Topic::Tables,
+                    "join sales --with products:product --into both");
 
 }  // namespace
 }  // namespace zolt

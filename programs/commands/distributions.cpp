@@ -60,7 +60,8 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
     table.Print();
   });
 }
-const Command kPercentiles("percentiles", "Percentiles of numeric columns", AddPercentiles, Topic::Columns);
+const Command kPercentiles("percentiles", "Percentiles of numeric columns", AddPercentiles, Topic::Columns,
+                           "percentiles sales price --at 5,95");
 
 void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<DistributionQuestion>();
@@ -97,7 +98,7 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kBoxPlot("boxplot", "Draw boxes around the middle half of the values", AddBoxPlot,
-                       Topic::Columns);
+                       Topic::Columns, "boxplot sales price --by region");
 
 void AddHistogram(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
@@ -139,8 +140,8 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
     table.Print();
   });
 }
-const Command kHistogram("histogram", "Count the rows in intervals of a column", AddHistogram,
-                         Topic::Columns);
+const Command kHistogram("histogram", "Count the rows in intervals of a column", AddHistogram, Topic::Columns,
+                         "histogram sales price");
 
 void AddDensity(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
@@ -173,7 +174,7 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kDensity("density", "Draw the density of a column's values as a curve", AddDensity,
-                       Topic::Columns);
+                       Topic::Columns, "density sales price");
 
 }  // namespace
 }  // namespace zolt

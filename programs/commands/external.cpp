@@ -40,7 +40,7 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kExternal("external", "Let a module of the server's owner make a table of rows", AddExternal,
-                        Topic::Patterns);
+                        Topic::Patterns, "external sales mean.so price");
 
 }  // namespace
 }  // namespace zolt

@@ -6,6 +6,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/nearest_name.h"
+#include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
@@ -16,8 +17,11 @@ namespace {
 
 // Commands of other programs.
 constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
-    {"select", "rows"}, {"show", "rows"}, {"fetch", "rows"},     {"describe", "summary"},
-    {"groups", "top"},  {"lm", "fit"},    {"regression", "fit"}, {"delete", "delete-rows"},
+    {"select", "rows"},      {"show", "rows"},          {"fetch", "rows"},
+    {"describe", "summary"}, {"groups", "top"},         {"frequency", "count --by"},
+    {"score", "predict"},    {"partition", "copy"},     {"compress", "copy --compress"},
+    {"export", "save"},      {"import", "load"},        {"lm", "fit"},
+    {"regression", "fit"},   {"delete", "delete-rows"},
 };
 
 std::string Suggest(const std::string& word, const std::vector<Text>& names) {
@@ -124,6 +128,17 @@ std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& col
          Suggest(name, names);
 }
 
+std::string NoCommand(const CLI::App& app, const std::string& word) {
+  return "There is no command " + word + "." + SuggestCommand(app, word);
+}
+
+std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
+  const bool isIncomplete =
+      dynamic_cast<const CLI::RequiredError*>(&error) || dynamic_cast<const CLI::ArgumentMismatch*>(&error);
+  const std::string example = isIncomplete ? Command::ExampleOf(Innermost(app).get_name()) : "";
+  return std::string(error.what()) + (example.empty() ? "" : ". Write: " + example);
+}
+
 void CheckAreKnown(const CLI::App& app) {
   const auto fail = [](const std::string& message) {
     throw CLI::ValidationError(message, CLI::ExitCodes::ValidationError);
@@ -137,7 +152,7 @@ void CheckAreKnown(const CLI::App& app) {
     if (word.starts_with('-')) {
       fail(owner + " has no option " + word + "." + SuggestOption(app, command, word));
     }
-    if (!hasCommand) fail("There is no command " + word + "." + SuggestCommand(app, word));
+    if (!hasCommand) fail(NoCommand(app, word));
     fail("Not understood: \"" + word + "\".");
   }
   if (!hasCommand) fail("No command was given. 'zolt --help' lists them.");

@@ -5,8 +5,10 @@
 #include <array>
 #include <cstdio>
 #include <filesystem>
+#include <tuple>
 
 #include "client/files.h"
+#include "client/statistics.h"
 #include "host/api/folder.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
@@ -16,28 +18,6 @@
 
 namespace zolt {
 namespace {
-
-void AddSave(CLI::App& command, const ServerAddress& server) {
-  struct Wishes : TableRows {
-    std::string passwordFile;
-    SaveRequest request;
-  };
-  const auto wishes = std::make_shared<Wishes>();
-  AddRows(command, *wishes);
-  command.add_option("path", wishes->request.path, "A file there, or a directory with / at its end");
-  command.add_flag("--replace", wishes->request.replace, "Also if the file exists and is yours");
-  CLI::Option* const csv = command.add_flag("--csv", wishes->request.csv, "As text for other programs");
-  command.add_flag("--compress", wishes->request.compress, "Compress the rows")->excludes(csv);
-  AddPassword(command, wishes->passwordFile)->excludes(csv);
-  command.callback([&server, wishes] {
-    wishes->request.password = ReadPassword(wishes->passwordFile);
-    const SavedTableInfo saved = AskSave(server, wishes->Selected(), wishes->request);
-    std::printf("%s saved in %s.\n", CountText(saved.rows, "row").c_str(),
-                (wishes->request.csv ? saved.path : TableFileName(saved.path)).c_str());
-  });
-}
-const Command kSave("save", "Save a table in the folder of the server, which is a grid", AddSave,
-                    Topic::Tables);
 
 bool EndsWith(const std::string& file, std::string_view ending) {
   const std::size_t length = std::min(file.size(), ending.size());
@@ -63,50 +43,61 @@ void ExportRows(const ServerAddress& server, const Selection& rows, const std::s
   CheckWritten(made.Keep(), file);
 }
 
-void AddExport(CLI::App& command, const ServerAddress& server) {
+// The ending chooses the form.
+void SaveHere(const ServerAddress& server, const Selection& rows, const std::string& file) {
+  if (!NewNames::mayReplace && std::filesystem::is_regular_file(file)) {
+    throw std::runtime_error("There is a file " + file +
+                             " already. --replace puts the new one in its place.");
+  }
+  const bool isArrow = EndsWith(file, ".arrow") || EndsWith(file, ".arrows");
+  if (isArrow || EndsWith(file, ".csv")) {
+    TextTable::form = isArrow ? TextTable::Form::Arrow : TextTable::Form::Csv;
+    ExportRows(server, rows, file);
+  } else {
+    ExportTable(server, rows.table, rows.where, file);
+    const std::string ending = std::filesystem::path(file).extension();
+    if (!ending.empty() && ending != ".zolt") {
+      PrintNote(file + " is for 'zolt load'. Other programs read files that end in .csv or .arrow.");
+    }
+  }
+  PrintNote(file + ": " + CountText(AskNumRows(server, rows), "row") + ".");
+}
+
+void AddSave(CLI::App& command, const ServerAddress& server) {
   struct Wishes : TableRows {
-    std::string file;
+    std::string file, passwordFile;
+    bool isOnServer = false, compress = false;
   };
   const auto wishes = std::make_shared<Wishes>();
   AddRows(command, *wishes);
-  command
-      .add_option("file", wishes->file,
-                  "With .csv or .arrow at its end for other programs; else with formulas and formats for "
-                  "'zolt import'")
-      ->required();
+  command.add_option("file", wishes->file,
+                     "With .csv or .arrow at its end for other programs; else with formulas and formats for "
+                     "'zolt load'");
   NewNames::AddReplace(command);
+  CLI::Option* const onServer = command.add_flag(
+      "--on-server", wishes->isOnServer,
+      "In the folder of a grid, where all its processes write at once; / at the end names a directory");
+  command.add_flag("--compress", wishes->compress, "Compress the rows there")->needs(onServer);
+  AddPassword(command, wishes->passwordFile)->needs(onServer);
   command.callback([&server, wishes] {
-    if (!NewNames::mayReplace && std::filesystem::is_regular_file(wishes->file)) {
-      throw std::runtime_error("There is a file " + wishes->file +
-                               " already. --replace puts the new one in its place.");
+    const auto& [rows, file, passwordFile, isOnServer, compress] =
+        std::tie(static_cast<const TableRows&>(*wishes), wishes->file, wishes->passwordFile,
+                 wishes->isOnServer, wishes->compress);
+    if (!isOnServer) {
+      if (file.empty()) throw WrittenWrongly("Where? Write: save " + rows.table + ' ' + rows.table + ".zolt");
+      return SaveHere(server, rows.Selected(), file);
     }
-    const Selection rows = wishes->Selected();
-    const bool isArrow = EndsWith(wishes->file, ".arrow") || EndsWith(wishes->file, ".arrows");
-    if (!isArrow && !EndsWith(wishes->file, ".csv")) {
-      ExportTable(server, rows.table, rows.where, wishes->file);
-      const std::string ending = std::filesystem::path(wishes->file).extension();
-      if (ending.empty() || ending == ".zolt") return;
-      return void(std::fprintf(
-          stderr, "%s is for 'zolt import'. Other programs read files that end in .csv or .arrow.\n",
-          wishes->file.c_str()));
-    }
-    TextTable::form = isArrow ? TextTable::Form::Arrow : TextTable::Form::Csv;
-    ExportRows(server, rows, wishes->file);
+    const bool isCsv = EndsWith(file, ".csv");
+    const SavedTableInfo saved = AskSave(server, rows.Selected(),
+                                         {.path = isCsv ? file.substr(0, file.size() - 4) : file,
+                                          .replace = NewNames::mayReplace,
+                                          .compress = compress,
+                                          .csv = isCsv,
+                                          .password = ReadPassword(passwordFile)});
+    PrintNote((isCsv ? saved.path : TableFileName(saved.path)) + ": " + CountText(saved.rows, "row") + ".");
   });
 }
-const Command kExport("export", "Write a table to a file of yours", AddExport, Topic::Tables);
-
-void AddImport(CLI::App& command, const ServerAddress& server) {
-  struct Names {
-    std::string file, table;
-  };
-  const auto names = std::make_shared<Names>();
-  command.add_option("file", names->file)->required();
-  NewNames::Add(command, command.add_option("table", names->table, "The name of the new table")->required());
-  command.callback(
-      [&server, names] { ImportTable(server, names->file, names->table, NewNames::mayReplace); });
-}
-const Command kImport("import", "Read a table from a file that export has written", AddImport, Topic::Tables);
+const Command kSave("save", "Write a table to a file", AddSave, Topic::Tables, "save sales sales.csv");
 
 }  // namespace
 }  // namespace zolt

@@ -305,7 +305,7 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   for (const CLI::Option* const made : {residuals, results}) NewNames::Add(command, made);
   command
       .add_flag("--code", arguments->wantsProgram,
-                "Print the model as a program that predicts the response, a formula for 'column', in place "
+                "Print the model as a program that predicts the response, a formula for 'columns', in place "
                 "of its tables")
       ->excludes(results)
       ->excludes("--model")
@@ -315,7 +315,7 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, arguments] { Run(server, *arguments); });
 }
 const Command kFit("fit", "Explain a column by others: by least squares, or as likely as can be", AddFit,
-                   Topic::Patterns);
+                   Topic::Patterns, "fit sales units = price region");
 
 }  // namespace
 }  // namespace zolt

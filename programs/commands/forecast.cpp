@@ -197,7 +197,7 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kForecast("forecast", "Tell how columns will go on, with limits that hold most values",
-                        AddForecast, Topic::Patterns);
+                        AddForecast, Topic::Patterns, "forecast sales units --time month --ahead 3");
 
 }  // namespace
 }  // namespace zolt

@@ -36,39 +36,6 @@ std::string Percent(double share) {
   return text;
 }
 
-void PrintLevels(const ColumnLevels& column) {
-  double total = 0, most = 1;
-  for (const Level& level : column.levels) {
-    total += level.rows;
-    most = std::max(most, level.rows);
-  }
-  TextTable table({{Encode(column.name)}, {"Rows", kNumbers}, {"%", kNumbers}, kOverBars});
-  for (const Level& level : column.levels) {
-    table.AddRow({ShownValue(level.text, column.isNumeric), NumberText(level.rows),
-                  Percent(level.rows / std::max(total, 1.0)), ""},
-                 BarOf(level.rows / most));
-  }
-  table.Print();
-}
-
-// One column a line, with its most frequent levels.
-void PrintClassColumns(std::vector<ColumnLevels> columns) {
-  constexpr std::size_t kMost = 5;
-  TextTable table({{"Column"}, {"Levels", kNumbers}, {"Most frequent"}});
-  for (auto& [name, isNumeric, levels] : columns) {
-    const auto shown = levels.begin() + static_cast<std::ptrdiff_t>(std::min(levels.size(), kMost));
-    std::ranges::stable_sort(levels, std::greater<>(), &Level::rows);
-    std::string texts;
-    for (auto level = levels.begin(); level != shown; ++level) {
-      const std::string text = ShownValue(level->text, isNumeric);
-      texts += (texts.empty() ? "" : ", ") + (text.empty() ? "(missing)" : text);
-    }
-    if (shown != levels.end()) texts += ", ...";
-    table.AddRow({Encode(name), std::to_string(levels.size()), texts});
-  }
-  table.Print();
-}
-
 // People read above a table of which group it is, programs in its first columns.
 std::vector<Heading> GroupHeadings(const LevelsQuestion& question) {
   return TextTable::IsForPeople() ? std::vector<Heading>() : KeyHeadings(question.by);
@@ -144,63 +111,83 @@ void PrintMeasures(const std::vector<CrossTabAnswer>& answers, const LevelsQuest
   table.Print();
 }
 
-// The levels are those of rows that have a value.
-void TellMissing(const ServerAddress& server, Selection rows, const Text& column) {
-  const Text isMissing = U"missing(" + GenerateNLiteral(column) + U")";
-  rows.where = rows.where.empty() ? isMissing : U"(" + rows.where + U") and " + isMissing;
-  rows.by = {};
-  const std::int64_t count = AskNumRows(server, rows);
-  if (count == 0) return;
-  std::fprintf(stderr, "%s more %s no %s.\n", std::to_string(count).c_str(),
-               count == 1 ? "row has" : "rows have", WithoutControls(Encode(column)).c_str());
-}
-
 constexpr int kManyValues = 50;  // that numbers may have without being shown in intervals; dates never are
 
-void AddFrequency(CLI::App& command, const ServerAddress& server) {
+struct CountedGroup {
+  std::vector<std::string> keys;
+  double rows;
+};
+
+// In the order of their values, those without a value first. Some number of the table has as many values and
+// gaps as a group has rows.
+std::vector<CountedGroup> CountGroups(const ServerAddress& server, const Selection& rows) {
+  std::vector<CountedGroup> groups;
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
+  const auto number = std::ranges::find_if(
+      columns, [](const ColumnInfo& column) { return column.record.type == QJPLIM_COLINFO::kNumeric; });
+  if (number != columns.end()) {
+    const std::vector<Text> names{Text(FieldText(number->record.name))};
+    AskGroupSummary(server, rows, names, [&](const GroupStatistics& group) {
+      groups.push_back({group.keys, group.columns.at(0).n + group.columns.at(0).nMiss});
+    });
+    return groups;
+  }
+  const QJTable all = AskGroups(server, rows, {.ranking = {.by = Ranking::Rows}}).best;
+  const auto cells = all.Columns();
+  for (std::size_t row = 0; row < all.Rows(); ++row) {
+    CountedGroup& group = groups.emplace_back();
+    for (std::size_t i = 0; i < rows.by.columns.size(); ++i)
+      group.keys.emplace_back(cells[i + 1].TextAt(row));
+    group.rows = cells.back().Numbers()[row];
+  }
+  std::ranges::sort(groups, {}, &CountedGroup::keys);
+  return groups;
+}
+
+void PrintCounts(const std::vector<CountedGroup>& groups, const std::vector<std::string>& by,
+                 const KeyCells& keys) {
+  double total = 0, most = 1;
+  for (const CountedGroup& group : groups) {
+    total += group.rows;
+    most = std::max(most, group.rows);
+  }
+  std::vector<Heading> headings = KeyHeadings(by);
+  headings.insert(headings.end(), {{"Rows", kNumbers}, {"%", kNumbers}, kOverBars});
+  TextTable table(headings);
+  for (const CountedGroup& group : groups) {
+    std::vector<std::string> cells = keys.Show(group.keys);
+    for (std::string& cell : cells) {
+      if (cell.empty() || cell == ".") cell = TextTable::IsForPeople() ? "(missing)" : "";
+    }
+    cells.insert(cells.end(), {NumberText(group.rows), Percent(group.rows / std::max(total, 1.0)), ""});
+    table.AddRow(cells, BarOf(group.rows / most));
+  }
+  table.Print();
+}
+
+void AddCount(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
   AddRows(command, *question);
-  AddList(command, "columns", question->columns, "Which ones; of dates day:month has the months")->required();
-  command.add_option("--bins", question->bins, "Show numbers with many values in so many bins");
+  AddBy(command, question->by, "For each value of these columns, and for rows that miss one");
   command.callback([&server, question] {
-    const DateColumns dates(server, question->table);
-    bool isFirst = true;
-    for (const std::string& word : question->columns) {
-      const Grouping wanted = question->Selected({WithFormat(word, dates)}).by;
-      const bool areDates = dates.Has(wanted.columns[0]);
-      if (areDates && question->bins > 0) {
-        throw CLI::ValidationError("--bins", "Intervals of dates are shown by zolt histogram " +
-                                                 question->table + ' ' + GroupWord(word).name + " --bins " +
-                                                 std::to_string(question->bins));
-      }
-      Selection rows = question->Selected();
-      rows.by.mergeLimit = areDates ? 0 : question->bins > 0 ? question->bins : kManyValues;
-      rows.by.bins = question->bins;
-      if (!std::exchange(isFirst, false)) PrintGap();
-      PrintLevels(AskFrequencies(server, rows, wanted.columns, wanted.formats).at(0));
-      TellMissing(server, rows, wanted.columns[0]);
+    if (question->by.empty()) {
+      const std::string count = std::to_string(AskNumRows(server, question->Selected()));
+      if (TextTable::IsForPeople()) return static_cast<void>(std::puts(count.c_str()));
+      TextTable table({{"Rows", kNumbers}});
+      table.AddRow({count});
+      return table.Print();
     }
+    Selection rows = question->Selected(question->by);
+    rows.by.withMissing = true;
+    const std::vector<CountedGroup> groups = CountGroups(server, rows);
+    const KeyCells keys(server, question->table, question->by);
+    PrintCounts(groups, question->by, keys);
+    if (question->by.size() > 1 || groups.size() <= kManyValues || keys.AreTexts()) return;
+    PrintNote("In intervals: zolt histogram " + question->table + ' ' + GroupWord(question->by[0]).name);
   });
 }
-const Command kFrequency("frequency", "Count how often each value of a column occurs", AddFrequency,
-                         Topic::Columns);
-
-void AddLevels(CLI::App& command, const ServerAddress& server) {
-  struct Names {
-    std::string table, column;
-  };
-  const auto names = std::make_shared<Names>();
-  command.add_option("table", names->table)->required();
-  command.add_option("column", names->column, "Show all levels of this column");
-  command.callback([&server, names] {
-    const std::vector<ColumnLevels> columns = AskClassLevels(server, names->table, Decode(names->column));
-    if (names->column.empty()) return PrintClassColumns(columns);
-    if (columns.empty()) throw std::runtime_error("The table keeps no levels of " + names->column + ".");
-    PrintLevels(columns.front());
-  });
-}
-const Command kLevels("levels", "Show the levels of text columns, which load --levels keeps", AddLevels,
-                      Topic::Columns);
+const Command kCount("count", "Count the rows of a table, or those of each value", AddCount, Topic::Rows,
+                     "count sales --by region");
 
 // Of numbers beside dates, which the server would divide, too. 0: each value is shown.
 std::int32_t IntervalsOf(const ServerAddress& server, const LevelsQuestion& question, const Text& column,
@@ -317,7 +304,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kCrossTab("crosstab", "Count rows by the values of two columns together", AddCrossTab,
-                        Topic::Columns);
+                        Topic::Columns, "crosstab sales region product");
 
 }  // namespace
 }  // namespace zolt

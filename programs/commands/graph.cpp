@@ -199,7 +199,7 @@ void AddGraph(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, question] { ShowGraph(server, *question); });
 }
 const Command kGraph("graph", "Which values hang together, and which are the most central ones", AddGraph,
-                     Topic::Patterns);
+                     Topic::Patterns, "graph sales region product");
 
 }  // namespace
 }  // namespace zolt

@@ -80,7 +80,8 @@ void AddDistinct(CLI::App& command, const ServerAddress& server) {
     table.Print();
   });
 }
-const Command kDistinct("distinct", "Count the different values of columns", AddDistinct, Topic::Columns);
+const Command kDistinct("distinct", "Count the different values of columns", AddDistinct, Topic::Columns,
+                        "distinct sales");
 
 void PrintRanked(const QJTable& groups, const GroupsArguments& asked, const DateColumns& dates,
                  const KeyCells& keys) {
@@ -130,7 +131,8 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
     question->output.TellRest(groups.count, "group");
   });
 }
-const Command kTop("top", "The values that most rows have, or that matter most", AddTop, Topic::Columns);
+const Command kTop("top", "The values that most rows have, or that matter most", AddTop, Topic::Columns,
+                   "top sales product --rank units:sum");
 
 }  // namespace
 }  // namespace zolt

@@ -1,4 +1,6 @@
 // Tables that one grid gives to another one.
+#include "programs/commands/hand_over.h"
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -7,7 +9,6 @@
 #include "client/load.h"
 #include "client/together.h"
 #include "host/api/kernel.h"
-#include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/progress.h"
 #include "tables/saved/names.h"
@@ -16,10 +17,6 @@ namespace zolt {
 namespace {
 
 constexpr const char* kUsualFolder = "QJMPI_MAPRHDFSPREFIX";  // where the server of the folder looks, too
-
-struct Wishes : TableOfFile {
-  std::string folder, path, passwordFile;
-};
 
 // Of whoever waits for mpiexec, which has taken the streams of its processes.
 std::FILE* OpenTerminal() {
@@ -45,7 +42,8 @@ void CheckName(Communicator& world, const ServerAddress& server, const std::stri
   });
 }
 
-void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& server, const Wishes& wishes) {
+void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& server,
+                   const FileToLoad& wishes) {
   const char* const folder = std::getenv(kUsualFolder);
   if (!folder) throw std::runtime_error("Where was the table saved? Tell it with --files.");
   const std::string table =
@@ -57,8 +55,8 @@ void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& ser
   if (IsGeneral(world)) std::printf("%s is loaded.\n", table.c_str());
 }
 
-void HandOverText(Communicator& world, const ServerAddress& server, const Wishes& wishes) {
-  const std::string table = wishes.table.empty() ? TableNameOfCsv(wishes.path, kUtf8) : wishes.table;
+void HandOverText(Communicator& world, const ServerAddress& server, const FileToLoad& wishes) {
+  const std::string table = wishes.TableName(wishes.path);
   CheckName(world, server, table);
   LoadedFile loaded;
   {
@@ -72,13 +70,21 @@ void HandOverText(Communicator& world, const ServerAddress& server, const Wishes
   TellNames(server, table);
 }
 
-void Run(const ServerAddress& server, const Wishes& wishes) {
+}  // namespace
+
+// As its launchers say it to their processes.
+bool IsUnderMpi() {
+  const char* const open = std::getenv("OMPI_COMM_WORLD_SIZE");
+  const char* const others = std::getenv("PMI_SIZE");
+  return std::atoi(open ? open : others ? others : "1") > 1;
+}
+
+void HandOver(const ServerAddress& server, const FileToLoad& wishes) {
   if (!wishes.folder.empty()) setenv(kUsualFolder, wishes.folder.c_str(), true);
   const auto host = CreateHostHandle();  // which knows the environment of this moment
   const auto grid = JoinGrid(*host);
   if (!grid) throw std::runtime_error("MPI can't be loaded.");
   Communicator& world = grid->World();
-  if (world.Size() < 2) throw std::runtime_error("Only grids can do this: run it under mpiexec.");
   try {
     const bool isSaved = !wishes.folder.empty() || IsTableFile(wishes.path);
     isSaved ? HandOverSaved(*host, world, server, wishes) : HandOverText(world, server, wishes);
@@ -89,22 +95,4 @@ void Run(const ServerAddress& server, const Wishes& wishes) {
   }
 }
 
-void AddHandOver(CLI::App& command, const ServerAddress& server) {
-  const auto wishes = std::make_shared<Wishes>();
-  command.add_option("file", wishes->path, "A CSV file whose first line names the columns, or a saved table")
-      ->required();
-  command.add_option(
-      "table", wishes->table,
-      "The name of the new table; by default that of its path, such as DATA.SALES for /data/sales.csv");
-  AddTableOfFile(command, *wishes);
-  command.add_option("--files", wishes->folder, "The folder where the table was saved, for its path there")
-      ->type_name("FOLDER");
-  AddPassword(command, wishes->passwordFile);
-  command.callback([&server, wishes] { Run(server, *wishes); });
-}
-const Command kHandOver(
-    "hand-over", "Under mpiexec, with as many processes as the server has: give it a file that all reach",
-    AddHandOver, Topic::Tables);
-
-}  // namespace
 }  // namespace zolt

@@ -35,6 +35,9 @@ class Facts {
 
 void DescribeServer(const ServerAddress& server, Facts& facts) {
   const auto [info, machines] = AskServer(server);
+  const auto version = AskVersion(server);
+  facts.Add("Version",
+            std::to_string(version[0]) + '.' + std::to_string(version[1]) + '.' + std::to_string(version[2]));
   facts.Add("Machine", machines.back());
   facts.Add("Owner", Utf8(info.owner));
   facts.Add("Running since", DateTimeText(info.startTime));
@@ -66,7 +69,7 @@ void AddInfo(CLI::App& command, const ServerAddress& server) {
     facts.End();
   });
 }
-const Command kInfo("info", "Describe the server or a table", AddInfo, Topic::Tables);
+const Command kInfo("info", "Describe the server or a table", AddInfo, Topic::Tables, "info sales");
 
 }  // namespace
 }  // namespace zolt

@@ -77,7 +77,16 @@ Text AddedColumns::Find(TextView name) const {
 
 void KeepMade(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
   KeepTables(server, names, NewNames::mayReplace);
-  for (const auto& [made, name] : names) TellNames(server, name);
+  for (const auto& [made, name] : names) {
+    TellTable(server, name);
+    TellNames(server, name);
+  }
+}
+
+void TellTable(const ServerAddress& server, const std::string& table) {
+  const QJPLIM_TABLEINFO info = AskTable(server, table).info;
+  PrintNote(WithoutControls(table) + ": " + CountText(info.rows, "row") + ", " +
+            CountText(info.columns, "column") + ".");
 }
 
 void TellNames(const ServerAddress& server, const std::string& table) {

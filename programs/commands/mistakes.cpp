@@ -99,8 +99,7 @@ void CheckWords(const ServerAddress& server, CLI::App& command) {
   };
   const std::vector<std::string> table = words("table"), clause = words("--where"), columns = words("--keep"),
                                  by = words("--by");
-  constexpr std::string_view kMakingOne[] = {"load", "import", "hand-over"};  // of what a file has
-  const bool isNew = std::ranges::find(kMakingOne, command.get_name()) != std::end(kMakingOne);
+  const bool isNew = command.get_name() == "load";  // what the file has
   if (table.empty() || isNew) return;
   const bool hasFormats = !by.empty() && by.front().find(':') != std::string::npos;
   const DateColumns known =

@@ -105,7 +105,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   command.add_option("--seed", options->seed, "The same one gives the same network")->capture_default_str();
   command.add_option("--from", options->from, "Table with a kept network of the same form, to go on from");
   options->kept.AddTo(command);
-  command.add_flag("--code", options->wantsProgram, "Write it as a program for 'zolt score'")
+  command.add_flag("--code", options->wantsProgram, "Write it as a program for 'zolt derive'")
       ->excludes("--model")
       ->excludes("--into");
   command.callback([&server, options] {
@@ -128,7 +128,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kNetwork("network", "Train a neural network that tells a column from others", AddNetwork,
-                       Topic::Patterns);
+                       Topic::Patterns, "network sales region = price units --hidden 3");
 
 }  // namespace
 }  // namespace zolt

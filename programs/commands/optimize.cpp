@@ -86,7 +86,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
 }
 const Command kOptimize("optimize",
                         "Find the parameters for which the sum of _objfnc_ over all rows is largest",
-                        AddOptimize, Topic::Patterns);
+                        AddOptimize, Topic::Patterns, "optimize sales '_objfnc_ = -(price - m)**2;'");
 
 }  // namespace
 }  // namespace zolt

@@ -136,8 +136,8 @@ void AddScatter(CLI::App& command, const ServerAddress& server) {
     for (const ScatterAnswer& plot : plots) PrintPlot(plot, dates);
   });
 }
-const Command kScatter("scatter", "Draw the values of one column against another", AddScatter,
-                       Topic::Columns);
+const Command kScatter("scatter", "Draw the values of one column against another", AddScatter, Topic::Columns,
+                       "scatter sales units = price");
 
 void AddCorrelation(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<PairsQuestion>();
@@ -149,7 +149,8 @@ void AddCorrelation(CLI::App& command, const ServerAddress& server) {
     PrintCorrelations(NamesOf(server, *question), correlations);
   });
 }
-const Command kCorrelation("correlation", "Correlations of numeric columns", AddCorrelation, Topic::Columns);
+const Command kCorrelation("correlation", "Correlations of numeric columns", AddCorrelation, Topic::Columns,
+                           "correlation sales");
 
 }  // namespace
 }  // namespace zolt

@@ -234,7 +234,7 @@ Text NameOfChance(TextView level) { return Cut({Text(kChanceOf), level, {}}); }
 void KeptModel::AddTo(CLI::App& command) {
   NewNames::Add(
       command,
-      command.add_option("--model", model, "Keep the model as a table of this name, for 'zolt score'")
+      command.add_option("--model", model, "Keep the model as a table of this name, for 'zolt predict'")
           ->type_name("TABLE"));
   CLI::Option* const table = AddInto(command, into, "Make a table of the rows with what the model predicts");
   AddKeep(command, columns, "Columns that come along there; all of them by default")->needs(table);
@@ -310,6 +310,7 @@ void UploadProgram(const ServerAddress& server, const std::string& table, const 
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
   upload.Send(writer.Take());
   upload.Finish();
+  TellTable(server, table);
 }
 
 std::string Predict(const ServerAddress& server, const Selection& rows, const KeptProgram& kept,

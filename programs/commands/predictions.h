@@ -9,6 +9,7 @@
 
 #include "client/selection.h"
 #include "client/statistics.h"
+#include "host/api/results.h"
 
 namespace zolt {
 

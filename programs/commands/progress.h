@@ -14,13 +14,14 @@ class Progress {
   explicit Progress(std::FILE* target = stderr)
       : terminal(target && isatty(fileno(target)) ? target : nullptr) {}
 
+  static bool IsShown() { return isAnyShown; }
   void Show(double part) {
     constexpr std::chrono::seconds kShort{1};
     const auto percent = static_cast<int>(part * 100);
     if (!terminal || std::chrono::steady_clock::now() - start < kShort) return;
     // Threads come with their parts in any order.
     for (int before = shown; percent > before;) {
-      if (shown.compare_exchange_weak(before, percent)) return Write("\r%3d %%", percent);
+      if (shown.compare_exchange_weak(before, percent)) return isAnyShown = true, Write("\r%3d %%", percent);
     }
   }
   ~Progress() {
@@ -33,6 +34,8 @@ class Progress {
     std::fprintf(terminal, format, values...);
     std::fflush(terminal);
   }
+
+  static inline std::atomic<bool> isAnyShown = false;
 
   std::FILE* const terminal;
   const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();

@@ -216,7 +216,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kRecommender("recommender", "Tell what people would like, by their ratings", AddRecommender,
-                           Topic::Patterns);
+                           Topic::Patterns, "recommender for films USER");
 
 }  // namespace
 }  // namespace zolt

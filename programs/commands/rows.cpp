@@ -6,6 +6,7 @@
 #include <iterator>
 #include <stdexcept>
 
+#include "client/derived.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
@@ -51,46 +52,73 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
     ShowRows(server, question, names->output);
   });
 }
-const Command kRows("rows", "Show rows of a table", AddRowsCommand, Topic::Rows);
+const Command kRows("rows", "Show rows of a table", AddRowsCommand, Topic::Rows,
+                    "rows sales --where 'units > 30' --order -price");
 
-void AddScore(CLI::App& command, const ServerAddress& server) {
+// A table tells which of the new columns are dates.
+void ShowOrKeep(const ServerAddress& server, const std::string& made, const std::string& name,
+                const Output& output) {
+  if (!name.empty()) return KeepMade(server, made, name);
+  const PassingTable passing(server, made);
+  ShowRows(server, {.rows = {passing.Name()}}, output);
+}
+
+void AddPredict(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
-    std::string program, file, model, copy;
-    std::vector<std::string> columns, variables;
+    std::string model, made;
+    std::vector<std::string> columns;
     Output output;
   };
   const auto names = std::make_shared<Names>();
   AddRows(command, *names);
-  auto* what = command.add_option_group("what")->require_option(1);
-  what->add_option("program", names->program, "ratio = a / b; if ratio > 2 then high = 1");
-  what->add_option("--file", names->file, "The program is in a file");
-  CLI::Option* const model =
-      what->add_option("--model", names->model,
-                       "Table with what the --model of fit, tree, forest or network has kept")
-          ->type_name("TABLE");
-  AddKeep(command, names->columns, "Columns of the table that come along; with a model all by default");
-  AddList(command, "--only", names->variables, "Variables that are wanted; all that get a value by default")
-      ->excludes(model);
-  AddInto(command, names->copy);
+  command
+      .add_option("model", names->model,
+                  "Table with what the --model of fit, tree, forest or network has kept")
+      ->required();
+  AddKeep(command, names->columns, "Columns of the table that come along; all by default");
+  AddInto(command, names->made);
   names->output.AddTo(command);
   command.callback([&server, names] {
-    // A table tells which of the new columns are dates.
-    const auto show = [&](const std::string& made) {
-      if (!names->copy.empty()) return KeepMade(server, made, names->copy);
-      const PassingTable scored(server, made);
-      ShowRows(server, {.rows = {scored.Name()}}, names->output);
-    };
-    if (!names->model.empty()) {
-      return show(Predict(server, names->Selected(), names->model, Decode(names->columns)));
-    }
-    const std::string program = names->file.empty() ? names->program : ReadFile(names->file);
-    const ScoreQuestion question{names->Selected(), ReadText(server, names->table, program, Purpose::Program),
-                                 Decode(names->columns), Decode(names->variables)};
-    show(AskScoredTable(server, question));
+    ShowOrKeep(server, Predict(server, names->Selected(), names->model, Decode(names->columns)), names->made,
+               names->output);
   });
 }
-const Command kScore("score", "Predict with a kept model, or run a program, for each row of a table",
-                     AddScore, Topic::Rows);
+const Command kPredict("predict", "What a kept model says about each row of a table", AddPredict,
+                       Topic::Patterns, "predict sales guess --keep region");
+
+void AddDerive(CLI::App& command, const ServerAddress& server) {
+  struct Question : TableRows {
+    std::string program, file, made;
+    std::vector<std::string> columns, variables, lookups;
+    Output output;
+  };
+  const auto question = std::make_shared<Question>();
+  AddRows(command, *question);
+  auto* what = command.add_option_group("what")->require_option(1);
+  what->add_option("program", question->program, "paid = units * price; if paid > 99 then large = 1");
+  what->add_option("--file", question->file, "The program is in a file")->type_name("FILE");
+  AddKeep(command, question->columns);
+  AddList(command, "--only", question->variables,
+          "Variables that are wanted; all that get a value by default");
+  AddList(command, "--lookup", question->lookups, "Tables that the program looks up");
+  AddInto(command, question->made);
+  question->output.AddTo(command);
+  command.callback([&server, question] {
+    const std::string program = question->file.empty() ? question->program : ReadFile(question->file);
+    Derivation derivation{
+        .rows = question->Selected(),
+        .columns = Decode(question->columns),
+        .program = ReadText(server, question->table, program, Purpose::Program, question->lookups)};
+    derivation.rows.furtherTables = question->lookups;
+    const std::string made = question->variables.empty()
+                                 ? AskDerive(server, derivation)
+                                 : AskScoredTable(server, {derivation.rows, derivation.program,
+                                                           derivation.columns, Decode(question->variables)});
+    ShowOrKeep(server, made, question->made, question->output);
+  });
+}
+const Command kDerive("derive", "Run a program for each row of a table: its variables are columns", AddDerive,
+                      Topic::Rows, "derive sales 'revenue = units * price' --keep region");
 
 }  // namespace
 }  // namespace zolt

@@ -164,7 +164,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kRules("rules", "Find what is bought together, or one after the other", AddRules,
-                     Topic::Patterns);
+                     Topic::Patterns, "rules sales --basket order --item product");
 
 }  // namespace
 }  // namespace zolt

@@ -53,7 +53,8 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     }
   });
 }
-const Command kSmooth("smooth", "Draw a smooth curve through noisy points", AddSmooth, Topic::Patterns);
+const Command kSmooth("smooth", "Draw a smooth curve through noisy points", AddSmooth, Topic::Patterns,
+                      "smooth sales units = price");
 
 }  // namespace
 }  // namespace zolt

@@ -233,35 +233,8 @@ void AddSummary(CLI::App& command, const ServerAddress& server) {
     }
   });
 }
-const Command kSummary("summary", "What the columns of a table hold", AddSummary, Topic::Columns);
-
-void AddCount(CLI::App& command, const ServerAddress& server) {
-  const auto question = std::make_shared<StatisticsQuestion>();
-  AddRows(command, *question);
-  command.callback([&server, question] {
-    const std::string count = std::to_string(AskNumRows(server, question->Selected()));
-    if (TextTable::form != TextTable::Form::Arrow) return static_cast<void>(std::puts(count.c_str()));
-    TextTable table({{"Rows", kNumbers}});
-    table.AddRow({count});
-    table.Print();
-  });
-}
-const Command kCount("count", "Count the rows of a table", AddCount, Topic::Rows);
-
-void AddColumns(CLI::App& command, const ServerAddress& server) {
-  const auto name = std::make_shared<std::string>();
-  command.add_option("table", *name)->required();
-  command.callback([&server, name] {
-    TextTable table({{"Column"}, {"Type"}, {"Bytes", kNumbers}, {"Format"}, {"Label"}});
-    for (const auto& [record, label] : AskColumnInfo(server, *name)) {
-      const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
-      table.AddRow({Name(record), isNumeric ? "number" : "text", std::to_string(record.length),
-                    Encode(FieldText(record.formatName)), Encode(label)});
-    }
-    table.Print();
-  });
-}
-const Command kColumns("columns", "Describe the columns of a table", AddColumns, Topic::Tables);
+const Command kSummary("summary", "What the columns of a table hold", AddSummary, Topic::Columns,
+                       "summary sales");
 
 }  // namespace
 }  // namespace zolt

@@ -12,7 +12,7 @@ void AddStop(CLI::App& command, const ServerAddress& server) {
     std::puts("The server is stopping.");
   });
 }
-const Command kStop("stop", "Stop the server", AddStop, Topic::Server);
+const Command kStop("stop", "Stop the server", AddStop, Topic::Server, "stop");
 
 }  // namespace
 }  // namespace zolt

@@ -8,6 +8,7 @@
 #include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/hand_over.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
@@ -44,56 +45,65 @@ void PrintTables(const std::vector<TableDescription>& tables, const std::map<std
   lines.Print();
 }
 
+void LoadSaved(const ServerAddress& server, const FileToLoad& wishes) {
+  if (!wishes.table.empty())
+    throw WrittenWrongly("A table that the server has saved has the name of its file.");
+  if (NewNames::mayReplace) {  // it couldn't come back
+    throw WrittenWrongly("What the server has saved takes no other table's place: drop that first.");
+  }
+  TellTable(server, AskLoad(server, wishes.path, ReadPassword(wishes.passwordFile), wishes.Options()));
+}
+
 void AddLoad(CLI::App& command, const ServerAddress& server) {
-  struct Wishes : TableOfFile {
-    std::string file, passwordFile;
-    const CLI::Option* isNamed = nullptr;
+  struct Wishes : FileToLoad {
+    bool isOnServer = false;
   };
   const auto wishes = std::make_shared<Wishes>();
   command
-      .add_option("file", wishes->file,
-                  "A CSV file whose first line names the columns, or a saved table: its path in the folder "
-                  "of the server, with .ulbhdat at its end")
+      .add_option("file", wishes->path,
+                  "A CSV file whose first line names the columns, or one that 'zolt save' has written. Under "
+                  "mpiexec all processes read it, of which the server needs as many")
       ->required();
-  wishes->isNamed =
+  const CLI::Option* const name =
       command.add_option("table", wishes->table, "The name of a new table, or that of its file");
   AddTableOfFile(command, *wishes);
+  command.add_flag("--on-server", wishes->isOnServer,
+                   "The file is in the folder where the server saves tables");
+  command
+      .add_option("--files", wishes->folder, "Under mpiexec the folder where a server has saved the table")
+      ->type_name("FOLDER");
   AddPassword(command, wishes->passwordFile);
-  command.callback([&server, wishes] {
-    const LoadOptions options = wishes->Options();
-    if (IsTableFile(wishes->file)) {
-      if (!wishes->table.empty()) throw CLI::ValidationError("A saved table has the name of its file.");
-      if (NewNames::mayReplace) {  // it couldn't come back
-        throw CLI::ValidationError("--replace", "Saved tables take no other one's place: drop that first.");
-      }
-      const Secret password = ReadPassword(wishes->passwordFile);
-      std::printf("%s is loaded.\n", AskLoad(server, wishes->file, password, options).c_str());
-    } else if (wishes->isNamed->count() > 0 && wishes->table.empty()) {
-      throw CLI::ValidationError("A new table needs a name.");
-    } else {
-      Load(server, wishes->file,
-           wishes->table.empty() ? std::filesystem::path(wishes->file).stem().string() : wishes->table,
-           options);
-    }
+  command.callback([&server, wishes, name] {
+    if (name->count() > 0 && wishes->table.empty()) throw WrittenWrongly("A new table needs a name.");
+    if (IsUnderMpi()) return HandOver(server, *wishes);
+    if (wishes->isOnServer || IsTableFile(wishes->path)) return LoadSaved(server, *wishes);
+    const std::string table = wishes->TableName(wishes->path);
+    if (!IsExported(wishes->path)) return Load(server, wishes->path, table, wishes->Options());
+    if (!wishes->where.empty()) throw WrittenWrongly("--where chooses rows of CSV files only.");
+    NewNames::Check(server, {table});
+    ImportTable(server, wishes->path, table, NewNames::mayReplace);
+    TellTable(server, table);
   });
 }
-const Command kLoad("load", "Load a CSV file into a new table, or a table that was saved", AddLoad,
-                    Topic::Tables);
+const Command kLoad("load", "Load a file into a new table", AddLoad, Topic::Tables, "load sales.csv sales");
 
 void AddTables(CLI::App& command, const ServerAddress& server) {
   command.callback([&server] { PrintTables(AskTables(server), AskCopies(server)); });
 }
 const Command kTables("tables", "List the tables, and how many children of a grid have a copy", AddTables,
-                      Topic::Tables);
+                      Topic::Tables, "tables");
 
 void AddDrop(CLI::App& command, const ServerAddress& server) {
   const auto tables = std::make_shared<std::vector<std::string>>();
   AddList(command, "tables", *tables, "Of these names")->required();
   command.callback([&server, tables] {
-    for (const std::string& table : *tables) AskDrop(server, table);
+    for (const std::string& table : *tables) {
+      AskDrop(server, table);
+      PrintNote(WithoutControls(table) + ": dropped.");
+    }
   });
 }
-const Command kDrop("drop", "Drop tables", AddDrop, Topic::Tables);
+const Command kDrop("drop", "Drop tables", AddDrop, Topic::Tables, "drop large");
 
 }  // namespace
 }  // namespace zolt

@@ -16,6 +16,7 @@
 #include "host/api/language.h"
 #include "host/api/missing.h"
 #include "programs/commands/arrow_output.h"
+#include "programs/commands/patience.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
 #include "tables/saved/csv_lines.h"
@@ -301,6 +302,7 @@ void PrintRemark(const std::string& text) {
 }
 
 void PrintNote(const std::string& text) {
+  Patience::End();
   (void)std::fflush(stdout);  // what it can't write shows at the end
   std::fprintf(stderr, "%s\n", text.c_str());
 }

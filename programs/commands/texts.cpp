@@ -147,7 +147,8 @@ void AddText(CLI::App& command, const ServerAddress& server) {
     KeepMade(server, kept);
   });
 }
-const Command kText("text", "Tell what texts are about", AddText, Topic::Patterns);
+const Command kText("text", "Tell what texts are about", AddText, Topic::Patterns,
+                    "text reviews body --topics 8");
 
 }  // namespace
 }  // namespace zolt

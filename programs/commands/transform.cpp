@@ -215,7 +215,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       ->needs(into);
   command.add_flag("--details", options->wantsBins, "Show the bins, too");
   command.add_flag("--code", options->wantsCode,
-                   "Write a program for 'zolt score' that does the same to other rows");
+                   "Write a program for 'zolt derive' that does the same to other rows");
   command.callback([&server, options] {
     Selection rows = options->Selected();
     TransformWish wish = options->Wish();
@@ -248,7 +248,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kTransform("transform", "Fill gaps, treat outliers, scale and bin columns", AddTransform,
-                         Topic::Patterns);
+                         Topic::Patterns, "transform sales price --bins 5");
 
 }  // namespace
 }  // namespace zolt

@@ -180,7 +180,8 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
     options->kept.Finish(server, options->Selected(), AskTree(server, known, wish).model);
   });
 }
-const Command kTree("tree", "Grow a tree that tells a column from others", AddTree, Topic::Patterns);
+const Command kTree("tree", "Grow a tree that tells a column from others", AddTree, Topic::Patterns,
+                    "tree sales region = price units --model guess");
 
 // Shows on terminals how much of the expected time is over.
 class Waiting {
@@ -254,7 +255,8 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
     if (!reply.made.empty()) options->kept.Finish(server, options->Selected(), reply.made);
   });
 }
-const Command kForest("forest", "Grow many trees that vote on a column", AddForest, Topic::Patterns);
+const Command kForest("forest", "Grow many trees that vote on a column", AddForest, Topic::Patterns,
+                      "forest sales region = price units");
 
 }  // namespace
 }  // namespace zolt

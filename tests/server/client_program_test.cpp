@@ -8,12 +8,12 @@ namespace zolt {
 namespace {
 
 TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
-  EXPECT_EQ(Run("zolt load " + file + " t").text, "t has 2 rows of 2 columns.\n");
+  EXPECT_EQ(Run("zolt load " + file + " t").text, "t: 2 rows, 2 columns.\n");
   EXPECT_EQ(Run("zolt count t --where 'n > 1'").text, "1\n");
   EXPECT_THAT(Run("zolt load " + file).text, testing::StartsWith("client_"));
   EXPECT_EQ(Run("zolt drop $(basename " + file + " .csv)").exitCode, 0);
   EXPECT_EQ(Run("zolt load " + file + " one --where 'n > 1'; zolt drop one").text,
-            "one has 1 row of 2 columns.\n");
+            "one: 1 row, 2 columns.\none: dropped.\n");
   EXPECT_EQ(Run("zolt columns t").text,
             "Column  Type    Bytes  Format  Label\n"
             "n       number      8  BEST\n"
@@ -29,7 +29,7 @@ TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
   EXPECT_EQ(Run("zolt drop t").exitCode, 0);
   // Names may hold what gives orders to a terminal.
   const std::string name = " \"$(printf 'a\\033b')\"";
-  EXPECT_EQ(Run("zolt load " + file + name + " > /dev/null; zolt info" + name + " | head -1").text,
+  EXPECT_EQ(Run("zolt load " + file + name + " > /dev/null 2>&1; zolt info" + name + " | head -1").text,
             "Table          A B\n");
   EXPECT_EQ(Run("zolt drop" + name).exitCode, 0);
   EXPECT_EQ(Run("zolt tables").text, "The server holds no tables.\n");
@@ -96,7 +96,7 @@ TEST_F(ClientProgram, KeepsPartsOfSeconds) {
   std::ofstream(file) << rows;
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("zolt rows t --csv").text, rows);
-  EXPECT_EQ(Run("zolt frequency t at --csv | wc -l").text, "4\n");
+  EXPECT_EQ(Run("zolt count t --by at --csv | wc -l").text, "4\n");
   EXPECT_EQ(Run("zolt count t --where \"at > '2020-02-01 00:00:00.005'\"").text, "1\n");
 }
 
@@ -109,12 +109,13 @@ TEST_F(ClientProgram, ScoresOnlyTablesWithTheColumnsOfTheModel) {
        {"\"y = 'unit price'n n\"", "y = \"'unit price'n\" n", "y = 'unit price' n"}) {
     EXPECT_EQ(Run(std::string("zolt fit t ") + model + " --model m; zolt drop m").exitCode, 0) << model;
   }
-  EXPECT_EQ(
-      Run("zolt column t \"'in total'n = 'unit price'n * n\"; zolt rows t 'in total' --rows 1 --csv").text,
-      "in total\n1\n");
+  EXPECT_EQ(Run("zolt column t \"'in total'n = 'unit price'n * n\" 2> /dev/null; zolt rows t 'in total' "
+                "--rows 1 --csv")
+                .text,
+            "in total\n1\n");
   EXPECT_EQ(Run("zolt fit t \"y = 'unit price'n n\" --model m").exitCode, 0);
-  EXPECT_EQ(Run("zolt score turned --model m --csv").exitCode, 0);
-  const auto failed = Run("zolt score less --model m");
+  EXPECT_EQ(Run("zolt predict turned m --csv").exitCode, 0);
+  const auto failed = Run("zolt predict less m");
   EXPECT_NE(failed.exitCode, 0);
   EXPECT_THAT(failed.text, testing::HasSubstr("unit price"));
 }
@@ -153,7 +154,7 @@ TEST_F(ClientProgram, ShowsWhichModelItHasFitted) {
 
 TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
   Run("(echo n; seq 1 20) > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt transform t n --outliers winsor --percent 10,90 --prefix w --into u > /dev/null; "
+  EXPECT_EQ(Run("zolt transform t n --outliers winsor --percent 10,90 --prefix w --into u > /dev/null 2>&1; "
                 "zolt aggregate u w_n:min w_n:max --csv")
                 .text,
             "w_n:min,w_n:max\n2.5,18.5\n");
@@ -183,14 +184,16 @@ TEST_F(ClientProgram, KeepsTheRowsOfClusters) {
 TEST_F(ClientProgram, BinsSkewedColumnsByClass) {
   Run("(echo x,r; for i in $(seq 1 399); do echo $((i*i*i*i*i*i)),$((i/100%2)); done) > " + file +
       "; zolt load " + file + " t");
-  EXPECT_THAT(Run("zolt transform t x --method mdlp --target r=1 --csv").text, testing::HasSubstr("\nx,4,"));
+  EXPECT_THAT(Run("zolt transform t x --method mdlp --target r --event 1 --csv").text,
+              testing::HasSubstr("\nx,4,"));
 }
 
 TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
   Run("printf 'x,r,id\\n1,a,7\\n1,b,6\\n1,,5\\n2,a,4\\n2,a,3\\n2,b,2\\n' > " + file + "; zolt load " + file +
       " t");
-  EXPECT_THAT(Run("zolt transform t x --bins 2 --target r --event a --into u --csv | tail -1").text,
-              testing::MatchesRegex("x,2,0.2202926.*,-0.1666666.*,0.1388888.*,0.7093881.*,_TRAN1_x\n"));
+  EXPECT_THAT(
+      Run("zolt transform t x --bins 2 --target r --event a --into u --csv 2> /dev/null | tail -1").text,
+      testing::MatchesRegex("x,2,0.2202926.*,-0.1666666.*,0.1388888.*,0.7093881.*,_TRAN1_x\n"));
   EXPECT_EQ(Run("zolt rows u --csv --rows 1").text, "x,r,id,_event_,_TRAN1_x\n1,a,7,1,1\n");
   EXPECT_EQ(Run("zolt transform u x --bins 2 --target r --event a --csv | tail -1").text,
             Run("zolt transform t x --bins 2 --target r --event a --csv | tail -1").text);
@@ -236,7 +239,7 @@ TEST_F(ClientProgram, PredictsBesideWhatWasPredictedBefore) {
   for (const std::string model : {"fit t 'y = x'", "tree t y x"}) {
     Run("zolt " + model + " --model m --into u");
     EXPECT_EQ(
-        Run("zolt score u --model m --csv | head -2").text,
+        Run("zolt predict u m --csv | head -2").text,
         "The column \"y_predicted\" is called \"y_predicted_2\".\nx,y,y_predicted,y_predicted_2\n1,1,1,1\n")
         << model;
     Run("zolt drop m; zolt drop u");
@@ -263,17 +266,20 @@ TEST_F(ClientProgram, LeavesOutWordsOfBothLists) {
             "Term\nboot\nwind\n");
 }
 
-// Who asks for a copy goes on with it.
-TEST_F(ClientProgram, FailsWhenThereIsNoCopy) {
-  Run("zolt load --compress " + file + " t");
-  EXPECT_EQ(Run("zolt compress t --into packed").exitCode, 1);
-  EXPECT_EQ(Run("zolt uncompress t --into plain > /dev/null; zolt count plain").text, "2\n");
+TEST_F(ClientProgram, CopiesTablesInBothForms) {
+  Run("zolt load --compress " + file +
+      " t; zolt copy t --into plain; zolt copy plain --compress --into packed");
+  for (const std::string name : {"plain", "packed"}) {
+    EXPECT_EQ(Run("zolt rows " + name + " --csv").text, Run("zolt rows t --csv").text) << name;
+  }
+  EXPECT_EQ(Run("zolt copy t --into few --keep n --where 'n > 1'; zolt rows few --csv").text,
+            "few: 1 row, 1 column.\nn\n2\n");
 }
 
 TEST_F(ClientProgram, CopiesComputedColumns) {
   Run("printf 'a\n1\n2\n' > " + file + "; zolt load " + file +
       " t; zolt column t 'b = a + 1'; "
-      "zolt column t 'c = a * 2'; zolt compress t --into packed; zolt update packed 'a = a + 10'");
+      "zolt column t 'c = a * 2'; zolt copy t --compress --into packed; zolt update packed 'a = a + 10'");
   EXPECT_EQ(Run("zolt head packed --csv").text, "a,b,c\n11,12,22\n12,13,24\n");
 }
 
@@ -282,20 +288,19 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   Run("printf 'side,y\\nnorth,1\\nsouth,5\\nnorth,2\\n' > " + file + "; zolt load " + file + " t");
   Run("printf 'side,y\\nnorth-east,8\\nsouth,7\\n' > " + file + "; zolt load " + file + " more");
   Run("zolt fit t 'y = side' --model m");
-  EXPECT_EQ(Run("zolt score more --model m --keep side --csv").text,
-            "side,y_predicted\nnorth-east,\nsouth,5\n");
+  EXPECT_EQ(Run("zolt predict more m --keep side --csv").text, "side,y_predicted\nnorth-east,\nsouth,5\n");
   EXPECT_EQ(
-      Run("zolt fit t 'y = side' --code > " + file + "; zolt score more --file " + file + " --csv").text,
+      Run("zolt fit t 'y = side' --code > " + file + "; zolt derive more --file " + file + " --csv").text,
       "P_y\n\"\"\n5\n");
   EXPECT_THAT(Run("zolt append t --from more").text,
               testing::HasSubstr("\"north-east\" of more doesn't fit"));
-  EXPECT_EQ(Run("zolt append t --from more --where \"side = 'south'\"").text, "t has 4 rows now.\n");
+  EXPECT_EQ(Run("zolt append t --from more --where \"side = 'south'\"").text, "t: 4 rows, 2 columns.\n");
 
   // Of the response, too; but what a format cuts is meant to be the same.
   Run("printf 'side,y\\nnorth,a\\nsouth,b\\nnorth,b\\nsouth,b\\nsouth,a\\n' > " + file + "; zolt load " +
       file + " u");
   Run("printf 'side,y\\nnorth-east,a\\nsouth,bc\\nsouth,b\\n' > " + file + "; zolt load " + file + " longer");
-  const std::string score = " --code > " + file + "; zolt score longer --file " + file + " --csv";
+  const std::string score = " --code > " + file + "; zolt derive longer --file " + file + " --csv";
   EXPECT_THAT(Run("zolt fit u 'y = side'" + score).text,
               testing::MatchesRegex("P_y\n\"\"\n\"\"\n0\\.666.*\n"));
   EXPECT_THAT(Run("zolt fit t 'y = ' --by 'side:$1.'" + score).text, testing::HasSubstr("P_y\n1"));
@@ -315,7 +320,7 @@ TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
   const std::string answer = Run("zolt crosstab t x g --tests --csv --table measures 2>&1").text;
   EXPECT_THAT(answer, testing::HasSubstr("x has many values and is shown in intervals."));
   EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
-  EXPECT_THAT(Run("zolt frequency t x 2>&1").text, testing::HasSubstr("1 more row has no x."));
+  EXPECT_THAT(Run("zolt count t --by x 2>&1").text, testing::ContainsRegex("\n\\(missing\\) +1 "));
 }
 
 // As R's chisq.test has it for the passengers of the Titanic, by class and sex.
@@ -323,10 +328,9 @@ TEST_F(ClientProgram, CountsWhatRowsStandFor) {
   Run("printf 'class,sex,people\n1st,m,180\n2nd,m,179\n3rd,m,510\ncrew,m,862\n1st,f,145\n2nd,f,106\n"
       "3rd,f,196\ncrew,f,23\nnobody,f,0\n' > " +
       file + "; zolt load " + file + " t");
-  const std::string answer = Run("zolt crosstab t class sex --frequency people --tests --csv").text;
-  EXPECT_THAT(answer,
-              testing::StartsWith("class,f,m\n1st,145,180\n2nd,106,179\n3rd,196,510\ncrew,23,862\n\n"));
-  EXPECT_THAT(answer, testing::HasSubstr("\nChi-Square,349.914"));
+  const std::string ask = "zolt crosstab t class sex --frequency people --tests --csv";
+  EXPECT_EQ(Run(ask).text, "class,f,m\n1st,145,180\n2nd,106,179\n3rd,196,510\ncrew,23,862\n");
+  EXPECT_THAT(Run(ask + " --table measures").text, testing::HasSubstr("\nChi-Square,349.914"));
 }
 
 TEST_F(ClientProgram, TakesNoChanceOfAnyClassForThatOfAnEvent) {
@@ -369,7 +373,7 @@ TEST_F(ClientProgram, NamesStatisticsOfNoGroups) {
 
 TEST_F(ClientProgram, CountsNumbersInTheirOrder) {
   Run("printf 'n\\n0\\n-1\\n10\\n-2\\n-1\\n' > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt frequency t n --csv").text, "n,Rows,%\n-2,1,20\n-1,2,40\n0,1,20\n10,1,20\n");
+  EXPECT_EQ(Run("zolt count t --by n --csv").text, "n,Rows,%\n-2,1,20\n-1,2,40\n0,1,20\n10,1,20\n");
 }
 
 TEST_F(ClientProgram, MakesNoModelForANameThatIsTaken) {
@@ -391,13 +395,13 @@ TEST_F(ClientProgram, MakesNoModelForANameThatIsTaken) {
 TEST_F(ClientProgram, ReplacesNothingUnlessItIsTold) {
   Run("printf 'n\n1\n2\n' > " + file + "; zolt load " + file + " t; zolt column t 'm = n + 1'");
   const std::string out = file + ".zolt";
-  Run("rm -f " + out + "; zolt export t " + out);
+  Run("rm -f " + out + "; zolt save t " + out);
   const std::pair<std::string, const char*> cases[] = {
       {"load " + file + " T --where 'n > 1'", "n\n2\n"},
-      {"import " + out + " t", "n,m\n1,2\n2,3\n"},
+      {"load " + out + " t", "n,m\n1,2\n2,3\n"},
       {"derive t 'k = n * 2' --into t", "k\n2\n4\n"},
       {"tree t k --number --model new --into t", "k,k_predicted\n2,3\n4,3\n"},
-      {"export t " + out, "k,k_predicted\n2,3\n4,3\n"},
+      {"save t " + out, "k,k_predicted\n2,3\n4,3\n"},
       {"column t 'm = k'", "k,k_predicted,m\n2,3,2\n4,3,4\n"},
       {"column t 'm = m + 1'", "k,k_predicted,m\n2,3,3\n4,3,5\n"},
   };
@@ -414,8 +418,7 @@ TEST_F(ClientProgram, ReplacesNothingUnlessItIsTold) {
   // What is there stays when nothing comes in its place.
   const std::string before = Run("zolt rows t --csv").text;
   const std::string useless[] = {"load " + file + " t --where 'nobody > 1'", "load /nowhere.csv t",
-                                 "import " + file + " t", "column t 'm = k +'",
-                                 "derive t 'x = 1 +' --into t"};
+                                 "load " + file + "x t", "column t 'm = k +'", "derive t 'x = 1 +' --into t"};
   for (const std::string& words : useless) {
     EXPECT_EQ(Run("zolt " + words + " --replace").exitCode, 1) << words;
     EXPECT_EQ(Run("zolt rows t --csv").text, before) << words;
@@ -432,8 +435,6 @@ TEST_F(ClientProgram, GivesProgramsNothingButTables) {
   EXPECT_EQ(Run("zolt cluster t n --where 'n > 2' --csv").text, "Column,Cluster,Rows,Mean\n");
   EXPECT_EQ(Run("zolt tree t größe --where 'n > 2' --csv").text,
             "Node,Parent,Condition,Rows,Predicted,Share\n");
-  EXPECT_THAT(Run("zolt compress t --into u --csv 2> /dev/null | tail -1").text,
-              testing::StartsWith("Compression ratio,"));
 }
 
 TEST_F(ClientProgram, KnowsTheEncodingsOfTables) {
@@ -443,10 +444,11 @@ TEST_F(ClientProgram, KnowsTheEncodingsOfTables) {
   TableUpload upload(address, "T", *layout.Columns(), {.recordLength = 8, .encoding = kWindows1252});
   upload.Send(std::as_bytes(std::span(kRows)));
   upload.Finish();
-  EXPECT_EQ(Run("printf 'word\nna\303\257f\n' > " + file + "; zolt append t " + file).text, "1 row added.\n");
+  EXPECT_EQ(Run("printf 'word\nna\303\257f\n' > " + file + "; zolt append t " + file).text,
+            "t: 1 row added.\n");
   EXPECT_EQ(Run("zolt rows t --csv").text, "word\ncafé\nn€\nnaïf\n");
-  EXPECT_EQ(Run("zolt frequency t word --csv | cut -d, -f1 | sort").text, "café\nnaïf\nn€\nword\n");
-  EXPECT_EQ(Run("zolt frequency t word | grep -c -e café -e naïf -e n€").text, "3\n");
+  EXPECT_EQ(Run("zolt count t --by word --csv | cut -d, -f1 | sort").text, "café\nnaïf\nn€\nword\n");
+  EXPECT_EQ(Run("zolt count t --by word | grep -c -e café -e naïf -e n€").text, "3\n");
   for (const std::string word : {"naïve", "ła"}) {
     EXPECT_THAT(Run("printf 'word\n" + word + "\n' > " + file + "; zolt append t " + file).text,
                 testing::HasSubstr("\"" + word + "\" can't stand in column \"word\""));
@@ -493,10 +495,10 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
                                  "_HypGrp_  Part  Values  Communities\n"
                                  "0            0       2            1  "));
   for (const std::string key : {"_Value_", "_Index_", "_Community_"}) {
-    EXPECT_EQ(
-        Run("zolt column k '" + key + " = c'; zolt graph k a b --csv --table parts --by " + key + " | wc -l")
-            .text,
-        "4\n")
+    EXPECT_EQ(Run("zolt column k '" + key + " = c' 2> /dev/null; zolt graph k a b --csv --table parts --by " +
+                  key + " | wc -l")
+                  .text,
+              "4\n")
         << key;
   }
   const std::string name = "a_name_that_takes_31_characters";
@@ -515,8 +517,7 @@ TEST_F(ClientProgram, LeavesNoTablesThatNobodySees) {
   const std::string memory = "zolt rows _T_ZOLTMEMORY TableAllocatedMemory --csv";
   const std::string before = Run(memory).text;
   EXPECT_THAT(Run("zolt graph t a b --into k").text, testing::HasSubstr("There is a table k_EDGES already."));
-  EXPECT_EQ(
-      Run("zolt graph t a b --by n --into m; zolt drop m; zolt drop m_vertices; zolt drop m_edges").text, "");
+  EXPECT_EQ(Run("zolt graph t a b --by n --into m && zolt drop m m_vertices m_edges").exitCode, 0);
   Await([&] { return Run(memory).text == before; });
 }
 
@@ -543,22 +544,24 @@ TEST_F(ClientProgram, CountsTheTextsOfTopics) {
       "\n"
       "0 texts praise, 0 texts blame\n";
   EXPECT_EQ(Run("zolt text t body --topics 3 -n 0").text, answer);
-  EXPECT_EQ(Run("zolt text t body --topics 3 -n 0 --id Col1 --into known").text,
-            "The column \"Col1\" is called \"Col1_2\" in known_TEXTS.\n" + answer);
+  EXPECT_THAT(
+      Run("zolt text t body --topics 3 -n 0 --id Col1 --into known").text,
+      testing::AllOf(testing::StartsWith(answer),
+                     testing::HasSubstr("The column \"Col1\" is called \"Col1_2\" in known_TEXTS.\n")));
   EXPECT_EQ(Run("zolt tables | cut -d' ' -f1 | tail -n +2 | sort").text,
             "KNOWN_TERMS\nKNOWN_TEXTS\nKNOWN_TOPICS\nKNOWN_WEIGHTS\nT\n");
 }
 
 TEST_F(ClientProgram, KeepsGroups) {
   Run("zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt top t n --into best; zolt count best").text, "2\n");
+  EXPECT_EQ(Run("zolt top t n --into best 2> /dev/null; zolt count best").text, "2\n");
 }
 
 // A share is one of all baskets, however often one of them has an item.
 TEST_F(ClientProgram, KeepsSequencesThatManyBasketsHave) {
   Run("(echo who,what,day; printf '%s\\n' 1,a,1 1,a,2 1,a,3 1,a,4 1,a,5 1,b,6 2,a,1 2,b,2 3,a,1 4,c,1) > " +
       file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt rules t --basket who --item what --time day --support 0.5 --into often; "
+  EXPECT_EQ(Run("zolt rules t --basket who --item what --time day --support 0.5 --into often 2> /dev/null; "
                 "zolt count often")
                 .text,
             "sequence  baskets\na ==> b         2\n1\n");
@@ -567,29 +570,27 @@ TEST_F(ClientProgram, KeepsSequencesThatManyBasketsHave) {
 TEST_F(ClientProgram, MakesTablesOfOthers) {
   Run("printf 'shop,land\\nRome,it\\nOslo,no\\n' > " + file + "; zolt load " + file + " lands");
   Run("printf 'shop,price\\nRome,3\\nOslo,4\\n,1\\nRome,5\\n' > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt partition t --into spread --by shop --order -price; zolt head spread --csv").text,
-            "spread has 4 rows.\nshop,price\n,1\nOslo,4\nRome,5\nRome,3\n");
+  EXPECT_EQ(Run("zolt copy t --into spread --by shop --order -price; zolt head spread --csv").text,
+            "spread: 4 rows, 2 columns.\nshop,price\n,1\nOslo,4\nRome,5\nRome,3\n");
   EXPECT_EQ(Run("zolt derive t --into prices 'all = price + 1' --keep shop --where 'price > 3'; "
                 "zolt head prices --csv")
                 .text,
-            "prices has 2 rows.\nall,shop\n5,Oslo\n6,Rome\n");
+            "prices: 2 rows, 2 columns.\nall,shop\n5,Oslo\n6,Rome\n");
   EXPECT_EQ(Run("zolt join t --into both --with lands:shop --view; zolt head both --csv").text,
-            "both has 4 rows.\nshop,price,lands_land\nRome,3,it\nOslo,4,no\n,1,\nRome,5,it\n");
+            "both: 4 rows, 3 columns.\nshop,price,lands_land\nRome,3,it\nOslo,4,no\n,1,\nRome,5,it\n");
   // What is wider on one side needn't be the same where the other one ends.
   Run("printf 'town,size\nRome,1\nOslo,2\nOsloveien,3\n' > " + file + "; zolt load " + file + " towns");
   EXPECT_EQ(Run("zolt join lands --into wide --with towns:shop=town; zolt head wide --csv").text,
-            "wide has 2 rows.\nshop,land,towns_size\nRome,it,1\nOslo,no,2\n");
+            "wide: 2 rows, 3 columns.\nshop,land,towns_size\nRome,it,1\nOslo,no,2\n");
   EXPECT_EQ(Run("zolt join towns --into more --with lands:town=shop; zolt head more --csv").text,
-            "more has 3 rows.\ntown,size,lands_land\nRome,1,it\nOslo,2,no\nOsloveien,3,\n");
+            "more: 3 rows, 3 columns.\ntown,size,lands_land\nRome,1,it\nOslo,2,no\nOsloveien,3,\n");
 }
 
 TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
   Run("printf 'town\nRome\nOslo\n\"\"\nRome\n' > " + file);
-  Run("zolt load --levels " + file + " t");
-  EXPECT_EQ(Run("zolt levels t").text,
-            "Column  Levels  Most frequent\n"
-            "town         3  Rome, (missing), Oslo\n");
-  EXPECT_THAT(Run("zolt levels t town").text, testing::HasSubstr("\nRome     2  50.0  █"));
+  Run("zolt load --classes " + file + " t");
+  EXPECT_EQ(Run("zolt columns t --csv").text, "Column,Type,Bytes,Format,Label,Levels\ntown,text,4,$,,3\n");
+  EXPECT_EQ(Run("zolt count t --by town --csv").text, "town,Rows,%\n,1,25\nOslo,1,25\nRome,2,50\n");
 }
 
 TEST_F(ClientProgram, DrawsMoreLevelsThanAPlotHasCells) {
@@ -604,7 +605,7 @@ TEST_F(ClientProgram, TellsPeopleWhatTheyDontSee) {
   const std::pair<const char*, const char*> cases[] = {
       {"rows t", "20 of 30 rows. -n 30 shows all.\n"},
       {"rows t --where 'n > 3'", "20 of 27 rows. -n 27 shows all.\n"},
-      {"score t 'm = n'", "20 of 30 rows. -n 30 shows all.\n"},
+      {"derive t 'm = n'", "20 of 30 rows. -n 30 shows all.\n"},
       {"top t n", "10 of 30 groups. -n 30 shows all.\n"},
       {"graph t n word", "10 of 60 values. -n 60 shows all.\n"},
       {"rows t -n 30", ""},
@@ -624,9 +625,10 @@ TEST_F(ClientProgram, GivesRowsToPeopleAndToPrograms) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("zolt rows t n --order -n").text, "n\n2\n1\n");
   EXPECT_EQ(Run("zolt head t --rows 1 --csv").text, "n,größe\n1,\"日\n本\"\n");
-  EXPECT_EQ(Run("zolt score t 'half = n / 2' --keep n --csv").text, "half,n\n0.5,1\n1,2\n");
-  EXPECT_EQ(Run("zolt score t 'half = n / 2' --into halves; zolt head halves").text, "half\n 0.5\n 1\n");
-  EXPECT_THAT(Run("zolt score t 'half = / 2'").text, testing::StartsWith("Line 1, column 8: "));
+  EXPECT_EQ(Run("zolt derive t 'half = n / 2' --keep n --csv").text, "half,n\n0.5,1\n1,2\n");
+  EXPECT_EQ(Run("zolt derive t 'half = n / 2' --into halves; zolt head halves").text,
+            "halves: 2 rows, 1 column.\nhalf\n 0.5\n 1\n");
+  EXPECT_THAT(Run("zolt derive t 'half = / 2'").text, testing::StartsWith("Line 1, column 8: "));
 }
 
 TEST_F(ClientProgram, GivesAllTablesToPrograms) {
@@ -664,12 +666,12 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_THAT(Run("zolt summary t day --details --csv").text, testing::HasSubstr("Maximum,2016-02-29\n"));
   EXPECT_EQ(Run("zolt aggregate t day:max n --by day:year --csv").text,
             "day,day:max,n\n2015,2015-01-31,3\n2016,2016-02-29,3\n");
-  EXPECT_EQ(Run("zolt frequency t day:month --csv 2> /dev/null | cut -d, -f 1,2").text,
-            "day,Rows\n2015-01,2\n2016-02,1\n");
+  EXPECT_EQ(Run("zolt count t --by day:month --csv 2> /dev/null | cut -d, -f 1,2").text,
+            "day,Rows\n,1\n2015-01,2\n2016-02,1\n");
   EXPECT_EQ(Run("zolt crosstab t day:year n --csv").text, "day,1,2,3\n2015,1,1,0\n2016,0,0,1\n");
   // What a table has learnt holds for rows that come later.
   EXPECT_EQ(Run("zolt append t " + file + "; zolt rows t day --csv --rows 5 | tail -1").text,
-            "4 rows added.\n2015-01-31\n");
+            "t: 4 rows added.\n2015-01-31\n");
   Run("printf 'day\\n2015-02-29\\n' > " + file);
   EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("is no date"));
   EXPECT_EQ(Run("zolt count u").exitCode, 1);
@@ -677,7 +679,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("day:dmy or day:mdy"));
   EXPECT_THAT(Run("zolt load " + file + " u; zolt drop u").text, testing::HasSubstr("--date day:dmy"));
   EXPECT_EQ(Run("zolt load " + file + " u --date day:dmy; zolt head u").text,
-            "u has 1 row of 1 column.\nday\n2015-02-01\n");
+            "u: 1 row, 1 column.\nday\n2015-02-01\n");
 }
 
 TEST_F(ClientProgram, CountsTheLastMonthByItself) {
@@ -704,8 +706,8 @@ TEST_F(ClientProgram, ComparesDates) {
     EXPECT_EQ(Run("zolt rows t n --csv --where \"" + std::string(clause) + "\" | tail -n +2").text, answer)
         << clause;
   }
-  EXPECT_EQ(Run("zolt score t \"isLate = day > '2015-01-31'\" --csv").text, "isLate\n0\n1\n");
-  EXPECT_EQ(Run("zolt score t 'next = day + 1; days = next - day' --csv").text,
+  EXPECT_EQ(Run("zolt derive t \"isLate = day > '2015-01-31'\" --csv").text, "isLate\n0\n1\n");
+  EXPECT_EQ(Run("zolt derive t 'next = day + 1; days = next - day' --csv").text,
             "next,days\n2015-02-01,1\n2015-02-02,1\n");
 }
 
@@ -732,21 +734,22 @@ TEST_F(ClientProgram, PredictsWithKeptModels) {
     const auto model = [&](const char* target) {
       return *is ? start + " '" + target + end : start + ' ' + target + " x kind ";
     };
-    const Answer kept = Run(model("bought") +
-                            "--model m --into own --keep id,bought > /dev/null; zolt head own --csv --rows 1;"
-                            " zolt score new --model m --keep id --csv; zolt drop m; zolt drop own");
+    const Answer kept =
+        Run(model("bought") +
+            "--model m --into own --keep id,bought > /dev/null 2>&1; zolt head own --csv --rows 1;"
+            " zolt predict new m --keep id --csv; zolt drop m own 2> /dev/null");
     EXPECT_THAT(kept.text, testing::MatchesRegex(
                                "id,bought,bought_predicted,chance_of_yes\n1,no,no,0[.0-9e-]*\n"
                                "id,bought_predicted,chance_of_yes\n1,no,0[.0-9e-]*\n2,yes,[01][.0-9]*\n"))
         << command;
     EXPECT_THAT(
-        Run(model("price") + "--model m > /dev/null; zolt score new --model m --csv; zolt drop m").text,
+        Run(model("price") + "--model m > /dev/null 2>&1; zolt predict new m --csv; zolt drop m").text,
         testing::StartsWith("id,x,kind,price_predicted\n1,0,k1,"))
         << command;
   }
-  EXPECT_EQ(Run("zolt tree t large x --model m > /dev/null; zolt score new --model m --keep id --csv").text,
+  EXPECT_EQ(Run("zolt tree t large x --model m > /dev/null 2>&1; zolt predict new m --keep id --csv").text,
             "id,large_predicted,chance_of_1\n1,0,0\n2,1,1\n");
-  EXPECT_THAT(Run("zolt score t --model new").text, testing::HasSubstr("is no model"));
+  EXPECT_THAT(Run("zolt predict t new").text, testing::HasSubstr("is no model"));
   // Classes are others with blanks in front of them.
   Run("(echo n,kind; for i in 1 2; do echo '1,\"a\"'; echo '5,\" a\"'; done) > " + file + "; zolt load " +
       file + " blanks; zolt fit blanks 'n = kind' --into fitted");
@@ -766,7 +769,7 @@ TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
   const std::pair<const char*, const char*> refused[] = {
       {"count t --where 'town > 5'",
        "\"town\" has texts, but is compared with a number. Texts stand in quotes.\n"},
-      {"score t 'half = m / 2' --csv", "There is no column m.\n"},
+      {"derive t 'half = m / 2' --csv", "There is no column m.\n"},
       {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
        "\"Oslo city\" doesn't fit into \"town\", which has room for 4 bytes.\n"},
       {"update t 'n = 3; m = 4'", "There is no column m.\n"},
@@ -779,11 +782,11 @@ TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
     EXPECT_EQ(answer.exitCode, 1) << words;
   }
   EXPECT_EQ(Run("zolt update t \"m = n; n = '1'; if m > '1' then n = ''\" --where \"n < '3'\"").text,
-            "2 rows updated.\n");
+            "t: 2 rows updated.\n");
   EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt rows t town --csv").text,
-            "1 row updated.\ntown\nRoma\nOslo\n");
+            "t: 1 row updated.\ntown\nRoma\nOslo\n");
   Run("zolt update t \"n = 3; if town = 'Oslo' then n = .\"");
-  EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, "1 of these has no n.\n2 rows deleted.\n");
+  EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, "1 of these has no n.\nt: 2 rows deleted.\n");
 }
 
 // Columns that tables compute stand in their programs as formulas, of which a table may have the columns.
@@ -797,34 +800,34 @@ TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
                                                         {"transform t sum --bins 3", "_TRAN1_sum"}};
   for (const auto& [command, result] : learnt) {
     Run("zolt " + std::string(command) + " --code > " + file);
-    const std::string score = "zolt score t --csv --file " + file + " --only " + result;
+    const std::string score = "zolt derive t --csv --file " + file + " --only " + result;
     const std::string own = Run(score).text;
     EXPECT_THAT(own, testing::MatchesRegex(std::string(result) + "\n(-?[0-9.]+\n)+")) << command;
-    Run("zolt column t --remove far; zolt column t --remove sum");
+    Run("zolt columns t --drop far; zolt columns t --drop sum");
     EXPECT_EQ(Run(score).text, own) << command;  // with the formulas
     Run("zolt column t 'sum = x + y'; zolt column t 'far = x * z'");
   }
   EXPECT_EQ(
-      Run("zolt fit t 'sum = x y' --model m > /dev/null; zolt score t --model m --keep sum --csv | head -2;"
-          " zolt score others --model m --csv")
+      Run("zolt fit t 'sum = x y' --model m > /dev/null 2>&1; zolt predict t m --keep sum --csv | head -2;"
+          " zolt predict others m --csv")
           .text,
       "sum,sum_predicted\n2,2\nx,y,sum_predicted\n1,1,2\n");
-  EXPECT_THAT(Run("zolt fit t 'x = sum' --model s > /dev/null; zolt score stored --model s --csv").text,
+  EXPECT_THAT(Run("zolt fit t 'x = sum' --model s > /dev/null 2>&1; zolt predict stored s --csv").text,
               testing::StartsWith("one,sum,x_predicted\n1,2,"));
   // What has texts in another table counts as far as these are numbers.
   Run("zolt cluster t sum --code > " + file + ".code; printf 'sum\\nabc\\n3\\n' > " + file + "; zolt load " +
       file + " texts");
-  EXPECT_THAT(Run("zolt score texts --model s --csv").text,
+  EXPECT_THAT(Run("zolt predict texts s --csv").text,
               testing::MatchesRegex("sum,x_predicted\nabc,\n3,[0-9.]+\n"));
   EXPECT_THAT(
-      Run("zolt score texts --only ClusterID --csv --file " + file + ".code; rm " + file + ".code").text,
+      Run("zolt derive texts --only ClusterID --csv --file " + file + ".code; rm " + file + ".code").text,
       testing::MatchesRegex("ClusterID\n-1\n[0-9]\n"));
 }
 
 // A full disk may take the end of what it has lost a part of.
 TEST_F(ClientProgram, TellsThatAPartOfTheOutputIsLost) {
   Run("(echo n; seq 100000) > " + file + "; zolt load " + file + " t");
-  for (const char* const command : {"rows t --csv", "rows t -n 100000", "score t 'm = n' --csv"}) {
+  for (const char* const command : {"rows t --csv", "rows t -n 100000", "derive t 'm = n' --csv"}) {
     const Answer answer = Run("zolt " + std::string(command) + " > /dev/full");
     EXPECT_EQ(answer.exitCode, 1) << command;
     EXPECT_THAT(answer.text, testing::HasSubstr("can't be written")) << command;
@@ -840,7 +843,7 @@ TEST_F(ClientProgram, LeavesFilesAsTheyWereWhenTheDiskIsFull) {
   if (onDisk("echo ready").text != "ready\n") GTEST_SKIP() << "Nobody may make a small disk here.";
   (void)Run("zolt load " + file + " t; zolt derive t \"do i = 1 to 1e5; output; end;\" --into many");
   for (const std::string name : {"t.csv", "t.arrow", "t.zolt"}) {
-    EXPECT_EQ(onDisk("zolt export t " + name + "; cp " + name + " before; zolt export many " + name +
+    EXPECT_EQ(onDisk("zolt save t " + name + " 2> /dev/null; cp " + name + " before; zolt save many " + name +
                      " --replace; cmp before " + name + "; ls -A")
                   .text,
               name + " can't be written: the disk is full.\nbefore\n" + name + "\n");
@@ -879,7 +882,7 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt aggregate s n --into u", 2, "--by or --time"},
       {"zolt append s " + file + " --where 'n > 1'", 2, "--where"},
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
-      {"zolt load " + file + " t; zolt score t 'm = n' --keep x", 1, "There is no column x."},
+      {"zolt load " + file + " t; zolt derive t 'm = n' --keep x", 1, "There is no column x."},
       {"zolt cluster t n größe", 1, "größe has texts. cluster needs numbers"},
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt tables --port 70000", 2, "65535"},
@@ -887,7 +890,7 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 2, "--name"},
       {longName, 1, "too long"},
       {"zolt count nothing", 1, "There is no table nothing.\n"},
-      {"zolt frequency nothing day:month", 1, "There is no table nothing.\n"},
+      {"zolt count nothing --by day:month", 1, "There is no table nothing.\n"},
       {"zolt tables > /dev/full", 1, "can't be written"},
       {"zolt --help > /dev/full", 1, "can't be written"},
   };

@@ -68,7 +68,6 @@ TEST_F(Dates, RefuseWhatTheyDoNotHave) {
       {"top t n:month", "no dates"},
       {"aggregate t day", "day:max"},
       {"top t kind --rank at:sum", "at:max"},
-      {"frequency t day --bins 3", "zolt histogram t day --bins 3"},
   };
   for (const auto& [command, message] : kCases) {
     const Answer answer = Run("zolt " + command);

@@ -94,7 +94,7 @@ TEST_F(Encodings, GiveTheSameAnswers) {
            "zolt head @; zolt rows @ --csv; zolt rows @ city item --arrow | cksum",
            "zolt rows @ city --where \"city in ('Örebro' 'Århus') or item = 'Œuvre'\" --csv",
            "zolt count @ --where \"city = 'Москва' or item in ('Москва' '?')\"",
-           "zolt frequency @ city item; zolt frequency @ city --csv",
+           "zolt count @ --by city,item; zolt count @ --by city --csv",
            "zolt crosstab @ city item; zolt crosstab @ item units --by city --csv",
            "zolt summary @ units --by city; zolt summary @ units --by 'city:$1.' --csv",
            "zolt aggregate @ units:sum city:n --by city,item",
@@ -105,27 +105,27 @@ TEST_F(Encodings, GiveTheSameAnswers) {
            "zolt distinct @ --by city; zolt percentiles @ units --by city; zolt boxplot @ units --by item",
            "zolt scatter @ units price --csv",
            "zolt tree @ city units price item --model model; "
-           "zolt score @ --model model --keep city --csv",
-           "zolt forest @ item units price city --model model --trees 5; zolt score @ --model model --csv",
-           "zolt network @ city = units price item --hidden 2 --model model; zolt score @ --model model "
+           "zolt predict @ model --keep city --csv",
+           "zolt forest @ item units price city --model model --trees 5; zolt predict @ model --csv",
+           "zolt network @ city = units price item --hidden 2 --model model; zolt predict @ model "
            "--csv",
            "zolt fit @ 'units = city item price'; zolt fit @ 'units = price' --by city",
-           "zolt fit @ 'units = city price' --model model; zolt score @ --model model --keep city --csv",
+           "zolt fit @ 'units = city price' --model model; zolt predict @ model --keep city --csv",
            "zolt transform @ price --bins 3 --target city --event Örebro",
            "zolt graph @ city item --central | sort",
            "zolt rules @ --basket day --item item; zolt rules @ --basket city --item item --csv | "
            "tr -s ' '",
            "zolt text @ said --language english",
            "zolt forecast @ units --time day --ahead 2 --by item --csv",
-           "zolt partition @ --by city --into made; zolt rows made --order city,units,price --csv",
+           "zolt copy @ --by city --into made; zolt rows made --order city,units,price --csv",
            "zolt derive @ \"name = upper(city) || '/' || lower(item); n = length(item); i = index(item, 'É');"
            " s = substr(city, 2, 3); p = put(city, $4.) || '!'\" --into made; zolt rows made --csv",
            "zolt column @ \"short = substr(item, 1, 3)\"; zolt head @ --rows 3",
-           "zolt update @ \"item = 'Žižek'\" --where \"city = 'Évian'\"; zolt frequency @ item",
-           "zolt delete-rows @ --where \"item = 'Žižek'\"; zolt frequency @ item",
-           "zolt compress @ --into made > /dev/null; zolt rows made --csv",
-           "zolt export @ $OUT.csv > /dev/null; cat $OUT.csv; rm $OUT.csv",
-           "zolt export @ $OUT.zolt > /dev/null; zolt import $OUT.zolt made > /dev/null; rm $OUT.zolt; "
+           "zolt update @ \"item = 'Žižek'\" --where \"city = 'Évian'\"; zolt count @ --by item",
+           "zolt delete-rows @ --where \"item = 'Žižek'\"; zolt count @ --by item",
+           "zolt copy @ --compress --into made > /dev/null; zolt rows made --csv",
+           "zolt save @ $OUT.csv > /dev/null; cat $OUT.csv; rm $OUT.csv",
+           "zolt save @ $OUT.zolt > /dev/null; zolt load $OUT.zolt made > /dev/null; rm $OUT.zolt; "
            "zolt rows made --csv",
        }) {
     ExpectAlike(commands);
@@ -145,11 +145,11 @@ TEST_F(Encodings, MeetInOneQuestion) {
            "zolt derive @ \"owner = lookup('%shops', 'owner', 'city', city); s = lookup('%shops', 'size', "
            "'owner',"
            " 'd’Œuvre')\" --lookup %shops --keep city --into made; zolt rows made --csv",
-           "zolt derive @ --into made; zolt append made --from %; zolt frequency made city item --csv",
-           "zolt tree % city units price item --model model; zolt score @ --model model --keep city --csv",
-           "zolt forest % item units price city --trees 3 --model model; zolt score @ --model model --csv",
-           "zolt network % city = units item --hidden 2 --model model; zolt score @ --model model --csv",
-           "zolt fit % 'units = city item' --model model; zolt score @ --model model --keep item --csv",
+           "zolt copy @ --into made; zolt append made --from %; zolt count made --by city,item --csv",
+           "zolt tree % city units price item --model model; zolt predict @ model --keep city --csv",
+           "zolt forest % item units price city --trees 3 --model model; zolt predict @ model --csv",
+           "zolt network % city = units item --hidden 2 --model model; zolt predict @ model --csv",
+           "zolt fit % 'units = city item' --model model; zolt predict @ model --keep item --csv",
            "zolt recommender create r @ --user city --item day --rating units; zolt recommender for r "
            "Örebro;"
            " zolt recommender add r % --of items; zolt recommender for r Évian; zolt recommender drop r",
@@ -175,18 +175,18 @@ TEST_F(Encodings, RefuseTextsThatATableCantHold) {
   } cases[] = {
       {"zolt update west \"city = 'Москва'\"", "\"Москва\" has characters that the table lacks"},
       {"zolt column west \"other = 'Москва'\"", "\"Москва\" has characters that the table lacks"},
-      {"zolt derive west --into made; zolt update made \"item = '?'\"; zolt delete-rows made --where \"item "
+      {"zolt copy west --into made; zolt update made \"item = '?'\"; zolt delete-rows made --where \"item "
        "= "
        "'Ж'\"",
        "0 rows deleted."},
-      {"zolt partition west --into made; zolt columns made > /dev/null; zolt append made --from east",
+      {"zolt copy west --into made; zolt columns made > /dev/null; zolt append made --from east",
        "east has a column \"owner\""},
-      {"zolt derive west --keep city --into made; zolt derive east --keep city --into more; "
+      {"zolt copy west --keep city --into made; zolt copy east --keep city --into more; "
        "zolt append made --from more --drop; zolt count more",
        "\"Москва\" of table \"MORE\""},
       {"zolt join west --with east:city --into made; zolt count made --where \"(east_owner = 'Müller') ne "
        "(city = 'Örebro')\"",
-       "rows.\n0\n"},
+       "columns.\n0\n"},
       {"zolt join west --with east:city=owner --into made", "\"Москва\" of table \"EAST\""},
   };
   for (const auto& [commands, answer] : cases) {

@@ -36,7 +36,7 @@ TEST(InstalledSlow, ServersWorkWhereverTheyAreMoved) {
     const Outcome outcome = RunCommand(
         "env OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 sh -c '" + std::string(kTrial) + "' " +
         quoted(moved) + "'" + server + "' " + quoted(folder / "rows.csv"));
-    EXPECT_THAT(outcome.said, testing::HasSubstr("t has 2 rows")) << server;
+    EXPECT_THAT(outcome.said, testing::HasSubstr("t: 2 rows")) << server;
     EXPECT_THAT(outcome.said, testing::HasSubstr("It ends with 0.")) << server;
   }
   fs::remove_all(folder);

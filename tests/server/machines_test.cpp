@@ -25,6 +25,14 @@ namespace {
 
 namespace fs = std::filesystem;
 
+Outcome RunCommand(const std::string& command) {
+  FILE* const output = popen((command + " 2>&1").c_str(), "r");
+  Outcome outcome{};
+  for (int character; (character = std::fgetc(output)) != EOF;) outcome.said += static_cast<char>(character);
+  outcome.isDone = pclose(output) == 0;
+  return outcome;
+}
+
 // It lasts as long as this object or the test.
 class Machine {
  public:
@@ -159,14 +167,14 @@ class MachinesSlow : public testing::Test {
 TEST_F(MachinesSlow, ServeClientsOfBoth) {
   Start();
   const std::string file = (folder / "rows.csv").string(), copies = own / "copies";
-  EXPECT_THAT(Ask(*beta, "load " + file + " rows").said, testing::HasSubstr("You may not add tables to this server."));
+  EXPECT_THAT(Ask(*beta, "load " + file + " rows").said, testing::HasSubstr("may not add tables"));
   fs::create_directory(OwnOf(*beta) / "copies");
   for (const auto& key : fs::directory_iterator(OwnOf(*alpha))) {
     fs::copy_file(key.path(), OwnOf(*beta) / "copies" / key.path().filename());
   }
   const std::string keys = " --keys " + copies;
   EXPECT_THAT(Ask(*beta, "load " + file + " rows" + keys).said, testing::HasSubstr("5 rows"));
-  EXPECT_THAT(RunCommand(OnGrid(*beta, "beta,alpha,alpha", "zolt") + "hand-over --host alpha --port " +
+  EXPECT_THAT(RunCommand(OnGrid(*beta, "beta,alpha,alpha", "zolt") + "load --host alpha --port " +
                          std::to_string(port) + keys + " " + file + " given")
                   .said,
               testing::HasSubstr("5 rows"));

@@ -88,7 +88,7 @@ const MadeTable kTables[] = {
     {"top results _Score_ --rank x --into made", "_Score_ $,_Score__f $,_Score1_ BEST",
      "a,a,9\n"
      "b,b,6\n"},
-    {"partition people --by city --order -day --into made",
+    {"copy people --by city --order -day --into made",
      "city $,city_f $,day E8601DA,average_household_income_2023 BEST,average_household_income_2024 BEST,"
      "_ClusterID_ BEST",
      ",a,,11,22,9\n"
@@ -120,7 +120,7 @@ const MadeTable kTables[] = {
      ",,\n"
      "2020-04-06,1,2020-04-06\n"
      "2019-12-25,1,2019-12-25\n"},
-    {"score people 'next = _ClusterID_ + 1' --keep day --into made", "next BEST,day E8601DA",
+    {"derive people 'next = _ClusterID_ + 1' --keep day --into made", "next BEST,day E8601DA",
      "8,2020-01-31\n"
      "8,2020-02-01\n"
      "9,2020-02-29\n"
@@ -147,18 +147,18 @@ const MadeTable kTables[] = {
      "_average_house_2_Mean_Residual_ BEST,_average_househo_2_Mean_StdErr_ BEST,"
      "_average_househol_2_Mean_Upper_ BEST,_average_househol_2_Mean_Lower_ BEST",
      kAny},
-    {"text people city --least 1 --into made && zolt derive made_terms --into made",
+    {"text people city --least 1 --into made && zolt copy made_terms --into made",
      "Term $,Attribute $,Freq BEST,NumDocs BEST,_keep $,Key BEST,Parent BEST,Parent_id BEST,Weight BEST,"
      "_ispar $",
      kAny},
     {"recommender create made people --user city --item city_f --rating _ClusterID_ && "
      "zolt recommender for made Rome --into made; zolt recommender drop made",
      "Recommender $,User $,Item $,Rank BEST,Rating BEST", kAny},
-    {"partition people --by _ClusterID_ --into made_parts && zolt external made_parts mean.so day "
+    {"copy people --by _ClusterID_ --into made_parts && zolt external made_parts mean.so day "
      "average_household_income_2024 --options average_household_income_2024 --into made",
      "day E8601DA,average_household_income_2024 BEST,above BEST", kAny},
-    {"derive people --into made", ""},
-    {"compress people --into made", ""},
+    {"copy people --into made", ""},
+    {"copy people --compress --into made", ""},
     {"join people --with land:city=place --into made",
      "land_a_name_of_a_land_that_is_to $,land_a_name_of_a_land_that_is_t1 BEST"},
     {"transform people average_household_income_2023 --impute mean --into made", "_TRAN1_v1 BEST"},
@@ -223,7 +223,7 @@ class MadeTables : public ClientProgram {
   }
 
   void ExpectSameAnswers(const std::string& rows) const {
-    EXPECT_EQ(Run("zolt export made " + file + " --replace && cat " + file).text, rows);
+    EXPECT_EQ(Run("zolt save made " + file + " --replace 2> /dev/null && cat " + file).text, rows);
     const Cells lines = Split(rows, '\n'), columns = Columns("made"), names = Split(lines.at(0), ',');
     const Cells summary = Split(Run("zolt summary made --csv").text, '\n');
     const Cells headings = Split(summary.at(0), ',');

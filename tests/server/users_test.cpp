@@ -158,12 +158,12 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
     EXPECT_EQ(ask(kBob, "summary all"), "");
     EXPECT_EQ(ask(0, "summary hers"), "");
     EXPECT_THAT(ask(kBob, "summary hers"), testing::HasSubstr("refused"));
-    EXPECT_EQ(ask(kAnna, "partition all --by a --into parts"), "");
+    EXPECT_EQ(ask(kAnna, "copy all --by a --into parts"), "");
     EXPECT_EQ(ask(kAnna, "summary parts"), "");
     EXPECT_EQ(ask(kBob, "summary parts"), "");
     EXPECT_THAT(ask(kBob, "drop parts"), testing::HasSubstr("refused"));
     EXPECT_EQ(ask(kAnna, "drop parts"), "");
-    EXPECT_EQ(ask(kAnna, "partition hers --by a --into more"), "");
+    EXPECT_EQ(ask(kAnna, "copy hers --by a --into more"), "");
     EXPECT_EQ(ask(kAnna, "summary more"), "");
     EXPECT_THAT(ask(kBob, "summary more"), testing::HasSubstr("refused"));
     EXPECT_THAT(ask(kBob, "drop more"), testing::HasSubstr("refused"));
@@ -172,12 +172,12 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
       const bool isPrivate = table == "hers";
       for (const std::string ending : {".zolt", ".csv"}) {
         const fs::path copy = folder / (table + ending);
-        EXPECT_EQ(ask(kAnna, "export " + table + " " + copy.string()), "");
+        EXPECT_EQ(ask(kAnna, "save " + table + " " + copy.string()), "");
         EXPECT_EQ(fs::status(copy).permissions(), fs::perms(isPrivate ? 0600 : 0644));
         fs::remove(copy);
       }
       if (processes == 1) continue;  // it saves none
-      EXPECT_EQ(ask(kAnna, "save " + table + " " + table), "");
+      EXPECT_EQ(ask(kAnna, "save " + table + " " + table + " --on-server"), "");
       if (isPrivate) {
         EXPECT_THAT(ask(kBob, "load hers.ulbhdat"), testing::HasSubstr("for other people"));
       }
@@ -186,8 +186,8 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
       EXPECT_EQ(ask(kAnna, "summary " + loaded), "");
       EXPECT_EQ(ask(kBob, "summary " + loaded) == "", !isPrivate);
       EXPECT_THAT(ask(kBob, "drop " + loaded), testing::HasSubstr("refused"));
-      EXPECT_EQ(ask(kAnna, "save " + loaded + " " + table + " --replace"), "");
-      EXPECT_NE(ask(kBob, "save all " + table + " --replace"), "");
+      EXPECT_EQ(ask(kAnna, "save " + loaded + " " + table + " --on-server --replace"), "");
+      EXPECT_NE(ask(kBob, "save all " + table + " --on-server --replace"), "");
       EXPECT_EQ(ask(kAnna, "drop " + loaded), "");
     }
     EXPECT_EQ(ask(0, "stop"), "");

@@ -1,8 +1,9 @@
-// Columns that a table works out from its others.
+// The columns of a table, and those that it works out from its others.
 #include <algorithm>
 #include <stdexcept>
 
 #include "client/files.h"
+#include "client/frequencies.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/language.h"
@@ -67,34 +68,62 @@ void CheckIsFree(const ServerAddress& server, const std::string& table, const Te
   }
 }
 
-void AddColumn(CLI::App& command, const ServerAddress& server) {
+void PrintColumns(const ServerAddress& server, const std::string& name) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, name);
+  const bool haveLevels =
+      std::ranges::any_of(columns, [](const ColumnInfo& column) { return column.record.isClass != 0; });
+  std::vector<Heading> headings{{"Column"}, {"Type"}, {"Bytes", kNumbers}, {"Format"}, {"Label"}};
+  if (haveLevels) headings.push_back({"Levels", kNumbers});
+  TextTable table(headings);
+  for (const auto& [record, label] : columns) {
+    const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
+    const Text column(FieldText(record.name));
+    std::vector<std::string> cells{Encode(column), isNumeric ? "number" : "text",
+                                   std::to_string(record.length), Encode(FieldText(record.formatName)),
+                                   Encode(label)};
+    if (haveLevels) {
+      cells.push_back(record.isClass == 0
+                          ? ""
+                          : std::to_string(AskClassLevels(server, name, column).at(0).levels.size()));
+    }
+    table.AddRow(cells);
+  }
+  table.Print();
+}
+
+void AddColumns(CLI::App& command, const ServerAddress& server) {
   struct Question {
-    std::string table, formula, name, removed;
+    std::string table, formula, name, dropped;
   };
   const auto question = std::make_shared<Question>();
+  command.alias("column");
   command.add_option("table", question->table)->required();
-  auto* what = command.add_option_group("what")->require_option(1);
-  what->add_option("formula", question->formula, "ratio = a / b");
-  what->add_option("--remove", question->removed, "Name of a computed column");
-  command.add_option("--name", question->name,
-                     "Which variable of the formula is the column, if not the first");
+  CLI::Option* const formula = command.add_option(
+      "formula", question->formula, "Adds a column that is worked out from others: ratio = a / b");
+  command.add_option("--drop", question->dropped, "Name of such a column")->excludes(formula);
+  command
+      .add_option("--name", question->name, "Which variable of the formula is the column, if not the first")
+      ->needs(formula);
   NewNames::AddReplace(command);
   command.callback([&server, question] {
-    if (!question->removed.empty()) {
-      return AskRemoveColumn(server, question->table, Decode(question->removed));
+    if (!question->dropped.empty()) {
+      AskRemoveColumn(server, question->table, Decode(question->dropped));
+      return TellTable(server, question->table);
     }
-    const Text formula = ReadText(server, question->table, question->formula, Purpose::Program);
-    const Text name = question->name.empty() ? NameIn(formula) : Decode(question->name);
+    if (question->formula.empty()) return PrintColumns(server, question->table);
+    const Text read = ReadText(server, question->table, question->formula, Purpose::Program);
+    const Text name = question->name.empty() ? NameIn(read) : Decode(question->name);
     if (name.size() > ColumnName::kLongest) {
       throw std::runtime_error("The name \"" + Encode(name) + "\" is too long: columns have up to " +
                                std::to_string(ColumnName::kLongest) + " characters there.");
     }
     CheckIsFree(server, question->table, name);
-    Replace(server, question->table, name, formula);
+    Replace(server, question->table, name, read);
+    TellTable(server, question->table);
   });
 }
-const Command kColumn("column", "Add a column that is computed from others, or remove it", AddColumn,
-                      Topic::Tables);
+const Command kColumns("columns", "Describe the columns of a table, or work out another one", AddColumns,
+                       Topic::Tables, "columns sales 'revenue = units * price'");
 
 }  // namespace
 }  // namespace zolt

@@ -1,0 +1,40 @@
+#include <algorithm>
+#include <cstdio>
+
+#include "programs/commands/command.h"
+#include "programs/commands/failures.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::pair<std::string_view, std::string_view> kPages[] = {
+#include "programs/pages.def"
+};
+
+void AddHelp(CLI::App& command, const ServerAddress&) {
+  std::string pages;
+  for (const auto& [name, text] : kPages) (pages += pages.empty() ? "" : ", ") += name;
+  const auto word = std::make_shared<std::string>();
+  command.add_option("topic", *word, "A command, or one of these pages: " + pages);
+  command.callback([&command, word] {
+    CLI::App& all = *command.get_parent();
+    if (word->empty()) {  // by itself it tells of the command that was given
+      const std::string text = all.get_formatter()->make_help(&all, "zolt", CLI::AppFormatMode::Normal);
+      return static_cast<void>(std::fputs(text.c_str(), stdout));
+    }
+    const auto* const page =
+        std::ranges::find(kPages, *word, &std::pair<std::string_view, std::string_view>::first);
+    if (page != std::end(kPages)) {
+      return static_cast<void>(std::fwrite(page->second.data(), 1, page->second.size(), stdout));
+    }
+    const std::vector<CLI::App*> commands =
+        all.get_subcommands([&](const CLI::App* each) { return each->check_name(*word); });
+    if (commands.empty()) throw WrittenWrongly(NoCommand(all, *word));
+    std::fputs(commands.front()->help("zolt").c_str(), stdout);
+  });
+}
+const Command kHelp("help", "Tell what a command does, or more about a topic", AddHelp, Topic::Others,
+                    "help fit");
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <stdio_ext.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <mutex>
+#include <thread>
+
+#include "programs/commands/progress.h"
+
+namespace zolt {
+
+// Shows whoever waits at a terminal how many seconds have passed, until there is an answer or the command
+// itself tells how far it is.
+class Patience {
+ public:
+  Patience() {
+    constexpr std::size_t kMuch = std::size_t{1} << 16;
+    if (!isatty(fileno(stderr))) return;
+    std::setvbuf(stdout, nullptr, _IOFBF, kMuch);  // so that an answer begins when the line is gone
+    clock = std::jthread([](const std::stop_token& stop) { Tick(stop); });
+  }
+  Patience(const Patience&) = delete;
+  Patience& operator=(const Patience&) = delete;
+  ~Patience() { End(); }
+
+  // Before something else is written there.
+  static void End() { clock = {}; }
+
+ private:
+  static void Tick(const std::stop_token& stop) {
+    constexpr std::chrono::seconds kStep{1};
+    std::mutex lock;
+    std::unique_lock guard(lock);
+    std::condition_variable_any never;
+    int seconds = 0;
+    const auto isOver = [&] { return stop.stop_requested(); };
+    while (!never.wait_for(guard, stop, kStep, isOver) && __fpending(stdout) == 0) {
+      ++seconds;
+      if (!Progress::IsShown()) std::fprintf(stderr, "\r%d s", seconds);
+    }
+    if (seconds > 0) std::fputs("\r        \r", stderr);
+  }
+
+  static inline std::jthread clock;
+};
+
+}  // namespace zolt
