@@ -35,6 +35,7 @@ class CsvFile {
   std::span<CsvColumn> Columns() { return columns; }
   std::span<const CsvColumn> Columns() const { return columns; }
   std::int64_t RowCount() const { return rowCount; }
+  std::size_t Size() const { return file.Size(); }             // bytes
   const std::vector<Piece>& Pieces() const { return pieces; }  // that this process reads
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
 

@@ -204,9 +204,20 @@ void SetTypes(CsvFile& file, const LoadOptions& options) {
   }
 }
 
+// Rows that are hardly more than blanks, since one text makes all of them long, take little room when they
+// are packed.
+UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, std::size_t rowLength) {
+  constexpr std::size_t kLarge = std::size_t{128} << 20, kTimes = 16;  // bytes, and times those of the file
+  const std::size_t bytes = static_cast<std::size_t>(file.RowCount()) * rowLength;
+  UploadOptions upload = MakeUpload(options, rowLength);
+  upload.compress |= bytes > kLarge && bytes / kTimes > file.Size();
+  return upload;
+}
+
 LoadedFile Kept(const CsvReader& reader, const ServerAddress& server, std::string_view table,
-                const LoadOptions& options) {
+                const LoadOptions& options, const UploadOptions& upload) {
   LoadedFile loaded = reader.Size();
+  loaded.isPacked = upload.compress && !options.compress;
   if (!options.where.empty()) loaded.rows = AskTable(server, table).info.rows;
   return loaded;
 }
@@ -252,7 +263,7 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   CsvReader reader(path);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
-  const UploadOptions upload = MakeUpload(options, layout.table.RowLength());
+  const UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
   MakeRoom(server, table, *layout.table.Columns(), upload);
   TableUpload target(server, table, *layout.table.Columns(), upload);
   const auto send = [&](std::span<const std::byte> rows) { target.Send(rows); };
@@ -262,7 +273,7 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   } catch (const RequestFailed& failure) {
     ExplainSize(failure, reader.File());
   }
-  return Kept(reader, server, table, options);
+  return Kept(reader, server, table, options, upload);
 }
 
 LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const std::string& path,
@@ -274,9 +285,9 @@ LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const st
     reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
     reader.File().CheckIsUnchanged();  // the others may have read it before
   };
-  HandOver(grid, server, table,
-           {*layout.table.Columns(), MakeUpload(options, layout.table.RowLength()), give});
-  return Kept(reader, server, table, options);
+  const UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
+  HandOver(grid, server, table, {*layout.table.Columns(), upload, give});
+  return Kept(reader, server, table, options, upload);
 }
 
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table) {

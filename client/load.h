@@ -24,6 +24,7 @@ struct LoadedFile {
   // Where all rows take as many bytes as one long text, and much memory: the column, and the bytes of each.
   std::string longColumn{};
   std::size_t longest = 0;
+  bool isPacked = false;  // for that reason, though nobody has asked for it
 };
 
 using ShowProgress = std::function<void(double part)>;  // of the file that is on its way, from 0 to 1

@@ -1,5 +1,7 @@
 #include "groups/crowded.h"
 
+#include <algorithm>
+
 #include "numeric/statistics/summary_stats.h"
 #include "scan/column_wise.h"
 #include "scan/merge_objects.h"
@@ -43,6 +45,23 @@ bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool
     if (std::cmp_greater_equal(keys.Column(i).Size(), groupBy.mergeLimit)) crowded[i] = true;
   }
   return isFinal;
+}
+
+Status LookForCrowded(const RowSource& rows, const GroupBy& groupBy, std::vector<bool>& crowded) {
+  constexpr std::int64_t kMostRows = 4096;
+  const bool mayBe = groupBy.mergeLimit > 0 && !groupBy.chosen && rows.file && !rows.file->Blocks().empty();
+  if (!mayBe || rows.file->Blocks().front().block->compressed) return {};
+  const TableFile::Place& first = rows.file->Blocks().front();
+  RowReader reader(rows);
+  RETURN_IF_FAILED(reader.Open({&first, 0, std::min(first.block->rows, kMostRows)}));
+  GroupKeys keys(groupBy.keys);
+  std::uint32_t groups[SelectedRows::kMost];
+  while (const SelectedRows* const some = reader.Next()) {
+    keys.Find(*some, groups);
+    (void)MarkCrowded(groupBy, keys, crowded);
+    if (std::ranges::count(crowded, true) > 0) break;
+  }
+  return {};
 }
 
 Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,

@@ -6,12 +6,15 @@
 namespace zolt {
 namespace {
 
+constexpr std::size_t kOfGroup = 20;  // of effort
+
 using Values = Groups<KeysAlone>;
 
 // Adds the values that this process has to those of the groups that their keys begin with.
 Status AddValues(WorkerPool& pool, const Values& values, std::span<const KeyColumn> keys,
                  const ColumnsPerGroup<ValueCounts>& fresh, std::size_t column, DistinctGroups& groups) {
   std::vector<ByGroup<ColumnsPerGroup<ValueCounts>>> counts;
+  std::vector<PartitionLists> lists(values.partitions.size());  // where the groups go
   while (counts.size() < values.partitions.size()) counts.push_back({GroupKeys(keys), fresh.Fresh()});
   RETURN_IF_FAILED(RunJobs(pool, counts.size(), values.Size() / 1024, [&](std::size_t i) {
     const GroupKeys& found = values.partitions[i].keys;
@@ -19,21 +22,35 @@ Status AddValues(WorkerPool& pool, const Values& values, std::span<const KeyColu
     if (keys.empty() && found.Size() > 0) {
       parts.Grow(target.Take(found, 0) + 1);
       parts[0][column].distinct = static_cast<double>(found.Size());
-      return Status();
     }
-    for (std::uint32_t value = 0; value < found.Size(); ++value) {
+    Effort effort;
+    for (std::uint32_t value = 0; !keys.empty() && value < found.Size(); ++value) {
+      effort.Spend(kOfGroup);
       const std::uint32_t group = target.Take(found, value);
       parts.Grow(target.Size());
       ++parts[group][column].distinct;
     }
+    std::vector<std::uint16_t> partitions;
+    for (std::uint32_t group = 0; group < target.Size(); ++group) {
+      effort.Spend(kOfGroup);
+      partitions.push_back(static_cast<std::uint16_t>(target.PartitionOf(group, groups.partitions.size())));
+    }
+    lists[i] = PartitionLists(partitions, groups.partitions.size());
     return Status();
   }));
-  for (const auto& [found, parts] : counts) {
-    for (std::uint32_t group = 0; group < found.Size(); ++group) {
-      groups[groups.Take(found, group)][column].Merge(parts[group][column]);
+  return RunJobs(pool, groups.partitions.size(), values.Size() / 1024, [&](std::size_t partition) {
+    auto& [target, parts] = groups.partitions[partition];
+    Effort effort;
+    for (std::size_t i = 0; i < counts.size(); ++i) {
+      for (const std::uint32_t group : lists[i].Of(partition)) {
+        effort.Spend(kOfGroup);
+        const std::uint32_t mine = target.Take(counts[i].keys, group);
+        parts.Grow(target.Size());
+        parts[mine][column].Merge(counts[i].parts[group][column]);
+      }
     }
-  }
-  return {};
+    return Status();
+  });
 }
 
 // Groups rows further by what is counted.

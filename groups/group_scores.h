@@ -34,6 +34,8 @@ struct ScoreRule {
 
 class ScorePerGroup {
  public:
+  static constexpr bool kTakesAnyOrder = true;
+
   explicit ScorePerGroup(const ScoreRule& itsRule) : rule(&itsRule) {}  // the caller's
 
   std::size_t BytesPerGroup() const { return sizeof(Score); }

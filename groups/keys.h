@@ -1,6 +1,7 @@
 // Which group a row belongs to: that of the levels that it has in some columns.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <span>
 #include <string>
@@ -168,5 +169,12 @@ class GroupKeys {
   std::vector<std::uint32_t> byColumn;  // the same, column by column
   CombinationTable table;
 };
+
+// Whether a level has the same number in all partitions.
+inline bool HaveSameLevels(std::span<const GroupKeys* const> partitions) {
+  return !partitions.empty() && std::ranges::all_of(partitions, [&](const GroupKeys* keys) {
+    return keys->Shared() && keys->Shared() == partitions.front()->Shared();
+  });
+}
 
 }  // namespace zolt

@@ -67,11 +67,11 @@ bool KeyColumn::IsLess(const char* a, const char* b) const {
 Levels::Levels(const KeyColumn& itsColumn)
     : column(itsColumn),
       rawLength(itsColumn.RawLength()),
-      text(itsColumn.bins ? itsColumn.bins->LabelWidth() : itsColumn.width, ' '),
+      textWidth(itsColumn.bins ? itsColumn.bins->LabelWidth() : itsColumn.width),
       identities(itsColumn.IsDivided()  ? sizeof(double)
                  : itsColumn.ShowsRaw() ? rawLength
                                         : itsColumn.width,
-                 text.size()),
+                 textWidth),
       known(itsColumn.RawLength()) {}
 
 double Levels::Number(std::uint32_t level) const { return NumberAt(Raw(level).data()); }
@@ -179,6 +179,7 @@ std::uint32_t Levels::Learn(const char* value) {
 }
 
 void Levels::Write(const char* value) {
+  text.resize(textWidth, ' ');
   const std::string_view bytes(value, rawLength);
   if (column.format) {
     column.place.isText ? column.format->Write(bytes, text) : column.format->Write(NumberAt(value), text);
@@ -194,6 +195,7 @@ std::uint32_t Levels::Add(const char* identity, const char* raw) {
   const std::uint32_t level = identities.FindOrAdd(identity);
   const bool isNew = identities.Size() > before;
   if (isNew && column.bins) {
+    text.resize(textWidth);
     column.bins->Write(NumberAt(identity), text);
     labels += text;
   }

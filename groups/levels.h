@@ -123,11 +123,10 @@ class Levels {
   Status Merge(std::span<const std::byte> bytes);
 
   std::size_t Size() const { return identities.Size(); }
-  std::size_t Width() const { return text.size(); }  // of the texts
+  std::size_t Width() const { return textWidth; }  // of the texts
   // Steps of an axis have none here: there may be many, and KeyColumn writes them.
   std::string_view Text(std::uint32_t level) const {
-    return column.bins ? std::string_view(labels).substr(level * text.size(), text.size())
-                       : identities[level];
+    return column.bins ? std::string_view(labels).substr(level * textWidth, textWidth) : identities[level];
   }
   // The smallest value that has the text, as rows keep it. Of a bin or step its number, as a double.
   std::string_view Raw(std::uint32_t level) const {
@@ -177,7 +176,8 @@ class Levels {
 
   KeyColumn column;
   std::size_t rawLength;
-  std::string text;  // of the last new value
+  std::size_t textWidth;
+  std::string text;  // of the last new value; none at first, since it may be long
   Numbering identities;
   std::vector<char> raws;  // one a level, unless the texts show them
   bool areExact = false;

@@ -182,10 +182,7 @@ struct Ranks {
 
 Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions, std::size_t column,
                  const LevelOrder& order) {
-  const auto isSame = [&](const GroupKeys* keys) {
-    return keys->Shared() && keys->Shared() == partitions.front()->Shared();
-  };
-  if (std::ranges::all_of(partitions, isSame)) partitions = partitions.first(1);
+  if (HaveSameLevels(partitions)) partitions = partitions.first(1);
   Ranks ranks;
   std::size_t size = 0;
   for (const GroupKeys* const keys : partitions) {
@@ -200,7 +197,8 @@ Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions,
   });
   // Where many values have one text, partitions may know different ones: the smallest of all decides.
   const Levels& any = partitions.front()->Column(column);
-  const bool mayDiffer = order.byValue && !any.AreValues();
+  const auto areExact = [&](const GroupKeys* keys) { return keys->Column(column).AreExact(); };
+  const bool mayDiffer = order.byValue && !any.AreValues() && !std::ranges::all_of(partitions, areExact);
   Numbering texts(any.IdentityLength());
   std::uint32_t rank = 0;
   std::uint32_t& count = ranks.count;

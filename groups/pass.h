@@ -114,7 +114,7 @@ class GroupPass {
   static constexpr std::size_t kLargeGroup = std::size_t{64} << 10;
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
   // Unless those of a piece stay in a cache, and have enough rows each.
-  static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 4;
+  static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 16;
   static constexpr std::size_t kMostShared = 500'000;  // levels, which one thread numbers
 
   struct FinishedPiece {
@@ -191,9 +191,13 @@ class GroupPass {
     }
     if (isLarge) CheckInterruption(keys.Size() * bytesPerGroup);
     if (!mayKeep || samples < kSamples || keys.Size() < kMostInPiece) return {};
-    const std::size_t likely = LikelyCount(keys.Size(), seen);
-    const bool areAtHand = likely * bytesPerGroup <= kNearCache && likely <= RowsIn(pieces[0]) / kRowsOfGroup;
-    if (areAtHand && !KeepsValues(fresh)) return mayKeep = false, Status();
+    const std::size_t likely = LikelyCount(keys.Size(), seen), rows = RowsIn(pieces[0]) * pieces.size();
+    const std::size_t most = std::min(rows / (likely * kRowsOfGroup), pieces.size());
+    if (most >= kSamples && likely * bytesPerGroup <= kNearCache && !KeepsValues(fresh)) {
+      mayKeep = false;
+      pieces = DealRows(source, most);  // fewer, as the groups of each are to be merged
+      return {};
+    }
     keepsAll = keys.CanWait();
     const auto areFew = [&](std::size_t i) {
       return LikelyCount(keys.Column(i).Size(), seen) <= kMostShared;
@@ -293,7 +297,7 @@ class GroupPass {
   const std::span<const KeyColumn> keyColumns;
   const ChosenGroups* const chosen;
   bool mayShare;
-  const std::vector<Share> pieces;
+  std::vector<Share> pieces;
   PerWorker<RowReader> readers;
   PerWorker<WorkerGroups> workers;
   bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on

@@ -191,12 +191,14 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
   for (std::size_t i = 0; !smallest.partitions.empty() && i < order.size(); ++i) {
     places.push_back(smallest.Take(*partitions[order[i].partition], order[i].number));
   }
+  const bool areShared = HaveSameLevels(partitions) && places.empty() && !known.AreNeeded();
+  const KeyImages images = areShared ? KeyImages(*partitions.front(), layout) : KeyImages();
   const std::size_t most = std::max(kLargePage / layout.RowLength(), kFewest);
   const std::size_t ofPiece = std::clamp(order.size() / kUsualPieces, kFewest, most);
   const std::size_t pieces = (order.size() + ofPiece - 1) / ofPiece;
   std::vector<std::shared_ptr<const FileBlock>> blocks(pieces);
   const auto writePiece = [&](std::size_t piece) -> Status {
-    GroupRows rows(groupBy, layout, ofPiece);
+    GroupRows rows(groupBy, layout, areShared ? &images : nullptr, ofPiece);
     std::string values;
     const std::size_t begin = piece * ofPiece;
     for (std::size_t i = begin; i < std::min(begin + ofPiece, order.size()); ++i) {
@@ -289,7 +291,34 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
   row.Add(levels.Text(level));
 }
 
+KeyImages::KeyImages(const GroupKeys& keys, const RowLayout& layout) {
+  auto place = layout.Columns()->begin();
+  for (std::size_t i = 0; i < keys.ColumnCount(); ++i) {
+    const qjVar& value = *place;
+    ++place;
+    const qjVar& text = *place;
+    ++place;
+    const auto behindValue = static_cast<std::size_t>(text.offset - value.offset);
+    const auto textLength = static_cast<std::size_t>(text.length);
+    const Levels& levels = keys.Column(i);
+    Column& column = columns.emplace_back(Column{behindValue + textLength, {}});
+    AskForRoom(column.bytes, levels.Size() * column.length);
+    column.bytes.resize(levels.Size() * column.length);
+    for (std::uint32_t level = 0; level < levels.Size(); ++level) {
+      std::byte* const its = &column.bytes[level * column.length];
+      const std::string_view raw = levels.Raw(level), shown = levels.Text(level).substr(0, textLength);
+      std::memcpy(its, raw.data(), raw.size());
+      std::ranges::fill(std::ranges::copy(std::as_bytes(std::span(shown)), its + behindValue).out,
+                        its + column.length, std::byte{' '});
+    }
+  }
+}
+
 RowWriter& GroupRows::Add(double place) {
+  if (images) {
+    images->Write(*keys, number, rows);
+    return rows;
+  }
   const char* value = values;
   for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
     const KeyColumn& column = groupBy.keys[i];

@@ -53,6 +53,8 @@ Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
                   Groups<Parts>& found, std::vector<bool>& crowded) {
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, work, rows));
+  RETURN_IF_FAILED(LookForCrowded(rows, groupBy, crowded));
+  if (std::ranges::count(crowded, true) > 0) return {};
   if constexpr (TakesAnyOrder<Parts>) {
     const std::vector<KeyColumn> keys = KeysByValue(groupBy);
     bool mayBeAll = !keys.empty();

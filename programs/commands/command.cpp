@@ -156,11 +156,10 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
                  WithoutControls(text).c_str());
   }
   if (loaded.longest > 0 && !isCompressed) {
-    std::fprintf(stderr,
-                 "The longest text in %s has %s, and all rows take as many for theirs. --compress makes them "
-                 "smaller.\n",
+    std::fprintf(stderr, "The longest text in %s has %s, and all rows take as many for theirs. %s\n",
                  WithoutControls(loaded.longColumn).c_str(),
-                 CountText(static_cast<std::int64_t>(loaded.longest), "byte").c_str());
+                 CountText(static_cast<std::int64_t>(loaded.longest), "byte").c_str(),
+                 loaded.isPacked ? "They are kept compressed." : "--compress makes them smaller.");
   }
   for (const std::string& each : loaded.leftZones) {
     std::fprintf(stderr, "Times in \"%s\" are what the clocks of their zones show; the zones are left out.\n",

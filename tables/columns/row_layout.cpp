@@ -138,6 +138,12 @@ RowWriter& RowWriter::Add(double value) {
   return *this;
 }
 
+RowWriter& RowWriter::AddColumns(std::span<const std::byte> values, std::size_t count) {
+  std::memcpy(NextField().data(), values.data(), values.size());
+  next += count - 1;
+  return *this;
+}
+
 RowWriter& RowWriter::Add(std::string_view text) {
   const std::span<std::byte> field = NextField();
   const auto bytes = std::as_bytes(std::span(text)).first(std::min(text.size(), field.size()));

@@ -62,6 +62,8 @@ class RowWriter {
 
   RowWriter& Add(double value);
   RowWriter& Add(std::string_view text);
+  // The next `count` columns, as they lie side by side in a row.
+  RowWriter& AddColumns(std::span<const std::byte> values, std::size_t count);
   void Reserve(std::size_t count) { rows.reserve(count * rowLength); }
   std::vector<std::byte> Take() { return std::move(rows); }
 

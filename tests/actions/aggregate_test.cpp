@@ -8,6 +8,7 @@
 
 #include "client/derived.h"
 #include "client/rows.h"
+#include "client/tables.h"
 #include "host/api/calendar.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
@@ -483,6 +484,39 @@ TEST_P(AggregateTest, FindsTheSameInManyGroups) {
     ASSERT_EQ(columns[4].Numbers()[row], sum);
     ASSERT_EQ(columns[5].Numbers()[row], median);
     ASSERT_EQ(columns[6].Numbers()[row], group.last);
+  }
+}
+
+// Tables of many groups by several keys. Where some numbers have one text, the smallest stands for them.
+TEST_P(AggregateTest, KeepsManyGroupsOfSeveralKeys) {
+  for (const double behind : {0.0, 1e-13}) {  // further than texts show
+    std::map<std::pair<std::string, double>, double> expected;
+    std::vector<std::string> a;
+    std::vector<double> b, x;
+    for (int i = 0; i < 100'000; ++i) {
+      const double number = i % 13 == 0 ? kMissing : static_cast<double>(i * 7919LL % 99'991 % 500);
+      a.push_back(i % 17 == 0 ? "" : "a" + std::to_string(i * 23'757LL % 99'991 % 300));
+      b.push_back(number * (1 + behind * (i % 3)));
+      x.push_back(i % 1000);
+      if (!IsMissing(number) && !a.back().empty()) expected[{a.back(), number}] += x.back();
+    }
+    AddTable("MANY", {{U"a", {}, a}, {U"b", b}, {U"x", x}});
+    const Selection rows{.table = "MANY",
+                         .by = {.columns = {U"a", U"b"}, .flags2 = flag2::withoutPartitions}};
+    const std::string made = AskAggregateTable(address, rows, {.items = {{U"x"}}});
+    const std::unique_ptr<RowStream> found = OpenRows(address, {.rows = {made}});
+    const std::vector<RowStream::Column>& columns = found->Columns();
+    std::size_t count = 0;
+    for (const char* row; (row = found->Next()); ++count) {
+      const double number = RowStream::Number(row, columns[2]);
+      const auto group = expected.find({std::string(RowStream::TextOf(row, columns[0])), number});
+      ASSERT_NE(group, expected.end()) << number - std::round(number);
+      ASSERT_EQ(RowStream::Number(row, columns[4]), group->second);
+      ASSERT_EQ(RowStream::TextOf(row, columns[1]), group->first.first);
+      ASSERT_EQ(TextToNumber(RowStream::TextOf(row, columns[3])), number);
+    }
+    EXPECT_EQ(count, expected.size());
+    AskDrop(address, "MANY");
   }
 }
 
