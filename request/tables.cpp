@@ -10,6 +10,7 @@
 #include "request/flags.h"
 #include "request/sources.h"
 #include "runtime/process/clock.h"
+#include "tables/stretches.h"
 
 namespace zolt {
 
@@ -104,7 +105,7 @@ ServerTable NewTable(const InstanceState& instance, std::string_view name) {
 }
 
 void FinishFile(RequestContext& ccx, TableFile& file) {
-  file.globalRows = ccx.Grid().Sum(file.LocalRows());
+  file.globalRows = NumberRows(ccx.Grid(), file);
   file.liveRows = ccx.Grid().Sum(file.LocalLiveRows());
 }
 

@@ -120,6 +120,8 @@ Status RowReader::Open(const RowRun& run) {
   columns.Open(*run.place->block, {rows, static_cast<std::size_t>(run.place->block->rows), batch.rowLength},
                static_cast<std::size_t>(run.begin));
   batch.number = run.place->firstRow + run.begin;
+  const RowRange numbers = run.place->NumbersOf(run.begin, run.end);
+  batch.firstAmongAll = numbers.IsKnown() ? numbers.begin : batch.number;
   marks = run.place->marks ? run.place->marks->marks.data() + run.begin : nullptr;
   if (source.computed) {
     const char* const values = source.computed->Of(run.place->block);
@@ -134,6 +136,7 @@ const SelectedRows* RowReader::Next() {
   if (left == 0) return nullptr;
   batch.first += batch.count * batch.rowLength;
   batch.number += static_cast<std::int64_t>(batch.count);
+  batch.firstAmongAll += static_cast<std::int64_t>(batch.count);
   if (marks) marks += batch.count;
   batch.count = batch.size = std::min(left, SelectedRows::kMost);
   left -= batch.count;

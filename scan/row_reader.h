@@ -58,6 +58,10 @@ class SelectedRows : public RowBatch {
   const char* Row(std::size_t i) const { return first + Place(i) * rowLength; }
   const char* Computed(std::size_t i) const { return computed + Place(i) * computedLength; }
   std::int64_t Number(std::size_t i) const { return number + static_cast<std::int64_t>(Place(i)); }
+  // The same among the rows of all processes.
+  std::int64_t NumberAmongAll(std::size_t i) const {
+    return firstAmongAll + static_cast<std::int64_t>(Place(i));
+  }
   std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }  // from `first` on
 
   // Of a column that has few different values, if it is known to. Their places are those of the rows.
@@ -86,6 +90,7 @@ class SelectedRows : public RowBatch {
   std::size_t size = 0;
   const std::uint16_t* selected = nullptr;  // places; null when all rows are
   std::int64_t number = 0;                  // of the first row, within the process
+  std::int64_t firstAmongAll = 0;
   BatchColumns* columns = nullptr;
 };
 

@@ -16,6 +16,7 @@
 #include "scan/pass_rows.h"
 #include "server/children/copy.h"
 #include "tables/columns/computed.h"
+#include "tables/stretches.h"
 
 namespace zolt {
 namespace {
@@ -125,15 +126,26 @@ void BringToHand(RequestContext& ccx) {
   Communicator& grid = ccx.Grid();
   const SharedTable table = ccx.work.table;
   const int general = grid.Size() - 1;
-  std::vector<std::byte> rows, all;
+  std::vector<std::byte> rows;
   Status status = ReadRows(*table->file, rows);
+  const std::vector<PlacedStretch> order = PutInOrder(grid, StretchesOf(*table->file, CountedRows::Live));
   if (grid.Rank() != general) return SendWhole(grid, rows, general, Copy::kTag);
+  std::vector<std::vector<std::byte>> ofProcesses(static_cast<std::size_t>(general));
   for (int captain = 0; captain < general; ++captain) {
-    KeepFirst(status, ReceiveWhole(grid, all, captain, Copy::kTag));
-    KeepFirst(status, Attempt([&] { return rows.insert(rows.end(), all.begin(), all.end()), Status(); }));
+    KeepFirst(status,
+              ReceiveWhole(grid, ofProcesses[static_cast<std::size_t>(captain)], captain, Copy::kTag));
   }
   if (status.Failed()) return;
   (void)Attempt([&] {  // without a copy all goes on as before
+    std::vector<std::size_t> taken(ofProcesses.size());
+    for (const PlacedStretch& stretch : order) {
+      const auto owner = static_cast<std::size_t>(stretch.owner);
+      const std::size_t bytes = static_cast<std::size_t>(stretch.rows) * table->file->RowLength();
+      if (ofProcesses[owner].size() - taken[owner] < bytes) return Status();  // that one had no memory
+      const std::span some = std::span(ofProcesses[owner]).subspan(taken[owner], bytes);
+      rows.insert(rows.end(), some.begin(), some.end());
+      taken[owner] += bytes;
+    }
     return ccx.instance.Kept<TablesAtHand>().Keep(table, MakeCopy(*table, rows)), Status();
   });
 }

@@ -13,15 +13,18 @@ namespace {
 using Blocks = std::span<const TableFile::Place>;
 using Rows = std::vector<const std::byte*>;
 
-// `firstBlock`: where the partition begins that the rows belong to.
-Status AddRows(Blocks blocks, TableFile& target, std::size_t firstBlock) {
+// `firstBlock`: where the partition begins that the rows belong to. Without partitions they have numbers, and
+// those before them are as many as `rowsBefore`, over all processes.
+Status AddRows(Blocks blocks, TableFile& target, std::size_t firstBlock, std::int64_t rowsBefore = -1) {
   constexpr std::size_t kWorthSharing = std::size_t{512} << 10;
   for (const TableFile::Place& place : blocks) {
     const FileBlock& rows = *place.block;
+    const std::int64_t its = place.numbers.IsKnown() ? place.numbers.begin : place.firstRow;
+    const std::int64_t number = rowsBefore < 0 ? rowsBefore : rowsBefore + its;
     if (rows.bytes < kWorthSharing) {
-      RETURN_IF_FAILED(target.AppendRows({rows.stored.data(), rows.bytes}, firstBlock));
+      RETURN_IF_FAILED(target.AppendRows({rows.stored.data(), rows.bytes}, firstBlock, number));
     } else {
-      RETURN_IF_FAILED(target.AddBlockToFile(rows.stored, rows.bytes));
+      RETURN_IF_FAILED(target.AddBlockToFile(rows.stored, rows.bytes, number));
     }
   }
   return {};
@@ -158,7 +161,7 @@ Status AppendRows(WorkerPool& workers, ServerTable& table, const std::shared_ptr
   if (added->LocalRows() == 0) return {};
   if (!table.partitions) {
     std::shared_ptr<TableFile> next = table.file->Share();
-    RETURN_IF_FAILED(AddRows(added->Blocks(), *next, 0));
+    RETURN_IF_FAILED(AddRows(added->Blocks(), *next, 0, table.file->globalRows));
     table.file = std::move(next);
     return {};
   }

@@ -65,7 +65,7 @@ std::shared_ptr<TableFile> TableFile::Share() const {
   return next;
 }
 
-Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
+Status TableFile::AddBufToFile(std::span<const std::byte> rows, std::int64_t number) {
   return WithMemory([&] {
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(rows.size())));
     std::vector<std::shared_ptr<const FileBlock>> made;
@@ -74,7 +74,11 @@ Status TableFile::AddBufToFile(std::span<const std::byte> rows) {
       if (auto block = MakeBlock(piece)) made.push_back(std::move(block));
       rest = rest.subspan(piece.size());
     }
-    for (auto& block : made) ShareBlock(std::move(block));
+    for (auto& block : made) {
+      const RowRange numbers = RowRange::From(number, block->rows);
+      if (numbers.IsKnown()) number = numbers.end;
+      ShareBlock(std::move(block), nullptr, numbers);
+    }
     return Status();
   });
 }
@@ -83,11 +87,14 @@ std::size_t TableFile::LongestPiece() const {
   return Packs() ? kMostPacked / rowLength * rowLength : std::numeric_limits<std::size_t>::max();
 }
 
-Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes) {
-  if (bytes > LongestPiece()) return AddBufToFile({rows.data(), bytes});
+Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes, std::int64_t number) {
+  if (bytes > LongestPiece()) return AddBufToFile({rows.data(), bytes}, number);
   return WithMemory([&] {
     if (Packs()) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
-    if (auto block = MakeBlock(std::move(rows), bytes)) ShareBlock(std::move(block));
+    auto block = MakeBlock(std::move(rows), bytes);
+    if (!block) return Status();
+    const RowRange numbers = RowRange::From(number, block->rows);
+    ShareBlock(std::move(block), nullptr, numbers);
     return Status();
   });
 }
@@ -128,12 +135,18 @@ Status TableFile::AddCompressedBufToFile(RowMemory stream, std::size_t plainByte
   });
 }
 
-void TableFile::ShareBlock(std::shared_ptr<const FileBlock> block, std::shared_ptr<const RowMarks> marks) {
+void TableFile::ShareBlock(std::shared_ptr<const FileBlock> block, std::shared_ptr<const RowMarks> marks,
+                           RowRange numbers) {
   const std::lock_guard lock(fileLock);
   storedBytes += StoredSize(*block);
   localLiveRows += marks ? marks->live : block->rows;
   const std::int64_t firstRow = std::exchange(localRows, localRows + block->rows);
-  blocks.push_back({std::move(block), firstRow, std::move(marks)});
+  blocks.push_back({std::move(block), firstRow, std::move(marks), numbers});
+}
+
+std::int64_t TableFile::NumberAmongAll(std::int64_t row) const {
+  const auto place = std::ranges::upper_bound(blocks, row, {}, &Place::firstRow) - 1;
+  return place->numbers.IsKnown() ? place->numbers.begin + row - place->firstRow : row;
 }
 
 TableFile::Place TableFile::TakeLastBlock() {
@@ -159,34 +172,60 @@ std::size_t TableFile::FillLastBlock(std::span<const std::byte> rows) {
   std::vector<RowMark> marks;
   if (last.marks) marks = last.marks->marks;
   if (last.marks) marks.resize(static_cast<std::size_t>(longer.rows), RowMark::Live);
-  ShareBlock(std::move(made), RowMarks::Of(std::move(marks)));
+  RowRange numbers = last.numbers;
+  if (numbers.IsKnown()) numbers.end += longer.rows - last.block->rows;
+  ShareBlock(std::move(made), RowMarks::Of(std::move(marks)), numbers);
   return taken;
+}
+
+// Of the rows that the next ones follow without others in between.
+std::size_t TableFile::BytesBefore(std::size_t firstBlock, std::int64_t number) const {
+  std::size_t bytes = 0;
+  for (std::size_t i = blocks.size(); i > firstBlock; --i) {
+    const Place& place = blocks[i - 1];
+    if (number >= 0 && place.numbers.end != number) break;
+    if (number >= 0) number = place.numbers.begin;
+    bytes += place.block->bytes;
+  }
+  return bytes;
+}
+
+// Bytes for rows that come and for those that will.
+std::size_t TableFile::RoomFor(std::size_t bytesBefore, std::int64_t number) const {
+  const std::size_t mostRoom = std::size_t{compress ? 1u : 8u} << 20;
+  const std::size_t usual = std::min(std::max(bytesBefore, leastRoom), mostRoom);
+  if (number <= localRows) return usual - usual % rowLength;
+  // Another process gets the next ones.
+  const auto left = static_cast<std::size_t>(RowsTogether() - number % RowsTogether());
+  return std::min(usual / rowLength, left) * rowLength;
 }
 
 // Rows that come a few at a time get blocks as large as all before them, so that they are soon in large ones
 // and a small table stays small. They stay plain until a block is full.
-Status TableFile::AppendRows(std::span<const std::byte> rows, std::size_t firstBlock) {
-  const std::size_t mostRoom = std::size_t{compress ? 1u : 8u} << 20;
+Status TableFile::AppendRows(std::span<const std::byte> rows, std::size_t firstBlock, std::int64_t number) {
   return WithMemory([&]() -> Status {
     rows = rows.first(rows.size() - rows.size() % rowLength);
     if (rows.empty()) return {};
-    std::size_t before = 0;
-    for (std::size_t i = firstBlock; i < blocks.size(); ++i) before += blocks[i].block->bytes;
-    if (before > 0) rows = rows.subspan(FillLastBlock(rows));
+    const std::size_t before = BytesBefore(firstBlock, number);
+    if (before > 0) {
+      const std::size_t taken = FillLastBlock(rows);
+      rows = rows.subspan(taken);
+      if (number >= 0) number += static_cast<std::int64_t>(taken / rowLength);
+    }
     if (rows.empty()) return {};
 
-    const std::size_t usual = std::min(std::max(before, leastRoom), mostRoom);
-    const std::size_t room = std::max(usual - usual % rowLength, rows.size());
+    const std::size_t room = std::max(RoomFor(before, number), rows.size());
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(room)));
     RowMemory memory(room);
     (void)memory.Take(0, rows.size());  // nobody else knows of it
     std::memcpy(memory.data(), rows.data(), rows.size());
     if (compress && before > 0 && !blocks.back().block->compressed) {
       const Place full = TakeLastBlock();
-      ShareBlock(MakeBlock(full.block->stored, full.block->bytes), full.marks);
+      ShareBlock(MakeBlock(full.block->stored, full.block->bytes), full.marks, full.numbers);
     }
     const auto count = static_cast<std::int64_t>(rows.size() / rowLength);
-    ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(memory), count, rows.size(), false}));
+    ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(memory), count, rows.size(), false}),
+               nullptr, RowRange::From(number, count));
     return {};
   });
 }
@@ -209,7 +248,7 @@ Status DropPurgedRows(const FileBlock& block, const std::vector<RowMark>& marks,
     }
     std::vector<RowMark> left;
     std::ranges::remove_copy(marks, std::back_inserter(left), RowMark::Purged);
-    kept = {file.MakeBlock(std::move(rows), bytes), 0, RowMarks::Of(std::move(left))};
+    kept = {file.MakeBlock(std::move(rows), bytes), 0, RowMarks::Of(std::move(left)), kept.numbers};
     return {};
   });
 }

@@ -4,6 +4,7 @@
 // shares the blocks it keeps, so whoever holds a file reads the rows as they were.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -53,12 +54,29 @@ struct RowMarks {
   static std::shared_ptr<const RowMarks> Of(std::vector<RowMark> marks);
 };
 
+// Which numbers rows have among those of all processes, whose order they tell. Some of them may be free.
+struct RowRange {
+  std::int64_t begin = -1, end = -1;
+
+  bool IsKnown() const { return begin >= 0; }
+  // Of so many rows that have the numbers from there on.
+  static RowRange From(std::int64_t begin, std::int64_t rows) {
+    return begin < 0 ? RowRange() : RowRange{begin, begin + rows};
+  }
+};
+
 class TableFile {
  public:
   struct Place {
     std::shared_ptr<const FileBlock> block;
     std::int64_t firstRow;                  // its number within the process
     std::shared_ptr<const RowMarks> marks;  // null: all rows are live
+    RowRange numbers{};  // unknown before the file is finished where each process fills its own
+
+    // The same of some of its rows.
+    RowRange NumbersOf(std::int64_t first, std::int64_t last) const {
+      return numbers.IsKnown() ? RowRange{numbers.begin + first, numbers.begin + last} : numbers;
+    }
 
     std::int64_t LiveRows() const { return marks ? marks->live : block->rows; }
     std::vector<RowMark> CopyMarks() const;  // one for each row
@@ -67,6 +85,12 @@ class TableFile {
   // Plain rows in a compressed block at most, since every reader needs room for a whole one. Rows that are
   // longer stay plain.
   static constexpr std::size_t kMostPacked = std::size_t{4} << 20;
+
+  // Rows that come a few at a time stay together in one process up to the next multiple of so many.
+  std::int64_t RowsTogether() const {
+    constexpr std::size_t kBytes = std::size_t{1} << 20;
+    return static_cast<std::int64_t>(std::max(kBytes / rowLength, std::size_t{1}));
+  }
 
   // Rows are kept compressed when `compressRows` is set, as far as that makes them smaller.
   TableFile(std::size_t bytesPerRow, const MemoryLimit& memoryLimit, bool compressRows = false)
@@ -77,19 +101,25 @@ class TableFile {
 
   // Filling: any number of threads at once. A block is linked only when it is complete, so a failure leaves
   // the file as it was. Bytes beyond the last whole row are dropped.
-  Status AddBufToFile(std::span<const std::byte> rows);
+  // `number`: of the first row among those of all processes, if it is known.
+  Status AddBufToFile(std::span<const std::byte> rows, std::int64_t number = -1);
   // Takes over memory that holds whole rows: nothing is copied unless the file compresses.
-  Status AddBlockToFile(RowMemory rows, std::size_t bytes);
+  Status AddBlockToFile(RowMemory rows, std::size_t bytes, std::int64_t number = -1);
   // Refused when the stream doesn't hold exactly `plainBytes` bytes. A long one is packed anew in pieces.
   Status AddCompressedBufToFile(RowMemory stream, std::size_t plainBytes);
-  void ShareBlock(std::shared_ptr<const FileBlock> block, std::shared_ptr<const RowMarks> marks = nullptr);
+  void ShareBlock(std::shared_ptr<const FileBlock> block, std::shared_ptr<const RowMarks> marks = nullptr,
+                  RowRange numbers = {});
   // A block as this file keeps them, for threads whose blocks are to be shared in an order of their own. Null
   // without rows; throws std::bad_alloc.
   std::shared_ptr<const FileBlock> MakeBlock(std::span<const std::byte> rows) const;
   std::shared_ptr<const FileBlock> MakeBlock(RowMemory rows, std::size_t bytes) const;
   // For a few rows, by one thread: they go into room that the last block has left, unless that is one of
-  // those before `firstBlock`. Other files that share the block don't see them.
-  Status AppendRows(std::span<const std::byte> rows, std::size_t firstBlock = 0);
+  // those before `firstBlock` or others stand between. Other files that share the block don't see them.
+  Status AppendRows(std::span<const std::byte> rows, std::size_t firstBlock = 0, std::int64_t number = -1);
+  // Before others read the file.
+  void NumberBlock(std::size_t block, std::int64_t number) {
+    blocks[block].numbers = RowRange::From(number, blocks[block].block->rows);
+  }
 
   std::size_t RowLength() const { return rowLength; }
   const MemoryLimit& Limit() const { return limit; }
@@ -100,6 +130,8 @@ class TableFile {
 
   // Reading: after the last block has been added.
   std::span<const Place> Blocks() const { return blocks; }
+  // Of a row with this number within the process, among all.
+  std::int64_t NumberAmongAll(std::int64_t row) const;
 
   // Of all processes; set when the file is finished.
   std::int64_t globalRows = 0;
@@ -111,6 +143,8 @@ class TableFile {
  private:
   Place TakeLastBlock();
   std::size_t FillLastBlock(std::span<const std::byte> rows);
+  std::size_t BytesBefore(std::size_t firstBlock, std::int64_t number) const;
+  std::size_t RoomFor(std::size_t bytesBefore, std::int64_t number) const;
   bool Packs() const { return compress && rowLength <= kMostPacked; }
   std::size_t LongestPiece() const;
 

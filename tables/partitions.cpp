@@ -444,7 +444,7 @@ std::shared_ptr<TableFile> RowsOf(const Partition* partition, const TableFile& f
   auto part = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
   if (!partition) return part;
   const auto places = file.Blocks().subspan(partition->firstBlock, partition->blockCount);
-  for (const TableFile::Place& place : places) part->ShareBlock(place.block, place.marks);
+  for (const TableFile::Place& place : places) part->ShareBlock(place.block, place.marks, place.numbers);
   return part;
 }
 

@@ -36,17 +36,29 @@ class Collector {
   }
 
   Status Add(const Work& source) {
-    std::vector<RowMap::Move> moves;
-    RETURN_IF_FAILED(MapColumns(ccx, source, target, moves));
-    const RowMap map(*target.columns, added.RowLength(), std::move(moves));
-    if (!ccx.work.clause) return CanShare(source, map) ? Share(source) : CollectRows(ccx, source, map, added);
-
-    const auto all = std::make_shared<TableFile>(added.RowLength(), added.Limit());
-    RETURN_IF_FAILED(CollectRows(ccx, source, map, *all));
-    return Select(all);
+    TableFile rows(added.RowLength(), added.Limit());
+    RETURN_IF_FAILED(Take(source, rows));
+    for (const TableFile::Place& place : rows.Blocks()) {
+      const auto [begin, end] = place.numbers;
+      added.ShareBlock(place.block, nullptr, RowRange{begin + rowsBefore, end + rowsBefore});
+    }
+    rowsBefore += source.file->globalRows;
+    return {};
   }
 
  private:
+  Status Take(const Work& source, TableFile& rows) {
+    std::vector<RowMap::Move> moves;
+    RETURN_IF_FAILED(MapColumns(ccx, source, target, moves));
+    const RowMap map(*target.columns, rows.RowLength(), std::move(moves));
+    if (!ccx.work.clause) {
+      return CanShare(source, map) ? Share(source, rows) : CollectRows(ccx, source, map, rows);
+    }
+    const auto all = std::make_shared<TableFile>(rows.RowLength(), rows.Limit());
+    RETURN_IF_FAILED(CollectRows(ccx, source, map, *all));
+    return Select(all, rows);
+  }
+
   // A file has no memory twice.
   bool CanShare(const Work& source, const RowMap& map) const {
     const auto isPlain = [&](const TableFile::Place& place) {
@@ -56,18 +68,18 @@ class Collector {
            std::ranges::all_of(source.file->Blocks(), isPlain);
   }
 
-  Status Share(const Work& source) {
+  Status Share(const Work& source, TableFile& rows) {
     for (const TableFile::Place& place : source.file->Blocks()) {
       known.insert(place.block->stored.data());
-      added.ShareBlock(place.block);
+      rows.ShareBlock(place.block, nullptr, place.numbers);
     }
     return {};
   }
 
   // They are a table for a moment, whose formulas may be part of the clause.
-  Status Select(const std::shared_ptr<TableFile>& rows) {
+  Status Select(const std::shared_ptr<TableFile>& all, TableFile& rows) {
     const auto table = std::make_shared<ServerTable>(target);
-    table->file = rows;
+    table->file = all;
     table->partitions = nullptr;
     if (table->computed) RETURN_IF_FAILED(compileFormulas(ccx, *table, table->computed->formulas));
     Work work = WholeTable(table);
@@ -75,12 +87,13 @@ class Collector {
     work.computed = ccx.work.computed;
     std::vector<RowMap::Move> moves;
     RETURN_IF_FAILED(MapColumns(ccx, work, target, moves));
-    return CollectRows(ccx, work, {*target.columns, added.RowLength(), std::move(moves)}, added);
+    return CollectRows(ccx, work, {*target.columns, rows.RowLength(), std::move(moves)}, rows);
   }
 
   RequestContext& ccx;
   const ServerTable& target;
   TableFile& added;
+  std::int64_t rowsBefore = 0;       // that other tables have brought, over all processes
   std::set<const std::byte*> known;  // memory that the target or the new rows have already
 };
 

@@ -98,7 +98,7 @@ std::shared_ptr<TableFile> WithDeletedRows(const TableFile& file) {
     std::vector<RowMark> marks;
     if (place.marks) marks = place.marks->marks;
     std::ranges::replace(marks, RowMark::Deleted, RowMark::Live);
-    all->ShareBlock(place.block, RowMarks::Of(std::move(marks)));
+    all->ShareBlock(place.block, RowMarks::Of(std::move(marks)), place.numbers);
   }
   return all;
 }

@@ -272,9 +272,7 @@ void AddOnlyGroup(RequestContext& ccx, Groups<Aggregates>& found) {
 
 // A row of the answer for each row of the table.
 Status AggregateEachRow(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& answer) {
-  constexpr int kRowsOfProcess = 40;  // bits
-  const std::int64_t firstNumber = std::int64_t{ccx.Grid().Rank()} << kRowsOfProcess;
-  const RowAggregates ofRows(fresh.Fresh(), answer.groupBy.keys.back(), firstNumber);
+  const RowAggregates ofRows(fresh.Fresh(), answer.groupBy.keys.back());
   Groups<RowAggregates> found;
   RETURN_IF_FAILED(ScanGroups(ccx, ccx.work, answer.groupBy, ofRows, found, GroupsAt::TheirOwner));
   return Finish(ccx, answer, found);

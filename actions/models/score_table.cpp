@@ -55,9 +55,8 @@ Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDe
     const bool isValue = design.IsLinear() && std::ranges::count(kOfResponse, name) > 0;
     scored.layout.AddVar(NumberFrom(design.response, isValue ? Kinship::Between : Kinship::None), name);
   }
-  const int process = ccx.Grid().Rank();
   const auto newScorer = [&](Worker&) {
-    return ModelScorer{wanted, RowScores(design, fitted, process, question.scoreVarFlags, question.alpha)};
+    return ModelScorer{wanted, RowScores(design, fitted, question.scoreVarFlags, question.alpha)};
   };
   return scored.Make(newScorer, made);
 }

@@ -19,9 +19,9 @@ class RowAggregates {
     std::uint32_t part;   // among `parts`
   };
 
-  // Rows of this process have numbers from `firstNumber` on. Their time is the column with the axis.
-  RowAggregates(Aggregates itsParts, const KeyColumn& itsTime, std::int64_t itsFirstNumber)
-      : parts(std::move(itsParts)), time(itsTime.place), axis(itsTime.axis), firstNumber(itsFirstNumber) {}
+  // The time of rows is the column with the axis.
+  RowAggregates(Aggregates itsParts, const KeyColumn& itsTime)
+      : parts(std::move(itsParts)), time(itsTime.place), axis(itsTime.axis) {}
 
   std::size_t BytesPerGroup() const { return sizeof rows.front() + sizeof(Row) + parts.BytesPerGroup(); }
   void Grow(std::size_t groups) {
@@ -29,7 +29,7 @@ class RowAggregates {
     rows.resize(groups);
   }
   RowAggregates Fresh() const {
-    RowAggregates fresh(parts.Fresh(), {.place = time}, firstNumber);
+    RowAggregates fresh(parts.Fresh(), {.place = time});
     fresh.axis = axis;
     return fresh;
   }
@@ -41,7 +41,7 @@ class RowAggregates {
     for (std::size_t i = 0; i < added.Size(); ++i) {
       numbers[i] = kNoGroup;
       if (groups[i] != kNoGroup) {
-        numbers[i] = AddRow(groups[i], axis->PlaceOf(values[i]), firstNumber + added.Number(i));
+        numbers[i] = AddRow(groups[i], axis->PlaceOf(values[i]), added.NumberAmongAll(i));
       }
     }
     parts.Grow(count);
@@ -88,7 +88,6 @@ class RowAggregates {
 
   ValuePlace time;
   std::shared_ptr<const Axis> axis;
-  std::int64_t firstNumber;
   std::uint32_t count = 0;
   std::vector<std::vector<Row>> rows;  // by group
 };

@@ -106,8 +106,8 @@ Status MakeView(RequestContext& ccx, const Work& work, const std::shared_ptr<con
     const auto view = std::make_shared<const StarRows>(joiner, work.file);
     for (const TableFile::Place& place : references.file->Blocks()) {
       const std::size_t bytes = static_cast<std::size_t>(place.block->rows) * joiner->RowLength();
-      table.file->ShareBlock(std::make_shared<const FileBlock>(
-          FileBlock{place.block->stored, place.block->rows, bytes, true, view}));
+      const FileBlock joined{place.block->stored, place.block->rows, bytes, true, view};
+      table.file->ShareBlock(std::make_shared<const FileBlock>(joined), nullptr, place.numbers);
     }
     table.partitions = references.partitions;
     return Status();

@@ -18,7 +18,7 @@ class CellSearch {
  public:
   CellSearch(const ModelDesign& design, const std::vector<ClassColumns::Effect>& effects,
              const MemoryLimit& itsLimit)
-      : values(design, 0), limit(itsLimit) {
+      : values(design), limit(itsLimit) {
     for (const ClassColumns::Effect& effect : effects) cells.emplace_back(effect.keys);
   }
 

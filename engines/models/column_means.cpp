@@ -94,9 +94,8 @@ Status ColumnMeans::Merge(std::span<const std::byte> bytes) {
 }
 
 Status FindMeans(RequestContext& ccx, ModelDesign& design, const ClassColumns& columns) {
-  const int process = ccx.Grid().Rank();
   const auto readers = std::make_shared<IdleReaders<DesignRows>>(
-      [&, process] { return std::make_unique<DesignRows>(design, columns, process); });
+      [&] { return std::make_unique<DesignRows>(design, columns); });
   Groups<SumsOfColumns> sums;
   RETURN_IF_FAILED(
       ScanGroups(ccx, design.rows, design.groups, SumsOfColumns(readers), sums, GroupsAt::General));

@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-DesignRows::DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColumns, int process)
-    : values(itsDesign, process),
+DesignRows::DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColumns)
+    : values(itsDesign),
       design(itsDesign),
       columns(itsColumns),
       plain(itsDesign.effects.Effects().size() - itsColumns.Effects().size()),

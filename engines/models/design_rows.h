@@ -17,7 +17,7 @@ class DesignRows {
   using Numbers = RowValues::Numbers;
   using Places = std::array<std::uint32_t, SelectedRows::kMost>;
 
-  DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColumns, int process);
+  DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColumns);
 
   void Read(const SelectedRows& rows);
   std::size_t Size() const { return values.Size(); }

@@ -64,7 +64,7 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   Shifts shifts;
   RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
   Groups<ModelSums> sums;
-  const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank());
+  const ModelSums fresh(design, fitted.columns, shifts);
   RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, sums, GroupsAt::General));
   return Agreed(ccx, [&] {
     return ccx.instance.TalksToClients() ? FitGroups(ccx, design, options, shifts, sums, fitted) : Status();

@@ -279,7 +279,7 @@ class LikelihoodFitter {
     RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts, &start));
     shifts.plain[0] = 0;  // it isn't the response that is explained
     Groups<ModelSums> sums;
-    const ModelSums fresh(design, fitted.columns, shifts, ccx.Grid().Rank(), &start);
+    const ModelSums fresh(design, fitted.columns, shifts, &start);
     RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, sums, GroupsAt::General));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums) : Status(); }));
     SharedGroups shared{groups};

@@ -19,12 +19,12 @@ using Numbers = RowValues::Numbers;
 class DesignFinder {
  public:
   DesignFinder(const ModelDesign& design, const ClassColumns& columns, const Shifts& itsShifts,
-               const Layout& itsLayout, const GroupKeys& itsGroups, int process)
+               const Layout& itsLayout, const GroupKeys& itsGroups)
       : shifts(itsShifts),
         layout(itsLayout),
         models(itsGroups.Size()),
         groups(itsGroups),
-        rows(design, columns, process) {}
+        rows(design, columns) {}
 
   void operator()(const SelectedRows& some, double* numbers, std::uint32_t* levels) {
     rows.Read(some);
@@ -359,7 +359,7 @@ LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
       rows({.numbers = {},
             .onlyComplete = true,
             .further = {layout.end, 1 + layout.classCount,
-                        DesignFinder(design, classColumns, shifts, layout, groups, ccx.Grid().Rank())}},
+                        DesignFinder(design, classColumns, shifts, layout, groups)}},
            ccx, CutFor(columns)) {}
 
 Status LikelihoodRows::Find(std::span<const LikelihoodPoint> points, std::size_t part) {

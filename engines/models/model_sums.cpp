@@ -84,13 +84,13 @@ class KnownStarts {
 // Reads rows for one thread and adds them to groups.
 class ModelSums::Reader {
  public:
-  Reader(const ModelDesign& design, const ClassColumns& classColumns, const Shifts& itsShifts, int process,
+  Reader(const ModelDesign& design, const ClassColumns& classColumns, const Shifts& itsShifts,
          const SearchStart* itsStart)
       : shifts(itsShifts),
         start(itsStart),
         plain(shifts.plain.size()),
         countsRows(!design.frequency),
-        rows(design, classColumns, process),
+        rows(design, classColumns),
         columns(plain),
         classes(classColumns.Effects().size()),
         places(classes.size()),
@@ -122,14 +122,14 @@ class ModelSums::Reader {
 };
 
 ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
-                     int process, const SearchStart* start)
+                     const SearchStart* start)
     : hasClasses(!columns.Effects().empty()), hasLikelihood(start != nullptr) {
   const std::int64_t count = std::ssize(shifts.plain);
   stride = static_cast<std::size_t>(PackedRow(count));
   const std::int64_t most = count + columns.MostColumns();
   bytesPerGroup = sizeof(RowCounts) + static_cast<std::size_t>(PackedRow(most)) * sizeof(double);
-  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, process, start] {
-    return std::make_unique<Reader>(design, columns, shifts, process, start);
+  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, start] {
+    return std::make_unique<Reader>(design, columns, shifts, start);
   });
 }
 
@@ -358,7 +358,7 @@ Status ReadFirstRows(RequestContext& ccx, const Work& work, FirstRows& first) {
 Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns, Shifts& shifts,
                   SearchStart* start) {
   constexpr double kMuch = 1000;  // beside what a row usually weighs
-  FirstRows first{{design, columns, ccx.Grid().Rank()}, start};
+  FirstRows first{{design, columns}, start};
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadFirstRows(ccx, design.rows, first); }));
   MergeOverGrid(ccx.Grid(), std::span(first.means));
   if (start) {

@@ -59,7 +59,7 @@ class ModelSums {
   };
 
   // With a `start`, which stays the caller's, responses and weights are those of GetPseudoData.
-  ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts, int process,
+  ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
             const SearchStart* start = nullptr);
 
   std::size_t BytesPerGroup() const { return bytesPerGroup; }  // at most

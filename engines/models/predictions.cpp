@@ -49,11 +49,8 @@ Status ShareModels(RequestContext& ccx, FittedModels& fitted) {
   return ShareObject(ccx.Grid(), shared);
 }
 
-Predictions::Predictions(const ModelDesign& itsDesign, const FittedModels& itsModels, int process)
-    : rows(itsDesign, itsModels.columns, process),
-      design(itsDesign),
-      fitted(itsModels),
-      groups(fitted.groups) {
+Predictions::Predictions(const ModelDesign& itsDesign, const FittedModels& itsModels)
+    : rows(itsDesign, itsModels.columns), design(itsDesign), fitted(itsModels), groups(fitted.groups) {
   for (std::size_t i = 0; i < fitted.models.size(); ++i) cells.push_back(fitted.Cells(i));
 }
 
@@ -117,12 +114,11 @@ namespace {
 struct Errors {
   const ModelDesign* design;
   const FittedModels* fitted;
-  int process;
   PerWorker<Predictions>* all;
   std::vector<double> sums;
   Predictions* predictions = nullptr;
 
-  void Begin(const Worker& worker) { predictions = &all->Of(worker, *design, *fitted, process); }
+  void Begin(const Worker& worker) { predictions = &all->Of(worker, *design, *fitted); }
   void Add(const SelectedRows& rows) {
     predictions->Read(rows);
     const RowValues& values = predictions->rows.values;
@@ -148,7 +144,7 @@ struct Errors {
 
 Status ValidateModels(RequestContext& ccx, const ModelDesign& design, FittedModels& fitted) {
   PerWorker<Predictions> predictions(ccx.Workers());
-  Errors errors{&design, &fitted, ccx.Grid().Rank(), &predictions, std::vector<double>(fitted.models.size())};
+  Errors errors{&design, &fitted, &predictions, std::vector<double>(fitted.models.size())};
   RETURN_IF_FAILED(RowScan(ccx, design.rows, Cut{.mostPieces = 16}).Run(errors));  // there may be many models
   for (std::size_t i = 0; i < errors.sums.size(); ++i) {
     if (fitted.models[i].isFound) fitted.models[i].validationSS = errors.sums[i];

@@ -13,7 +13,7 @@ Status ShareModels(RequestContext& ccx, FittedModels& fitted);
 // Serves one thread.
 class Predictions {
  public:
-  Predictions(const ModelDesign& itsDesign, const FittedModels& itsModels, int process);
+  Predictions(const ModelDesign& itsDesign, const FittedModels& itsModels);
 
   void Read(const SelectedRows& some);
 

@@ -59,9 +59,8 @@ Status FindResponseLevels(RequestContext& ccx, const FormattedColumn& response, 
   column.collator = TextOrder(ccx, design.rows);
   column.options = design.groups.options;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return column.Add(ccx, design.rows, response); }));
-  const int process = ccx.Grid().Rank();
-  const auto readers = std::make_shared<IdleReaders<RowValues>>(
-      [&design, process] { return std::make_unique<RowValues>(design, process); });
+  const auto readers =
+      std::make_shared<IdleReaders<RowValues>>([&design] { return std::make_unique<RowValues>(design); });
   Groups<RowsOfLevels> rows;
   RETURN_IF_FAILED(ScanGroups(ccx, design.rows, column, RowsOfLevels(readers), rows, GroupsAt::General));
 

@@ -94,13 +94,13 @@ void FindLogisticInfluence(double leverage, RowScores::Values& scores) {
 
 }  // namespace
 
-RowScores::RowScores(const ModelDesign& design, const FittedModels& itsModels, int process,
-                     std::uint32_t itsWanted, double itsAlpha)
+RowScores::RowScores(const ModelDesign& design, const FittedModels& itsModels, std::uint32_t itsWanted,
+                     double itsAlpha)
     : kind(design.kind),
       fitted(itsModels),
       wanted(itsWanted),
       alpha(itsAlpha),
-      predictions(design, fitted, process),
+      predictions(design, fitted),
       quantiles(fitted.models.size(), kMissing) {}
 
 double RowScores::Quantile(std::size_t model) {

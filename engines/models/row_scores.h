@@ -29,7 +29,7 @@ class RowScores {
   using Values = std::array<double, kScoreStatistics.size()>;  // missing where there is none
 
   // `wanted` has the flags of the statistics that count; others may be missing.
-  RowScores(const ModelDesign& design, const FittedModels& itsModels, int process, std::uint32_t itsWanted,
+  RowScores(const ModelDesign& design, const FittedModels& itsModels, std::uint32_t itsWanted,
             double itsAlpha);
 
   void Read(const SelectedRows& rows) { predictions.Read(rows); }

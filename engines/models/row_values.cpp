@@ -47,9 +47,8 @@ std::uint8_t RoleOf(std::string_view role) {
 
 }  // namespace
 
-RowValues::RowValues(const ModelDesign& itsDesign, int process)
+RowValues::RowValues(const ModelDesign& itsDesign)
     : design(itsDesign),
-      seed(design.validation.key + static_cast<std::uint64_t>(process)),
       places(PlacesOf(design.effects.ContVars())),
       classes(PlacesOf(design.effects.ClassVars())),
       idleClasses(PlacesOf(design.idleClasses)),
@@ -129,7 +128,8 @@ void RowValues::Split(const SelectedRows& rows) {
   const ValidationSplit& split = design.validation;
   if (!split.role) {
     for (std::size_t i = 0; i < size; ++i) {
-      const std::uint64_t random = fmix64(seed ^ fmix64(static_cast<std::uint64_t>(rows.Number(i)) + 1));
+      const std::uint64_t random =
+          fmix64(split.key ^ fmix64(static_cast<std::uint64_t>(rows.NumberAmongAll(i)) + 1));
       if (static_cast<double>(random >> 11) * 0x1p-53 < split.fraction) flags[i] |= row_flag::validation;
     }
     return;

@@ -25,8 +25,7 @@ class RowValues {
  public:
   using Numbers = std::array<double, SelectedRows::kMost>;
 
-  // `process` tells rows of the same number apart.
-  RowValues(const ModelDesign& itsDesign, int process);
+  explicit RowValues(const ModelDesign& itsDesign);
 
   void Read(const SelectedRows& rows);
   // Flags rows that miss a class variable. Who looks for the columns of their classes finds out by that.
@@ -46,7 +45,6 @@ class RowValues {
   void Split(const SelectedRows& rows);
 
   const ModelDesign& design;
-  const std::uint64_t seed;
   std::vector<ValuePlace> places;  // of continuous variables
   std::vector<ValuePlace> classes, idleClasses;
   std::size_t size = 0;

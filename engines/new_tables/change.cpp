@@ -62,7 +62,7 @@ Status ChangeBlocks(WorkerPool& pool, const Work& work,
 
   next.file = std::make_shared<TableFile>(old.RowLength(), old.Limit(), old.IsCompressed());
   for (const TableFile::Place& place : places) {
-    if (place.block) next.file->ShareBlock(place.block, place.marks);
+    if (place.block) next.file->ShareBlock(place.block, place.marks, place.numbers);
   }
   if (next.partitions) next.partitions = CountBlocks(*next.partitions, places);
   return {};

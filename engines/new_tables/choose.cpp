@@ -14,7 +14,9 @@ Status CopyChosen(const RowSource& rows, TableFile& target) {
   constexpr std::size_t kBlock = std::size_t{1} << 20;  // bytes
   RowReader reader(rows);
   NewRows chosen(target);
+  std::int64_t number = -1;  // of the first row that may be among them
   for (const RowRun& run : CutBlocks(*rows.file)) {
+    if (chosen.Bytes().empty()) number = run.place->NumbersOf(run.begin, run.end).begin;
     RETURN_IF_FAILED(reader.Open(run));
     while (const SelectedRows* some = reader.Next()) {
       std::byte* room;
@@ -22,10 +24,10 @@ Status CopyChosen(const RowSource& rows, TableFile& target) {
       some->Copy(room);
     }
     if (chosen.Bytes().size() < kBlock) continue;
-    RETURN_IF_FAILED(target.AddBufToFile(chosen.Bytes()));
+    RETURN_IF_FAILED(target.AddBufToFile(chosen.Bytes(), number));
     chosen.Clear();
   }
-  return target.AddBufToFile(chosen.Bytes());
+  return target.AddBufToFile(chosen.Bytes(), number);
 }
 
 }  // namespace
@@ -42,7 +44,8 @@ Status AddParts(WorkerPool& pool, const WhereClause* where, std::size_t count, T
   };
   RETURN_IF_FAILED(RunJobs(pool, count, count, readOne));
   for (const auto& part : parts) {
-    for (const TableFile::Place& place : part->Blocks()) target.ShareBlock(place.block);
+    for (const TableFile::Place& place : part->Blocks())
+      target.ShareBlock(place.block, nullptr, place.numbers);
   }
   return {};
 }
@@ -52,7 +55,7 @@ Status KeepChosenRows(WorkerPool& pool, const WhereClause* where, std::shared_pt
   const std::shared_ptr<TableFile> all = std::exchange(
       rows, std::make_shared<TableFile>(rows->RowLength(), rows->Limit(), rows->IsCompressed()));
   return AddParts(pool, where, all->Blocks().size(), *rows, [&](std::size_t i, TableFile& part) {
-    part.ShareBlock(all->Blocks()[i].block);
+    part.ShareBlock(all->Blocks()[i].block, nullptr, all->Blocks()[i].numbers);
     return Status();
   });
 }

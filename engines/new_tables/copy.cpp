@@ -187,7 +187,8 @@ Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, cons
   };
   RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(groups.size(), std::size_t{1}, ccx.Workers().Size()), task));
   for (const CopiedPiece& piece : pieces) {
-    if (piece.copy) target.ShareBlock(piece.copy);
+    const RowRun& from = piece.rows;
+    if (piece.copy) target.ShareBlock(piece.copy, nullptr, from.place->NumbersOf(from.begin, from.end));
     if (!copied) continue;
     copied->plain += piece.size.plain;
     copied->compressed += piece.size.compressed;

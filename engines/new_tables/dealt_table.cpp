@@ -47,7 +47,7 @@ Status MakeDealtTable(RequestContext& ccx, const RowLayout& layout, TextView par
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
-    RowDealer dealer(ccx.Grid(), table, {}, RowDealer::Order::Kept);
+    RowDealer dealer(ccx.Grid(), table, {}, RowDealer::Places::First);
     return Attempt([&] { return write(dealer); });
   }));
   return partitionBy.empty() ? Status() : Agreed(ccx, [&] { return PartitionTable(ccx, table, false); });

@@ -17,6 +17,11 @@ struct Source {
   std::size_t next = 0;
 
   std::size_t Rows() const { return batch.records.size() / length; }
+  void Take(std::size_t rows, std::vector<char>& records) {
+    const char* const from = batch.records.data() + next * length;
+    records.insert(records.end(), from, from + rows * length);
+    next += rows;
+  }
   std::string_view Key() const {
     if (batch.keyEnds.empty()) return {};
     const std::size_t begin = next == 0 ? 0 : batch.keyEnds[next - 1];
@@ -30,19 +35,17 @@ void Receive(Communicator& grid, int from, Container& elements) {
   grid.Receive(std::as_writable_bytes(std::span(elements)), from, kOrderTag);
 }
 
-void Merge(std::vector<Source*> sources, std::vector<char>& records) {
-  records.clear();
+void MergeByKey(std::vector<Source*> sources, std::vector<char>& records) {
   while (!sources.empty()) {
     const auto first = std::ranges::min_element(sources, {}, &Source::Key);
-    Source& source = **first;
-    const char* const from = source.batch.records.data() + source.next * source.length;
-    records.insert(records.end(), from, from + source.length);
-    if (++source.next == source.Rows()) sources.erase(first);
+    (*first)->Take(1, records);
+    if ((*first)->next == (*first)->Rows()) sources.erase(first);
   }
 }
 
 // The records of a window in their order, for the process that talks to the client; nothing for the others.
-std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources, std::vector<char>& merged) {
+std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources, std::span<const Turn> turns,
+                             std::vector<char>& merged) {
   const int general = grid.Size() - 1;
   RecordBatch& mine = sources[static_cast<std::size_t>(grid.Rank())].batch;
   if (grid.Rank() != general) {
@@ -63,15 +66,19 @@ std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources, s
     if (source.Rows() > 0) withRows.push_back(&source);
   }
   if (withRows.size() == 1) return withRows[0]->batch.records;
-  Merge(std::move(withRows), merged);
+  merged.clear();
+  for (const auto& [owner, rows] : turns) {
+    sources[static_cast<std::size_t>(owner)].Take(static_cast<std::size_t>(rows), merged);
+  }
+  if (turns.empty()) MergeByKey(std::move(withRows), merged);
   return merged;
 }
 
 }  // namespace
 
-void OrderedRows::Join(Communicator& processes, std::int64_t mine) {
-  here = mine;
-  counts = GatherOverGrid(processes, mine);
+void OrderedRows::Join(const Communicator& processes, std::vector<std::int64_t> ofProcesses) {
+  counts = std::move(ofProcesses);
+  here = counts[static_cast<std::size_t>(processes.Rank())];
   total = std::accumulate(counts.begin(), counts.end(), std::int64_t{0});
 }
 
@@ -88,6 +95,7 @@ Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std:
   if (begin >= end) return {};
   std::int64_t first = rows.CountAmong(begin);
   while (begin < end) {
+    const std::vector<Turn> turns = rows.Turns(begin, std::min(begin + step, end));
     begin = std::min(begin + step, end);
     const std::int64_t last = rows.CountAmong(begin);
     const Status status = Agreed(ccx, [&] {
@@ -95,7 +103,7 @@ Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std:
       return rows.Read(first, last, records, sources[static_cast<std::size_t>(ccx.Grid().Rank())].batch);
     });
     RETURN_IF_FAILED(status);
-    ccx.client.Write(std::as_bytes(Gather(ccx.Grid(), sources, merged)));
+    ccx.client.Write(std::as_bytes(Gather(ccx.Grid(), sources, turns, merged)));
     first = last;
   }
   return {};

@@ -12,12 +12,17 @@
 
 namespace zolt {
 
-// Some rows of one process. Those of several follow each other by their keys, rows with the same key in the
-// order of the processes.
+// Some rows of one process. Those of several follow each other by their keys, or the processes take turns.
 struct RecordBatch {
   std::vector<char> records;
   std::string keys;
-  std::vector<std::uint32_t> keyEnds;  // none: all keys are the same
+  std::vector<std::uint32_t> keyEnds;  // none: there are no keys
+};
+
+// Rows of one process that follow each other.
+struct Turn {
+  int owner;
+  std::int64_t rows;
 };
 
 class OrderedRows {
@@ -28,6 +33,8 @@ class OrderedRows {
   std::int64_t Here() const { return here; }  // in this process
   // How many of this process's rows are among the first `count` of all. Collective.
   virtual std::int64_t CountAmong(std::int64_t count) = 0;
+  // Whose rows come from one place to another of all; nothing where keys tell it.
+  virtual std::vector<Turn> Turns(std::int64_t /*begin*/, std::int64_t /*end*/) const { return {}; }
   // This process's rows from one place to another.
   virtual Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
                       RecordBatch& batch) = 0;
@@ -35,10 +42,10 @@ class OrderedRows {
   std::int64_t WindowRows(std::size_t recordLength) const;
 
  protected:
-  // Tells the others how many rows this process has. Collective.
-  void Join(Communicator& processes, std::int64_t mine);
+  // How many rows each process has.
+  void Join(const Communicator& processes, std::vector<std::int64_t> ofProcesses);
 
-  std::vector<std::int64_t> counts;  // of rows, by process
+  std::vector<std::int64_t> counts;  // these
   std::size_t windowBytes = std::size_t{4} << 20;
   std::size_t keyLength = 0;  // of what each record brings along to find its place
 

@@ -24,8 +24,8 @@ class SortedRows final : public OrderedRows {
         keyLookup(keySource),
         lookups(pool),
         known(static_cast<std::size_t>(grid.Size())) {
-    Join(grid, std::ssize(*rows));
-    if (grid.Size() > 1) keyLength = key->ValueBytes();
+    Join(grid, GatherOverGrid(grid, std::int64_t{std::ssize(*rows)}));
+    if (grid.Size() > 1) keyLength = key->ValueBytes() + sizeof(std::uint64_t);
     // The next rows may lie in any block, so each window unpacks all of them.
     constexpr std::size_t kWorthUnpacking = std::size_t{32} << 20;
     if (grid.Maximum(HasPacked()) != 0) windowBytes = kWorthUnpacking;
@@ -42,6 +42,7 @@ class SortedRows final : public OrderedRows {
 
   using Counts = std::vector<std::int64_t>;  // a number of rows for each process
 
+  void WriteKey(std::int64_t number, const char* row, const char* computed, std::string& its) const;
   std::string KeyAt(std::int64_t place);
   std::int64_t CountBefore(const std::string& other, bool orSame, std::int64_t low, std::int64_t high);
   std::vector<std::size_t> CutPlaces(std::span<const std::int64_t> wanted,
@@ -63,12 +64,22 @@ class SortedRows final : public OrderedRows {
   Counts known;    // how the first rows are shared out, as it was last asked for
 };
 
+// Among rows with the same key the order of the table decides.
+void SortedRows::WriteKey(std::int64_t number, const char* row, const char* computed,
+                          std::string& its) const {
+  key->Write(row, computed, its);
+  const std::uint64_t word =
+      __builtin_bswap64(static_cast<std::uint64_t>(keySource.file->NumberAmongAll(number)));
+  its.append(reinterpret_cast<const char*>(&word), sizeof word);
+}
+
 std::string SortedRows::KeyAt(std::int64_t place) {
   std::string found;
   const char *row, *computed;
-  const Status status = keyLookup.Find((*rows)[static_cast<std::size_t>(place)], row, computed);
+  const std::int64_t number = (*rows)[static_cast<std::size_t>(place)];
+  const Status status = keyLookup.Find(number, row, computed);
   KeepFirst(failure, status);
-  if (status.Ok()) key->Write(row, computed, found);
+  if (status.Ok()) WriteKey(number, row, computed, found);
   return found;
 }
 
@@ -168,7 +179,7 @@ Status SortedRows::Read(std::int64_t begin, std::int64_t end, const RecordLayout
         if (!needsKeys) continue;
         RETURN_IF_FAILED(find.key.Find(wanted[place], row, computed));
         keys[place].clear();
-        key->Write(row, computed, keys[place]);
+        WriteKey(wanted[place], row, computed, keys[place]);
       }
     }
     return {};

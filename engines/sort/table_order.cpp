@@ -1,12 +1,12 @@
-// The order of the table is that of its processes, blocks and rows.
+// The order of the table is that of its rows' numbers, in which each process has its own.
 #include <algorithm>
 #include <atomic>
-#include <numeric>
 #include <optional>
 
 #include "engines/sort/ordered_rows.h"
 #include "scan/computed.h"
 #include "scan/row_reader.h"
+#include "tables/stretches.h"
 #include "workers/pool.h"
 
 namespace zolt {
@@ -36,9 +36,10 @@ class TableOrder final : public OrderedRows {
   }
 
   Status CountRows(std::int64_t most);
-  void Join(Communicator& grid) { OrderedRows::Join(grid, mine); }
+  void Join(Communicator& grid);
 
   std::int64_t CountAmong(std::int64_t count) override;
+  std::vector<Turn> Turns(std::int64_t begin, std::int64_t end) const override;
   Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records, RecordBatch& batch) override;
 
  private:
@@ -53,7 +54,8 @@ class TableOrder final : public OrderedRows {
   const RowSource source;
   PerWorker<RowReader> readers;
   std::vector<OrderedPiece> pieces;
-  std::int64_t mine = 0;  // how many rows this process holds
+  std::int64_t mine = 0;             // how many rows this process holds
+  std::vector<PlacedStretch> order;  // of the rows of all
 };
 
 template <typename Visit>
@@ -93,9 +95,36 @@ Status TableOrder::Count(Worker& worker, OrderedPiece& piece) {
   return {};
 }
 
+void TableOrder::Join(Communicator& grid) {
+  std::vector<Stretch> stretches;
+  for (const auto& [run, first, count] : pieces) {
+    AddStretch(stretches, run.place->NumbersOf(run.begin, run.end), count);
+  }
+  order = PutInOrder(grid, stretches);
+  std::vector<std::int64_t> ofProcesses(static_cast<std::size_t>(grid.Size()));
+  for (const PlacedStretch& stretch : order) {
+    ofProcesses[static_cast<std::size_t>(stretch.owner)] += stretch.rows;
+  }
+  OrderedRows::Join(grid, std::move(ofProcesses));
+}
+
 std::int64_t TableOrder::CountAmong(std::int64_t count) {
-  const auto before = std::accumulate(counts.begin(), counts.begin() + rank, std::int64_t{0});
-  return std::clamp(count - before, std::int64_t{0}, mine);
+  std::int64_t found = 0;
+  for (const PlacedStretch& stretch : order) {
+    if (stretch.owner == rank) found += std::clamp(count - stretch.first, std::int64_t{0}, stretch.rows);
+  }
+  return found;
+}
+
+std::vector<Turn> TableOrder::Turns(std::int64_t begin, std::int64_t end) const {
+  std::vector<Turn> turns;
+  auto next = std::ranges::upper_bound(order, begin, {}, &PlacedStretch::first);
+  if (next != order.begin()) --next;
+  for (; next != order.end() && next->first < end; ++next) {
+    const std::int64_t rows = std::min(next->first + next->rows, end) - std::max(next->first, begin);
+    if (rows > 0) turns.push_back({next->owner, rows});
+  }
+  return turns;
 }
 
 Status TableOrder::Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,

@@ -45,15 +45,14 @@ OfPartitions FindOwners(const ServerTable& table, std::size_t workers, StrayPart
 }
 
 RowDealer::RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays,
-                     Order itsOrder)
+                     Places itsPlaces)
     : grid(processes),
       workers(static_cast<std::size_t>(grid.Size() - 1)),
       file(*table.file),
-      order(itsOrder),
-      hands(workers) {
-  if (KeepsRows()) return;
-  if (!table.partitionBy.empty()) owners.emplace(FindOwners(table, workers, std::move(strays)));
-  next = static_cast<std::size_t>(file.globalRows) % workers;  // or workers get all rows that come alone
+      places(itsPlaces),
+      sorted(workers) {
+  if (KeepsRows() || table.partitionBy.empty()) return;
+  owners.emplace(FindOwners(table, workers, std::move(strays)));
 }
 
 Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
@@ -62,30 +61,63 @@ Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
 
 Status RowDealer::Add(std::span<const std::byte> rows) {
   if (KeepsRows()) return file.AddBufToFile(rows);
-  const std::size_t rowLength = file.RowLength();
-  std::vector<std::uint32_t> chosen(rows.size() / rowLength);
-  Choose(rows, chosen);
-  RETURN_IF_FAILED(hands.Sort({&rows, 1}, rowLength, chosen, file.Limit()));
-  return Deal();
+  Status status;
+  const std::vector<Hand> hands = owners ? CutByOwner(rows, status) : CutInOrder(rows);
+  return status.Ok() ? Deal(hands) : status;
 }
 
-void RowDealer::Choose(std::span<const std::byte> rows, std::span<std::uint32_t> chosen) {
-  if (owners) return owners->Look(rows.data(), file.RowLength(), chosen);
-  if (order == Order::Kept) return;
-  for (std::uint32_t& worker : chosen) {
-    worker = static_cast<std::uint32_t>(next);
-    next = next + 1 < workers ? next + 1 : 0;
+std::vector<RowDealer::Hand> RowDealer::CutByOwner(std::span<const std::byte> rows, Status& status) {
+  std::vector<std::uint32_t> chosen(rows.size() / file.RowLength());
+  owners->Look(rows.data(), file.RowLength(), chosen);
+  status = sorted.Sort({&rows, 1}, file.RowLength(), chosen, file.Limit());
+  std::vector<Hand> hands(workers);
+  for (std::size_t worker = 0; status.Ok() && worker < workers; ++worker)
+    hands[worker].rows = sorted.Of(worker);
+  return hands;
+}
+
+// Each worker gets as many as the others. Few rows for a table that has some join its last ones, until the
+// next worker takes his turn.
+std::vector<RowDealer::Hand> RowDealer::CutInOrder(std::span<const std::byte> rows) {
+  const auto length = static_cast<std::int64_t>(file.RowLength()), count = std::ssize(rows) / length;
+  const auto all = static_cast<std::int64_t>(workers), together = file.RowsTogether();
+  const std::int64_t before = file.globalRows + next;
+  std::vector<Hand> hands(workers);
+  const auto give = [&](std::int64_t worker, std::int64_t begin, std::int64_t end) {
+    hands[static_cast<std::size_t>(worker)] = {rows.subspan(static_cast<std::size_t>(begin * length),
+                                                            static_cast<std::size_t>((end - begin) * length)),
+                                               next + begin};
+  };
+  if (places == Places::First) {
+    give(0, 0, count);
+  } else if (file.globalRows > 0 && count <= together * (all - 1)) {
+    for (std::int64_t begin = 0; begin < count;) {
+      const std::int64_t turn = (before + begin) / together;
+      const std::int64_t end = std::min((turn + 1) * together - before, count);
+      give(turn % all, begin, end);
+      begin = end;
+    }
+  } else {
+    std::int64_t begin = 0;
+    for (std::int64_t worker = 0; worker < all; ++worker) {
+      const auto shareOf = [&](std::int64_t dealt) { return (dealt + all - 1 - worker) / all; };
+      const std::int64_t end = begin + shareOf(next + count) - shareOf(next);
+      give(worker, begin, end);
+      begin = end;
+    }
   }
+  next += count;
+  return hands;
 }
 
 // In step with TakeDealtRows. Once the workers have been told, nothing may be thrown here.
-Status RowDealer::Deal() {
+Status RowDealer::Deal(std::span<const Hand> hands) {
   std::vector<Communicator::Bytes> out(workers + 1);
   const std::vector<Communicator::Room> in(out.size());
   for (std::size_t worker = 0; worker < workers; ++worker) {
-    out[worker] = hands.Of(worker);
-    const auto bytes = static_cast<std::int64_t>(out[worker].size());
-    grid.Send(std::as_bytes(std::span(&bytes, 1)), static_cast<int>(worker), kDealTag);
+    out[worker] = hands[worker].rows;
+    const Announcement hand{std::ssize(out[worker]), hands[worker].number};
+    grid.Send(std::as_bytes(std::span(&hand, 1)), static_cast<int>(worker), kDealTag);
   }
   RETURN_IF_FAILED(ReconcileStatus(grid, {}));
   grid.AllToAll(out, in);
@@ -93,8 +125,9 @@ Status RowDealer::Deal() {
 }
 
 RowDealer::~RowDealer() {
+  constexpr Announcement kEnd{kNoMore, -1};
   for (std::size_t worker = 0; worker < workers; ++worker) {
-    grid.Send(std::as_bytes(std::span(&kNoMore, 1)), static_cast<int>(worker), kDealTag);
+    grid.Send(std::as_bytes(std::span(&kEnd, 1)), static_cast<int>(worker), kDealTag);
   }
 }
 
@@ -104,17 +137,17 @@ Status TakeDealtRows(Communicator& grid, TableFile& file) {
   std::vector<Communicator::Room> in(out.size());
   Status status;
   for (;;) {
-    std::int64_t bytes;
-    grid.Receive(std::as_writable_bytes(std::span(&bytes, 1)), general, kDealTag);
-    if (bytes == kNoMore) return status;
+    Announcement hand;
+    grid.Receive(std::as_writable_bytes(std::span(&hand, 1)), general, kDealTag);
+    if (hand.bytes == kNoMore) return status;
+    const auto bytes = static_cast<std::size_t>(hand.bytes);
     RowMemory rows;
-    const Status room =
-        Agreed(grid, [&] { return file.Limit().Take(static_cast<std::size_t>(bytes), rows); });
+    const Status room = Agreed(grid, [&] { return file.Limit().Take(bytes, rows); });
     KeepFirst(status, room);
     if (room.Failed()) continue;
     in.back() = {rows.data(), rows.size()};
     grid.AllToAll(out, in);
-    KeepFirst(status, file.AddBlockToFile(std::move(rows), static_cast<std::size_t>(bytes)));
+    KeepFirst(status, file.AddBlockToFile(std::move(rows), bytes, hand.number));
   }
 }
 

@@ -1,6 +1,6 @@
 // Rows of an upload on their way to the processes that keep them. In a grid the process that talks to the
-// client has none of its own: it deals them out, one to each worker in turn. Of a partitioned table all rows
-// of a partition go to the same one.
+// client has none of its own: of what has come it gives each worker some that follow each other, with their
+// numbers. Of a partitioned table all rows of a partition go to the same one.
 #pragma once
 
 #include <optional>
@@ -26,11 +26,11 @@ OfPartitions FindOwners(const ServerTable& table, std::size_t workers, StrayPart
 
 class RowDealer {
  public:
-  // Rows that are to keep their order go to the first worker, unless their table is partitioned.
-  enum class Order { Any, Kept };
+  // Whether the first worker gets all rows, unless their table is partitioned.
+  enum class Places { All, First };
 
   RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays = {},
-            Order itsOrder = Order::Any);
+            Places itsPlaces = Places::All);
   ~RowDealer();  // tells the workers that there are no more rows
   RowDealer(const RowDealer&) = delete;
   RowDealer& operator=(const RowDealer&) = delete;
@@ -41,15 +41,22 @@ class RowDealer {
   Status Add(std::span<const std::byte> rows);  // copies them, wherever they go
 
  private:
-  void Choose(std::span<const std::byte> rows, std::span<std::uint32_t> chosen);
-  Status Deal();
+  // What a worker gets.
+  struct Hand {
+    std::span<const std::byte> rows{};
+    std::int64_t number = -1;  // of the first one, among all that are dealt
+  };
+
+  std::vector<Hand> CutByOwner(std::span<const std::byte> rows, Status& status);
+  std::vector<Hand> CutInOrder(std::span<const std::byte> rows);
+  Status Deal(std::span<const Hand> hands);
 
   Communicator& grid;
   const std::size_t workers;
   TableFile& file;
-  const Order order;
-  RowsByWorker hands;
-  std::size_t next = 0;
+  const Places places;
+  std::int64_t next = 0;  // number
+  RowsByWorker sorted;
   std::optional<OfPartitions> owners;  // of a partitioned table
 };
 

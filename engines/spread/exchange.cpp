@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// Blocks that go together, so that messages are long and few.
+// Blocks that go together, so that messages are long and few. No rows of others stand between them.
 using Shipment = std::vector<TableFile::Place>;
 
 std::vector<Shipment> Pack(const TableFile& rows) {
@@ -17,7 +17,8 @@ std::vector<Shipment> Pack(const TableFile& rows) {
   std::vector<Shipment> shipments;
   std::size_t bytes = 0;
   for (const TableFile::Place& place : rows.Blocks()) {
-    if (shipments.empty() || bytes >= kEnough) {
+    const bool goesOn = !shipments.empty() && shipments.back().back().numbers.end == place.numbers.begin;
+    if (!goesOn || bytes >= kEnough) {
       shipments.emplace_back();
       bytes = 0;
     }
@@ -37,8 +38,7 @@ class Exchange {
         rowLength(rows->RowLength()),
         workers(static_cast<std::size_t>(grid.Size() - 1)),
         me(static_cast<std::size_t>(grid.Rank())),
-        home(std::make_shared<TableFile>(rowLength, limit)),
-        received(workers) {}
+        home(std::make_shared<TableFile>(rowLength, limit)) {}
 
   Status SendChosen(const std::function<ChooseWorkers()>& begin) {
     std::vector<Shipment> shipments;
@@ -51,10 +51,10 @@ class Exchange {
     const std::int64_t turns = grid.Maximum(std::ssize(shipments));
     for (std::size_t turn = 0; std::cmp_less(turn, turns); ++turn) {
       const std::span left = std::span(shipments).subspan(std::min(turn, shipments.size()));
-      std::vector<Communicator::Bytes> out(workers + 1);
+      std::vector<Parcel> out(workers + 1);
       const Status sorted = Agreed(ccx, [&] {
         if (turn % sorters.size() == 0) RETURN_IF_FAILED(SortNext(begin, left, sorters));
-        if (!left.empty()) Offer(left.front(), sorters[turn % sorters.size()].sorted, out);
+        if (!left.empty()) Offer(left.front(), sorters[turn % sorters.size()], out);
         return Status();
       });
       RETURN_IF_FAILED(sorted);
@@ -64,12 +64,14 @@ class Exchange {
   }
 
   Status SendAll() {
-    for (const TableFile::Place& place : rows->Blocks()) kept.push_back(place.block);
-    const std::int64_t turns = grid.Maximum(std::ssize(kept));
+    const std::vector<TableFile::Place> mine(rows->Blocks().begin(), rows->Blocks().end());
+    for (const TableFile::Place& place : mine) Keep(place.block, place.numbers.begin);
+    const std::int64_t turns = grid.Maximum(std::ssize(mine));
     for (std::size_t turn = 0; std::cmp_less(turn, turns); ++turn) {
-      std::vector<Communicator::Bytes> out(workers + 1);
-      for (std::size_t i = 0; i < workers && turn < kept.size(); ++i) {
-        if (i != me) out[i] = {kept[turn]->stored.data(), kept[turn]->bytes};
+      std::vector<Parcel> out(workers + 1);
+      for (std::size_t i = 0; i < workers && turn < mine.size(); ++i) {
+        const FileBlock& block = *mine[turn].block;
+        if (i != me) out[i] = {{block.stored.data(), block.bytes}, mine[turn].numbers.begin};
       }
       RETURN_IF_FAILED(Send(out));
     }
@@ -78,10 +80,21 @@ class Exchange {
 
  private:
   struct Sorter {
-    explicit Sorter(std::size_t workers) : sorted(workers) {}
+    explicit Sorter(std::size_t workers) : sorted(workers), numbers(workers) {}
 
     ChooseWorkers choose;
     RowsByWorker sorted;
+    std::vector<std::int64_t> numbers;  // of the first row for each worker
+  };
+  struct Parcel {
+    Communicator::Bytes rows{};
+    std::int64_t number = -1;  // of the first one
+  };
+  struct Arrived {
+    std::size_t sender;
+    std::int64_t number;
+    std::shared_ptr<const FileBlock> block;  // of this worker
+    RowMemory rows;                          // of another one
   };
 
   Status SortNext(const std::function<ChooseWorkers()>& begin, std::span<Shipment> shipments,
@@ -97,10 +110,16 @@ class Exchange {
   Status Sort(Shipment& shipment, Sorter& sorter) const {
     std::vector<std::span<const std::byte>> pieces;
     std::vector<std::uint32_t> chosen;
+    std::ranges::fill(sorter.numbers, -1);
     for (const TableFile::Place& place : shipment) {
       const std::size_t done = chosen.size();
       chosen.resize(done + static_cast<std::size_t>(place.block->rows));
-      sorter.choose(place.firstRow, place.block->stored.data(), std::span(chosen).subspan(done));
+      const auto these = std::span(chosen).subspan(done);
+      sorter.choose(place.firstRow, place.block->stored.data(), these);
+      for (std::size_t i = 0; i < these.size() && place.numbers.IsKnown(); ++i) {
+        std::int64_t& first = sorter.numbers[these[i]];
+        if (first < 0) first = place.numbers.begin + static_cast<std::int64_t>(i);
+      }
       pieces.emplace_back(place.block->stored.data(), place.block->bytes);
     }
     if (std::ranges::all_of(chosen, [this](std::uint32_t worker) { return worker == me; })) return {};
@@ -110,50 +129,60 @@ class Exchange {
   }
 
   // What stays here isn't offered.
-  void Offer(const Shipment& shipment, RowsByWorker& sorted, std::span<Communicator::Bytes> out) {
-    for (const TableFile::Place& place : shipment) kept.push_back(place.block);
+  void Offer(const Shipment& shipment, Sorter& sorter, std::span<Parcel> out) {
+    for (const TableFile::Place& place : shipment) Keep(place.block, place.numbers.begin);
     if (!shipment.empty()) return;
     for (std::size_t worker = 0; worker < workers; ++worker) {
-      if (worker != me) out[worker] = sorted.Of(worker);
+      if (worker != me) out[worker] = {sorter.sorted.Of(worker), sorter.numbers[worker]};
     }
-    const std::size_t bytes = sorted.Of(me).size();
-    if (auto block = home->MakeBlock(sorted.Take(me), bytes)) kept.push_back(std::move(block));
+    const std::size_t bytes = sorter.sorted.Of(me).size();
+    if (auto block = home->MakeBlock(sorter.sorted.Take(me), bytes))
+      Keep(std::move(block), sorter.numbers[me]);
   }
 
-  Status Send(std::vector<Communicator::Bytes>& out) {
-    std::vector<std::int64_t> sizes, incoming(workers + 1);
-    for (const Communicator::Bytes part : out) sizes.push_back(static_cast<std::int64_t>(part.size()));
-    std::vector<Communicator::Bytes> outSizes;
+  void Keep(std::shared_ptr<const FileBlock> block, std::int64_t number) {
+    arrived.push_back({me, number, std::move(block), {}});
+  }
+
+  Status Send(std::span<const Parcel> parcels) {
+    std::vector<Announcement> told, heard(workers + 1);
+    for (const Parcel& parcel : parcels) told.push_back({std::ssize(parcel.rows), parcel.number});
+    std::vector<Communicator::Bytes> out;
     std::vector<Communicator::Room> in;
     for (std::size_t i = 0; i <= workers; ++i) {
-      outSizes.push_back(std::as_bytes(std::span(&sizes[i], 1)));
-      in.push_back(std::as_writable_bytes(std::span(&incoming[i], 1)));
+      out.push_back(std::as_bytes(std::span(&told[i], 1)));
+      in.push_back(std::as_writable_bytes(std::span(&heard[i], 1)));
     }
-    grid.AllToAll(outSizes, in);
+    grid.AllToAll(out, in);
     in.back() = {};
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeRoom(incoming, in); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeRoom(heard, in); }));
+    for (std::size_t i = 0; i <= workers; ++i) out[i] = parcels[i].rows;
     grid.AllToAll(out, in);
     return {};
   }
 
-  Status MakeRoom(const std::vector<std::int64_t>& sizes, std::vector<Communicator::Room>& in) {
+  Status MakeRoom(std::span<const Announcement> parcels, std::span<Communicator::Room> in) {
     for (std::size_t i = 0; i < workers; ++i) {
       RowMemory room;
-      RETURN_IF_FAILED(limit.Take(static_cast<std::size_t>(sizes[i]), room));
+      RETURN_IF_FAILED(limit.Take(static_cast<std::size_t>(parcels[i].bytes), room));
       in[i] = {room.data(), room.size()};
-      if (room) received[i].push_back(std::move(room));
+      if (room) arrived.push_back({i, parcels[i].number, nullptr, std::move(room)});
     }
     return {};
   }
 
   Status Finish() {
-    for (std::size_t worker = 0; worker < workers; ++worker) {
-      if (worker == me) {
-        for (auto& block : kept) home->ShareBlock(std::move(block));
-      }
-      for (RowMemory& part : received[worker]) {
-        const std::size_t bytes = part.size();
-        RETURN_IF_FAILED(home->AddBlockToFile(std::move(part), bytes));
+    const bool isOrderKnown =
+        std::ranges::all_of(arrived, [](const Arrived& each) { return each.number >= 0; });
+    std::ranges::stable_sort(arrived, {}, &Arrived::sender);
+    if (isOrderKnown) std::ranges::stable_sort(arrived, {}, &Arrived::number);
+    for (Arrived& each : arrived) {
+      if (each.block) {
+        const std::int64_t count = each.block->rows;
+        home->ShareBlock(std::move(each.block), nullptr, RowRange::From(each.number, count));
+      } else {
+        const std::size_t bytes = each.rows.size();
+        RETURN_IF_FAILED(home->AddBlockToFile(std::move(each.rows), bytes, each.number));
       }
     }
     rows = home;
@@ -167,9 +196,8 @@ class Exchange {
   const std::size_t rowLength;
   const std::size_t workers;
   const std::size_t me;
-  const std::shared_ptr<TableFile> home;               // the rows for this worker
-  std::vector<std::shared_ptr<const FileBlock>> kept;  // that stay here
-  std::vector<std::vector<RowMemory>> received;        // by the worker that has sent them
+  const std::shared_ptr<TableFile> home;  // the rows for this worker
+  std::vector<Arrived> arrived;           // of them, or here already
 };
 
 // How many rows go from this worker to each of the others, so that all have about the same number. All

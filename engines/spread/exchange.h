@@ -20,8 +20,8 @@ using ChooseWorkers =
     std::function<void(std::int64_t first, const std::byte* rows, std::span<std::uint32_t> workers)>;
 
 // `rows` is a plain file without marks that nobody else has. It becomes that of the rows for this worker, in
-// the order of the workers that have brought them. `begin` is called on several threads, and what it returns
-// serves one of them. Collective.
+// the order of their numbers or, where these aren't known, of the workers that have brought them. `begin` is
+// called on several threads, and what it returns serves one of them. Collective.
 Status ExchangeRows(RequestContext& ccx, const std::function<ChooseWorkers()>& begin,
                     std::shared_ptr<TableFile>& rows);
 
@@ -30,6 +30,12 @@ Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 
 // Gives each worker the rows of all. Collective.
 Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
+
+// What a worker hears before rows come to it.
+struct Announcement {
+  std::int64_t bytes;
+  std::int64_t number;  // of the first one; less than 0: nobody knows it
+};
 
 // Copies of rows, those for each worker together. The next ones get the same memory.
 class RowsByWorker {

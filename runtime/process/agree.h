@@ -93,6 +93,33 @@ std::vector<Record> GatherOverGrid(Communicator& grid, const Record& mine) {
   return all;
 }
 
+// The same for lists of any length. Where one has no room for much, all throw.
+template <typename Record>
+std::vector<std::vector<Record>> GatherLists(Communicator& grid, const std::vector<Record>& mine) {
+  static_assert(std::is_trivially_copyable_v<Record>);
+  constexpr std::uint64_t kMuch = 4096;  // bytes, as above
+  if (grid.Size() == 1) return {mine};
+  const std::vector<std::uint64_t> sizes = GatherOverGrid(grid, std::uint64_t{mine.size()});
+  std::vector<std::vector<Record>> all(sizes.size());
+  std::uint64_t count = 0;
+  for (const std::uint64_t size : sizes) count += size;
+  const auto makeRoom = [&] {
+    for (std::size_t i = 0; i < sizes.size(); ++i) {
+      AskForRoom(all[i], sizes[i]);
+      all[i].resize(sizes[i]);
+    }
+    return Status();
+  };
+  ++grid.agreements;
+  const Status status = count * sizeof(Record) > kMuch ? Agreed(grid, makeRoom) : makeRoom();
+  if (status.Failed()) throw FailedTogether{status};
+  const std::vector<Communicator::Bytes> out(sizes.size(), std::as_bytes(std::span(mine)));
+  std::vector<Communicator::Room> in;
+  for (std::vector<Record>& list : all) in.push_back(std::as_writable_bytes(std::span(list)));
+  grid.AllToAll(out, in);
+  return all;
+}
+
 // Agrees on the status of a step that should have made these records, and merges them if it has succeeded
 // everywhere. There are as many of them where it has failed: what is little travels with the status.
 Status ReduceAgreed(Communicator& grid, Status mine, std::span<std::byte> records, std::size_t recordSize,

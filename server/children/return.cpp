@@ -19,7 +19,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kSmall = std::size_t{1} << 20;  // bytes of rows that may stay together, in their order
+constexpr std::size_t kSmall = std::size_t{1} << 20;  // bytes of rows that may stay together
 
 // What the others have to know before the rows come.
 struct Description {
@@ -138,7 +138,7 @@ Status Define(RequestContext& ccx, const Description& description, ServerTable& 
 Status TakeRows(RequestContext& ccx, Source* source, const Description& description, ServerTable& table) {
   if (!source) return TakeDealtRows(ccx.Grid(), *table.file);
   const bool isSmall = description.bytes <= std::int64_t{kSmall};
-  RowDealer dealer(ccx.Grid(), table, {}, isSmall ? RowDealer::Order::Kept : RowDealer::Order::Any);
+  RowDealer dealer(ccx.Grid(), table, {}, isSmall ? RowDealer::Places::First : RowDealer::Places::All);
   return Attempt([&] {
     try {
       return source->PassRows(dealer, table.file->RowLength());

@@ -13,6 +13,7 @@
 #include "scan/pass_rows.h"
 #include "server/children/copy.h"
 #include "server/children/own_child.h"
+#include "tables/stretches.h"
 
 namespace zolt {
 namespace {
@@ -99,11 +100,23 @@ class OwnCopy {
   std::optional<Copy> copy;
 };
 
-// Brings the rows of all processes, one after the other, to those whose children get a copy.
+// The next blocks, which have so many rows. `blocks` has the others then.
+std::unique_ptr<TableFile> TakeRows(const TableFile& file, std::span<const TableFile::Place>& blocks,
+                                    std::int64_t rows) {
+  auto taken = std::make_unique<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
+  for (; taken->LocalRows() < rows; blocks = blocks.subspan(1)) {
+    taken->ShareBlock(blocks.front().block, blocks.front().marks);
+  }
+  return taken;
+}
+
+// Brings the rows of all processes, in their order, to those whose children get a copy.
 Status PassToHolders(Communicator& grid, const TableFile& file, std::span<const char> holders,
                      std::optional<OwnCopy>& copy) {
   Status status;
-  for (int origin = 0; origin < grid.Size(); ++origin) {
+  std::span<const TableFile::Place> left = file.Blocks();
+  for (const PlacedStretch& stretch : PutInOrder(grid, StretchesOf(file, CountedRows::All))) {
+    const int origin = stretch.owner;
     const auto send = [&](std::span<const std::byte> rows) {
       for (int holder = 0; holder < grid.Size(); ++holder) {
         if (holder != origin && holders[static_cast<std::size_t>(holder)])
@@ -111,13 +124,14 @@ Status PassToHolders(Communicator& grid, const TableFile& file, std::span<const 
       }
     };
     if (grid.Rank() == origin) {
-      status = Attempt([&] {
-        return PassRows({.file = &file}, [&](std::span<const std::byte> rows) {
-          send(rows);
-          if (copy) copy->Write(rows);
-          return Status();
-        });
-      });
+      KeepFirst(status, Attempt([&] {
+                  const auto mine = TakeRows(file, left, stretch.rows);
+                  return PassRows({.file = mine.get()}, [&](std::span<const std::byte> rows) {
+                    send(rows);
+                    if (copy) copy->Write(rows);
+                    return Status();
+                  });
+                }));
       send({});
     } else if (copy) {
       std::vector<std::byte> rows;

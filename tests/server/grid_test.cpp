@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <numeric>
 #include <random>
 #include <set>
@@ -10,7 +11,9 @@
 
 #include "actions/rows/wire.h"
 #include "client/administration.h"
+#include "client/changes.h"
 #include "client/derived.h"
+#include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
@@ -74,6 +77,52 @@ TEST_F(GridTablesTest, SpreadsTheRowsOfATable) {
 
   AskDrop(address, "rows");
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_TRUE(Tables(rank).empty());
+}
+
+// Whoever has them: as they have come, also those that came later, and where others have gone or are left
+// out.
+TEST_F(GridTablesTest, KeepsRowsInTheirOrder) {
+  constexpr int kRows = 300'000;  // more than go at once
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  int next = 0;
+  const auto rowsOf = [&](int count) {
+    RowWriter rows(layout);
+    for (int i = 0; i < count; ++i) rows.Add(next++);
+    return rows.Take();
+  };
+  TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
+  for (int count = 1; next + count <= kRows; count = count * 3 + 1) upload.Send(rowsOf(count));
+  upload.Finish();
+  const auto expect = [&](const RowQuestion& question, const std::function<bool(int)>& isThere) {
+    std::vector<double> expected;
+    for (int i = 0; i < next; ++i) {
+      if (isThere(i)) expected.push_back(i);
+    }
+    const auto found = AskRows(address, question);
+    EXPECT_TRUE(std::ranges::equal(found.Columns()[0].Numbers(), expected)) << question.rows.table;
+  };
+  const auto all = [](int) { return true; };
+  expect({{"rows"}}, all);
+
+  const auto append = [&](int count) {
+    TableAppend rows(address, "rows", {8});
+    rows.Send(rowsOf(count));
+    rows.Finish();
+  };
+  for (const int count : {1, 2, 150'000, 3, 200'000, 500'000, 4}) append(count);
+  expect({{"rows"}}, all);
+
+  const auto isLeft = [](int i) { return i % 1000 != 7 && i / 50'000 != 1; };
+  AskDeleteRows(address, {"rows", U"mod(x, 1000) = 7 or int(x / 50000) = 1"});
+  AskDeleteRows(address, {"rows"}, DeleteMode::Purge);
+  expect({{"rows"}}, isLeft);
+  const auto isSmall = [&](int i) { return isLeft(i) && (i < 400'000 || i % 3 == 0); };
+  expect({{AskPartition(address, {"rows", U"x < 400000 or mod(x, 3) = 0"})}}, isSmall);
+
+  // Nor do they change places when they are the same for an order that somebody wants.
+  AskAddColumn(address, "rows", U"kind", U"kind = int(x / 100000)");
+  expect({.rows = {"rows"}, .order = {U"kind"}}, isLeft);
 }
 
 TEST_F(GridTablesTest, SpreadsRowsAnewEvenlyOrByKeys) {

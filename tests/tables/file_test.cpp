@@ -40,7 +40,7 @@ TEST(TableFile, GivesBackWhatWasStoredPlainOrCompressed) {
     ASSERT_EQ(file.Blocks().size(), 2u);
     EXPECT_EQ(file.Blocks()[1].firstRow, 1000);
     BlockReader reader;
-    for (const auto& [block, firstRow, marks] : file.Blocks()) {
+    for (const auto& [block, firstRow, marks, numbers] : file.Blocks()) {
       const std::byte* rows = reader.ResolveView(*block);
       ASSERT_NE(rows, nullptr);
       for (std::int64_t row = 0; row < block->rows; ++row)
@@ -92,7 +92,7 @@ TEST(TableFile, TakesRowsFromManyThreads) {
 
   std::vector<std::int64_t> values;
   std::int64_t nextRow = 0;
-  for (const auto& [block, firstRow, marks] : file.Blocks()) {
+  for (const auto& [block, firstRow, marks, numbers] : file.Blocks()) {
     EXPECT_EQ(firstRow, nextRow);
     nextRow += block->rows;
     for (std::int64_t row = 0; row < block->rows; ++row)

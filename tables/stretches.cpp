@@ -1,0 +1,72 @@
+#include "tables/stretches.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "runtime/process/agree.h"
+
+namespace zolt {
+
+void AddStretch(std::vector<Stretch>& stretches, RowRange numbers, std::int64_t rows) {
+  if (stretches.empty()) return stretches.push_back({numbers, rows});
+  Stretch& last = stretches.back();
+  if (numbers.IsKnown()) numbers.begin = std::max(numbers.begin, last.numbers.end);
+  if (numbers.begin != last.numbers.end) return stretches.push_back({numbers, rows});
+  last.numbers.end = std::max(numbers.end, last.numbers.end);
+  last.rows += rows;
+}
+
+std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stretch>& mine) {
+  struct Entry {
+    std::int64_t number;
+    PlacedStretch placed;
+  };
+  std::vector<Entry> entries;
+  bool areKnown = true;
+  const std::vector<std::vector<Stretch>> all = GatherLists(grid, mine);
+  for (std::size_t owner = 0; owner < all.size(); ++owner) {
+    for (std::size_t i = 0; i < all[owner].size(); ++i) {
+      const Stretch& stretch = all[owner][i];
+      areKnown = areKnown && stretch.numbers.IsKnown();
+      entries.push_back({stretch.numbers.begin, {static_cast<int>(owner), i, 0, stretch.rows}});
+    }
+  }
+  if (areKnown) std::ranges::stable_sort(entries, {}, &Entry::number);
+  std::vector<PlacedStretch> placed;
+  std::int64_t next = 0;
+  for (Entry& entry : entries) {
+    entry.placed.first = next;
+    next += entry.placed.rows;
+    placed.push_back(entry.placed);
+  }
+  return placed;
+}
+
+std::vector<Stretch> StretchesOf(const TableFile& file, CountedRows counted) {
+  std::vector<Stretch> stretches;
+  for (const TableFile::Place& place : file.Blocks()) {
+    AddStretch(stretches, place.numbers, counted == CountedRows::Live ? place.LiveRows() : place.block->rows);
+  }
+  return stretches;
+}
+
+std::int64_t NumberRows(Communicator& grid, TableFile& file) {
+  const std::vector<Stretch> mine = StretchesOf(file, CountedRows::All);
+  std::vector<std::int64_t> firsts(mine.size());
+  std::int64_t count = 0;
+  for (const PlacedStretch& stretch : PutInOrder(grid, mine)) {
+    count += stretch.rows;
+    if (stretch.owner == grid.Rank()) firsts[stretch.index] = stretch.first;
+  }
+  std::size_t block = 0;
+  for (std::size_t i = 0; i < mine.size(); ++i) {
+    std::int64_t next = firsts[i];
+    for (const std::int64_t end = next + mine[i].rows; next < end; ++block) {
+      file.NumberBlock(block, next);
+      next += file.Blocks()[block].block->rows;
+    }
+  }
+  return count;
+}
+
+}  // namespace zolt
