@@ -7,7 +7,8 @@
 //   ratings.columns->All()[items[0]].text;
 //
 // All processes know all keys. What pairs have is where the client is talked to, or with the owners of the
-// rows of the matrix: each has some that follow each other, and the others are empty there.
+// rows of the matrix: each has some that follow each other, and the others are empty there. Where the keys of
+// rows are too many for all, each process has only its own rows and their keys, numbered from 0 on.
 #pragma once
 
 #include <cstdint>
@@ -30,6 +31,7 @@ struct PairColumns {
   KeyColumn row, column;
   std::optional<ValuePlace> value{};  // otherwise each row of the table counts 1
   bool shareKeys = false;             // as the vertices at both ends of edges do
+  bool dealRows = false;              // with their keys: each process has its own ones
 };
 
 template <typename Value = double>
@@ -46,7 +48,7 @@ class KeyPairs {
     PerWorker<Finder> finders(pool);
     Found found{this, &places, &finders};
     RETURN_IF_FAILED(Agreed(grid, [&] { return RowScan(pool, source).Run(found); }));
-    RETURN_IF_FAILED(rows->Agree(grid));
+    RETURN_IF_FAILED(places.dealRows ? rows->Deal(grid) : rows->Agree(grid));
     if (!places.shareKeys) RETURN_IF_FAILED(columns->Agree(grid));
     std::vector<std::vector<Entry>> lists;
     RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -62,8 +64,18 @@ class KeyPairs {
       });
     }));
     const std::uint32_t count = rows->All().Size();
-    if (grid.Size() > 1) RETURN_IF_FAILED(Move(grid, count, where, lists));
-    return Agreed(grid, [&] { return matrix.Make(pool, lists, count, columns->All().Size(), merge); });
+    if (grid.Size() > 1 && places.dealRows) {
+      RETURN_IF_FAILED(Move(
+          grid, [this](const Entry& entry) { return rows->OwnerOf(entry.row); }, lists));
+    } else if (grid.Size() > 1) {
+      RETURN_IF_FAILED(Move(grid, count, where, lists));
+    }
+    return Agreed(grid, [&] {
+      for (std::vector<Entry>& list : lists) {
+        for (Entry& entry : list) entry.row -= rows->First();
+      }
+      return matrix.Make(pool, lists, count, columns->All().Size(), merge);
+    });
   }
   template <typename Merge>
   Status Read(RequestContext& ccx, const Work& work, const PairColumns& places, GroupsAt where, Merge merge) {
@@ -142,13 +154,20 @@ class KeyPairs {
   static Status Move(Communicator& grid, std::uint64_t count, GroupsAt where,
                      std::vector<std::vector<Entry>>& lists) {
     const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
+    const bool isOwned = where == GroupsAt::TheirOwner;
+    const auto ownerOf = [&](const Entry& entry) {
+      return isOwned ? ((entry.row + 1) * workers - 1) / count : workers;
+    };
+    return Move(grid, ownerOf, lists);
+  }
+  template <typename OwnerOfEntry>
+  static Status Move(Communicator& grid, OwnerOfEntry ownerOf, std::vector<std::vector<Entry>>& lists) {
     PartitionMail mail;
     RETURN_IF_FAILED(Agreed(grid, [&] {
-      std::vector<std::vector<Entry>> out(workers + 1);
+      std::vector<std::vector<Entry>> out(static_cast<std::size_t>(grid.Size()));
       for (std::vector<Entry>& list : lists) {
         for (const Entry& entry : std::exchange(list, {})) {
-          const bool isOwned = where == GroupsAt::TheirOwner;
-          std::vector<Entry>& its = out[isOwned ? ((entry.row + 1) * workers - 1) / count : workers];
+          std::vector<Entry>& its = out[ownerOf(entry)];
           AskForRoom(its, its.size() + 1);
           its.push_back(entry);
         }

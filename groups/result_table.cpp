@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 
+#include "groups/numbered_groups.h"
 #include "groups/scan_groups.h"
 #include "host/api/missing.h"
 #include "request/body.h"
@@ -183,7 +184,7 @@ class KnownValues {
 
 Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<const GroupKeys*>& partitions,
                  Groups<SmallestValues>& smallest, const KnownValues& known, const RowLayout& layout,
-                 const WriteGroup& write, TableFile& file) {
+                 const WriteGroup& write, std::span<const std::int64_t> numbers, TableFile& file) {
   constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAhead = 8;  // groups
   constexpr std::size_t kLargePage = std::size_t{2} << 20;
   const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders, &ccx.Workers());
@@ -195,13 +196,19 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
   const KeyImages images = areShared ? KeyImages(*partitions.front(), layout) : KeyImages();
   const std::size_t most = std::max(kLargePage / layout.RowLength(), kFewest);
   const std::size_t ofPiece = std::clamp(order.size() / kUsualPieces, kFewest, most);
-  const std::size_t pieces = (order.size() + ofPiece - 1) / ofPiece;
+  std::vector<std::size_t> ends;  // of the pieces; between those that aren't full come groups of others
+  for (std::size_t i = 1; i <= order.size(); ++i) {
+    const bool isNext = i < order.size() && (numbers.empty() || numbers[i] == numbers[i - 1] + 1);
+    const std::size_t begin = ends.empty() ? 0 : ends.back();
+    if (!isNext || i - begin == ofPiece) ends.push_back(i);
+  }
+  const std::size_t pieces = ends.size();
   std::vector<std::shared_ptr<const FileBlock>> blocks(pieces);
+  const auto beginOf = [&](std::size_t piece) { return piece == 0 ? 0 : ends[piece - 1]; };
   const auto writePiece = [&](std::size_t piece) -> Status {
-    GroupRows rows(groupBy, layout, areShared ? &images : nullptr, ofPiece);
+    GroupRows rows(groupBy, layout, areShared ? &images : nullptr, ends[piece] - beginOf(piece));
     std::string values;
-    const std::size_t begin = piece * ofPiece;
-    for (std::size_t i = begin; i < std::min(begin + ofPiece, order.size()); ++i) {
+    for (std::size_t i = beginOf(piece); i < ends[piece]; ++i) {
       const GroupKeys& keys = *partitions[order[i].partition];
       rows.soon = order[std::min(i + kAhead, order.size() - 1)];
       partitions[rows.soon.partition]->Fetch(rows.soon.number);
@@ -218,8 +225,10 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
     return {};
   };
   RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces, pieces, writePiece));
-  for (auto& block : blocks) {
-    if (block) file.ShareBlock(std::move(block));
+  for (std::size_t i = 0; i < pieces; ++i) {
+    const RowRange place =
+        numbers.empty() ? RowRange() : RowRange{numbers[beginOf(i)], numbers[ends[i] - 1] + 1};
+    if (blocks[i]) file.ShareBlock(std::move(blocks[i]), nullptr, place);
   }
   return {};
 }
@@ -354,9 +363,12 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
     RETURN_IF_FAILED(FindSmallest(ccx, groupBy, smallest));
     if (values == KeyValues::OfText) RETURN_IF_FAILED(LevelOut(ccx, groupBy, smallest));
   }
+  std::vector<std::int64_t> numbers;
+  if (!isPartitioned) RETURN_IF_FAILED(NumberFewGroups(ccx, groupBy, partitions, numbers));
   return Agreed(ccx, [&] {
     ServerTable& table = *made.table;
-    RETURN_IF_FAILED(WriteRows(ccx, groupBy, partitions, smallest, known, layout, write, *table.file));
+    RETURN_IF_FAILED(
+        WriteRows(ccx, groupBy, partitions, smallest, known, layout, write, numbers, *table.file));
     if (!isPartitioned) return Status();
     const std::vector<TextView> catalogs = FormatCatalogs(ccx);  // those that the keys were written with
     table.formatCatalogs.assign(catalogs.begin(), catalogs.end());

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 #include <utility>
 
 #include "groups/bytes.h"
+#include "groups/over_grid.h"
 #include "runtime/process/agree.h"
 #include "runtime/util/text_order.h"
 #include "workers/sort.h"
@@ -157,6 +159,80 @@ Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& a
   return {};
 }
 
+// Some keys on their way to another process.
+void Pack(const TextKeys& keys, std::uint32_t begin, std::uint32_t end, std::vector<std::byte>& bytes) {
+  for (std::uint32_t i = begin; i < end; ++i) {
+    Append(bytes, static_cast<std::uint32_t>(keys[i].text.size()));
+    Append(bytes, keys[i].kind);
+    Append(bytes, keys[i].text);
+  }
+}
+
+Status Unpack(std::span<const std::byte> bytes, TextKeys& keys) {
+  Effort effort;
+  while (!bytes.empty()) {
+    effort.Spend(10);
+    std::uint32_t length, kind;
+    const bool isWhole = TakeValue(bytes, length) && TakeValue(bytes, kind) && length <= bytes.size();
+    if (!isWhole) return ZOLT_E_INVALID_OPTION;
+    const auto text = TakeBytes(bytes, length);
+    (void)keys.FindOrAdd({{reinterpret_cast<const char*>(text.data()), text.size()}, kind});
+  }
+  return {};
+}
+
+// Where sorted keys are cut so that each worker gets about as many of all as the others. Some of them show
+// all processes where that is.
+Status CutForWorkers(Communicator& grid, const TextKeys& mine, std::vector<std::uint32_t>& begins) {
+  constexpr std::uint32_t kShown = 256;
+  struct Shown {
+    TextKey key;
+    double weight;  // keys for which it stands
+  };
+  std::vector<std::byte> bytes;
+  std::vector<std::vector<std::byte>> gathered;
+  const std::uint32_t count = std::min(mine.Size(), kShown);
+  const auto show = [&] {
+    for (std::uint64_t i = 0; i < count; ++i) {
+      const auto place = static_cast<std::uint32_t>(i * mine.Size() / count);
+      Pack(mine, place, place + 1, bytes);
+    }
+    return Status();
+  };
+  RETURN_IF_FAILED(Agreed(grid, show));
+  RETURN_IF_FAILED(GatherWhole(grid, bytes, gathered));
+  const std::vector<std::uint32_t> sizes = GatherOverGrid(grid, mine.Size());
+  return Agreed(grid, [&]() -> Status {
+    std::vector<TextKeys> lists(gathered.size());
+    std::vector<Shown> shown;
+    for (std::size_t i = 0; i < lists.size(); ++i) {
+      RETURN_IF_FAILED(Unpack(gathered[i], lists[i]));
+      for (std::uint32_t k = 0; k < lists[i].Size(); ++k) {
+        shown.push_back({lists[i][k], static_cast<double>(sizes[i]) / lists[i].Size()});
+      }
+    }
+    std::ranges::sort(shown, [](const Shown& a, const Shown& b) { return a.key < b.key; });
+    double all = 0, before = 0;
+    for (const Shown& each : shown) all += each.weight;
+    const auto workers = static_cast<std::size_t>(grid.Size() - 1);
+    begins.assign(1, 0);
+    for (const Shown& each : shown) {
+      while (begins.size() < workers &&
+             before >= all * static_cast<double>(begins.size()) / static_cast<double>(workers)) {
+        std::uint32_t low = 0, high = mine.Size();
+        while (low < high) {
+          const std::uint32_t middle = std::midpoint(low, high);
+          mine[middle] < each.key ? low = middle + 1 : high = middle;
+        }
+        begins.push_back(low);
+      }
+      before += each.weight;
+    }
+    begins.resize(workers + 1, mine.Size());
+    return {};
+  });
+}
+
 }  // namespace
 
 Status SharedKeys::Number(std::span<WaitingKeys> waiting) {
@@ -214,6 +290,98 @@ Status SharedKeys::Agree(Communicator& grid) {
       for (KeyPlace place : places[i]) {
         if (!placesOfAll.empty()) place = placesOfAll[place.part][place.number];
         lists[i]->numbers.push_back(numbers[place.part][place.number]);
+      }
+      return Status();
+    });
+  });
+}
+
+// Each process sorts its keys and sends every worker those of his part of the order. He numbers them with
+// those of the others, and answers with the numbers.
+Status SharedKeys::Deal(Communicator& grid) {
+  own = static_cast<std::size_t>(grid.Rank());
+  if (grid.Size() == 1) return Agree(grid);
+  const auto members = static_cast<std::size_t>(grid.Size());
+  std::vector<Found*> lists;
+  for (Found& list : found) lists.push_back(&list);
+  for (Found& share : shares) lists.push_back(&share);
+
+  TextKeys mine;                                    // sorted
+  std::vector<std::vector<KeyPlace>> places;        // of the keys of each list among some parts
+  std::vector<std::vector<std::uint32_t>> inOrder;  // of the keys of each part among `mine`
+  const Status sorted = Agreed(grid, [&] {
+    std::vector<const TextKeys*> keys;
+    for (const Found* const list : lists) keys.push_back(&list->keys);
+    std::vector<TextKeys> parts;
+    RETURN_IF_FAILED(FindDistinct(pool, keys, parts, places));
+    for (Found* const list : lists) list->keys = {};
+    return PutInOrder(pool, parts, mine, inOrder);
+  });
+  RETURN_IF_FAILED(sorted);
+
+  std::vector<std::uint32_t> begins;
+  RETURN_IF_FAILED(CutForWorkers(grid, mine, begins));
+
+  PartitionMail questions, answers;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    questions.out.resize(members);
+    for (std::size_t i = 0; i + 1 < members; ++i) {
+      questions.out[i].push_back({own, {}});
+      Pack(mine, begins[i], begins[i + 1], questions.out[i].back().bytes);
+    }
+    return Status();
+  }));
+  const std::uint32_t count = mine.Size();
+  mine = {};
+  RETURN_IF_FAILED(questions.Exchange(grid, members));
+  std::vector<std::vector<KeyPlace>> placesOfAll;  // by the processes that have sent them
+  std::vector<std::vector<std::uint32_t>> numbers;
+  const Status numbered = Agreed(grid, [&] {
+    std::vector<TextKeys> sent(members), parts;
+    RETURN_IF_FAILED(RunJobs(pool, members, members, [&](std::size_t i) {
+      return questions.in[i].empty() ? Status() : Unpack(questions.in[i].front(), sent[i]);
+    }));
+    questions = {};
+    std::vector<const TextKeys*> keys;
+    for (const TextKeys& each : sent) keys.push_back(&each);
+    RETURN_IF_FAILED(FindDistinct(pool, keys, parts, placesOfAll));
+    sent.clear();
+    all = {};
+    return PutInOrder(pool, parts, all, numbers);
+  });
+  RETURN_IF_FAILED(numbered);
+
+  std::uint64_t end = 0;
+  ends.clear();
+  for (const std::uint32_t size : GatherOverGrid(grid, all.Size())) {
+    ends.push_back(static_cast<std::uint32_t>(end += size));
+  }
+  if (end >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
+
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    answers.out.resize(members);
+    for (std::size_t i = 0; i < members; ++i) {
+      answers.out[i].push_back({own, {}});
+      std::vector<std::byte>& bytes = answers.out[i].back().bytes;
+      for (const KeyPlace place : placesOfAll[i]) Append(bytes, First() + numbers[place.part][place.number]);
+    }
+    return Status();
+  }));
+  RETURN_IF_FAILED(answers.Exchange(grid, members));
+  return Agreed(grid, [&]() -> Status {
+    std::vector<std::uint32_t> known;  // of the keys that were sorted
+    AskForRoom(known, count);
+    for (std::size_t i = 0; i + 1 < members; ++i) {
+      std::span<const std::byte> bytes =
+          answers.in[i].empty() ? std::span<const std::byte>() : answers.in[i][0];
+      for (std::uint32_t number; TakeValue(bytes, number);) known.push_back(number);
+    }
+    if (known.size() != count) return ZOLT_E_INVALID_OPTION;
+    return RunJobs(pool, lists.size(), count / kWorthAJob, [&](std::size_t i) {
+      lists[i]->numbers.clear();
+      AskForRoom(lists[i]->numbers, places[i].size());
+      for (const KeyPlace place : places[i]) {
+        lists[i]->numbers.push_back(known[inOrder[place.part][place.number]]);
       }
       return Status();
     });

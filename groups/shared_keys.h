@@ -87,6 +87,16 @@ class SharedKeys {
   // Collective. Every process gets all keys, also one that has found none.
   Status Agree(Communicator& grid);
 
+  // The same for keys that are too many for that. Each process that holds rows gets some that follow each
+  // other in the order of all: `All()` are those of this process then, of which the first is number First().
+  // Others know no more of theirs than their numbers. Collective.
+  Status Deal(Communicator& grid);
+  std::uint32_t First() const { return ends.empty() ? 0 : ends[own] - all.Size(); }
+  std::uint32_t Total() const { return ends.empty() ? all.Size() : ends.back(); }
+  std::size_t OwnerOf(std::uint32_t number) const {
+    return static_cast<std::size_t>(std::ranges::upper_bound(ends, number) - ends.begin());
+  }
+
   const TextKeys& All() const { return all; }
   // What the keys that a worker had are called now, by their numbers there.
   std::span<const std::uint32_t> NumbersOf(std::size_t worker) const { return found[worker].numbers; }
@@ -104,6 +114,8 @@ class SharedKeys {
   std::vector<Found> found;   // by each worker
   std::vector<Found> shares;  // of those that have waited
   TextKeys all;
+  std::vector<std::uint32_t> ends;  // of the numbers of each process, where keys are dealt
+  std::size_t own = 0;              // among these
 };
 
 // The key of a number that is told apart by its value: such keys are in the order of their numbers.

@@ -398,7 +398,7 @@ Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status 
   if (ccx.header.action == action::appendTable && HasLevels(*ccx.work.table))
     return ZOLT_E_APPEND_TO_CLASS_COLUMNS;
   RETURN_IF_FAILED(BindFurtherTables(ccx));
-  ccx.client.Write(std::int32_t{0});
+  if (!TermsOf(ccx).isWelcome) ccx.client.Write(std::int32_t{0});
 
   const double now = SteadyTime();
   ccx.work.table->life->lastUsed = now;

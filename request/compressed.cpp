@@ -11,7 +11,7 @@ bool WantsCompressed(const RequestContext& ccx) {
 Status PackRows(std::shared_ptr<TableFile>& rows) {
   const auto packed = std::make_shared<TableFile>(rows->RowLength(), rows->Limit(), true);
   for (const TableFile::Place& place : rows->Blocks()) {
-    RETURN_IF_FAILED(packed->AddBlockToFile(place.block->stored, place.block->bytes));
+    RETURN_IF_FAILED(packed->AddBlockToFile(place.block->stored, place.block->bytes, place.numbers.begin));
   }
   rows = packed;
   return {};

@@ -15,6 +15,7 @@ struct RequestTerms {
   QJPLIM_ACTION header{};
   RequestBody body;
   Work work;
+  bool isWelcome = false;  // the client has been told already that he may go on
 };
 
 inline RequestTerms& TermsOf(RequestContext& ccx) { return *ccx.terms; }

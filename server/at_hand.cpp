@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "actions/models/wire.h"
+#include "actions/trees/wire.h"
 #include "engines/values/class_levels.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -27,6 +29,36 @@ bool WantsNoMore(const RequestContext& ccx) {
   constexpr std::uint32_t kMore =
       flag2::resultAsTable | flag2::debugTable | flag2::multiTable | flag2::groupBySpecification;
   return !(ccx.header.flags2 & kMore);
+}
+
+// Of a small table a model takes less time than the processes of a grid take to agree on one.
+bool IsSmallModel(std::int32_t action) {
+  static constexpr std::int32_t kModels[] = {action::fitModel, action::decisionTree, action::randomForest,
+                                             action::neural};
+  return std::ranges::count(kModels, action) > 0;
+}
+
+template <typename Record>
+Status ReadAhead(ClientLink& client, Record& record, std::vector<std::byte>& copy) {
+  RETURN_IF_FAILED(client.Read(record));
+  const auto bytes = std::as_bytes(std::span(&record, 1));
+  copy.assign(bytes.begin(), bytes.end());
+  return {};
+}
+
+// Some clients say in the record with which their question begins that they want to keep something of the
+// answer, and a table of the server is one of all its processes. `record` is what has been read of it.
+Status KeepsSomething(RequestContext& ccx, std::vector<std::byte>& record, bool& keeps) {
+  if (ccx.header.action == action::fitModel) {
+    QJPLIM_FITMODEL_PARMS fit;
+    RETURN_IF_FAILED(ReadAhead(ccx.client, fit, record));
+    keeps = fit.fitModelFlags & (fit.kScore | fit.kStore) || fit.scoreVarFlags != 0;
+  } else if (ccx.header.action == action::decisionTree) {
+    QJPLIM_DTREE_PARMS tree;
+    RETURN_IF_FAILED(ReadAhead(ccx.client, tree, record));
+    keeps = tree.treeFlag & tree.kAsTable;
+  }
+  return {};
 }
 
 // What every process knows of a table, however large it is.
@@ -98,7 +130,8 @@ SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted
   isWanted = false;
   const SharedTable table = ccx.work.table;
   if (ccx.instance.role != Role::General || !table || action.use != TableUse::Read) return nullptr;
-  const bool isSmall = IsSmallQuestion(ccx.header.action) && WantsNoMore(ccx);
+  const bool isSmall =
+      (IsSmallQuestion(ccx.header.action) || IsSmallModel(ccx.header.action)) && WantsNoMore(ccx);
   if (!isSmall || table->partitions || !CanBeCopied(*table)) return nullptr;
   TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
   if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
@@ -108,7 +141,8 @@ SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted
   return bytes < static_cast<double>(tables.mostBytes) ? tables.Find(table, isWanted) : nullptr;
 }
 
-std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table) {
+std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table,
+                                  std::vector<std::byte>& readAhead) {
   const RequestTerms asked = TermsOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
   RETURN_IF_FAILED(SeeTable(ccx, table));
@@ -116,8 +150,16 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, con
     TermsOf(ccx) = asked;
     return {};
   }
-  (void)ccx.client.TakeRecord();
   ccx.client.Write(std::int32_t{0});
+  bool keepsSomething = false;
+  RETURN_IF_FAILED(KeepsSomething(ccx, readAhead, keepsSomething));
+  if (keepsSomething) {
+    TermsOf(ccx) = asked;
+    TermsOf(ccx).isWelcome = true;
+    return {};
+  }
+  (void)ccx.client.TakeRecord();
+  ccx.client.Repeat(std::exchange(readAhead, {}));
   table->life->lastUsed = SteadyTime();
   return action.run(ccx);
 }

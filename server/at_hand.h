@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "request/action.h"
 #include "request/instance.h"
@@ -48,8 +49,9 @@ class TablesAtHand final : public KeptState {
 SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted);
 
 // Answers without the other processes. Nothing is returned when they have to answer: the client's own columns
-// depend on them.
-std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table);
+// depend on them, or he wants a table. Then `readAhead` is what he has said of his question so far.
+std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table,
+                                  std::vector<std::byte>& readAhead);
 
 // Brings the rows of the request's table to the process that talks to its client. Collective.
 void BringToHand(RequestContext& ccx);

@@ -125,8 +125,8 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(HearOut(ccx, action));
     if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
-    atHand = FindAtHand(ccx, action, call.bringsToHand);
-    if (connection && !atHand && !call.bringsToHand) {  // a visitor is with a child already
+    if (!welcome) atHand = FindAtHand(ccx, action, call.bringsToHand);  // a visitor isn't here yet
+    if (connection && !atHand && !call.bringsToHand) {                  // a visitor is with a child already
       if (const auto answered = AnswerByChild(ccx, action, call.header, *connection)) return *answered;
     }
   }
@@ -135,14 +135,16 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
+  std::vector<std::byte> readAhead;
   if (atHand) {
-    if (const auto answered = AnswerAlone(ccx, action, atHand)) return *answered;
+    if (const auto answered = AnswerAlone(ccx, action, atHand, readAhead)) return *answered;
   }
   if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
     // Who has nothing more to say may still want the answer, but not feed anybody.
     if (!ccx.isHeard && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(Gather(ccx, call));
+    if (!readAhead.empty()) ccx.client.Repeat(std::move(readAhead));
   }
   return RunAction(ccx, action, call, welcome);
 }

@@ -1,6 +1,9 @@
 #include "tables/memory.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,6 +15,7 @@
 #include <string>
 #include <utility>
 
+#include "host/api/descriptors.h"
 #include "runtime/process/heap.h"
 #include "runtime/process/machine_memory.h"
 
@@ -20,29 +24,60 @@ namespace {
 
 constexpr std::size_t kMapFrom = std::size_t{1} << 20;
 
-// Memory that somebody has just been admitted to take counts as used until it is.
+// Memory that somebody has just been admitted to take counts as used until it is. All zeros at first.
 class Promises {
  public:
   bool Admit(double bytes, double used, double limit, double shareLeft) {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::milliseconds kMoment{100};
-    const std::lock_guard guard(lock);
-    if (Clock::now() - begin > kMoment || limit != limitThen) {
-      begin = Clock::now();
-      limitThen = limit;
-      usedThen = used;
-      promised = 0;
+    constexpr Clock::duration kMoment = std::chrono::milliseconds(100);
+    const Clock::duration time = Clock::now().time_since_epoch();
+    if (time - now.begin > kMoment) {
+      last = time - now.begin > 2 * kMoment ? Moment{time, used, 0} : now;
+      now = {time, used, 0};
     }
-    const double taken = std::max(used - usedThen, 0.0);
-    if (used + std::max(promised - taken, 0.0) + bytes >= limit * (1 - shareLeft)) return false;
-    promised += bytes;
+    const double taken = std::max(used - last.used, 0.0);
+    const double promised = std::max(last.promised + now.promised - taken, 0.0);
+    if (used + promised + bytes >= limit * (1 - shareLeft)) return false;
+    now.promised += bytes;
     return true;
   }
 
  private:
+  struct Moment {
+    std::chrono::steady_clock::duration begin;
+    double used;      // when it began
+    double promised;  // since then
+  };
+  Moment last, now;  // together at least as long as a moment
+};
+
+// The promises of all processes that this user has on the machine: those of a grid ask at the same time for
+// what is there once. Where there is no memory to share each process keeps its own.
+class SharedPromises {
+ public:
+  explicit SharedPromises(const char* kind) {
+    const std::string name = "/zolt_promises_" + std::to_string(geteuid()) + kind;
+    file = Descriptor(shm_open(name.c_str(), O_RDWR | O_CREAT, 0600));
+    struct stat found {};
+    const bool isOurs = file && fstat(file.Number(), &found) == 0 && found.st_uid == geteuid();
+    if (!isOurs || posix_fallocate(file.Number(), 0, sizeof own) != 0) return;
+    void* const address = mmap(nullptr, sizeof own, PROT_READ | PROT_WRITE, MAP_SHARED, file.Number(), 0);
+    if (address != MAP_FAILED) promises = static_cast<Promises*>(address);
+  }
+
+  bool Admit(double bytes, double used, double limit, double shareLeft) {
+    const std::lock_guard guard(lock);
+    const bool isLocked = promises != &own && flock(file.Number(), LOCK_EX) == 0;  // ends with the process
+    const bool isAdmitted = promises->Admit(bytes, used, limit, shareLeft);
+    if (isLocked) flock(file.Number(), LOCK_UN);
+    return isAdmitted;
+  }
+
+ private:
   std::mutex lock;
-  std::chrono::steady_clock::time_point begin{};
-  double limitThen = 0, usedThen = 0, promised = 0;
+  Descriptor file;
+  Promises own{};
+  Promises* promises = &own;
 };
 
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
@@ -109,8 +144,11 @@ Status MemoryLimit::CheckMemLimit(double bytes) const {
 }
 
 Status MemoryLimit::Admit(double bytes, double shareLeft) const {
-  static Promises ofProcess, ofMachine, ofGroup;
+  static std::mutex lock;
+  static Promises ofProcess{};
+  static SharedPromises ofMachine(""), ofGroup("_group");
   if (virtualBytes > 0) {
+    const std::lock_guard guard(lock);
     const std::string report = ReadReport("/proc/self/status");
     const double used = NumberInReport(report, "VmSize:");
     const bool refused =
@@ -119,7 +157,7 @@ Status MemoryLimit::Admit(double bytes, double shareLeft) const {
   }
   if (percent <= 0 || percent >= 100) return {};
 
-  const auto hasRoom = [&](const MemoryState& state, Promises& promises) {
+  const auto hasRoom = [&](const MemoryState& state, SharedPromises& promises) {
     return promises.Admit(bytes, state.used, state.total * percent / 100, shareLeft);
   };
   const auto machine = MemoryOfMachine(), group = MemoryOfGroup();

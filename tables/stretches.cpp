@@ -1,7 +1,8 @@
 #include "tables/stretches.h"
 
 #include <algorithm>
-#include <tuple>
+#include <string_view>
+#include <utility>
 
 #include "runtime/process/agree.h"
 
@@ -15,6 +16,15 @@ void AddStretch(std::vector<Stretch>& stretches, RowRange numbers, std::int64_t 
   last.numbers.end = std::max(numbers.end, last.numbers.end);
   last.rows += rows;
 }
+
+namespace {
+
+void FindPlaces(std::vector<PlacedStretch>& stretches) {
+  std::int64_t next = 0;
+  for (PlacedStretch& stretch : stretches) stretch.first = std::exchange(next, next + stretch.rows);
+}
+
+}  // namespace
 
 std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stretch>& mine) {
   struct Entry {
@@ -33,12 +43,21 @@ std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stre
   }
   if (areKnown) std::ranges::stable_sort(entries, {}, &Entry::number);
   std::vector<PlacedStretch> placed;
-  std::int64_t next = 0;
-  for (Entry& entry : entries) {
-    entry.placed.first = next;
-    next += entry.placed.rows;
-    placed.push_back(entry.placed);
-  }
+  for (const Entry& entry : entries) placed.push_back(entry.placed);
+  FindPlaces(placed);
+  return placed;
+}
+
+std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stretch>& mine,
+                                      const std::vector<char>& keys, std::size_t keyLength) {
+  std::vector<PlacedStretch> placed = PutInOrder(grid, mine);
+  const std::vector<std::vector<char>> all = GatherLists(grid, keys);
+  const auto keyOf = [&](const PlacedStretch& stretch) {
+    return std::string_view(all[static_cast<std::size_t>(stretch.owner)].data() + stretch.index * keyLength,
+                            keyLength);
+  };
+  std::ranges::stable_sort(placed, {}, keyOf);
+  FindPlaces(placed);
   return placed;
 }
 

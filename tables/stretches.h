@@ -30,6 +30,9 @@ struct PlacedStretch {
 // In the order of their numbers; where these aren't known, the processes follow each other. Collective, and
 // all get the same.
 std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stretch>& mine);
+// The same in the order of keys, which have so many bytes each.
+std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stretch>& mine,
+                                      const std::vector<char>& keys, std::size_t keyLength);
 
 // Those of the live rows of a file, or of all that it has.
 enum class CountedRows { Live, All };

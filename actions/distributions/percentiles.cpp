@@ -60,11 +60,13 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
   const auto isOne = [](double percentage) { return percentage >= 0 && percentage <= 100; };
   if (!std::ranges::all_of(question.percentages, isOne)) return ccx.journal->Report(ZOLT_E_PERCENTILE_RANGE);
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
-  RETURN_IF_FAILED(
-      FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, {question.percentages}, answer.found));
-  if (WantsTable(ccx)) return Tabulate(ccx, question, answer);
+  const bool isTable = WantsTable(ccx);
+  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, {question.percentages},
+                                   answer.found, isTable));
+  if (isTable) return Tabulate(ccx, question, answer);
   constexpr std::size_t kMostRecords = std::numeric_limits<std::int32_t>::max();
-  return answer.found.values.size() > kMostRecords ? ZOLT_E_NO_MEMORY : Status();
+  return AtGeneral(ccx,
+                   [&] { return answer.found.values.size() > kMostRecords ? ZOLT_E_NO_MEMORY : Status(); });
 }
 
 // A record for each column and percentage, each followed by the key.

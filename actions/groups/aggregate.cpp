@@ -41,20 +41,15 @@ class Finisher {
     }
   }
 
-  // Part `i` of the line of an axis that is cut.
-  void FinishPart(ByGroup<Aggregates>& groups, std::span<const WindowItem> line, std::size_t i,
-                  std::size_t parts) {
+  // Of the line of an axis that is cut: the steps of a part, behind those that its windows reach.
+  void FinishPart(ByGroup<Aggregates>& groups, std::span<const WindowItem> items) {
     cells.Grow(groups.keys.Size());
     if (groups.keys.Size() == 0) return;
-    const std::int64_t first = static_cast<std::int64_t>(i) * axis->PartLength(parts);
-    const std::int64_t reached = BeginOfWindow(*axis, plan.window, first);
-    const auto items = line.subspan(static_cast<std::size_t>(reached),
-                                    static_cast<std::size_t>(first - reached) + groups.keys.Size());
     Windows windows(groups.parts, *axis, plan.window, static_cast<std::size_t>(axis->WindowLength()) + 1);
     const auto write = [&](std::size_t item, Aggregates& window, std::uint32_t number) {
       Write(items[item].number, window, number);
     };
-    windows.ForEach(items, write, static_cast<std::size_t>(first - reached));
+    windows.ForEach(items, write, items.size() - groups.keys.Size());
   }
 
   void Finish(ByGroup<RowAggregates>& groups) {
@@ -138,10 +133,12 @@ bool MayCutLine(RequestContext& ccx, const AggregateQuestion& question, const Ag
   const bool isMoved = question.windowShift != 0;  // even beyond the steps
   if (isMoved || question.aggregateFlags & question.kEachRow) return false;
   if (plan.window.kind == WindowRule::None) return true;
-  if (ccx.Grid().Size() > 1) return false;  // where the other parts may be elsewhere
   if (plan.gaps != Gaps::Fill) return false;
   const Axis& axis = *answer.groupBy.keys.back().axis;
-  return keepsValues || axis.WindowLength() * 2 <= axis.PartLength(PartitionCount(ccx.Grid()));
+  const std::int64_t length = axis.PartLength(PartitionCount(ccx.Grid()));
+  // Other processes bring steps of the part before, and no others.
+  if (ccx.Grid().Size() > 1 && axis.WindowLength() > length) return false;
+  return keepsValues || axis.WindowLength() * 2 <= length;
 }
 
 // In the process that has the groups. Calls finish(finisher, i) for each partition.
@@ -172,25 +169,105 @@ Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found
                 [&](Finisher& finisher, std::size_t i) { finisher.Finish(found.partitions[i]); });
 }
 
-// The windows of a line that is cut and has no gaps.
-Status FinishCutLine(RequestContext& ccx, AggregateAnswer& answer, Groups<Aggregates>& found) {
-  std::vector<WindowItem> line;
-  const std::size_t count = found.partitions.size();
-  const auto findItems = [&](std::size_t i) {
-    const auto& [keys, parts] = found.partitions[i];
-    for (std::uint32_t group = 0; group < keys.Size(); ++group) {
-      const double step = keys.StepOf(group);
-      line[static_cast<std::size_t>(step)] = {step, group, &parts};
+// A line without gaps that is cut into parts, which may be in other processes.
+class CutLine {
+ public:
+  CutLine(const AggregatePlan& itsPlan, const Axis& itsAxis, const Groups<Aggregates>& itsGroups)
+      : plan(itsPlan),
+        axis(itsAxis),
+        found(itsGroups),
+        count(found.partitions.size()),
+        length(axis.PartLength(count)) {}
+
+  // Brings the last steps of each part to the process that has the next one. Collective.
+  Status BringSteps(RequestContext& ccx) {
+    Communicator& grid = ccx.Grid();
+    PartitionMail mail;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      mail.out.resize(static_cast<std::size_t>(grid.Size()));
+      for (std::size_t i = 1; i < count; ++i) {
+        const auto& [keys, parts] = found.partitions[i - 1];
+        if (keys.Size() == 0 || OwnerOf(grid, i) == grid.Rank() || FirstOf(i) > axis.Last()) continue;
+        const auto reached = static_cast<double>(ReachedBy(i));
+        std::vector<PartitionMail::Letter>& letters = mail.out[static_cast<std::size_t>(OwnerOf(grid, i))];
+        std::vector<std::byte>& bytes = letters.emplace_back(PartitionMail::Letter{i, {}}).bytes;
+        for (std::uint32_t group = 0; group < keys.Size(); ++group) {
+          if (keys.StepOf(group) < reached) continue;
+          Append(bytes, keys.StepOf(group));
+          parts.Save(group, bytes);
+        }
+      }
+      return Status();
+    }));
+    RETURN_IF_FAILED(mail.Exchange(grid, count));
+    return Agreed(ccx, [&]() -> Status {
+      for (std::size_t i = 0; i < count; ++i) {
+        brought.push_back({found.partitions[i].parts.Fresh(), {}});
+        for (std::span<const std::byte> bytes : mail.in[i]) {
+          auto& [parts, steps] = brought.back();
+          for (double step; TakeValue(bytes, step);) {
+            steps.push_back(step);
+            parts.Grow(steps.size());
+            RETURN_IF_FAILED(parts.Merge(static_cast<std::uint32_t>(steps.size() - 1), bytes));
+          }
+        }
+      }
+      return {};
+    });
+  }
+
+  // The steps of a part, behind those that its windows reach.
+  std::vector<WindowItem> ItemsOf(std::size_t i) const {
+    std::vector<WindowItem> items;
+    const std::int64_t reached = ReachedBy(i);
+    for (std::int64_t part = reached / length; part < static_cast<std::int64_t>(i); ++part) {
+      Add(found.partitions[static_cast<std::size_t>(part)], reached, items);
     }
-    return Status();
+    if (!brought.empty()) {
+      const auto& [parts, steps] = brought[i];
+      for (std::uint32_t k = 0; k < steps.size(); ++k) items.push_back({steps[k], k, &parts});
+    }
+    Add(found.partitions[i], reached, items);
+    std::ranges::sort(items, {}, &WindowItem::step);
+    return items;
+  }
+
+ private:
+  struct Brought {
+    Aggregates parts;
+    std::vector<double> steps;
   };
+
+  std::int64_t FirstOf(std::size_t i) const { return static_cast<std::int64_t>(i) * length; }
+  std::int64_t ReachedBy(std::size_t i) const { return BeginOfWindow(axis, plan.window, FirstOf(i)); }
+  static void Add(const ByGroup<Aggregates>& part, std::int64_t reached, std::vector<WindowItem>& items) {
+    for (std::uint32_t group = 0; group < part.keys.Size(); ++group) {
+      const double step = part.keys.StepOf(group);
+      if (step >= static_cast<double>(reached)) items.push_back({step, group, &part.parts});
+    }
+  }
+
+  const AggregatePlan& plan;
+  const Axis& axis;
+  const Groups<Aggregates>& found;
+  const std::size_t count;
+  const std::int64_t length;
+  std::vector<Brought> brought;  // by part
+};
+
+// The windows of a line that is cut.
+Status FinishCutLine(RequestContext& ccx, AggregateAnswer& answer, Groups<Aggregates>& found) {
+  CutLine line(answer.plan, *answer.groupBy.keys.back().axis, found);
+  if (ccx.Grid().Size() > 2) RETURN_IF_FAILED(line.BringSteps(ccx));
+  std::vector<std::vector<WindowItem>> items(found.partitions.size());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    AskForRoom(line, found.Size());
-    line.resize(found.Size());
-    return RunJobs(ccx.Workers(), count, count, findItems);
+    return RunJobs(ccx.Workers(), items.size(), items.size(), [&](std::size_t i) {
+      if (found.partitions[i].keys.Size() > 0) items[i] = line.ItemsOf(i);
+      return Status();
+    });
   }));
   return Finish(ccx, answer, found, [&](Finisher& finisher, std::size_t i) {
-    finisher.FinishPart(found.partitions[i], line, i, count);
+    finisher.FinishPart(found.partitions[i], items[i]);
   });
 }
 

@@ -3,6 +3,7 @@
 
 #include "actions/models/actions.h"
 #include "actions/models/optimize_question.h"
+#include "engines/search/by_partition.h"
 #include "request/body.h"
 #include "request/flags.h"
 #include "request/grants.h"
@@ -33,7 +34,8 @@ Status OwnKeys(RequestContext& ccx, std::string& keys) {
   return {};
 }
 
-Status PartitionKeys(RequestContext& ccx, std::vector<std::string>& keys) {
+// In the order of their keys.
+Status FindPartitions(RequestContext& ccx, std::vector<OwnedPartition>& partitions) {
   const PartitionIndex& index = *ccx.work.table->partitions;
   std::string mine;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return OwnKeys(ccx, mine); }));
@@ -41,8 +43,9 @@ Status PartitionKeys(RequestContext& ccx, std::vector<std::string>& keys) {
     std::string all = member == ccx.Grid().Rank() ? mine : std::string();
     BroadcastWhole(ccx.Grid(), member, all);
     for (std::size_t i = 0; i < all.size(); i += index.keyLength)
-      keys.push_back(all.substr(i, index.keyLength));
+      partitions.push_back({all.substr(i, index.keyLength), member});
   }
+  std::ranges::stable_sort(partitions, {}, &OwnedPartition::key);
   return {};
 }
 
@@ -98,46 +101,39 @@ void SendResult(RequestContext& ccx, const OptimizationQuestion& question, const
 
 Status RunAndReply(RequestContext& ccx, const OptimizationQuestion& question, const OptimizationPlan& plan) {
   const OptimumReport report = ReportOf(question, plan);
-  ObjectiveRows rows(ccx, plan.objective);
-  const auto run = [&](const Work& work, const std::string& key, std::vector<QJTable>& tables) -> Status {
-    RETURN_IF_FAILED(rows.Find(work));
-    std::optional<Optimum> found;
-    const Status status = FindOptimum(ccx, plan, rows, found);
-    if (found) tables = MakeTables(ccx, key, report, *found);
-    return status;
-  };
   if (!WorksByPartition(ccx, plan.objective)) {
     std::string key;
     if (ccx.header.flags2 & flag2::partitionKey) {
       key = ccx.body.partitionKey;
       key.resize(ccx.work.table->partitions->keyLength, ' ');
     }
+    ObjectiveRows rows(ccx, plan.objective);
+    RETURN_IF_FAILED(rows.Find(ccx.work));
+    std::optional<Optimum> found;
+    RETURN_IF_FAILED(FindOptimum(ccx, plan, rows, found));
     std::vector<QJTable> tables;
-    RETURN_IF_FAILED(run(ccx.work, key, tables));
+    if (found) tables = MakeTables(ccx, key, report, *found);
     BeginReply(ccx, question, 1, key.size());
     SendResult(ccx, question, key, tables);
     return {};
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckGroups(ccx); }));
-  std::vector<std::string> keys;
-  RETURN_IF_FAILED(PartitionKeys(ccx, keys));
-  if (keys.empty()) BeginReply(ccx, question, 0, 0);
-  Status status;
-  for (const std::string& key : keys) {
+  std::vector<OwnedPartition> partitions;
+  RETURN_IF_FAILED(FindPartitions(ccx, partitions));
+  if (partitions.empty()) BeginReply(ccx, question, 0, 0);
+  std::size_t told = 0;
+  const auto tell = [&](std::size_t, const std::optional<Optimum>& found) {
+    const std::string& key = partitions[told].key;
     std::vector<QJTable> tables;
-    if (status.Ok()) {
-      Work work = ccx.work;
-      work.file = RowsOf(work.table->partitions->Find(key), *work.table->file);
-      work.partitionKey = key;
-      status = run(work, key, tables);
-      if (status == ZOLT_E_NO_START_POINT) status = {};  // the others may have what this one hasn't
-    }
-    // Once the client has results, those that are missing tell it of a failure.
-    if (!ccx.answered) {
-      RETURN_IF_FAILED(status);
-      BeginReply(ccx, question, keys.size(), key.size());
-    }
+    if (found) tables = MakeTables(ccx, key, report, *found);
+    if (told++ == 0) BeginReply(ccx, question, partitions.size(), key.size());
     SendResult(ccx, question, key, tables);
+    return Status();
+  };
+  const Status status = FindOptima(ccx, plan, partitions, tell);
+  // Once the client has results, those that are missing tell it of a failure.
+  for (; ccx.answered && told < partitions.size(); ++told) {
+    SendResult(ccx, question, partitions[told].key, {});
   }
   return status;
 }

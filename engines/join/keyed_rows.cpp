@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <numeric>
 #include <utility>
 #include <vector>
@@ -36,7 +37,8 @@ Status KeyedRows::Index(bool withComputed) {
   return ScanRows(ccx.Workers(), source, here);
 }
 
-// For each key that is known here its place in the list, the row and its computed columns.
+// For each key that is known here its place in the list, the number of its row among all, the row and its
+// computed columns.
 Status KeyedRows::Look(std::string_view keys, std::string& found) const {
   if (here.numbers.empty()) return {};
   std::vector<std::pair<std::int64_t, std::size_t>> wanted;  // rows in their order, and places of their keys
@@ -49,7 +51,10 @@ Status KeyedRows::Look(std::string_view keys, std::string& found) const {
   for (const auto& [number, at] : wanted) {
     const char *row, *computed;
     RETURN_IF_FAILED(lookup.Find(number, row, computed));
-    found.append(reinterpret_cast<const char*>(&at), sizeof at).append(row, source.file->RowLength());
+    const std::int64_t amongAll = source.file->NumberAmongAll(number);
+    found.append(reinterpret_cast<const char*>(&at), sizeof at);
+    found.append(reinterpret_cast<const char*>(&amongAll), sizeof amongAll)
+        .append(row, source.file->RowLength());
     found.append(computed, ComputedLength());
   }
   return {};
@@ -58,15 +63,20 @@ Status KeyedRows::Look(std::string_view keys, std::string& found) const {
 void KeyedRows::Keep(std::string_view keys, std::string_view found) {
   const std::size_t rowLength = work.file->RowLength();
   const bool hidesColumns = work.grant && !work.grant->columns.empty();
-  while (!found.empty()) {
+  std::vector<std::int64_t> firsts(keys.size() / KeyLength(), std::numeric_limits<std::int64_t>::max());
+  for (; !found.empty(); found.remove_prefix(rowLength + ComputedLength())) {
     std::size_t at;
+    std::int64_t number;
     std::memcpy(&at, found.data(), sizeof at);
-    found.remove_prefix(sizeof at);
+    std::memcpy(&number, found.data() + sizeof at, sizeof number);
+    found.remove_prefix(sizeof at + sizeof number);
+    std::int64_t& first = firsts[at / KeyLength()];
+    if (number >= first) continue;
+    first = number;
     const std::string_view row = found.substr(0, rowLength);
     Row& kept = rows[std::string(keys.substr(at, KeyLength()))];
     kept = {std::string(row), std::string(found.substr(rowLength, ComputedLength())), {}, hidesColumns};
     if (!formulas.empty()) kept.source = kept.bytes;
-    found.remove_prefix(rowLength + ComputedLength());
   }
   for (std::size_t at = 0; at < keys.size(); at += KeyLength()) {
     const std::string_view value = keys.substr(at, KeyLength());

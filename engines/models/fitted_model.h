@@ -59,7 +59,11 @@ struct FittedModels {
   }
   // Where its class columns are.
   const std::vector<ClassColumns::Cells>* Cells(std::size_t model) const {
-    return columns.Of(groups.ColumnCount() > 0 ? Key(model) : "");
+    return Cells(groups, static_cast<std::uint32_t>(model));
+  }
+  const std::vector<ClassColumns::Cells>* Cells(const GroupKeys& keys, std::uint32_t group) const {
+    const std::size_t count = keys.ColumnCount();
+    return columns.Of(count > 0 ? GroupText(keys, group, count) : "");
   }
 
   ClassColumns columns;

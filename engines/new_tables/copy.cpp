@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -12,6 +14,7 @@
 #include "scan/computed.h"
 #include "scan/row_reader.h"
 #include "tables/partitions.h"
+#include "tables/stretches.h"
 
 namespace zolt {
 namespace {
@@ -169,6 +172,58 @@ std::vector<std::span<CopiedPiece>> Group(const Work& work, std::vector<CopiedPi
   return groups;
 }
 
+// Rows that this process makes when another one has made those before them.
+struct Leg {
+  std::int64_t rows;
+  int before = -1, next = -1;  // processes, where it is another one
+};
+
+// Collective.
+std::vector<Leg> FindLegs(Communicator& grid, const TableFile& file) {
+  std::vector<Leg> legs;
+  const std::vector<PlacedStretch> order = PutInOrder(grid, StretchesOf(file, CountedRows::All));
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    if (order[i].owner != grid.Rank()) continue;
+    Leg& leg = legs.emplace_back(Leg{order[i].rows});
+    if (i > 0 && order[i - 1].owner != grid.Rank()) leg.before = order[i - 1].owner;
+    if (i + 1 < order.size() && order[i + 1].owner != grid.Rank()) leg.next = order[i + 1].owner;
+  }
+  return legs;
+}
+
+// Calls make(rows, kept) for one stretch after the other. `kept` is what goes on from row to row. Whoever has
+// failed hands on that, so that nobody waits.
+template <typename Make>
+Status TakeTurns(Communicator& grid, std::span<const Leg> legs, Status status, Make make) {
+  constexpr int kTag = 0;
+  std::vector<std::byte> message;
+  std::string kept;
+  for (const Leg& leg : legs) {
+    if (leg.before >= 0) {
+      KeepFirst(status, ReceiveWhole(grid, message, leg.before, kTag));
+      if (message.empty()) KeepFirst(status, QJ_E_OTHER_PROCESS_FAILED);
+    }
+    if (status.Ok()) {
+      status = Attempt([&]() -> Status {
+        if (leg.before >= 0)
+          kept.assign(reinterpret_cast<const char*>(message.data()) + 1, message.size() - 1);
+        RETURN_IF_FAILED(make(leg.rows, kept));
+        return kept.insert(0, 1, '+'), Status();
+      });
+    }
+    const std::string_view next = status.Ok() ? std::string_view(kept) : std::string_view();
+    if (leg.next >= 0) SendWhole(grid, std::as_bytes(std::span(next)), leg.next, kTag);
+    if (!kept.empty()) kept.erase(0, 1);
+  }
+  return status;
+}
+
+void ShareCopies(std::span<const CopiedPiece> pieces, TableFile& target) {
+  for (const auto& [rows, copy, size] : pieces) {
+    if (copy) target.ShareBlock(copy, nullptr, rows.place->NumbersOf(rows.begin, rows.end));
+  }
+}
+
 // Without `copied` nobody wants to know how much it was.
 Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, const NewMaker& newMaker,
                   TableSize* copied, std::vector<CopiedPiece>& pieces, Together together = Together::Some) {
@@ -186,10 +241,9 @@ Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, cons
     return {};
   };
   RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(groups.size(), std::size_t{1}, ccx.Workers().Size()), task));
+  ShareCopies(pieces, target);
   for (const CopiedPiece& piece : pieces) {
-    const RowRun& from = piece.rows;
-    if (piece.copy) target.ShareBlock(piece.copy, nullptr, from.place->NumbersOf(from.begin, from.end));
-    if (!copied) continue;
+    if (!copied) break;
     copied->plain += piece.size.plain;
     copied->compressed += piece.size.compressed;
   }
@@ -203,6 +257,50 @@ Status MakeHere(RequestContext& ccx, const Work& work, ServerTable& target, cons
   const bool keepsPartitions = work.table->partitions && !target.partitionBy.empty();
   if (keepsPartitions) target.partitions = CopyPartitions(work, target, pieces);
   return {};
+}
+
+// Where each row depends on all before it, and others have some of these. Collective.
+Status MakeInTurns(RequestContext& ccx, const Work& work, ServerTable& target, const NewMaker& newMaker) {
+  RowSource source;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
+  const std::vector<Leg> legs = FindLegs(ccx.Grid(), *work.file);
+  std::vector<CopiedPiece> pieces;
+  for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
+  bool hasBegun = false;
+  Status status = Attempt([&] {
+    return ccx.Workers().Run(1, [&](Worker& worker) {
+      std::optional<BlockCopier> copier;
+      std::unique_ptr<RowMaker> maker;
+      const Status prepared = Attempt([&] {
+        maker = newMaker(worker);
+        return Status();
+      });
+      RowMaker* const its = maker.get();
+      const Status begun = prepared.Failed() ? prepared : Attempt([&] {
+        copier.emplace(source, *target.file, std::move(maker));
+        return copier->Begin(pieces);
+      });
+      hasBegun = true;
+      std::span<CopiedPiece> left = pieces;
+      return TakeTurns(ccx.Grid(), legs, begun, [&](std::int64_t rows, std::string& kept) -> Status {
+        if (!kept.empty()) its->GoOn(kept);
+        for (std::int64_t done = 0; done < rows; left = left.subspan(1)) {
+          done += left.front().rows.end - left.front().rows.begin;
+          RETURN_IF_FAILED(copier->Copy(worker, left.front(), false));
+        }
+        kept = its->Kept();
+        return {};
+      });
+    });
+  });
+  if (!hasBegun) {
+    status = TakeTurns(ccx.Grid(), legs, status, [](std::int64_t, const std::string&) { return Status(); });
+  }
+  return Agreed(ccx, [&] {
+    RETURN_IF_FAILED(status);
+    ShareCopies(pieces, *target.file);
+    return Status();
+  });
 }
 
 Status Refuse(RequestContext& ccx, const Work& work, const RowMap::Unfit& unfit) {
@@ -261,6 +359,7 @@ Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, cons
 
 Status MakeRows(RequestContext& ccx, const Work& work, ServerTable& target, const NewMaker& newMaker,
                 Together together) {
+  if (together == Together::All && ccx.Grid().Size() > 2) return MakeInTurns(ccx, work, target, newMaker);
   return Agreed(ccx, [&] { return MakeHere(ccx, work, target, newMaker, nullptr, together); });
 }
 

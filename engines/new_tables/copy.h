@@ -6,6 +6,8 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <string>
+#include <string_view>
 
 #include "request/request.h"
 #include "scan/row_reader.h"
@@ -61,9 +63,13 @@ class RowMaker {
   // Rows begin that stand together, see Together.
   virtual Status Begin(const RowSource&, const Share&) { return {}; }
   virtual Status Make(const SelectedRows& rows, NewRows& made) = 0;
+  // What it takes to go on where rows that stand together lie in several processes.
+  virtual std::string Kept() const { return {}; }
+  virtual void GoOn(std::string_view /*kept*/) {}
 };
 
-// Which rows one maker gets in their order, because they depend on each other.
+// Which rows one maker gets in their order, because they depend on each other. Where these are all rows each
+// process takes its turn.
 enum class Together { Some, Partition, All };
 
 // Fills a table with what is made of the rows of `work`. A table that says by which columns it is

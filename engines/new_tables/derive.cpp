@@ -49,6 +49,16 @@ class DerivedRows final : public RowMaker {
     return {};
   }
 
+  std::string Kept() const override {
+    const std::string variables = program->SaveKept();
+    return (isAtStart ? '1' : '0') + newRow + variables;
+  }
+  void GoOn(std::string_view kept) override {
+    isAtStart = kept.front() == '1';
+    newRow = kept.substr(1, newRow.size());
+    program->GoOn(kept.substr(1 + newRow.size()));
+  }
+
  private:
   double* Find(TextView name) { return FindAutomatic(*derived.program, *program, name); }
 

@@ -83,7 +83,7 @@ Status Baskets::ReadPairs(Communicator& grid, const RowSource& rows) {
     };
   }
   const auto keepBoth = [](Value&, const Value&) { return false; };
-  const PairColumns places{.row = columns.basket, .column = columns.item};
+  const PairColumns places{.row = columns.basket, .column = columns.item, .dealRows = true};
   RETURN_IF_FAILED(pairs.Read(grid, rows, places, GroupsAt::TheirOwner, keepBoth));
   baskets = std::move(pairs.rows);
   items = std::move(pairs.columns);

@@ -69,8 +69,8 @@ class Baskets {
   Status Read(Communicator& grid, const RowSource& rows, const BasketColumns& places);
 
   BasketColumns columns{};
-  std::shared_ptr<const SharedKeys> baskets, items;
-  // A row for each basket, also where other processes have it. Items come as often as rows have named them.
+  std::shared_ptr<const SharedKeys> baskets, items;  // those of this process, and all
+  // A row for each of these baskets. Items come as often as rows have named them.
   std::variant<SparseMatrix<NoValue>, SparseMatrix<Purchase>> matrix;
   // Of all processes.
   double count = 0;                // of baskets that have an item

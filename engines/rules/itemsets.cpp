@@ -205,6 +205,7 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
   using Entry = SparseEntry<Value>;
   struct Collector {
     const std::vector<std::uint32_t>* places;
+    std::uint32_t first;  // basket of this process, among all
     std::vector<std::vector<Entry>> lists{};
 
     void Add(std::uint32_t basket, const SparseRow<Of>& row) {
@@ -213,7 +214,7 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         const std::uint32_t place = (*places)[row.columns[i]];
         if (place == Itemsets::kNone) continue;
-        Entry entry{basket, place, {}};
+        Entry entry{first + basket, place, {}};
         if constexpr (!std::is_empty_v<Value>) entry.value = row.values[i].weights;
         lists.back().push_back(entry);
       }
@@ -223,7 +224,7 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
     }
   };
   std::vector<std::uint32_t> places;
-  Collector collector{&places};
+  Collector collector{&places, baskets.baskets->First()};
   const Status status = Agreed(grid, [&] {
     places.assign(its.Columns(), Itemsets::kNone);
     for (std::uint32_t item = 0; item < its.Columns(); ++item) {
@@ -244,7 +245,7 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
       }
     };
     const auto items = static_cast<std::uint32_t>(frequent.items.size());
-    RETURN_IF_FAILED(frequent.matrix.Make(pool, collector.lists, its.Rows(), items, merge));
+    RETURN_IF_FAILED(frequent.matrix.Make(pool, collector.lists, baskets.baskets->Total(), items, merge));
     return frequent.matrix.Transpose(pool, frequent.byItem);
   });
 }

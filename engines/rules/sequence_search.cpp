@@ -36,6 +36,7 @@ struct Events {
 struct EventCollector {
   const std::vector<std::uint32_t>& places;  // of items among the frequent ones
   SequenceWalk walk;
+  const std::uint32_t first;  // basket of this process, among all
   std::vector<std::vector<Event>> lists{};
   bool hasMissingTimes = false;
 
@@ -50,7 +51,7 @@ struct EventCollector {
       const std::uint32_t place = places[event.item];
       if (place == Itemsets::kNone) continue;
       AskForRoom(lists.back(), lists.back().size() + 1);
-      lists.back().push_back({basket, place, set});
+      lists.back().push_back({first + basket, place, set});
     }
   }
   void Merge(EventCollector& other) {
@@ -215,7 +216,7 @@ Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, 
     places[item] = static_cast<std::uint32_t>(events.items.size());
     events.items.push_back(item);
   }
-  EventCollector collector{places, SequenceWalk(wish.rules, baskets.columns)};
+  EventCollector collector{places, SequenceWalk(wish.rules, baskets.columns), baskets.baskets->First()};
   RETURN_IF_FAILED(Agreed(grid, [&] { return matrix.Run(pool, collector); }));
   isDone = grid.Maximum(collector.hasMissingTimes) == 0;
   if (!isDone) return {};

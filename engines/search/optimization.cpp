@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engines/search/shared_search.h"
+#include "request/apart.h"
 
 namespace zolt {
 namespace {
@@ -63,7 +64,7 @@ class Optimization {
     RETURN_IF_FAILED(TryStarts(optimum.starts, x));
     if (x.empty()) return {};
     RETURN_IF_FAILED(passes.Run([&] { return Search(x, optimum); }));
-    if (ccx.instance.TalksToClients()) found = std::move(optimum);
+    if (IsLast(ccx)) found = std::move(optimum);
     return {};
   }
 

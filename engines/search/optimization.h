@@ -42,8 +42,8 @@ struct Optimum {
   std::vector<bool> isActive;  // by constraint
 };
 
-// In those of the rows that have been found before. Only where the client is talked to is there an optimum.
-// Collective.
+// In those of the rows that have been found before. Only the last process gets the
+// optimum. Collective.
 Status FindOptimum(RequestContext& ccx, const OptimizationPlan& plan, ObjectiveRows& rows,
                    std::optional<Optimum>& found);
 

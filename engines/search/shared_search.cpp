@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <array>
 
+#include "request/apart.h"
+
 namespace zolt {
 
 Status SharedSearch::Run(const std::function<Status()>& search) {
   isOver = false;
-  if (!ccx.instance.TalksToClients()) return Serve();
+  if (!IsLast(ccx)) return Serve();
   const Status status = Supervise(ccx, search);
   return isOver ? status : PassQuestion(status, true);
 }

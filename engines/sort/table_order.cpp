@@ -1,4 +1,5 @@
-// The order of the table is that of its rows' numbers, in which each process has its own.
+// The order of the table is that of its rows' numbers, or of the keys of its partitions. Each process has its
+// own rows in that order.
 #include <algorithm>
 #include <atomic>
 #include <optional>
@@ -6,6 +7,7 @@
 #include "engines/sort/ordered_rows.h"
 #include "scan/computed.h"
 #include "scan/row_reader.h"
+#include "tables/partitions.h"
 #include "tables/stretches.h"
 #include "workers/pool.h"
 
@@ -36,7 +38,8 @@ class TableOrder final : public OrderedRows {
   }
 
   Status CountRows(std::int64_t most);
-  void Join(Communicator& grid);
+  // `partitions`: of the rows, if they have some.
+  void Join(Communicator& grid, const PartitionIndex* partitions);
 
   std::int64_t CountAmong(std::int64_t count) override;
   std::vector<Turn> Turns(std::int64_t begin, std::int64_t end) const override;
@@ -95,12 +98,26 @@ Status TableOrder::Count(Worker& worker, OrderedPiece& piece) {
   return {};
 }
 
-void TableOrder::Join(Communicator& grid) {
+void TableOrder::Join(Communicator& grid, const PartitionIndex* partitions) {
   std::vector<Stretch> stretches;
-  for (const auto& [run, first, count] : pieces) {
-    AddStretch(stretches, run.place->NumbersOf(run.begin, run.end), count);
+  if (partitions && grid.Size() > 1) {
+    std::vector<char> keys;
+    auto next = partitions->partitions.begin();
+    for (const auto& [run, first, count] : pieces) {
+      const auto block = static_cast<std::size_t>(run.place - source.file->Blocks().data());
+      for (; next != partitions->partitions.end() && next->firstBlock <= block; ++next) {
+        keys.insert(keys.end(), next->key.begin(), next->key.end());
+        stretches.push_back({{}, 0});
+      }
+      if (!stretches.empty()) stretches.back().rows += count;
+    }
+    order = PutInOrder(grid, stretches, keys, partitions->keyLength);
+  } else {
+    for (const auto& [run, first, count] : pieces) {
+      AddStretch(stretches, run.place->NumbersOf(run.begin, run.end), count);
+    }
+    order = PutInOrder(grid, stretches);
   }
-  order = PutInOrder(grid, stretches);
   std::vector<std::int64_t> ofProcesses(static_cast<std::size_t>(grid.Size()));
   for (const PlacedStretch& stretch : order) {
     ofProcesses[static_cast<std::size_t>(stretch.owner)] += stretch.rows;
@@ -172,7 +189,8 @@ Status FindTableOrder(RequestContext& ccx, const Work& work, std::int64_t most,
     return found->CountRows(most);
   });
   RETURN_IF_FAILED(status);
-  found->Join(ccx.Grid());
+  const bool isWhole = work.table->partitions && work.file == work.table->file;
+  found->Join(ccx.Grid(), isWhole ? work.table->partitions.get() : nullptr);
   rows = std::move(found);
   return {};
 }

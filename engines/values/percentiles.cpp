@@ -360,7 +360,10 @@ class ValuesPerGroup {
 
   explicit ValuesPerGroup(std::span<const ValuePlace> itsColumns) : columns(itsColumns) {}  // the caller's
 
-  std::size_t BytesPerGroup() const { return 0; }
+  // On the way, and else of no use.
+  std::size_t BytesPerGroup() const {
+    return begins.size() > 1 ? values.size() * sizeof(double) / (begins.size() - 1) : 0;
+  }
   void Grow(std::size_t) {}
   ValuesPerGroup Fresh() const { return ValuesPerGroup(columns); }
   std::size_t KeptLength() const { return columns.size() * sizeof(double); }
@@ -378,14 +381,46 @@ class ValuesPerGroup {
   }
 
   std::size_t Rows() const { return groupOf.size(); }
+
+  // On the way to those who have the groups. Rows are found by their groups before any of these is saved.
+  void FindRows(std::size_t groups) {
+    begins.assign(groups + 1, 0);
+    for (const std::uint32_t group : groupOf) ++begins[group + 1];
+    std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    std::vector<std::uint32_t> next(begins.begin(), begins.end() - 1);
+    rowsOf.resize(groupOf.size());
+    for (std::uint32_t row = 0; row < groupOf.size(); ++row) rowsOf[next[groupOf[row]]++] = row;
+  }
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
+    const std::uint32_t begin = begins[group], count = begins[group + 1] - begin;
+    Append(bytes, count);
+    for (const std::uint32_t row : std::span(rowsOf).subspan(begin, count)) {
+      const auto its = std::as_bytes(std::span(values).subspan(row * columns.size(), columns.size()));
+      bytes.insert(bytes.end(), its.begin(), its.end());
+    }
+  }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
+    std::uint32_t count;
+    if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+    const std::size_t added = count * columns.size(), before = values.size();
+    const auto its = TakeBytes(bytes, added * sizeof(double));
+    if (its.size() != added * sizeof(double)) return ZOLT_E_INVALID_OPTION;
+    AskForRoom(groupOf, groupOf.size() + count);
+    AskForRoom(values, before + added);
+    groupOf.insert(groupOf.end(), count, group);
+    values.resize(before + added);
+    if (added > 0) std::memcpy(&values[before], its.data(), its.size());
+    return {};
+  }
+
   // Calls visit(group, values, missing) for so many groups, with the values that are there in the order of
   // the rows and the number of those that miss.
   template <typename Visit>
   void ForEach(std::size_t column, std::size_t groups, Visit visit) const {
-    std::vector<std::size_t> begins(groups + 1);
-    for (const std::uint32_t group : groupOf) ++begins[group + 1];
-    std::partial_sum(begins.begin(), begins.end(), begins.begin());
-    std::vector<std::size_t> ends = begins;
+    std::vector<std::size_t> starts(groups + 1);
+    for (const std::uint32_t group : groupOf) ++starts[group + 1];
+    std::partial_sum(starts.begin(), starts.end(), starts.begin());
+    std::vector<std::size_t> ends = starts;
     std::vector<double> sorted(groupOf.size());
     for (std::size_t i = 0; i < groupOf.size(); ++i) {
       const double value = values[i * columns.size() + column];
@@ -394,51 +429,81 @@ class ValuesPerGroup {
       end += !IsMissing(value);
     }
     for (std::size_t group = 0; group < groups; ++group) {
-      const std::size_t count = ends[group] - begins[group];
-      visit(group, std::span(sorted).subspan(begins[group], count),
-            begins[group + 1] - begins[group] - count);
+      const std::size_t count = ends[group] - starts[group];
+      visit(group, std::span(sorted).subspan(starts[group], count),
+            starts[group + 1] - starts[group] - count);
     }
   }
 
  private:
   std::span<const ValuePlace> columns;
-  std::vector<std::uint32_t> groupOf;  // the rows
-  std::vector<double> values;          // of one row after the other
+  std::vector<std::uint32_t> groupOf;         // the rows
+  std::vector<double> values;                 // of one row after the other
+  std::vector<std::uint32_t> begins, rowsOf;  // of groups, if they are saved
 };
 
-// The groups of the General, for all processes.
+// The groups of the General, for all processes, with as many values as are known of each.
 struct KnownSeries {
   Percentiles& found;
-  std::size_t columnCount;
+  std::size_t columnCount, valueCount = 0;
 
   void Save(std::vector<std::byte>& bytes) const {
     for (std::uint32_t group = 0; group < found.groups.Size(); ++group) {
       found.groups.Save(group, bytes);
       for (std::size_t i = 0; i < columnCount; ++i) Append(bytes, found.stats[group * columnCount + i]);
+      for (std::size_t i = 0; i < valueCount; ++i) Append(bytes, found.values[group * valueCount + i]);
     }
   }
   Status Merge(std::span<const std::byte> bytes) {
     while (!bytes.empty()) {
-      if (found.groups.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
-      for (std::size_t i = 0; i < columnCount; ++i) {
-        if (!TakeValue(bytes, found.stats.emplace_back())) return ZOLT_E_INVALID_OPTION;
-      }
+      bool isWhole = found.groups.Load(bytes) != kNoGroup;
+      for (std::size_t i = 0; i < columnCount; ++i) isWhole &= TakeValue(bytes, found.stats.emplace_back());
+      for (std::size_t i = 0; i < valueCount; ++i) isWhole &= TakeValue(bytes, found.values.emplace_back());
+      if (!isWhole) return ZOLT_E_INVALID_OPTION;
     }
     return {};
   }
 };
 
-constexpr std::int64_t kMostSorted = 1 << 24;  // values in the memory of one request
+constexpr std::int64_t kMostSorted = 1 << 24;  // values in the memory of one process
 
-// What is found in the columns of each group of a partition.
-struct Series {
+// What is found in some columns of each group.
+class SeriesPerGroup {
+ public:
+  SeriesPerGroup(std::size_t itsColumns, std::size_t itsCuts) : columns(itsColumns), cuts(itsCuts) {}
+
+  std::size_t BytesPerGroup() const { return columns * (sizeof(SummaryStats) + cuts * sizeof(double)); }
+  void Grow(std::size_t groups) {
+    AskForRoom(stats, groups * columns);
+    AskForRoom(values, groups * columns * cuts);
+    stats.resize(groups * columns);
+    values.resize(groups * columns * cuts, kMissing);
+  }
+  SeriesPerGroup Fresh() const { return {columns, cuts}; }
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
+    for (std::size_t i = 0; i < columns; ++i) Append(bytes, stats[group * columns + i]);
+    for (std::size_t i = 0; i < columns * cuts; ++i) Append(bytes, values[group * columns * cuts + i]);
+  }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
+    bool isWhole = true;
+    for (std::size_t i = 0; i < columns; ++i) isWhole &= TakeValue(bytes, stats[group * columns + i]);
+    for (std::size_t i = 0; i < columns * cuts; ++i) {
+      isWhole &= TakeValue(bytes, values[group * columns * cuts + i]);
+    }
+    return isWhole ? Status() : ZOLT_E_INVALID_OPTION;
+  }
+
   std::vector<SummaryStats> stats;
   std::vector<double> values;
+
+ private:
+  std::size_t columns, cuts;
 };
 
-Series FindSeries(const ValuesPerGroup& parts, std::size_t groups, std::size_t columns, const Cuts& cuts) {
-  Series found{std::vector<SummaryStats>(groups * columns),
-               std::vector<double>(groups * columns * cuts.Count(), kMissing)};
+SeriesPerGroup FindSeries(const ValuesPerGroup& parts, std::size_t groups, std::size_t columns,
+                          const Cuts& cuts) {
+  SeriesPerGroup found(columns, cuts.Count());
+  found.Grow(groups);
   const WantedPlaces places(cuts);
   std::vector<double> slots(places.Slots());
   for (std::size_t column = 0; column < columns; ++column) {
@@ -456,32 +521,42 @@ Series FindSeries(const ValuesPerGroup& parts, std::size_t groups, std::size_t c
   return found;
 }
 
-// All values at once: a single pass, where groups are many and small.
-Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
-                  std::span<const ValuePlace> columns, const Cuts& cuts, Percentiles& found) {
-  Groups<ValuesPerGroup> groups;
-  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::General));
-  const std::size_t bytesOfSeries = sizeof(SummaryStats) + cuts.Count() * sizeof(double);
-  const auto bytes = static_cast<double>(groups.Size() * columns.size() * bytesOfSeries);
-  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * bytes));  // by partition, then in order
-  std::vector<Series> ofPartition(groups.partitions.size());
-  RETURN_IF_FAILED(RunJobs(ccx.Workers(), ofPartition.size(), ofPartition.size(), [&](std::size_t i) {
-    auto& [keys, parts] = groups.partitions[i];
-    ofPartition[i] = FindSeries(parts, keys.Size(), columns.size(), cuts);
-    parts = parts.Fresh();
-    return Status();
+// Brings all values to the owners of their groups. `areFew` is false where one of them would get too many.
+Status BringToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerGroup>& groups, bool& areFew) {
+  Communicator& grid = ccx.Grid();
+  if (grid.Size() == 1) return {};
+  std::vector<double> ofOwners(static_cast<std::size_t>(grid.Size()));
+  for (std::size_t i = 0; i < groups.partitions.size(); ++i) {
+    const std::size_t count = groups.partitions[i].parts.Rows() * columns;
+    ofOwners[static_cast<std::size_t>(OwnerOf(grid, i))] += static_cast<double>(count);
+  }
+  AddOverGrid(grid, ofOwners);
+  areFew = std::ranges::max(ofOwners) <= static_cast<double>(kMostSorted);
+  if (!areFew) return {};
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    return RunJobs(ccx.Workers(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
+      auto& [keys, parts] = groups.partitions[i];
+      parts.FindRows(keys.Size());
+      return Status();
+    });
   }));
+  return MergeOverGrid(ccx, groups, GroupsAt::TheirOwner);
+}
+
+// In the order of their groups.
+Status PutInOrder(RequestContext& ccx, const GroupBy& groupBy, std::size_t columns, const Cuts& cuts,
+                  const Groups<SeriesPerGroup>& groups, Percentiles& found) {
   const std::vector<GroupPlace> order = OrderGroups(groups, groupBy.orders);
   found.groups = GroupKeys(groupBy.keys);
-  found.stats.resize(order.size() * columns.size());
+  found.stats.resize(order.size() * columns);
   found.values.resize(found.stats.size() * cuts.Count());
   const auto copy = [&](std::size_t i) {
-    const Series& all = ofPartition[order[i].partition];
+    const SeriesPerGroup& all = groups.partitions[order[i].partition].parts;
     const auto copyOf = [&](const auto& from, auto& to, std::size_t count) {
       std::copy_n(from.data() + order[i].number * count, count, to.data() + i * count);
     };
-    copyOf(all.stats, found.stats, columns.size());
-    copyOf(all.values, found.values, columns.size() * cuts.Count());
+    copyOf(all.stats, found.stats, columns);
+    copyOf(all.values, found.values, columns * cuts.Count());
   };
   constexpr std::size_t kOfAJob = 4096;  // groups whose results are copied; their keys are numbered meanwhile
   const std::size_t jobs = 1 + (order.size() + kOfAJob - 1) / kOfAJob;
@@ -495,15 +570,47 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   });
 }
 
+// All values at once: a single pass, where groups are many and small. Each owner sorts those of his groups.
+Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
+                  std::span<const ValuePlace> columns, const Cuts& cuts, Percentiles& found, bool& areFew) {
+  Groups<ValuesPerGroup> groups;
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::TheirOwner));
+  RETURN_IF_FAILED(BringToOwners(ccx, columns.size(), groups, areFew));
+  if (!areFew) return {};
+  const SeriesPerGroup fresh(columns.size(), cuts.Count());
+  Groups<SeriesPerGroup> series(groupBy.keys, fresh, groups.partitions.size());
+  const Status sorted = Agreed(ccx, [&] {
+    const auto bytes = static_cast<double>(groups.Size() * fresh.BytesPerGroup());
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * bytes));  // by partition, then in order
+    return RunJobs(ccx.Workers(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
+      auto& [keys, parts] = groups.partitions[i];
+      series.partitions[i].parts = FindSeries(parts, keys.Size(), columns.size(), cuts);
+      series.partitions[i].keys = std::move(keys);
+      parts = parts.Fresh();
+      return Status();
+    });
+  });
+  RETURN_IF_FAILED(sorted);
+
+  groups = {};
+  if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, series, GroupsAt::General));
+  return AtGeneral(ccx, [&] { return PutInOrder(ccx, groupBy, columns.size(), cuts, series, found); });
+}
+
 }  // namespace
 
 Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
-                       const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found) {
+                       const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found,
+                       bool isForAll) {
   const std::vector<ValuePlace> places = PlacesOf(columns);
-  const std::int64_t rows = work.file ? work.file->LocalRows() : 0;
-  const bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(places), 1);
-  if (!groupBy.keys.empty() && areFew && ccx.Grid().Size() == 1) {
-    return SortGroups(ccx, work, groupBy, places, cuts, found);
+  const std::int64_t rows = ccx.Grid().Maximum(work.file ? work.file->LocalRows() : 0);
+  bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(places), 1);
+  if (!groupBy.keys.empty() && areFew) {
+    RETURN_IF_FAILED(SortGroups(ccx, work, groupBy, places, cuts, found, areFew));
+    if (areFew && (!isForAll || ccx.Grid().Size() == 1)) return {};
+    if (!ccx.instance.TalksToClients()) found.groups = GroupKeys(groupBy.keys);
+    KnownSeries known{found, columns.size(), columns.size() * cuts.Count()};
+    if (areFew) return ShareObject(ccx.Grid(), known);
   }
   if (groupBy.keys.empty() && !groupBy.IsTooMany(1)) {
     ColumnWise<SummaryStats> all{places, std::vector<SummaryStats>(places.size())};

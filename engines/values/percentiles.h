@@ -29,9 +29,11 @@ struct Percentiles {
   std::vector<double> values;       // for each of these one a cut; missing where it has no values
 };
 
-// Fails as ScanGroups does. Collective; all processes get the same.
+// Fails as ScanGroups does. Collective; all processes get the same, or those that don't talk to the client
+// may get nothing.
 Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
-                       const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found);
+                       const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found,
+                       bool isForAll = true);
 
 // Numbers that are made of columns, for all rows, with their statistics.
 struct MadeColumns {

@@ -95,6 +95,9 @@ class RowProgram {
   // Retained variables take their initial values again at the next run. To be called before each pass over
   // the rows and at the beginning of a partition; a new program is at that point already.
   virtual void StartPass() = 0;
+  // What variables keep from row to row, and how another program of the same compiler goes on from there.
+  virtual std::string SaveKept() const = 0;
+  virtual void GoOn(std::string_view kept) = 0;
   // `areas` holds an address for each declared area. Derivatives are worked out when asked for.
   virtual Result Run(std::span<char* const> areas, bool withDerivatives = false) = 0;
   // The same as a run for each row, only faster. Stops at an error.

@@ -185,6 +185,24 @@ TEST_P(Derived, TotalsRunWithinPartitions) {
       UnorderedElementsAre("1 1 1", "1 3 4", "1 5 9", "2 2 2", "2 4 6"));
 }
 
+// Also from process to process.
+TEST_P(Derived, TotalsRunOverAllRows) {
+  std::vector<double> x;
+  std::vector<std::string> expected;
+  double total = 0;
+  for (int i = 0; i < 100; ++i) {
+    x.push_back(i % 7);
+    const std::string before = i == 0 ? "none" : std::to_string((i - 1) % 7);
+    total += i % 7;
+    if (i % 3 > 0) expected.push_back(std::to_string(static_cast<int>(total)) + ' ' + before);
+  }
+  AddTable("T", {{U"x", x}});
+  const Text program =
+      U"length before $4; retain total 0; retain n 0; retain last 'none'; before = last; total = total + x;"
+      U"n = n + 1; last = left(put(x, 4.)); if mod(n, 3) = 1 then delete;";
+  EXPECT_EQ(Rows(AskDerive(address, {.rows = {"T"}, .program = program}), {U"total", U"before"}), expected);
+}
+
 TEST_P(Derived, ProgramsWriteWhatTheirPartitionsNeed) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}});
   Derivation derivation{.rows = {"T"}, .program = U"y = 2 * x;", .keepsPartitions = true};

@@ -26,7 +26,8 @@ std::string ItemText(unsigned item) { return std::to_string(item); }
 class KeyPairsTest : public testing::Test {
  protected:
   // The ratings that processes with so many rows each agree on, from all that have some.
-  void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where, bool isShared) {
+  void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where, bool isShared,
+               bool areDealt = false) {
     const auto members = static_cast<int>(rowsOf.size());
     const auto group = std::make_shared<ThreadCommunicator::Shared>(members);
     std::vector<Ratings> expected(rowsOf.size()), found(rowsOf.size());
@@ -39,6 +40,7 @@ class KeyPairsTest : public testing::Test {
         const auto file = Write(rowsOf[place], static_cast<unsigned>(rank), expected[place]);
         PairColumns columns = kPairs;
         columns.shareKeys = isShared;
+        columns.dealRows = areDealt;
         KeyPairs<double> pairs(pool);
         const auto add = [](double& sum, double next) { sum += next; };
         ASSERT_TRUE(pairs.Read(grid, RowSource{file.get()}, columns, where, add).Ok());
@@ -66,6 +68,12 @@ class KeyPairsTest : public testing::Test {
     EXPECT_EQ(count, all.size());  // nothing is in two processes
     if (where == GroupsAt::General) {
       EXPECT_EQ(found.back(), all);
+    }
+    if (areDealt) {
+      std::vector<std::string> inOrder;
+      for (const auto& its : users) inOrder.insert(inOrder.end(), its.begin(), its.end());
+      EXPECT_TRUE(std::ranges::is_sorted(inOrder));
+      return;
     }
     for (const auto& its : users) EXPECT_EQ(its, users.front());
   }
@@ -106,6 +114,10 @@ TEST_F(KeyPairsTest, AreThoseOfAPlainLoop) {
       Compare({9000, 0, 3, 5000, 0}, 3, where, isShared);
       Compare({0, 0, 0}, 1, where, isShared);
     }
+  }
+  for (const std::vector<int>& rowsOf :
+       {std::vector{20'000}, {9000, 0}, {9000, 0, 3, 5000, 0}, {1, 0, 0}, {0, 0, 0}}) {
+    Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true);
   }
 }
 

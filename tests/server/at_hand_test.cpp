@@ -8,11 +8,15 @@
 
 #include "client/changes.h"
 #include "client/derived.h"
+#include "client/models.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "client/trees.h"
 #include "request/tables.h"
+#include "results/model_tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
+#include "tests/row_lines.h"
 #include "tests/server/grid_fixture.h"
 
 namespace zolt {
@@ -72,6 +76,48 @@ TEST_F(AtHandTest, LeavesProgramsWithAnOrderToTheOthers) {
       EXPECT_EQ(found.sum, expected.sum);
     }
   }
+}
+
+// The others hear of a model only when the client keeps something of it.
+TEST_F(AtHandTest, MakesModelsOfSmallTables) {
+  layout.AddNumVar(U"y");
+  {
+    TableUpload upload(address, "FEW", *layout.Columns(), {.recordLength = 16});
+    RowWriter rows(layout);
+    for (int i = 0; i < 60; ++i) rows.Add(i).Add(i % 2 + (i < 20 ? 10 : 30));
+    upload.Send(rows.Take());
+    upload.Finish();
+  }
+  const auto requests = [this] { return Process(0).connections.load(); };
+  const auto sizeOf = [&](const std::string& table) { return AskNumRows(address, {table}); };
+  ModelQuestion fit{.response = U"y", .effects = {{U"x"}}};
+  fit.parameters.selectTables = model_table::parameterEstimates;
+  const auto estimate = [&] {
+    const ModelAnswer answer = AskFitModel(address, {"FEW"}, fit);
+    return Numbers(*answer.Find(U"ParameterEstimates", 0), U"Estimate").at(1);
+  };
+  TreeWish tree{.target = U"y", .inputs = {U"x"}};
+  tree.parameters.treeFlag = QJPLIM_DTREE_PARMS::kGrow | QJPLIM_DTREE_PARMS::kRegression;
+  SetSmall(0);
+  const double slope = estimate();
+  const std::size_t nodes = AskTree(address, {"FEW"}, tree).nodes.size();
+  SetSmall(1000);
+  (void)AskSummary(address, {"FEW"});
+  (void)AskSummary(address, {"FEW"});  // now it is at hand
+  const std::int64_t before = requests();
+  EXPECT_NEAR(estimate(), slope, 1e-12);
+  EXPECT_EQ(AskTree(address, {"FEW"}, tree).nodes.size(), nodes);
+  EXPECT_EQ(requests(), before);
+
+  fit.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kScore;
+  const ModelAnswer scored = AskFitModel(address, {"FEW"}, fit);
+  ASSERT_EQ(scored.kept.size(), 1u);
+  tree.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kAsTable;
+  const TreeReply kept = AskTree(address, {"FEW"}, tree);
+  EXPECT_GT(requests(), before);
+  SetSmall(0);
+  EXPECT_EQ(sizeOf(scored.kept[0]), 60);
+  EXPECT_GT(sizeOf(kept.model), 0);
 }
 
 TEST_F(AtHandTest, KeepsNoKeysOfTablesThatHaveGone) {

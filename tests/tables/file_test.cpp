@@ -1,8 +1,14 @@
 #include "tables/file.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <chrono>
+#include <cstdlib>
 #include <cstring>
+#include <fstream>
+#include <map>
 #include <numeric>
 #include <random>
 #include <thread>
@@ -102,6 +108,40 @@ TEST(TableFile, TakesRowsFromManyThreads) {
   std::vector<std::int64_t> expected(4000);
   std::iota(expected.begin(), expected.end(), 0);
   EXPECT_EQ(values, expected);
+}
+
+// Bytes that a machine has left below a part of its memory.
+double RoomBelow(double percent) {
+  std::map<std::string, double> kibibytes;
+  std::ifstream report("/proc/meminfo");
+  for (std::string line; std::getline(report, line);) {
+    const std::size_t colon = line.find(':');
+    kibibytes[line.substr(0, colon)] = std::atof(line.c_str() + colon + 1);
+  }
+  const double unused = kibibytes["MemFree"] + kibibytes["Cached"] + kibibytes["SReclaimable"];
+  return (unused - kibibytes["MemTotal"] * (100 - percent) / 100) * 1024;
+}
+
+// Who has just been admitted hasn't taken it yet, in whatever process.
+TEST(MemoryLimit, IsKeptByAllProcessesTogether) {
+  const MemoryLimit limit{.percent = 99};
+  const auto askIn = [&](double bytes) {
+    const pid_t other = fork();
+    if (other == 0) _exit(limit.CheckMemLimit(bytes).Ok() ? 0 : 1);
+    int end = 0;
+    waitpid(other, &end, 0);
+    return end == 0;
+  };
+  for (int time = 0; time < 20; ++time) {  // somebody else may want memory at the same moment
+    const double most = 0.6 * RoomBelow(99);
+    if (askIn(most)) {
+      EXPECT_EQ(limit.CheckMemLimit(most), ZOLT_E_MEMORY_LIMIT);
+      EXPECT_FALSE(askIn(most));
+      return;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  }
+  GTEST_SKIP() << "Others take the memory.";
 }
 
 TEST(MemoryLimit, RefusesWhatWouldPassALimit) {

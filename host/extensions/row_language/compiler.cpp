@@ -29,6 +29,11 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   }
 
   void StartPass() override { isFirstRow = true; }
+  std::string SaveKept() const override { return isFirstRow ? std::string() : '+' + machine.SaveKept(); }
+  void GoOn(std::string_view kept) override {
+    isFirstRow = kept.empty();
+    if (!isFirstRow) machine.RestoreKept(kept.substr(1));
+  }
 
   Result Run(std::span<char* const> areas, bool withDerivatives) override {
     if (isStopped) return Result::Error;

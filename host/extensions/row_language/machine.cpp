@@ -1,6 +1,7 @@
 #include "host/extensions/row_language/machine.h"
 
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 
 namespace zolt::programs {
@@ -93,6 +94,34 @@ void Machine::StartPass() {
   for (const InitialText& initial : code->initialTexts) {
     texts[initial.index] = operations::KeepText(
         initial.value, buffers[static_cast<std::size_t>(initial.index)], *code->encoding);
+  }
+}
+
+std::string Machine::SaveKept() const {
+  const auto count = static_cast<std::size_t>(code->keptNumbers - code->clearedNumbers);
+  std::string kept(reinterpret_cast<const char*>(numbers + code->clearedNumbers), count * sizeof(double));
+  for (std::int32_t i = code->clearedTexts; i < code->keptTexts; ++i) {
+    const auto length = static_cast<std::uint32_t>(texts[i].size());
+    kept.append(reinterpret_cast<const char*>(&length), sizeof length);
+    kept.append(texts[i].data(), length);
+  }
+  return kept;
+}
+
+void Machine::RestoreKept(std::string_view kept) {
+  const auto count = static_cast<std::size_t>(code->keptNumbers - code->clearedNumbers);
+  const auto take = [&](void* target, std::size_t length) {
+    length = std::min(length, kept.size());
+    if (length > 0) std::memcpy(target, kept.data(), length);
+    kept.remove_prefix(length);
+  };
+  take(numbers + code->clearedNumbers, count * sizeof(double));
+  for (std::int32_t i = code->clearedTexts; i < code->keptTexts; ++i) {
+    std::uint32_t length = 0;
+    take(&length, sizeof length);
+    const std::string_view text = kept.substr(0, length);
+    texts[i] = operations::KeepText(text, buffers[static_cast<std::size_t>(i)], *code->encoding);
+    kept.remove_prefix(text.size());
   }
 }
 

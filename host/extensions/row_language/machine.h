@@ -29,6 +29,9 @@ class Machine {
 
   // Gives the variables that keep their values the initial ones.
   void StartPass();
+  // The values that they have, and back.
+  std::string SaveKept() const;
+  void RestoreKept(std::string_view kept);
   // Gives what the Return gives at which the code ends. `areas` holds the address of each area for this row.
   std::int32_t Run(char* const* areas, std::size_t firstInstruction = 0);
 
