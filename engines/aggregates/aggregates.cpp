@@ -224,7 +224,8 @@ class Accumulation final : public Accumulator {
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) override {
     if constexpr (std::is_same_v<State, NumberSums>) {
-      if (!codes.Column().HasBounds()) return AddAll(rows, groups);
+      double place[SelectedRows::kMost];
+      if (!hasBounds) return AddAll(rows.Numbers(codes.Column().column.place, place), groups);
     }
     if constexpr (kIsListed) listedBytes += rows.Size() * sizeof(double);
     ValueCodes::Batch batch;
@@ -250,16 +251,13 @@ class Accumulation final : public Accumulator {
   }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
     if constexpr (kIsListed) listedBytes += groups.size() * sizeof(double);
+    if constexpr (std::is_same_v<State, NumberSums>) {
+      if (!hasBounds) return AddAllKept(rows, stride, groups);
+    }
     for (const std::uint32_t group : groups) {
       double seen[2] = {};
       std::memcpy(seen, rows, KeptLengthOfNumbers());
       rows += stride;
-      if constexpr (std::is_same_v<State, NumberSums>) {
-        if (!hasBounds) {
-          states[group].stats.Add(seen[0]);
-          continue;
-        }
-      }
       states[group].Add({seen[0], IsMissing(seen[0]), !hasBounds || codes.IsInRange(seen[0]), seen[1]}, codes,
                         *rule);
     }
@@ -313,13 +311,19 @@ class Accumulation final : public Accumulator {
 
  private:
   // What most questions are about.
-  void AddAll(const SelectedRows& rows, const std::uint32_t* groups) {
+  void AddAll(std::span<const double> values, const std::uint32_t* groups) {
+    static_assert(sizeof(NumberSums) == sizeof(SummaryStats) && kNoGroup == SummaryStats::kNoPlace);
+    if (!states.empty()) SummaryStats::AddEach(values, groups, &states.data()->stats, 1);
+  }
+  void AddAllKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     double values[SelectedRows::kMost];
-    rows.Gather(codes.Column().column.place, values);
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if constexpr (std::is_same_v<State, NumberSums>) {
-        if (groups[i] != kNoGroup) states[groups[i]].stats.Add(values[i]);
+    for (std::size_t begin = 0, count; begin < groups.size(); begin += count) {
+      count = std::min(groups.size() - begin, std::size(values));
+      for (double& value : std::span(values, count)) {
+        std::memcpy(&value, rows, sizeof value);
+        rows += stride;
       }
+      AddAll({values, count}, &groups[begin]);
     }
   }
 
