@@ -13,7 +13,7 @@ constexpr ValuePlace kComputed{.isText = false, .isComputed = true, .offset = 8}
 // Two computed columns; the second is the square of the number.
 std::shared_ptr<const ComputedValues> Squares(const std::shared_ptr<TableFile>& file) {
   auto values = std::make_shared<ComputedValues>(file, 16);
-  for (const auto& [block, firstRow, marks] : file->Blocks()) {
+  for (const auto& [block, firstRow, marks, numbers] : file->Blocks()) {
     values->Add(block);
     for (std::int64_t row = 0; row < block->rows; ++row) {
       const auto square = static_cast<double>((firstRow + row) * (firstRow + row));

@@ -41,7 +41,7 @@ class TablesTest : public SmallTables<ServerTest> {
 // Every byte, whatever pieces it comes in.
 void ExpectRows(const TableFile& file, std::span<const std::byte> rows) {
   BlockReader reader;
-  for (const auto& [block, firstRow, marks] : file.Blocks()) {
+  for (const auto& [block, firstRow, marks, numbers] : file.Blocks()) {
     const std::byte* const stored = reader.ResolveView(*block);
     ASSERT_NE(stored, nullptr);
     const std::size_t begin = static_cast<std::size_t>(firstRow) * file.RowLength();
