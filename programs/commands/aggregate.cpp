@@ -305,6 +305,9 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     if (!asked->made.empty() && asked->by.empty() && asked->time.empty()) {
       throw WrittenWrongly("A table needs --by or --time.");
     }
+    for (std::string& each : asked->statistics) {
+      if (each.find(':') == each.npos) each += ":sum";  // so that people see what they get
+    }
     const DateColumns dates(server, asked->table);
     AggregationQuestion question{.edge = Decode(asked->order)};
     for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each, dates));

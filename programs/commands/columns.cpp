@@ -32,11 +32,6 @@ Text NameIn(TextView formula) {
   return Text(name);
 }
 
-bool Mentions(TextView program, const Text& name) {
-  const auto fold = [](QJChar each) { return FoldCase(each); };
-  return !std::ranges::search(program, GenerateNLiteral(name), {}, fold, fold).empty();
-}
-
 // The column that is there comes back when the server refuses the new one, which may go on from it: r = r
 // * 2.
 void Replace(const ServerAddress& server, const std::string& table, const Text& name, Text formula) {
@@ -44,7 +39,8 @@ void Replace(const ServerAddress& server, const std::string& table, const Text& 
   const auto isIt = [&](const TableFormula& each) { return IsSameName(each.column, name); };
   const auto old = std::ranges::find_if(formulas, isIt);
   if (old == formulas.end()) return AskAddColumn(server, table, name, formula);
-  if (Mentions(TextView(formula).substr(std::min(formula.find(U'='), formula.size())), name)) {
+  if (Mentions(TextView(formula).substr(std::min(formula.find(U'='), formula.size())),
+               GenerateNLiteral(name))) {
     formula = old->program + U";\n" + formula;
   }
   AskRemoveColumn(server, table, old->column);

@@ -136,7 +136,11 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
   const bool isIncomplete =
       dynamic_cast<const CLI::RequiredError*>(&error) || dynamic_cast<const CLI::ArgumentMismatch*>(&error);
   const std::string example = isIncomplete ? Command::ExampleOf(Innermost(app).get_name()) : "";
-  return std::string(error.what()) + (example.empty() ? "" : ". Write: " + example);
+  std::string text = error.what();
+  const std::size_t end = text.find(" is required");
+  const bool isWord = end == text.find(' ') && end != text.npos && !text.starts_with('-');
+  if (isWord) text = "Which " + text.substr(0, end) + '?';
+  return text + (example.empty() ? "" : (isWord ? " Write: " : ". Write: ") + example);
 }
 
 void CheckAreKnown(const CLI::App& app) {

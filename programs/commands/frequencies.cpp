@@ -29,6 +29,16 @@ struct LevelsQuestion : TableRows {
   bool asShares = false;
 };
 
+// 1 to 3 for ( 1,  3], which the server writes.
+std::string SideText(const std::string& label, const CrossTabAnswer::Side& side) {
+  const std::string text = ShownValue(label, !side.values.empty());
+  const std::size_t comma = text.find(',');
+  const bool isInterval = !side.values.empty() && comma != text.npos && (text[0] == '(' || text[0] == '[');
+  if (!isInterval) return text;
+  return Trimmed(text.substr(1, comma - 1)) + " to " +
+         Trimmed(text.substr(comma + 1, text.size() - comma - 2));
+}
+
 std::string Percent(double share) {
   if (!TextTable::IsForPeople()) return NumberText(share * 100);
   char text[16];
@@ -66,7 +76,7 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion
   std::vector<Heading> headings = GroupHeadings(question);
   headings.push_back({GroupWord(question.columns[0]).name});
   for (const std::string& label : all.labels) {
-    headings.push_back({ShownValue(label, !all.values.empty()), kNumbers});
+    headings.push_back({SideText(label, all), kNumbers});
   }
   if (all.labels.empty()) headings.push_back({"Rows", kNumbers});
   TextTable table(headings);
@@ -77,7 +87,7 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion
       const auto own = std::span(cells).subspan(row * columns, columns);
       const double sum = std::accumulate(own.begin(), own.end(), 0.0);
       std::vector<std::string> line = GroupCells(answer);
-      line.push_back(ShownValue(answer.rows.labels[row], !answer.rows.values.empty()));
+      line.push_back(SideText(answer.rows.labels[row], answer.rows));
       for (std::size_t i = 0; i < std::max(all.labels.size(), std::size_t{1}); ++i) {
         const auto place = all.labels.empty() ? answer.columns.labels.begin()
                                               : std::ranges::find(answer.columns.labels, all.labels[i]);
@@ -195,7 +205,8 @@ std::int32_t IntervalsOf(const ServerAddress& server, const LevelsQuestion& ques
   constexpr std::int32_t kIntervals = 6;
   if (dates.Has(column)) return 0;
   const auto found = AskDistinct(server, question.Selected(), std::vector{column}, {}, kManyValues);
-  return found.at(0).columns.at(0).distinct < kManyValues ? 0 : kIntervals;
+  const bool hasMany = found.at(0).columns.at(0).distinct >= kManyValues;
+  return !hasMany ? 0 : question.bins > 0 ? question.bins : kIntervals;
 }
 
 // Tells which sides are shown in intervals, if any is.
@@ -205,8 +216,8 @@ bool TellIntervals(const ServerAddress& server, const LevelsQuestion& question, 
   const auto tell = [&](const Text& column, const CrossTabAnswer::Side& side) {
     if (side.values.empty() || IntervalsOf(server, question, column, dates) == 0) return;
     areThere = true;
-    std::fprintf(stderr, "%s has many values and is shown in intervals.\n",
-                 WithoutControls(Encode(column)).c_str());
+    PrintNote(WithoutControls(Encode(column)) + " has many values: " +
+              CountText(static_cast<std::int64_t>(side.labels.size()), "interval") + ". --bins chooses.");
   };
   tell(sides.rows.column, answer.rows);
   tell(sides.columns.column, answer.columns);
@@ -251,6 +262,8 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
                   "Column that tells how many observations a row stands for")
       ->excludes(mean);
   AddBy(command, question->by, "A table for each value of these columns");
+  command.add_option("--bins", question->bins, "About how many intervals numbers with many values have")
+      ->check(CLI::Range(1, 1000).description(""));
   command.add_flag("--shares", question->asShares, "Show the percentages of each row");
   command.add_flag("--tests", question->withTests, "Add tests and measures of association");
   command.callback([&server, question] {
@@ -269,7 +282,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
                            .weight = Decode(hasFrequency ? question->frequency : question->weight),
                            .statistics = hasFrequency ? statistic::sum : 0};
     const auto isDate = [&](const Text& column) { return dates.Has(column); };
-    if (isDate(sides.rows.column) || isDate(sides.columns.column) ||
+    if (question->bins > 0 || isDate(sides.rows.column) || isDate(sides.columns.column) ||
         std::ranges::any_of(rows.by.columns, isDate)) {
       sides.rows.bins = IntervalsOf(server, *question, sides.rows.column, dates);
       sides.columns.bins = IntervalsOf(server, *question, sides.columns.column, dates);

@@ -17,19 +17,23 @@
 
 namespace zolt {
 
+bool Mentions(TextView program, TextView words) {
+  const auto isSame = [](QJChar a, QJChar b) { return FoldCase(a) == FoldCase(b); };
+  return std::search(program.begin(), program.end(), words.begin(), words.end(), isSame) != program.end();
+}
+
 namespace {
 
 // Programs of the server bring the formulas of computed columns along, between comments. The table may have a
 // column already, or nothing may read it.
 void LeaveOutFormulas(Text& program, const std::vector<KnownColumn>& columns) {
   constexpr TextView kBegin = U"/*- Permanent Computed column ", kNameEnd = U" -*/", kEnd = U"/*---";
-  const auto fold = [](QJChar each) { return FoldCase(each); };
   for (std::size_t begin = program.size(); (begin = program.rfind(kBegin, begin)) != program.npos; --begin) {
     const std::size_t nameEnd = program.find(kNameEnd, begin), end = program.find(kEnd, nameEnd);
     if (end == program.npos) return;
     const Text name = program.substr(begin + kBegin.size(), nameEnd - begin - kBegin.size());
     const auto isIt = [&](const KnownColumn& column) { return GenerateNLiteral(column.name) == name; };
-    const bool isRead = !std::ranges::search(TextView(program).substr(end), name, {}, fold, fold).empty();
+    const bool isRead = Mentions(TextView(program).substr(end), name);
     if (!isRead || std::ranges::any_of(columns, isIt)) program.erase(begin, end - begin);
     if (begin == 0) return;
   }

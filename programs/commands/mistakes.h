@@ -10,6 +10,9 @@
 
 namespace zolt {
 
+// Whether a program has these words, in any case.
+bool Mentions(TextView program, TextView words);
+
 // A clause or a program with its dates as the numbers that columns have. Throws when it says what people
 // can't have meant: the server would take it, and answer with all rows, none of them or missing values.
 // Programs may look up other tables.

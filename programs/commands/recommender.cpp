@@ -128,10 +128,6 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
 }
 
 void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
-  if (options.person.empty() && options.users.empty()) {
-    throw WrittenWrongly("Which user? Or all of them: --users " +
-                         (options.table.empty() ? std::string("TABLE") : options.table));
-  }
   RecommendationWish wish{
       .userTable = options.users, .where = Decode(options.where), .asTable = !options.kept.empty()};
   if (!options.person.empty()) wish.users = {options.person};
@@ -203,6 +199,10 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
       ->excludes(user);
   AddInto(wish, options->kept, "Make a table with this name of all that is found");
   wish.callback([&server, options, method] {
+    if (options->person.empty() && options->users.empty()) {
+      throw WrittenWrongly("Which user? Or all of them: --users " +
+                           (options->table.empty() ? std::string("TABLE") : options->table));
+    }
     if (method->count() == 0) options->method = FindBest(server, options->name);
     Recommend(server, *options);
   });

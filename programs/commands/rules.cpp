@@ -1,7 +1,9 @@
 #include "client/rules.h"
 
+#include <cmath>
 #include <cstdio>
 
+#include "client/groups.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
@@ -106,6 +108,23 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   options.kept.empty() ? AskDrop(server, scored) : KeepMade(server, scored, options.kept);
 }
 
+std::string WhyNothing(const ServerAddress& server, const RulesOptions& options) {
+  const std::string what = options.time.empty() ? "No rules: " : "No sequences: ";
+  const std::vector<Text> basket{Decode(options.basket)};
+  const auto groups = AskDistinct(server, options.Selected(), basket);
+  const auto baskets = groups.empty() ? 0 : groups[0].columns.at(0).distinct;
+  if (baskets == AskNumRows(server, options.With(basket))) {
+    return what + "no basket has two items. Does " + options.basket + " tell baskets apart?";
+  }
+  const double least =
+      options.support < 1 ? std::ceil(options.support * static_cast<double>(baskets)) : options.support;
+  return what + "no two items meet in " + CountText(static_cast<std::int64_t>(least), "basket") +
+         " (--support " + ReadableNumber(options.support) + ")" +
+         (options.time.empty() ? ", or one tells too little of the other (--confidence " +
+                                     ReadableNumber(options.confidence) + ")."
+                               : ".");
+}
+
 void AddRules(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<RulesOptions>();
   AddRows(command, *options);
@@ -144,7 +163,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     }
     const BasketAnswer answer = AskRules(server, options->Selected(), question);
     if (answer.kept.empty()) {
-      const char* const nothing = areRules ? "No rules" : "No sequences";
+      const std::string nothing = WhyNothing(server, *options);
       if (!options->kept.empty()) throw std::runtime_error(nothing);
       if (TextTable::IsForPeople()) return PrintRemark(nothing);
       return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));

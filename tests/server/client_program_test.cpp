@@ -43,9 +43,9 @@ TEST_F(ClientProgram, ShowsGroups) {
             "Rome       3        0   11  3.66667   1.1547        3        5\n");
   // Texts have no mean: they are counted.
   EXPECT_EQ(Run("zolt aggregate t price price:min shop:mean --by shop").text,
-            "shop  price  price:min  shop:n\n"
-            "Oslo      4          4       1\n"
-            "Rome     11          3       3\n");
+            "shop  price:sum  price:min  shop:n\n"
+            "Oslo          4          4       1\n"
+            "Rome         11          3       3\n");
   EXPECT_EQ(Run("zolt distinct t --by shop").text,
             "shop  Column  Different  Missing\n"
             "Oslo  shop            1        0\n"
@@ -78,9 +78,9 @@ TEST_F(ClientProgram, ShowsTheEndsOfEachGroup) {
 TEST_F(ClientProgram, KnowsMonthsOfDatesWithTimes) {
   Run("printf 'at,n\\n2020-01-31 23:59:59,1\\n2020-02-01 00:00:00,2\\n2020-02-29 11:30:00,4\\n' > " + file +
       "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt aggregate t n --time at:month --csv").text, "at,n\n2020-01,1\n2020-02,6\n");
+  EXPECT_EQ(Run("zolt aggregate t n --time at:month --csv").text, "at,n:sum\n2020-01,1\n2020-02,6\n");
   EXPECT_EQ(Run("zolt aggregate t n --time at:month --window year --running").text,
-            "at       n\n2020-01  1  │\n2020-02  7  ╰──────────────╮\n");
+            "at       n:sum\n2020-01      1  │\n2020-02      7  ╰──────────────╮\n");
   for (const std::string steps : {"minute", "minute7", "second", "hour6", "day", "month"}) {
     EXPECT_THAT(Run("zolt aggregate t n --time at:" + steps +
                     " --running --csv --where 'n < 4' | tail -1 | cut -d, -f 2")
@@ -318,7 +318,7 @@ TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
   Run("(echo x,g; for i in $(seq 0 599); do echo $((i % 60)),$((i % 2)); done; echo ,1) > " + file +
       "; zolt load " + file + " t");
   const std::string answer = Run("zolt crosstab t x g --tests --csv --table measures 2>&1").text;
-  EXPECT_THAT(answer, testing::HasSubstr("x has many values and is shown in intervals."));
+  EXPECT_THAT(answer, testing::HasSubstr("x has many values: "));
   EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
   EXPECT_THAT(Run("zolt count t --by x 2>&1").text, testing::ContainsRegex("\n\\(missing\\) +1 "));
 }
@@ -471,8 +471,8 @@ TEST_F(ClientProgram, FillsGapsOfGroupsOnRequest) {
   Run("printf 'day,g,n\\n2020-01-05,a,1\\n2020-03-07,a,2\\n2020-03-08,b,4\\n' > " + file + "; zolt load " +
       file + " t");
   const std::string ask = "zolt aggregate t n --time day:month --csv";
-  EXPECT_EQ(Run(ask).text, "day,n\n2020-01,1\n2020-02,\n2020-03,6\n");
-  EXPECT_EQ(Run(ask + " --by g").text, "g,day,n\na,2020-01,1\na,2020-03,2\nb,2020-03,4\n");
+  EXPECT_EQ(Run(ask).text, "day,n:sum\n2020-01,1\n2020-02,\n2020-03,6\n");
+  EXPECT_EQ(Run(ask + " --by g").text, "g,day,n:sum\na,2020-01,1\na,2020-03,2\nb,2020-03,4\n");
   EXPECT_THAT(Run(ask + " --by g --gaps").text, testing::HasSubstr("\na,2020-02,\n"));
 }
 
@@ -665,7 +665,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_THAT(Run("zolt summary t day").text, testing::HasSubstr("2015-01-02"));
   EXPECT_THAT(Run("zolt summary t day --details --csv").text, testing::HasSubstr("Maximum,2016-02-29\n"));
   EXPECT_EQ(Run("zolt aggregate t day:max n --by day:year --csv").text,
-            "day,day:max,n\n2015,2015-01-31,3\n2016,2016-02-29,3\n");
+            "day,day:max,n:sum\n2015,2015-01-31,3\n2016,2016-02-29,3\n");
   EXPECT_EQ(Run("zolt count t --by day:month --csv 2> /dev/null | cut -d, -f 1,2").text,
             "day,Rows\n,1\n2015-01,2\n2016-02,1\n");
   EXPECT_EQ(Run("zolt crosstab t day:year n --csv").text, "day,1,2,3\n2015,1,1,0\n2016,0,0,1\n");

@@ -1,6 +1,7 @@
 // Public files, and all that people do with them.
 #include <unicode/unistr.h>
 
+#include <array>
 #include <sstream>
 
 #include "tests/server/client_program.h"
@@ -47,14 +48,15 @@ TEST_F(PublicFiles, AnswerAsTheirPagesTell) {
 }
 
 // What a page tells people to type: lines of its examples, and sentences within the text unless they have
-// words in capitals, or need a grid.
+// words in capitals, or need a server of their own.
 std::vector<std::string> CommandsOf(const std::string& page) {
   std::vector<std::string> commands;
   std::istringstream lines(page);
   bool isExample = false;
   const auto add = [&](const std::string& command) {
     const bool needsMore =
-        command.find("--on-server") != command.npos || command.find("--host") != command.npos;
+        std::ranges::any_of(std::array{"--on-server", "--host", "--keys", "zolt stop"},
+                            [&](const char* words) { return command.find(words) != command.npos; });
     const auto isCapital = [](char each) { return each >= 'A' && each <= 'Z'; };
     const auto capitals = std::search_n(command.begin(), command.end(), 3, true,
                                         [&](char each, bool) { return isCapital(each); });
