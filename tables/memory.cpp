@@ -55,8 +55,7 @@ class Promises {
 // what is there once. Where there is no memory to share each process keeps its own.
 class SharedPromises {
  public:
-  explicit SharedPromises(const char* kind) {
-    const std::string name = "/zolt_promises_" + std::to_string(geteuid()) + kind;
+  explicit SharedPromises(const char* kind) : name("/zolt_promises_" + std::to_string(geteuid()) + kind) {
     file = Descriptor(shm_open(name.c_str(), O_RDWR | O_CREAT, 0600));
     struct stat found {};
     const bool isOurs = file && fstat(file.Number(), &found) == 0 && found.st_uid == geteuid();
@@ -64,6 +63,11 @@ class SharedPromises {
     void* const address = mmap(nullptr, sizeof own, PROT_READ | PROT_WRITE, MAP_SHARED, file.Number(), 0);
     if (address != MAP_FAILED) promises = static_cast<Promises*>(address);
   }
+
+  // Nothing stays when the last process has ended. Those that are left keep what they share.
+  ~SharedPromises() { shm_unlink(name.c_str()); }
+  SharedPromises(const SharedPromises&) = delete;
+  SharedPromises& operator=(const SharedPromises&) = delete;
 
   bool Admit(double bytes, double used, double limit, double shareLeft) {
     const std::lock_guard guard(lock);
@@ -74,6 +78,7 @@ class SharedPromises {
   }
 
  private:
+  const std::string name;
   std::mutex lock;
   Descriptor file;
   Promises own{};
