@@ -23,8 +23,12 @@ struct ValuesQuestion : QJPLIM_HYPGRPWHERE_PARMS {
 
 // As rows have them. A text gives its first bytes.
 struct FoundValues {
+  struct Found {
+    std::int64_t number;  // of the row, among all
+    std::uint64_t value;
+  };
   ValuePlace column;
-  std::vector<std::uint64_t> values{};
+  std::vector<Found> values{};
 
   void Add(const SelectedRows& rows) {
     constexpr std::uint64_t kBlanks = 0x2020202020202020;
@@ -32,7 +36,8 @@ struct FoundValues {
     AskForRoom(values, values.size() + rows.Size());
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const row = column.isComputed ? rows.Computed(i) : rows.Row(i);
-      std::memcpy(&values.emplace_back(kBlanks), row + column.offset, length);
+      std::memcpy(&values.emplace_back(Found{rows.NumberAmongAll(i), kBlanks}).value, row + column.offset,
+                  length);
     }
   }
   void Merge(const FoundValues& other) {
@@ -58,8 +63,10 @@ Status Find(RequestContext& ccx, Parameters<ValuesQuestion>& question, FoundValu
   found.column = PlaceOf(*question.columns.front());
   RETURN_IF_FAILED(ScanRows(ccx, found));
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
-  return Agreed(
-      ccx, [&] { return std::in_range<std::int32_t>(found.values.size()) ? Status() : ZOLT_E_NO_MEMORY; });
+  return Agreed(ccx, [&] {
+    std::ranges::stable_sort(found.values, {}, &FoundValues::Found::number);
+    return std::in_range<std::int32_t>(found.values.size()) ? Status() : ZOLT_E_NO_MEMORY;
+  });
 }
 
 }  // namespace
@@ -71,7 +78,7 @@ Status HypGrpWhere(RequestContext& ccx) {
   if (status.Failed()) return status;
   SendRCAndMessages(ccx, status);
   ccx.client.Write(static_cast<std::int32_t>(found.values.size()));
-  ccx.client.Write(std::as_bytes(std::span(found.values)));
+  for (const auto& [number, value] : found.values) ccx.client.Write(std::as_bytes(std::span(&value, 1)));
   return status;
 }
 
