@@ -293,22 +293,23 @@ bool ConstrainedSearch::FindStep(double& ridge, Vector& h, Vector& d) const {
   return true;
 }
 
-// Where the second derivatives leave a way open, all of its points are as good. From the smallest of them the
-// function may fall on, as it does from a saddle.
+// In units that the own second derivative of each parameter sets.
+double ConstrainedSearch::LengthOf(const Vector& way) const {
+  double squares = 0;
+  for (std::size_t i = 0; i < way.size(); ++i) squares += OwnSize(i) * way[i] * way[i];
+  return std::sqrt(squares);
+}
+
+// Where the second derivatives leave a way open, most often all of its points are as good, and the smallest
+// of them is taken. From there the function may fall on, as it does from a saddle.
 bool ConstrainedSearch::LeaveSaddle() {
-  constexpr double kOpen = 1e-12, kFar = 0.1, kNear = 1e-4;
-  const auto lengthOf = [&](const Vector& way) {
-    double squares = 0;
-    for (std::size_t i = 0; i < way.size(); ++i) squares += OwnSize(i) * way[i] * way[i];
-    return std::sqrt(squares);
-  };
   Vector h, pull = x, down;
   double ridge = kOpen;
   if (!FindStep(ridge, h, down)) return false;
   if (ridge == kOpen) {
     for (std::size_t i = 0; i < x.size(); ++i) pull[i] *= kOpen * OwnSize(i);
     const Vector d = MinimizeQuadratic(pull, h, constraints, x);
-    if (lengthOf(d) <= kFar * lengthOf(x) || !Try(d, 1, kHardly * std::abs(here.value))) return false;
+    if (LengthOf(d) <= kFar * LengthOf(x) || !Try(d, 1, kHardly * std::abs(here.value))) return LeaveFlat(h);
     if (!FindStep(ridge, h, down) || ridge == kOpen) return true;
   }
   Vector usual = x;
@@ -318,7 +319,28 @@ bool ConstrainedSearch::LeaveSaddle() {
   }
   for (double far = kFar; far > kNear; far /= 4) {
     const Vector d = MinimizeQuadratic(pull, h, constraints, x);
-    if (Try(d, std::min(far * lengthOf(usual) / lengthOf(d), 1.0))) return true;
+    if (Try(d, std::min(far * LengthOf(usual) / LengthOf(d), 1.0))) return true;
+    for (double& value : pull) value = -value;
+  }
+  return false;
+}
+
+// Along an open way a function without slope, such as a third power, may fall to one side all the same.
+bool ConstrainedSearch::LeaveFlat(const Vector& h) {
+  constexpr double kNoBend = 1e-6;
+  Vector pull;  // too weak for ways that aren't open
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    pull.push_back(kOpen * std::sqrt(OwnSize(i)) * static_cast<double>(i + 1));
+  }
+  const double least = std::max(kHardly * std::abs(here.value), leastSize);
+  for (double far = kFar; far > kNear; far /= 4) {
+    const Vector d = MinimizeQuadratic(pull, h, constraints, x);
+    if (Times(d, TimesPacked(here.hessian, d)) > kNoBend * LengthOf(d) * LengthOf(d)) return false;
+    double length = 0;
+    for (std::size_t i = 0; i < x.size(); ++i) {
+      length = std::max(length, std::abs(d[i]) / (x[i] == 0 ? 1 : std::abs(x[i])));
+    }
+    if (length > 0 && Try(d, std::min(far / length, 1.0), -least)) return true;
     for (double& value : pull) value = -value;
   }
   return false;

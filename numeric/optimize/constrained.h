@@ -60,9 +60,13 @@ class ConstrainedSearch {
   // A ridge that changes by small factors follows narrow valleys, where there is often a saddle nearby.
   static constexpr double kLeastRidge = 1e-6, kLargestRidge = 1e15, kFactor = 4;
   static constexpr double kHardly = 1e-6;  // of a value: a difference that doesn't count
+  static constexpr double kOpen = 1e-12;   // of a second derivative: a ridge that holds open ways alone
+  static constexpr double kFar = 0.1, kNear = 1e-4;  // of the parameters: how far to look for a way down
 
   NewtonSearch::End Descend();
   bool LeaveSaddle();
+  bool LeaveFlat(const std::vector<double>& h);
+  double LengthOf(const std::vector<double>& way) const;
   bool Try(const std::vector<double>& d, double share = 1, double slack = 0);
   double LeastSize() const;
   double OwnSize(std::size_t i) const;

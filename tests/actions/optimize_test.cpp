@@ -108,6 +108,19 @@ TEST_P(OptimizeTest, TellsAboutAMaximum) {
   EXPECT_THAT(Estimates(question), Pointwise(DoubleNear(1e-4), {b, a, s}));
 }
 
+// How fast an enzyme works, as R's optim and optimHess have it.
+TEST_P(OptimizeTest, KnowsTheErrorsOfALikelihood) {
+  AddTable("T", {{U"x", {.02, .02, .06, .06, .11, .11, .22, .22, .56, .56, 1.1, 1.1}},
+                 {U"y", {76, 47, 97, 107, 123, 139, 159, 152, 191, 201, 207, 200}}});
+  const OptimizeQuestion question{.program = U"_objfnc_ = -((y - v*x/(k + x))/s)**2/2 - log(s);",
+                                  .parameters = {{U"v", {160}}, {U"k", {0.05}}, {U"s", {10}}}};
+  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(212.68374, 1e-4), DoubleNear(0.06412128, 1e-7),
+                                               DoubleNear(9.981019, 1e-5)));
+  EXPECT_THAT(
+      Numbers(answer, U"ParameterEstimates", U"StdErr"),
+      ElementsAre(DoubleNear(6.53675, 1e-4), DoubleNear(0.007952212, 1e-7), DoubleNear(2.037367, 1e-5)));
+}
+
 // The worst rows of a start have no value where a parameter goes too far.
 TEST_P(OptimizeTest, GainsNothingByRowsWithoutValue) {
   std::vector<double> x, y;
@@ -128,6 +141,10 @@ TEST_P(OptimizeTest, LooksForAWayOutWhereNoneShows) {
   // Between two minima, without a slope.
   OptimizeQuestion question{.program = U"_objfnc_ = -(a*a - 4)**2;", .parameters = {{U"a", {0}}}};
   EXPECT_NEAR(std::abs(Estimates(question)[0]), 2, 1e-6);
+  // Neither a slope nor a bend.
+  question = {.program = U"_objfnc_ = m**3 - (a - 1)**2;", .parameters = {{U"m", {0}}, {U"a", {0}}}};
+  question.bounds = {{"m", BoundSpec::kAtMost, 5}};
+  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(5, 1e-9), DoubleNear(1, 1e-6)));
   // Of all that are as good, the smallest parameters.
   question = {.program = U"_objfnc_ = -(y - a - b)**2;", .parameters = {{U"a", {100}}, {U"b", {-50}}}};
   const std::vector<double> found = Estimates(question);
