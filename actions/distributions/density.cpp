@@ -7,6 +7,7 @@
 #include "actions/distributions/wire.h"
 #include "engines/values/percentiles.h"
 #include "numeric/distributions/kernel_density.h"
+#include "numeric/precision.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "scan/scan.h"
@@ -135,15 +136,16 @@ Status EstimateDensity(RequestContext& ccx, const Kernel& kernel, const qjVar& c
 // What lies between the ends that are wanted, with a point at each of them.
 void CutCurve(const DensityGrid& grid, const std::vector<double>& density, Curve& curve) {
   const double low = std::max(grid.outputLow, grid.low), high = std::min(grid.outputHigh, grid.high);
+  const double slack = grid.Step() * kRootOfRounding;  // of ends that are points of the grid
   const auto addBetween = [&](double x, std::size_t right) {
     const double share = (x - grid.At(right - 1)) / grid.Step();
     curve.x.push_back(x);
     curve.y.push_back(density[right - 1] + share * (density[right] - density[right - 1]));
   };
   std::size_t i = 0;
-  while (i < density.size() && grid.At(i) <= low) ++i;
+  while (i < density.size() && grid.At(i) <= low + slack) ++i;
   if (i > 0 && i < density.size()) addBetween(low, i);
-  for (; i < density.size() && grid.At(i) < high; ++i) {
+  for (; i < density.size() && grid.At(i) < high - slack; ++i) {
     curve.x.push_back(grid.At(i));
     curve.y.push_back(density[i]);
   }

@@ -329,6 +329,21 @@ TEST_P(DistributionsTest, DensitiesAreSumsOfKernels) {
   }
 }
 
+// Where the curve ends at a point of its grid, too.
+TEST_P(DistributionsTest, DensitiesHaveNoPointTwice) {
+  AddTable(
+      "T",
+      {{U"a", {1.6, 2, 3, 4, 5.1}}, {U"b", {0.1, 0.5, 0.6, 0.7, 0.9}}, {U"c", {0.3, 0.4, 0.7, 1.9, 2.3}}});
+  for (const TextView column : {U"a", U"b", U"c"}) {
+    QJPLIM_KDE_PARMS question{.lowerBound = kMissing, .upperBound = kMissing};
+    FillField(question.var, column);
+    const std::vector<double> x = AskDensity(address, {"T"}, question).x;
+    ASSERT_GT(x.size(), 2u);
+    const auto isNear = [&](double a, double b) { return b - a < 1e-9 * (x.back() - x.front()); };
+    EXPECT_EQ(std::ranges::adjacent_find(x, isNear), x.end()) << ToUtf8(column);
+  }
+}
+
 TEST_P(DistributionsTest, DensitiesCanBeOfNothingAndOfOneValue) {
   AddTable("T", {{U"none", std::vector(1000, kMissing)}, {U"one", std::vector(1000, 5.0)}});
   QJPLIM_KDE_PARMS question{.var = U"none", .lowerBound = kMissing, .upperBound = kMissing};
