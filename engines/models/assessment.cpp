@@ -151,16 +151,18 @@ Status MakeRoom(RequestContext& ccx, std::size_t count, std::vector<Element>& el
   });
 }
 
+RowKinds KindsOf(const Assessment& of, const Events& events) {
+  return {events.Count() + 1,
+          [finder = EventFinder(of.target.keys.front(), events)](
+              const SelectedRows& rows, std::uint32_t* found) mutable { finder.Find(rows, found); }};
+}
+
 // The boundaries of a single group, and what is to be counted of its events, where one pass can find both.
 Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& counts) {
   RowKinds kinds{1,
                  [](const SelectedRows& rows, std::uint32_t* found) { std::fill_n(found, rows.Size(), 0); }};
   const bool hasEvents = counts.events.Count() > 0;
-  if (hasEvents) {
-    kinds.count = counts.events.Count() + 1;
-    kinds.find = [finder = EventFinder(assessment.target.keys.front(), counts.events)](
-                     const SelectedRows& rows, std::uint32_t* found) mutable { finder.Find(rows, found); };
-  }
+  if (hasEvents) kinds = KindsOf(assessment, counts.events);
   std::vector<ColumnCounts> columns;
   RETURN_IF_FAILED(CountValues(ccx, assessment.work, PlacesOf(assessment.predictions),
                                {.parts = assessment.bins}, assessment.cutOffs, kinds, columns));
@@ -231,6 +233,22 @@ Status CheckEvents(RequestContext& ccx, const Events& events, const Assessment& 
   return {};
 }
 
+// Of all events, from the counts of their rows in ascending ranges.
+void CompareEvents(const ColumnCounts& column, std::size_t events, std::vector<RankMeasures>& ranks) {
+  const std::size_t ranges = column.ranges.Ranges(), kinds = events + 1;
+  std::vector<double> all, found(ranges), others(ranges);
+  for (std::size_t range = ranges; range-- > 0;) {
+    all.push_back(RowsIn(std::span(column.rows).subspan(range * kinds, kinds)));
+  }
+  for (std::size_t event = 0; event < events; ++event) {
+    for (std::size_t i = 0; i < ranges; ++i) {
+      found[i] = column.rows[(ranges - 1 - i) * kinds + event];
+      others[i] = all[i] - found[i];
+    }
+    ranks.push_back(CompareRanks(found, others));
+  }
+}
+
 // Divides the rows anew into so many parts that hardly any two share one, and none do in small groups.
 Status FindRanks(RequestContext& ccx, const Events& events, Assessment finer, Assessment& assessment) {
   constexpr std::size_t kMostParts = 10'000, kMostCounts = 1 << 22;
@@ -246,6 +264,13 @@ Status FindRanks(RequestContext& ccx, const Events& events, Assessment finer, As
   }
   const std::size_t room = kMostCounts / (2 * series * (events.Count() + 1));
   const auto most = static_cast<double>(std::clamp<std::size_t>(room, 2, kMostParts));
+  if (assessment.groupBy.keys.empty()) {
+    std::vector<ColumnCounts> columns;
+    RETURN_IF_FAILED(CountEvenly(ccx, assessment.work, PlacesOf(assessment.predictions),
+                                 static_cast<std::size_t>(most), KindsOf(assessment, events), columns));
+    for (const ColumnCounts& column : columns) CompareEvents(column, events.Count(), assessment.ranks);
+    if (!columns.empty()) return {};
+  }
   finer.bins = static_cast<std::int32_t>(std::clamp(rows, 2.0, most));
   finer.cutOffs.clear();
   RETURN_IF_FAILED(CountRows(ccx, events, finer));

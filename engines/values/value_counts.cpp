@@ -22,6 +22,7 @@ constexpr std::int64_t kFewRows = 1 << 16;     // whose values can all be kept
 constexpr std::size_t kMostCuts = 40;          // of more rows: too much lies close to one of many cuts
 constexpr std::size_t kMostKept = 1 << 24;     // values
 constexpr std::size_t kMostCounted = 1 << 18;  // ranges, of all columns and for all kinds
+constexpr std::size_t kFewRanges = 1000;       // too few to tell rows apart
 
 // Short runs of rows from everywhere, without a rhythm that the table may have, too.
 struct Sample {
@@ -46,7 +47,7 @@ struct Sample {
     return pieces;
   }
 };
-constexpr Sample kCoarse{512, 2}, kFine{8192, 16};
+constexpr Sample kCoarse{512, 2}, kFine{8192, 16}, kWide{1 << 15, 2};
 
 // Values for several purposes, which all processes get from each other.
 struct ValueLists {
@@ -152,6 +153,24 @@ class ValueCounter {
     return {};
   }
 
+  Status RunEvenly(std::size_t wanted, std::vector<ColumnCounts>& found) {
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
+    const std::int64_t rows = AllRows();
+    const std::size_t most = kMostCounted / (2 * columns.size() * kinds.count);
+    if (!IsPlain() || rows <= kFewRows || most < kFewRanges) return {};
+    ValueLists sample;
+    RETURN_IF_FAILED(TakeSample(kWide, rows, sample));
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      if (sample.lists[i].size() < wanted) return {};
+      columns[i].Divide(DivideEvenly(sample.lists[i], std::min(wanted, most)));
+    }
+    RETURN_IF_FAILED(Count(CutRows(source)));
+    for (CountedColumn& column : columns) {
+      found.push_back({kMissing, {}, std::move(column.ranges), std::move(column.rows)});
+    }
+    return {};
+  }
+
  private:
   using FindKinds = std::function<void(const SelectedRows&, std::uint32_t*)>;
 
@@ -209,25 +228,33 @@ class ValueCounter {
     return {};
   }
 
-  // Chooses ranges, and those whose values are going to be needed.
-  Status Prepare(bool& isWorthIt) {
+  bool IsPlain() const {
     const auto isPacked = [](const TableFile::Place& place) { return place.block->compressed; };
-    const bool isPlain = !source.file || std::ranges::none_of(source.file->Blocks(), isPacked);
-    const std::int64_t rows = ccx.Grid().Sum(source.file ? source.file->LocalRows() : 0);
-    const auto most = limits.size() + static_cast<std::size_t>(2 * kCoarse.mostRuns * kCoarse.runLength);
-    isWorthIt = !columns.empty() && ccx.Grid().Minimum(isPlain) &&
-                most * columns.size() * kinds.count <= kMostCounted &&
-                (rows <= kFewRows || cuts.Count() <= kMostCuts);
-    if (!isWorthIt || rows <= kFewRows) return {};
+    return ccx.Grid().Minimum(!source.file || std::ranges::none_of(source.file->Blocks(), isPacked));
+  }
+  std::int64_t AllRows() const { return ccx.Grid().Sum(source.file ? source.file->LocalRows() : 0); }
 
-    RETURN_IF_FAILED(Count(kCoarse.From(source.file, rows)));
-    ValueLists sample{std::vector<std::vector<double>>(columns.size())};
+  Status TakeSample(const Sample& wanted, std::int64_t rows, ValueLists& sample) {
+    RETURN_IF_FAILED(Count(wanted.From(source.file, rows)));
+    sample.lists.resize(columns.size());
     parts->ForEach([&](const Part& part) {
       for (std::size_t i = 0; i < columns.size(); ++i) {
         for (const FoundValues::Value& each : part.columns[i].kept) sample.lists[i].push_back(each.value);
       }
     });
-    RETURN_IF_FAILED(sample.Exchange(ccx.Grid()));
+    return sample.Exchange(ccx.Grid());
+  }
+
+  // Chooses ranges, and those whose values are going to be needed.
+  Status Prepare(bool& isWorthIt) {
+    const std::int64_t rows = AllRows();
+    const auto most = limits.size() + static_cast<std::size_t>(2 * kCoarse.mostRuns * kCoarse.runLength);
+    isWorthIt = !columns.empty() && IsPlain() && most * columns.size() * kinds.count <= kMostCounted &&
+                (rows <= kFewRows || cuts.Count() <= kMostCuts);
+    if (!isWorthIt || rows <= kFewRows) return {};
+
+    ValueLists sample;
+    RETURN_IF_FAILED(TakeSample(kCoarse, rows, sample));
     for (std::size_t i = 0; i < columns.size(); ++i) columns[i].Divide(ChooseDividers(sample.lists[i]));
 
     RETURN_IF_FAILED(Count(kFine.From(source.file, rows)));
@@ -248,6 +275,17 @@ class ValueCounter {
     }
     sample.insert(sample.end(), limits.begin(), limits.end());
     return sample;
+  }
+
+  static std::vector<double> DivideEvenly(std::vector<double>& sample, std::size_t ranges) {
+    std::ranges::sort(sample);
+    std::vector<double> dividers;
+    for (std::size_t range = 1; range < ranges; ++range) {
+      const std::size_t place = sample.size() * range / ranges;
+      dividers.push_back(sample[place]);
+      if (sample[place - 1] == sample[place]) dividers.push_back(std::nextafter(sample[place], kInfinity));
+    }
+    return dividers;
   }
 
   // By what a sample has in each range. Returns how many of its values are in those that will be kept.
@@ -429,6 +467,12 @@ Status CountValues(RequestContext& ccx, const Work& work, std::span<const ValueP
                    const Cuts& cuts, std::span<const double> limits, const RowKinds& kinds,
                    std::vector<ColumnCounts>& found) {
   return ValueCounter(ccx, work, columns, cuts, limits, kinds).Run(found);
+}
+
+Status CountEvenly(RequestContext& ccx, const Work& work, std::span<const ValuePlace> columns,
+                   std::size_t ranges, const RowKinds& kinds, std::vector<ColumnCounts>& found) {
+  const Cuts none;
+  return ValueCounter(ccx, work, columns, none, {}, kinds).RunEvenly(ranges, found);
 }
 
 }  // namespace zolt

@@ -31,4 +31,9 @@ Status CountValues(RequestContext& ccx, const Work& work, std::span<const ValueP
                    const Cuts& cuts, std::span<const double> limits, const RowKinds& kinds,
                    std::vector<ColumnCounts>& found);
 
+// The same in about so many ranges, none of which has much more than its share of the rows, unless that is
+// one value. A sample tells them, without percentiles. Leaves `found` empty, too, where there are few rows.
+Status CountEvenly(RequestContext& ccx, const Work& work, std::span<const ValuePlace> columns,
+                   std::size_t ranges, const RowKinds& kinds, std::vector<ColumnCounts>& found);
+
 }  // namespace zolt
