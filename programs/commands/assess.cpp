@@ -62,27 +62,85 @@ std::string Percent(double share) {
   return text;
 }
 
-// What people ask of a chance: from where on it is a yes.
-void PrintCutOffs(const QJTable& table) {
-  const auto value = [&](TextView name, std::size_t row) { return Find(table, name)->Numbers()[row]; };
-  const auto gain = [&](std::size_t row) { return value(U"Sensitivity", row) - value(U"FPR", row); };
-  TextTable lines({{"Prediction"},
-                   {"Cut-off", kNumbers},
-                   {"Found", kNumbers},
-                   {"False alarms", kNumbers},
-                   {"Right", kNumbers},
-                   {""}});
-  const QJTabColumn& prediction = *Find(table, U"Column");
-  for (std::size_t row = 0; row < table.Rows(); ++row) {
-    bool isBest = true;
-    for (std::size_t other = 0; other < table.Rows(); ++other) {
-      if (prediction.TextAt(other) != prediction.TextAt(row)) continue;
-      isBest &= gain(row) > gain(other) || (gain(row) == gain(other) && row <= other);
+// Rows that differ by their cut-offs alone, and what tells them from others: groups, the prediction, and the
+// event where there are several.
+class CutOffRuns {
+ public:
+  CutOffRuns(const QJTable& itsTable, bool namesEvents) : table(itsTable), cutOffs(Numbers(U"CutOff")) {
+    for (const QJTabColumn& column : table.Columns().subspan(1)) {
+      if (column.Name() == U"CutOff") break;
+      if (column.Name() != U"Event" || namesEvents) keys.push_back(&column);
     }
-    lines.AddRow({std::string(prediction.TextAt(row)), NumberText(value(U"CutOff", row)),
-                  Percent(value(U"Sensitivity", row)), Percent(value(U"FPR", row)),
-                  Percent(value(U"ACC", row)), isBest ? "best" : ""});
   }
+
+  std::span<const double> Numbers(TextView name) const { return Find(table, name)->Numbers(); }
+  std::vector<Heading> Headings() const {
+    std::vector<Heading> headings;
+    for (const QJTabColumn* const key : keys) {
+      headings.push_back({key->Name() == U"Column" ? "Prediction" : Encode(key->Name())});
+    }
+    return headings;
+  }
+  std::vector<std::string> KeysOf(std::size_t row) const {
+    std::vector<std::string> cells;
+    for (const QJTabColumn* const key : keys) {
+      cells.push_back(key->IsNumeric() ? NumberText(key->Numbers()[row]) : Trimmed(key->TextAt(row)));
+    }
+    return cells;
+  }
+  template <typename Visit>
+  void ForEach(Visit visit) const {
+    for (std::size_t begin = 0, end; begin < table.Rows(); begin = end) {
+      for (end = begin + 1; end < table.Rows() && cutOffs[end] > cutOffs[end - 1];) ++end;
+      visit(begin, end);
+    }
+  }
+
+ private:
+  const QJTable& table;
+  const std::span<const double> cutOffs;
+  std::vector<const QJTabColumn*> keys;
+};
+
+// What people ask of a chance: from where on it is a yes.
+void PrintCutOffs(const CutOffRuns& runs) {
+  const auto cutOffs = runs.Numbers(U"CutOff"), found = runs.Numbers(U"Sensitivity"),
+             alarms = runs.Numbers(U"FPR"), right = runs.Numbers(U"ACC");
+  std::vector<Heading> headings = runs.Headings();
+  headings.insert(
+      headings.end(),
+      {{"Cut-off", kNumbers}, {"Found", kNumbers}, {"False alarms", kNumbers}, {"Right", kNumbers}, {""}});
+  TextTable lines(headings);
+  runs.ForEach([&](std::size_t begin, std::size_t end) {
+    std::size_t best = begin;
+    for (std::size_t row = begin; row < end; ++row) {
+      if (found[row] - alarms[row] > found[best] - alarms[best]) best = row;
+    }
+    for (std::size_t row = begin; row < end; ++row) {
+      std::vector<std::string> cells = runs.KeysOf(row);
+      cells.insert(cells.end(), {NumberText(cutOffs[row]), Percent(found[row]), Percent(alarms[row]),
+                                 Percent(right[row]), row == best ? "best" : ""});
+      lines.AddRow(cells);
+    }
+  });
+  lines.Print();
+}
+
+// How well predictions order the rows, wherever one cuts.
+void PrintRanks(const CutOffRuns& runs) {
+  constexpr std::pair<TextView, const char*> kMeasures[] = {{U"C", "C (area under ROC)"},
+                                                            {U"Gini", "Gini"},
+                                                            {U"Gamma", "Gamma"},
+                                                            {U"Tau", "Tau"},
+                                                            {U"KS", "Kolmogorov-Smirnov"}};
+  std::vector<Heading> headings = runs.Headings();
+  for (const auto& [name, heading] : kMeasures) headings.push_back({heading, kNumbers});
+  TextTable lines(headings);
+  runs.ForEach([&](std::size_t begin, std::size_t) {
+    std::vector<std::string> cells = runs.KeysOf(begin);
+    for (const auto& [name, heading] : kMeasures) cells.push_back(NumberText(runs.Numbers(name)[begin]));
+    lines.AddRow(cells);
+  });
   lines.Print();
 }
 
@@ -128,8 +186,12 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
       return isNumber || !dates.Has(target) ? std::nullopt : std::optional(dates.Show(target, value));
     };
     const auto cutOffs = std::ranges::find_if(tables, HasCutOffs);
-    if (cutOffs != tables.end() && NamedTables::Begin("cutoffs")) {
-      TextTable::IsForPeople() ? PrintCutOffs(*cutOffs) : Print(*cutOffs, 1);
+    if (cutOffs != tables.end()) {
+      const CutOffRuns runs(*cutOffs, question->events.size() > 1);
+      if (NamedTables::Begin("cutoffs")) {
+        TextTable::IsForPeople() ? PrintCutOffs(runs) : Print(*cutOffs, 1);
+      }
+      if (NamedTables::Begin("ranks")) PrintRanks(runs);
     }
     for (const QJTable& table : tables) {
       if (HasCutOffs(table)) continue;

@@ -220,7 +220,12 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
     Selection rows = options->Selected();
     TransformWish wish = options->Wish();
     options->AddEvent(server, rows, wish);
-    if (AskNumRows(server, rows) == 0) throw std::runtime_error("There are no rows to learn from.");
+    const std::int64_t count = AskNumRows(server, rows);
+    if (count == 0) throw std::runtime_error("There are no rows to learn from.");
+    // Bins by class may begin between any two values of few rows. Of many the usual small bins tell as much,
+    // much sooner.
+    constexpr std::int64_t kFewRows = 100'000;
+    if (count <= kFewRows) wish.parameters.defaultNBins = 1000;
     const TransformReply reply = AskTransform(server, rows, wish);
     if (!wish.phases[0].events.empty() && !HasColumn(reply.Table(U"VarTransInfo"), U"IV")) {
       if (!reply.made.empty()) AskDrop(server, reply.made);

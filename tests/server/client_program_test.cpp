@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "tables/columns/row_layout.h"
+#include "tests/iris.h"
 
 namespace zolt {
 namespace {
@@ -338,6 +339,31 @@ TEST_F(ClientProgram, TakesNoChanceOfAnyClassForThatOfAnEvent) {
       " t");
   EXPECT_THAT(Run("zolt assess t kind kind_chance --event a 2>&1").text,
               testing::HasSubstr("kind_chance is the chance of the class that is predicted"));
+}
+
+// As scikit-learn's roc_auc_score and SciPy's ks_2samp have them.
+TEST_F(ClientProgram, TellsHowWellPredictionsOrderRows) {
+  Run("printf 'g,kind,p\n1,a,.9\n1,b,.5\n1,a,.4\n1,b,.1\n2,a,.2\n2,b,.8\n2,b,.7\n' > " + file +
+      "; zolt load " + file + " t");
+  const auto ranks = [&](const std::string& options) {
+    return Run("zolt --csv --table ranks assess t kind=p " + options + " | cut -d, -f1-4").text;
+  };
+  EXPECT_EQ(ranks("--event a"), "Prediction,C (area under ROC),Gini,Gamma\np,0.5,0,0\n");
+  EXPECT_EQ(ranks("--event a --by g"), "g,Prediction,C (area under ROC),Gini\n1,p,0.75,0.5\n2,p,0,-1\n");
+  EXPECT_EQ(ranks("--event a,b"), "Prediction,Event,C (area under ROC),Gini\np,a,0.5,0\np,b,0.5,0\n");
+  EXPECT_THAT(Run("zolt assess t kind=p --event a --by g").text, testing::HasSubstr("\n2  p           "));
+}
+
+// As Fayyad and Irani's criterion divides the petals of 150 irises, of which most are as long as others.
+TEST_F(ClientProgram, CutsBetweenTheValuesOfClasses) {
+  std::ofstream table(file);
+  table << "petal,kind\n";
+  for (int i = 0; i < 150; ++i) table << kIrises[i][2] / 10.0 << ",k" << i / 50 << '\n';
+  table.close();
+  Run("zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt --csv --table bins transform t petal --method mdlp --target kind --details").text,
+            "column,bin,range,rows\npetal,1,1.0000 - 3.0000,50\npetal,2,3.0000 - 4.8000,45\n"
+            "petal,3,4.8000 - 6.9000,55\n");
 }
 
 // Each class has its own chance, which judges no other.
