@@ -1,5 +1,5 @@
-// Clusters of any form. Rows that stand for small groups are looked through where the client is talked to,
-// and the others belong to the clusters of those.
+// Clusters of any form. Rows that stand for small groups go to all processes, which look through them
+// together, and the others belong to the clusters of those.
 #include <limits>
 #include <numeric>
 
@@ -17,8 +17,8 @@ struct Representatives {
   std::vector<std::size_t> counts;  // of the processes
 };
 
-Status GatherRepresentatives(const ClusterTask& task, const HeldPoints& points, const RowGroups& groups,
-                             Representatives& all) {
+Status GatherRepresentatives(const ClusterTask& task, const Team& team, const HeldPoints& points,
+                             const RowGroups& groups, Representatives& all) {
   RETURN_IF_FAILED(task.Run([&] {
     for (std::size_t group = 0; group < groups.Size(); ++group) {
       const std::size_t rows = groups.Members(group).size(), its = groups.Representatives(group).size();
@@ -31,14 +31,16 @@ Status GatherRepresentatives(const ClusterTask& task, const HeldPoints& points, 
     return Status();
   }));
   all.counts = GatherOverGrid(task.ccx.Grid(), all.furtherRows.size());
-  RETURN_IF_FAILED(Gather(task.ccx.Grid(), all.points));
-  return Gather(task.ccx.Grid(), all.furtherRows);
+  return task.Run([&] {
+    return team.Do([&]() -> Status {
+      RETURN_IF_FAILED(team.Gather(all.points));
+      return team.Gather(all.furtherRows);
+    });
+  });
 }
 
-Status Describe(const ClusterTask& task, const PointTree& tree, const Representatives& all,
-                const DenseClusters& found, Centres& centres) {
-  std::vector<ClusterExtent> extents;
-  RETURN_IF_FAILED(MeasureClusters(task.ccx.Workers(), tree, found.clusters, found.count, extents));
+Status Describe(const ClusterTask& task, const Representatives& all, const DenseClusters& found,
+                std::span<const ClusterExtent> extents, Centres& centres) {
   const std::size_t dimension = task.Dimension();
   const auto forEach = [&](auto visit) {
     for (std::size_t i = 0; i < found.clusters.size(); ++i) {
@@ -108,27 +110,28 @@ Status ClusterByDensity(const ClusterTask& task) {
   RowGroups groups;
   Representatives all;
   RETURN_IF_FAILED(FormGroups(task, points, groups));
-  RETURN_IF_FAILED(GatherRepresentatives(task, points, groups, all));
+  const Team team(ccx.Workers(), &ccx.Grid());
+  RETURN_IF_FAILED(GatherRepresentatives(task, team, points, groups, all));
 
   DenseClusters found;
-  PointTree tree;
-  const int last = ccx.Grid().Size() - 1;
+  std::vector<ClusterExtent> extents;
   const auto search = [&]() -> Status {
-    if (!ccx.instance.TalksToClients() || all.points.empty()) return {};
+    if (all.points.empty()) return {};
+    PointTree tree;
     RETURN_IF_FAILED(tree.Build(ccx.Workers(), task.Dimension(), all.points, question.Kind()));
     const DensityRules rules{question.clusterEps, static_cast<double>(question.clusterMinPoints)};
-    return FindDenseClusters(ccx.Workers(), tree, all.furtherRows, rules, found);
+    RETURN_IF_FAILED(FindDenseClusters(team, tree, all.furtherRows, rules, found));
+    return found.count > 0 ? MeasureClusters(team, tree, found.clusters, found.count, extents) : Status();
   };
-  RETURN_IF_FAILED(task.Run(search));
-  ccx.Grid().Broadcast(found.count, last);
+  RETURN_IF_FAILED(task.Run([&] { return team.Do(search); }));
   if (found.count == 0) return {};
-  BroadcastWhole(ccx.Grid(), last, found.clusters);
   task.result.representatives = static_cast<std::int64_t>(found.clusters.size());
   task.result.groups = ccx.Grid().Sum(static_cast<std::int64_t>(groups.Size()));
   Centres centres(found.count, task.Dimension());
-  RETURN_IF_FAILED(task.Run(
-      [&] { return ccx.instance.TalksToClients() ? Describe(task, tree, all, found, centres) : Status(); }));
-  ccx.Grid().Broadcast(std::as_writable_bytes(centres.Numbers()), last);
+  RETURN_IF_FAILED(task.Run([&] {
+    return ccx.instance.TalksToClients() ? Describe(task, all, found, extents, centres) : Status();
+  }));
+  ccx.Grid().Broadcast(std::as_writable_bytes(centres.Numbers()), ccx.Grid().Size() - 1);
 
   std::vector<std::int32_t> ofRows;
   const auto rank = all.counts.begin() + ccx.Grid().Rank();

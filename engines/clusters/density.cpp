@@ -1,6 +1,7 @@
 #include "engines/clusters/density.h"
 
 #include <atomic>
+#include <iterator>
 #include <limits>
 
 #include "host/api/interruption.h"
@@ -46,10 +47,11 @@ class JoinedPlaces {
 
 class DensitySearch {
  public:
-  DensitySearch(WorkerPool& workers, const PointTree& ofPoints, std::span<const double> furtherRows,
+  DensitySearch(const Team& workers, const PointTree& ofPoints, std::span<const double> furtherRows,
                 const DensityRules& itsRules)
-      : pool(workers),
+      : team(workers),
         tree(ofPoints),
+        boxes(tree.Cut(kJobs)),
         rules{tree.Bound(itsRules.radius), itsRules.leastRows},
         rowsBefore(tree.Size() + 1),
         isDense(tree.Size()),
@@ -63,24 +65,36 @@ class DensitySearch {
 
   Status Run(DenseClusters& found) {
     RETURN_IF_FAILED(ForEachBox([&](Node box) { MarkDense(box); }));
+    Share(std::span(isDense));
     for (std::size_t place = 0; place < tree.Size(); ++place) {
       denseBefore[place + 1] = denseBefore[place] + isDense[place];
       if (isDense[place]) dense.push_back(static_cast<std::uint32_t>(place));
     }
-    RETURN_IF_FAILED(ForEachBox([&](Node box) { JoinWithin(box); }));
+    RETURN_IF_FAILED(RunJobs(team.Workers(), boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
+      JoinWithin(boxes[i]);  // takes less time than to tell others
+      return Status();
+    }));
+    const std::vector<std::uint32_t> before = team.IsAlone() ? std::vector<std::uint32_t>() : FirstOfSets();
     RETURN_IF_FAILED(ForEachBox([&](Node box) {
       tree.ForEachPoint(box, [&](const Seeker& seeker) {
         if (isDense[seeker.place]) JoinNeighbours(tree.Root(), seeker);
       });
     }));
+    RETURN_IF_FAILED(JoinSetsOfAll(before));
     NumberClusters(found);
-    return ForEachBox([&](Node box) {
+    std::vector<std::int32_t> clusters(tree.Size());  // by place
+    RETURN_IF_FAILED(ForEachBox([&](Node box) {
       tree.ForEachPoint(box, [&](const Seeker& seeker) {
-        std::int32_t cluster = isDense[seeker.place] ? ClusterOf(seeker.place) : kNone;
+        std::int32_t& cluster = clusters[seeker.place];
+        cluster = isDense[seeker.place] ? ClusterOf(seeker.place) : kNone;
         if (!isDense[seeker.place]) FindFirstCluster(tree.Root(), seeker, cluster);
-        found.clusters[tree.PointAt(seeker.place)] = cluster == kNone ? found.kNoise : cluster;
       });
-    });
+    }));
+    Share(std::span(clusters));
+    for (std::size_t place = 0; place < clusters.size(); ++place) {
+      found.clusters[tree.PointAt(place)] = clusters[place] == kNone ? found.kNoise : clusters[place];
+    }
+    return {};
   }
 
  private:
@@ -93,11 +107,35 @@ class DensitySearch {
 
   template <typename Work>
   Status ForEachBox(Work work) {
-    const std::vector<Node> boxes = tree.Cut(kJobs);
-    return RunJobs(pool, boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
+    return team.RunJobs(boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
       work(boxes[i]);
       return Status();
     });
+  }
+  // What all have found for the places in their boxes.
+  template <typename Value>
+  void Share(std::span<Value> values) const {
+    team.Share(boxes.size(), values,
+               [this](std::size_t box) { return box < boxes.size() ? tree.Begin(boxes[box]) : tree.Size(); });
+  }
+  std::vector<std::uint32_t> FirstOfSets() {
+    std::vector<std::uint32_t> first;
+    std::ranges::copy_if(dense, std::back_inserter(first),
+                         [&](std::uint32_t place) { return joined.Find(place) == place; });
+    return first;
+  }
+  // Each process has joined some of the sets that all knew before.
+  Status JoinSetsOfAll(const std::vector<std::uint32_t>& before) {
+    struct Pair {
+      std::uint32_t place, other;
+    };
+    std::vector<Pair> pairs;
+    for (const std::uint32_t place : before) {
+      if (joined.Find(place) != place) pairs.push_back({place, joined.Find(place)});
+    }
+    RETURN_IF_FAILED(team.Gather(pairs));
+    for (const Pair& each : pairs) joined.Join(each.place, each.other);
+    return {};
   }
   bool IsEnough(const Neighbourhood& found) const {
     return found.points > 1 && found.rows - 1 >= rules.leastRows;
@@ -237,8 +275,9 @@ class DensitySearch {
     FindFirstCluster(node.Right(), seeker, first);
   }
 
-  WorkerPool& pool;
+  const Team& team;
   const PointTree& tree;
+  const std::vector<Node> boxes;  // that are dealt out
   const DensityRules rules;
   // By places in the tree.
   std::vector<double> rowsBefore;
@@ -251,10 +290,10 @@ class DensitySearch {
 
 }  // namespace
 
-Status FindDenseClusters(WorkerPool& pool, const PointTree& tree, std::span<const double> furtherRows,
+Status FindDenseClusters(const Team& team, const PointTree& tree, std::span<const double> furtherRows,
                          const DensityRules& rules, DenseClusters& found) {
   CheckInterruption(tree.Size() * 64);
-  return DensitySearch(pool, tree, furtherRows, rules).Run(found);
+  return DensitySearch(team, tree, furtherRows, rules).Run(found);
 }
 
 }  // namespace zolt

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engines/clusters/point_tree.h"
+#include "scan/team.h"
 
 namespace zolt {
 
@@ -22,8 +23,9 @@ struct DenseClusters {
 };
 
 // A point may stand for further rows beside its own; one without neighbours is noise, whatever it stands for.
-// Clusters are in the order of their smallest dense points, so that all depends on the points alone.
-Status FindDenseClusters(WorkerPool& pool, const PointTree& tree, std::span<const double> furtherRows,
+// Clusters are in the order of their smallest dense points, so that all depends on the points alone. All of a
+// team have the tree and get what is found.
+Status FindDenseClusters(const Team& team, const PointTree& tree, std::span<const double> furtherRows,
                          const DensityRules& rules, DenseClusters& found);
 
 }  // namespace zolt

@@ -225,7 +225,7 @@ class Measuring {
 
 }  // namespace
 
-Status MeasureClusters(WorkerPool& pool, const PointTree& tree, std::span<const std::int32_t> clusters,
+Status MeasureClusters(const Team& team, const PointTree& tree, std::span<const std::int32_t> clusters,
                        std::size_t count, std::vector<ClusterExtent>& extents) {
   CheckInterruption(tree.Size() * 16 + count * (2 * sizeof(Extremes) + 16 * tree.Dimension()));
   const Measuring measuring(tree, clusters, count);
@@ -233,13 +233,14 @@ Status MeasureClusters(WorkerPool& pool, const PointTree& tree, std::span<const 
   std::vector<Extremes> all(count);
   std::mutex merging;
   const std::vector<Node> boxes = tree.Cut(128);
-  RETURN_IF_FAILED(RunJobs(pool, boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
+  RETURN_IF_FAILED(team.RunJobs(boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
     Measuring::Found found = guess;
     measuring.Measure(boxes[i], found);
     const std::lock_guard lock(merging);
     for (const auto& [cluster, its] : found) all[static_cast<std::size_t>(cluster)].Merge(its);
     return Status();
   }));
+  team.Merge(std::span(all));
   const auto known = [&](double told) { return std::isinf(told) ? kMissing : tree.DistanceOf(told); };
   for (const Extremes& each : all) {
     extents.push_back({known(each.largest), known(each.smallest), known(each.toOther), each.other});

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engines/clusters/point_tree.h"
+#include "scan/team.h"
 
 namespace zolt {
 
@@ -16,8 +17,8 @@ struct ClusterExtent {
   std::int32_t other;  // the nearest cluster, or -1
 };
 
-// Points with negative clusters don't count.
-Status MeasureClusters(WorkerPool& pool, const PointTree& tree, std::span<const std::int32_t> clusters,
+// Points with negative clusters don't count. All of a team have the tree and get what is found.
+Status MeasureClusters(const Team& team, const PointTree& tree, std::span<const std::int32_t> clusters,
                        std::size_t count, std::vector<ClusterExtent>& extents);
 
 }  // namespace zolt

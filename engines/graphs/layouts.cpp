@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numeric>
 
@@ -49,12 +50,16 @@ std::uint32_t PairUp(const GraphView& graph, std::span<std::uint32_t> groups) {
 // Edges pull their ends together, all vertices push each other away, and each of them goes a step into the
 // direction of the sum. Steps are as long for all, and become shorter when they lead nowhere. An edge has
 // about the length 1.
-Status Settle(WorkerPool& pool, const GraphView& graph, std::span<const double> weights,
+Status Settle(const Team& team, const GraphView& graph, std::span<const double> weights,
               const LayoutOptions& options, std::int32_t mostRounds, std::span<Point> places) {
   constexpr std::size_t kPlacesOfAJob = 256;
+  constexpr std::size_t kWorthOthers = 4096;  // with fewer places a round is over before they answer
+  const Team alone(team.Workers());
+  const Team& its = places.size() < kWorthOthers ? alone : team;
   constexpr double kPush = 0.2, kShorter = 0.9;
   constexpr int kPatience = 5;  // rounds that get better before steps grow again
   const std::size_t jobs = (places.size() + kPlacesOfAJob - 1) / kPlacesOfAJob;
+  const auto beginOf = [&](std::size_t job) { return std::min(job * kPlacesOfAJob, places.size()); };
   const double farAway =
       options.way == options.AllPairs ? std::numeric_limits<double>::infinity() : options.farAway;
   FarForces far(weights, farAway);
@@ -63,11 +68,10 @@ Status Settle(WorkerPool& pool, const GraphView& graph, std::span<const double> 
   double step = 1, before = std::numeric_limits<double>::infinity();
   int better = 0;
   for (std::int32_t round = 0; round < mostRounds && step > options.rest; ++round) {
-    RETURN_IF_FAILED(far.Read(pool, places));
-    RETURN_IF_FAILED(RunJobs(pool, jobs, jobs, [&](std::size_t job) {
+    RETURN_IF_FAILED(far.Read(its.Workers(), places));
+    RETURN_IF_FAILED(its.RunJobs(jobs, jobs, [&](std::size_t job) {
       energies[job] = 0;
-      const std::size_t first = job * kPlacesOfAJob;
-      for (std::size_t i = first; i < std::min(first + kPlacesOfAJob, places.size()); ++i) {
+      for (std::size_t i = beginOf(job); i < beginOf(job + 1); ++i) {
         const Point& place = places[i];
         Point force = far.On(place);
         for (double& part : force) part *= kPush;
@@ -84,6 +88,8 @@ Status Settle(WorkerPool& pool, const GraphView& graph, std::span<const double> 
       }
       return Status();
     }));
+    its.Share(jobs, std::span(next), beginOf);
+    its.Share(jobs, std::span(energies), std::identity());
     std::ranges::copy(next, places.begin());
     const double energy = std::accumulate(energies.begin(), energies.end(), 0.0);
     if (energy < before) {
@@ -98,7 +104,7 @@ Status Settle(WorkerPool& pool, const GraphView& graph, std::span<const double> 
 }
 
 // A coarser graph is laid out first, and its vertices give their places to those that they stand for.
-Status PlaceBySprings(WorkerPool& pool, const GraphView& graph, const GroupedGraph* held,
+Status PlaceBySprings(const Team& team, const GraphView& graph, const GroupedGraph* held,
                       const LayoutOptions& options, std::span<Point> places) {
   constexpr std::uint32_t kSmall = 16;
   std::vector<double> weights(graph.size, 1);
@@ -108,7 +114,7 @@ Status PlaceBySprings(WorkerPool& pool, const GraphView& graph, const GroupedGra
   if (count < graph.size) {
     const GroupedGraph coarse = GroupVertices(graph, groups, count, held);
     std::vector<Point> ofGroups(count);
-    RETURN_IF_FAILED(PlaceBySprings(pool, coarse.View(), &coarse, options, ofGroups));
+    RETURN_IF_FAILED(PlaceBySprings(team, coarse.View(), &coarse, options, ofGroups));
     const double growth = std::sqrt(static_cast<double>(graph.size) / count);
     for (std::uint32_t i = 0; i < graph.size; ++i) {
       const Point nearby = ScatteredPoint(i, options.isFlat);
@@ -119,7 +125,7 @@ Status PlaceBySprings(WorkerPool& pool, const GraphView& graph, const GroupedGra
   }
   // Few vertices cost little, and many have found good places before.
   const std::uint32_t rounds = 20 + std::min(200'000 / graph.size, 280u);
-  return Settle(pool, graph, weights, options,
+  return Settle(team, graph, weights, options,
                 std::clamp(options.mostRounds, 0, static_cast<std::int32_t>(rounds)), places);
 }
 
@@ -216,15 +222,15 @@ void FitInto(const Point& extents, std::span<Point> places) {
 
 }  // namespace
 
-Status PlaceVertices(WorkerPool& pool, const GraphView& graph, const LayoutOptions& options,
+Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptions& options,
                      std::span<Point> places) {
   std::ranges::fill(places, Point{});
   if (graph.size == 2) {
     places[1][0] = 1;
   } else if (graph.size > 2) {
     RETURN_IF_FAILED(options.way == options.Distances
-                         ? PlaceByDistances(pool, graph, options, places)
-                         : PlaceBySprings(pool, graph, nullptr, options, places));
+                         ? PlaceByDistances(team.Workers(), graph, options, places)
+                         : PlaceBySprings(team, graph, nullptr, options, places));
   }
   const bool isRaised = options.way != options.Distances;
   FitInto({options.extents[0], options.extents[1], isRaised ? options.extents[2] : 0}, places);

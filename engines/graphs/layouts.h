@@ -6,6 +6,7 @@
 #include <span>
 
 #include "engines/graphs/graph.h"
+#include "scan/team.h"
 
 namespace zolt {
 
@@ -26,8 +27,9 @@ struct LayoutOptions {
   double farAway = 1;  // vertices are taken together when they are so many times their extent away
 };
 
-// Finite, no two in one place, and always the same for the same graph.
-Status PlaceVertices(WorkerPool& pool, const GraphView& graph, const LayoutOptions& options,
+// Finite, no two in one place, and always the same for the same graph. All of a team have it and get the
+// places. They share no work on Distances.
+Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptions& options,
                      std::span<Point> places);
 
 // Moves points by next to nothing until no two are the same.

@@ -51,15 +51,24 @@ class Measuring {
  private:
   bool IsLast() const { return grid.Rank() == grid.Size() - 1; }
 
+  bool IsMine(const GraphParts& parts, std::size_t part) const {
+    return parts.ShareOf(part, static_cast<std::size_t>(grid.Size())) ==
+           static_cast<std::size_t>(grid.Rank());
+  }
+  // Whether a part is more than what one process should do.
+  bool IsForAll(const GraphParts& parts, std::size_t part) const {
+    constexpr std::uint32_t kWorthOthers = 512;  // vertices
+    const GraphView graph = parts[part];
+    return grid.Size() > 1 && graph.size >= kWorthOthers &&
+           std::size_t{graph.size} * static_cast<std::size_t>(grid.Size()) > firstVertices.back();
+  }
   // Calls `use` for the parts of this process, when `begin` has made room for what all find.
   template <typename Begin, typename Use>
   Status ForMyParts(const GraphParts& parts, Begin begin, Use use) {
-    const auto processes = static_cast<std::size_t>(grid.Size()),
-               mine = static_cast<std::size_t>(grid.Rank());
     return Agreed(grid, [&] {
       begin();
       return ForEachPart(pool, parts, [&](WorkerPool& its, std::size_t part) {
-        return parts.ShareOf(part, processes) == mine ? use(its, part) : Status();
+        return IsMine(parts, part) ? use(its, part) : Status();
       });
     });
   }
@@ -147,10 +156,11 @@ class Measuring {
     const auto begin = [&] {
       for (const Measure each : wanted) Fresh(each);
     };
-    const auto measure = [&](WorkerPool& its, std::size_t part) {
+    const auto measure = [&](const Team& team, std::size_t part) {
       const GraphView graph = parts[part];
       const std::span<const std::uint32_t> vertices = parts.Vertices(part);
       const auto write = [&](Measure first, std::size_t count, auto valueOf) {
+        if (!IsMine(parts, part)) return;
         for (std::size_t k = 0; k < count; ++k) {
           std::vector<double>& values = found.values[Next(first, k)];
           for (std::size_t i = 0; i < vertices.size(); ++i) values[vertices[i]] = valueOf(i, k);
@@ -158,15 +168,15 @@ class Measuring {
       };
       if (withPaths) {
         std::vector<PathMeasures> paths(graph.size);
-        RETURN_IF_FAILED(MeasurePaths(its, graph, paths));
+        RETURN_IF_FAILED(MeasurePaths(team, graph, paths));
         write(targets.paths, 4, [&](std::size_t i, std::size_t k) {
           const auto& [reach, stress, closeness, betweenness] = paths[i];
           return std::array{reach, stress, closeness, betweenness}[k];
         });
       }
-      if (!withPlaces) return Status();
+      if (!withPlaces || (layout.way == layout.Distances && !IsMine(parts, part))) return Status();
       std::vector<Point> places(graph.size);
-      RETURN_IF_FAILED(PlaceVertices(its, graph, layout, places));
+      RETURN_IF_FAILED(PlaceVertices(team, graph, layout, places));
       const std::vector<Point> asTheyWere = places;
       Finish(layout, places);
       write(targets.places, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
@@ -176,7 +186,13 @@ class Measuring {
       write(targets.seen, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
       return Status();
     };
-    RETURN_IF_FAILED(ForMyParts(parts, begin, measure));
+    RETURN_IF_FAILED(ForMyParts(parts, begin, [&](WorkerPool& its, std::size_t part) {
+      return IsForAll(parts, part) ? Status() : measure(its, part);
+    }));
+    const Team all(pool, &grid);
+    for (std::size_t part = 0; part < parts.Count(); ++part) {
+      if (IsForAll(parts, part)) RETURN_IF_FAILED(all.Do([&] { return measure(all, part); }));
+    }
     for (const Measure each : wanted) Unite(found.values[each]);
     return {};
   }

@@ -6,7 +6,6 @@
 
 #include "host/api/interruption.h"
 #include "host/api/missing.h"
-#include "scan/pieces.h"
 
 namespace zolt {
 namespace {
@@ -101,29 +100,38 @@ class PathSearch {
   std::vector<Behind> behind;
 };
 
-struct PathSums {
-  std::vector<double> share, through;
+class PathSums {
+ public:
+  struct Sum {
+    double share, through;
+  };
 
-  void Add(std::uint32_t vertex, double itsShare, double paths) {
-    share[vertex] += itsShare;
-    through[vertex] += paths;
+  explicit PathSums(std::uint32_t size) : sums(size) {}
+
+  void Add(std::uint32_t vertex, double share, double paths) {
+    sums[vertex].share += share;
+    sums[vertex].through += paths;
   }
   void Merge(const PathSums& other) {
-    for (std::size_t i = 0; i < share.size(); ++i)
-      Add(static_cast<std::uint32_t>(i), other.share[i], other.through[i]);
+    for (std::uint32_t i = 0; i < sums.size(); ++i) Add(i, other.sums[i].share, other.sums[i].through);
   }
+  std::span<Sum> Numbers() { return sums; }
+
+ private:
+  std::vector<Sum> sums;  // by vertex
 };
 
 template <typename Count>
-Status MeasureWith(WorkerPool& pool, const GraphView& graph, std::span<PathMeasures> found, bool& isFine) {
+Status MeasureWith(const Team& team, const GraphView& graph, std::span<PathMeasures> found, bool& isFine) {
   constexpr std::size_t kMostPieces = 64, kLeast = 8;  // vertices
   const std::size_t pieces = std::clamp(graph.size / kLeast, std::size_t{1}, kMostPieces);
   // Not with each of a million small graphs: the answer takes longer than they do.
-  AskForRoom(std::vector<Count>(), 3 * std::min(pieces, pool.Size()) * graph.size);
-  PathSums sums{std::vector<double>(graph.size), std::vector<double>(graph.size)};
-  PerWorker<PathSearch<Count>> searches(pool);
+  AskForRoom(std::vector<Count>(), 3 * std::min(pieces, team.Workers().Size()) * graph.size);
+  std::ranges::fill(found, PathMeasures());
+  PathSums sums(graph.size);
+  PerWorker<PathSearch<Count>> searches(team.Workers());
   std::atomic<bool> areFine = true;
-  RETURN_IF_FAILED(RunPieces(pool, pieces, sums, [&](Worker& worker, std::size_t piece, PathSums& part) {
+  RETURN_IF_FAILED(team.RunPieces(pieces, sums, [&](Worker& worker, std::size_t piece, PathSums& part) {
     PathSearch<Count>& search = searches.Of(worker, graph.size);
     const std::size_t end = graph.size * (piece + 1) / pieces;
     for (std::size_t source = graph.size * piece / pieces; source < end && !worker.MustStop(); ++source) {
@@ -132,21 +140,23 @@ Status MeasureWith(WorkerPool& pool, const GraphView& graph, std::span<PathMeasu
     }
     return Status();
   }));
-  isFine = areFine;
+  isFine = team.AreAll(areFine);
+  team.Unite(found);
   for (std::size_t i = 0; i < found.size(); ++i) {
-    found[i].betweenness = sums.share[i] / 2;  // each pair was met from both of its ends
-    found[i].stress = std::isfinite(sums.through[i]) ? sums.through[i] / 2 : kMissing;
+    const auto [share, through] = sums.Numbers()[i];
+    found[i].betweenness = share / 2;  // each pair was met from both of its ends
+    found[i].stress = std::isfinite(through) ? through / 2 : kMissing;
   }
   return {};
 }
 
 }  // namespace
 
-Status MeasurePaths(WorkerPool& pool, const GraphView& graph, std::span<PathMeasures> found) {
+Status MeasurePaths(const Team& team, const GraphView& graph, std::span<PathMeasures> found) {
   bool isFine = false;
-  RETURN_IF_FAILED(MeasureWith<double>(pool, graph, found, isFine));
+  RETURN_IF_FAILED(MeasureWith<double>(team, graph, found, isFine));
   if (isFine) return {};
-  RETURN_IF_FAILED(MeasureWith<long double>(pool, graph, found, isFine));
+  RETURN_IF_FAILED(MeasureWith<long double>(team, graph, found, isFine));
   for (std::size_t i = 0; i < found.size() && !isFine; ++i) {
     if (!std::isfinite(found[i].betweenness)) found[i].betweenness = kMissing;
   }

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "engines/graphs/graph.h"
+#include "scan/team.h"
 
 namespace zolt {
 
@@ -16,7 +17,7 @@ struct PathMeasures {
       0;  // the shares of the shortest paths between two others that lead through it, added up
 };
 
-// `found` has one for each vertex.
-Status MeasurePaths(WorkerPool& pool, const GraphView& graph, std::span<PathMeasures> found);
+// `found` has one for each vertex. All of a team have the graph and get what is found.
+Status MeasurePaths(const Team& team, const GraphView& graph, std::span<PathMeasures> found);
 
 }  // namespace zolt

@@ -10,6 +10,7 @@
 
 #include "engines/clusters/extents.h"
 #include "host/api/missing.h"
+#include "tests/thread_grid.h"
 #include "workers/thread_cache.h"
 
 namespace zolt {
@@ -43,7 +44,21 @@ class DensityTest : public testing::Test {
     DenseClusters found;
     EXPECT_TRUE(tree.Build(pool, points.dimension, points.numbers, kind).Ok());
     EXPECT_TRUE(FindDenseClusters(pool, tree, further, rules, found).Ok());
+    Together([&](const Team& team) {
+      DenseClusters same;
+      EXPECT_TRUE(team.Do([&] { return FindDenseClusters(team, tree, further, rules, same); }).Ok());
+      EXPECT_EQ(same.clusters, found.clusters);
+      EXPECT_EQ(same.count, found.count);
+    });
     return found;
+  }
+  // As the processes of a grid, all of which have the tree.
+  template <typename Step>
+  void Together(Step step) {
+    RunInGrid(5, [&](Communicator& grid) {
+      WorkerPool own(cache, 2);
+      step(Team(own, &grid));
+    });
   }
 
   std::mt19937 random{7};
@@ -132,6 +147,13 @@ TEST_F(DensityTest, MeasuresClustersAsAllDistancesDo) {
     std::vector<ClusterExtent> extents;
     ASSERT_TRUE(tree.Build(pool, 2, points.numbers, kind).Ok());
     ASSERT_TRUE(MeasureClusters(pool, tree, clusters, 5, extents).Ok());
+    Together([&](const Team& team) {
+      std::vector<ClusterExtent> same;
+      EXPECT_TRUE(team.Do([&] { return MeasureClusters(team, tree, clusters, 5, same); }).Ok());
+      for (std::size_t i = 0; i < 5; ++i) {
+        EXPECT_EQ(std::pair(same[i].toOther, same[i].other), std::pair(extents[i].toOther, extents[i].other));
+      }
+    });
     for (std::int32_t cluster = 0; cluster < 5; ++cluster) {
       ClusterExtent expected{kMissing, kMissing, kMissing, -1};
       for (std::size_t i = 0; i < points.Size(); ++i) {

@@ -216,6 +216,43 @@ TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsSize) {
   }
 }
 
+// One large part, which no process measures alone, beside small ones.
+TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
+  constexpr std::uint32_t kLarge = 5000, kAll = kLarge + 60;
+  std::vector<GraphEdge> all;
+  for (std::uint32_t i = 1; i < kAll; ++i) {
+    if (i >= kLarge && i % 3 == 0) continue;
+    all.push_back({i, i - 1, {}});
+    if (i < kLarge) all.push_back({i, i * 7919 % i, {}}), all.push_back({i * 31 % kLarge, i, {}});
+  }
+  GraphWishes wishes{.places = true, .centrality = true};
+  wishes.layout.mostRounds = 5;
+  const auto measure = [&](int processes, LayoutOptions::Way way) {
+    wishes.layout.way = way;
+    std::vector<GraphFindings> found(static_cast<std::size_t>(processes));
+    RunInGrid(processes, [&](Communicator& grid) {
+      WorkerPool own(threads, 2);
+      std::vector<std::vector<GraphEdge>> edges(1);
+      if (grid.Rank() == processes - 1) edges[0] = all;
+      const std::vector<std::uint32_t> firstVertices{0, kAll};
+      GraphFindings& its = found[static_cast<std::size_t>(grid.Rank())];
+      EXPECT_TRUE(MeasureGraph(grid, own, edges, firstVertices, wishes, its).Ok());
+    });
+    return found;
+  };
+  for (const auto way : {LayoutOptions::Springs, LayoutOptions::Distances}) {
+    const GraphFindings alone = std::move(measure(1, way)[0]);
+    EXPECT_GT(std::ranges::max(alone.values[Measure::Betweenness]), 0);
+    for (const int processes : {2, 5}) {
+      for (const GraphFindings& found : measure(processes, way)) {
+        for (int i = 0; i < static_cast<int>(Measure::Count); ++i) {
+          EXPECT_EQ(found.values[Measure(i)], alone.values[Measure(i)]) << processes << ' ' << i;
+        }
+      }
+    }
+  }
+}
+
 TEST_F(GraphsAlone, FallIntoCommunities) {
   Pairs clique, star, lateStar, two{{3, 14}}, planted;
   for (std::uint32_t i = 1; i < 50; ++i) {

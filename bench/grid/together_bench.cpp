@@ -1,0 +1,159 @@
+// What questions about the whole of a table take of each process of a grid: none should do more than its
+// part.
+#include <benchmark/benchmark.h>
+
+#include <array>
+#include <fstream>
+#include <functional>
+
+#include "bench/grid/server.h"
+#include "bench/load_rows.h"
+#include "bench/made_rows.h"
+#include "bench/memory_peak.h"
+#include "client/administration.h"
+#include "client/clusters.h"
+#include "client/graphs.h"
+#include "client/recommender.h"
+#include "client/trees.h"
+
+namespace zolt {
+namespace {
+
+double ProcessorSeconds(pid_t process) {
+  constexpr int kBefore = 11;  // words between the name and the times
+  std::ifstream report("/proc/" + std::to_string(process) + "/stat");
+  std::string skipped;
+  std::getline(report, skipped, ')');
+  for (int i = 0; i < kBefore; ++i) report >> skipped;
+  double user = 0, system = 0;
+  report >> user >> system;
+  return (user + system) / static_cast<double>(sysconf(_SC_CLK_TCK));
+}
+
+void AskGraph(const ServerAddress& address, bool hasPlaces) {
+  LinkQuestion question{.columns = {U"from", U"to"}};
+  question.numbers.flags = GraphNumbers::kTakeNumbers;
+  question.numbers.createTempLast = GraphNumbers::kNever;
+  question.options = {.noColor = 1, .noCoord = !hasPlaces, .centrality = !hasPlaces};
+  for (const std::string& table : AskLinks(address, {"rows"}, question).tables) {
+    if (!table.empty()) AskDrop(address, table);
+  }
+}
+
+void AskTrees(const ServerAddress& address, bool isForest) {
+  TreeWish wish{.target = U"class"};
+  wish.parameters.treeFlag = QJPLIM_DTREE_PARMS::kGrow | QJPLIM_DTREE_PARMS::kDontScore;
+  wish.parameters.bins = 50;
+  wish.parameters.maxLevel = 10;
+  wish.parameters.maxBranches = 2;
+  wish.parameters.multiVar = 1;
+  wish.parameters.leafSize = 5;
+  if (!isForest) return (void)AskTree(address, {"rows"}, wish);
+  wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kForest;
+  wish.forest.nTree = 10;
+  AskForest(address, {"rows"}, wish);
+}
+
+struct Question {
+  const char* name;
+  std::uint64_t rows;
+  std::vector<TextView> columns;
+  std::function<double(std::uint64_t row, std::uint64_t column)> value;
+  std::function<void(const ServerAddress& address)> ask;
+};
+
+double ValueForTrees(std::uint64_t row, std::uint64_t column) {
+  if (column > 0) return std::trunc(1000 * Fraction(row, column));
+  const double sum = Fraction(row, 1) + Fraction(row, 2) * Fraction(row, 3) + Fraction(row, 0) / 2;
+  return std::trunc(5 * sum);
+}
+const std::vector<TextView> kColumnsForTrees{U"class", U"a", U"b", U"c", U"d", U"e", U"f", U"g", U"h", U"i",
+                                             U"j",     U"k", U"l", U"m", U"n", U"o", U"p", U"q", U"r", U"s"};
+const std::array kQuestions{
+    Question{"paths",
+             50'000,
+             {U"from", U"to"},
+             [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 12'000)); },
+             [](const ServerAddress& address) { AskGraph(address, false); }},
+    Question{"places",
+             400'000,
+             {U"from", U"to"},
+             [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 120'000)); },
+             [](const ServerAddress& address) { AskGraph(address, true); }},
+    Question{"density",
+             500'000,
+             {U"x", U"y", U"z"},
+             [](std::uint64_t row, std::uint64_t column) {
+               return double(Pick(row, 9, 20) * 7 % (11 + column)) + Fraction(row, column) +
+                      Fraction(row, column + 3);
+             },
+             [](const ServerAddress& address) {
+               ClusterWish wish{.columns = {U"x", U"y", U"z"}};
+               wish.parameters.method = ClusterParms::kDensity;
+               wish.parameters.clusterEps = 0.05;
+               wish.parameters.clusterMinPoints = 8;
+               AskClusters(address, {"rows"}, wish);
+             }},
+    Question{"tree", 500'000, kColumnsForTrees, ValueForTrees,
+             [](const ServerAddress& address) { AskTrees(address, false); }},
+    Question{"forest", 300'000, kColumnsForTrees, ValueForTrees,
+             [](const ServerAddress& address) { AskTrees(address, true); }},
+    Question{"factors",
+             2'000'000,
+             {U"user", U"item", U"rating"},
+             [](std::uint64_t row, std::uint64_t column) {
+               return column == 2 ? double(1 + Pick(row, 2, 5))
+                                  : double(Skewed(row, column, 4, column ? 13 : 17));
+             },
+             [](const ServerAddress& address) {
+               MakeRecommender(address, "R", {.user = U"user", .item = U"item", .rating = U"rating"});
+               TeachRecommender(address, "R", TaughtBy::Ratings, {"rows"});
+               RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+               parameters.svdTechnique = parameters.kAlternating;
+               BuildMethod(address, "R", parameters);
+               DropRecommender(address, "R");
+             }},
+};
+
+// Processor seconds and the growth of memory in mebibytes. `general` is the process that talks to the client,
+// who is in it, too; the others are the workers with the most and the least.
+void QuestionsOfAll(benchmark::State& state) {
+  const Question& question = kQuestions[static_cast<std::size_t>(state.range())];
+  state.SetLabel(question.name);
+  const auto measure = [&](const ServerAddress& address) {
+    RowLayout layout;
+    for (const TextView name : question.columns) layout.AddNumVar(name);
+    LoadRows(address, "rows", layout, question.rows, [&](std::uint64_t row, RowWriter& rows) {
+      for (std::uint64_t i = 0; i < question.columns.size(); ++i) rows.Add(question.value(row, i));
+    });
+    std::vector<MemoryPeak> peaks;
+    std::vector<double> seconds, memory;
+    for (const pid_t process : ownProcesses) {
+      peaks.emplace_back(std::vector{process});
+      seconds.push_back(-ProcessorSeconds(process));
+    }
+    Time(state, [&] { question.ask(address); });
+    for (std::size_t i = 0; i < seconds.size(); ++i) {
+      seconds[i] += ProcessorSeconds(ownProcesses[i]);
+      memory.push_back(peaks[i].Growth() / (1 << 20));
+    }
+    state.counters["general"] = seconds.back();
+    state.counters["MiB_general"] = memory.back();
+    if (seconds.size() == 1) return;
+    seconds.pop_back();
+    memory.pop_back();
+    state.counters["most"] = std::ranges::max(seconds);
+    state.counters["least"] = std::ranges::min(seconds);
+    state.counters["MiB_most"] = std::ranges::max(memory);
+  };
+  for (auto _ : state) WithServer(measure, 1);
+}
+BENCHMARK(QuestionsOfAll)
+    ->ArgName("question")
+    ->DenseRange(0, kQuestions.size() - 1)
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace zolt
