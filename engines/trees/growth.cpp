@@ -6,10 +6,12 @@
 #include <numeric>
 #include <utility>
 
+#include "groups/bytes.h"
 #include "numeric/random/hash.h"
 #include "numeric/random/stream.h"
 #include "numeric/random/variates.h"
 #include "request/tables.h"
+#include "scan/team.h"
 
 namespace zolt {
 namespace {
@@ -25,7 +27,15 @@ class TreeRandom {
     stream.thread = thread;
     (void)zmrsrnd(&stream);
   }
-  double Next() { return GetOneVariateUNIFORM(&stream); }
+  double Next() {
+    ++drawn;
+    return GetOneVariateUNIFORM(&stream);
+  }
+  std::uint64_t Drawn() const { return drawn; }
+  // Goes on to where another process is.
+  void Follow(std::uint64_t itsDrawn) {
+    while (drawn < itsDrawn) (void)Next();
+  }
   std::size_t Below(std::size_t count) {
     return std::min(static_cast<std::size_t>(Next() * static_cast<double>(count)), count - 1);
   }
@@ -38,6 +48,7 @@ class TreeRandom {
 
  private:
   MRStruct stream{};
+  std::uint64_t drawn = 0;  // by Next
 };
 
 // Rows that are drawn with replacement, from those of all processes. These are drawn from block by block, so
@@ -106,30 +117,68 @@ class TreeGrower {
     random.emplace(seed, 1, 0);
   }
 
-  // Gives each open node its cells and says how many there are. 0: the tree is done.
+  // Gives each open node its cells and says how many there are. The nodes' own counts come first.
   std::size_t LayOut();
+  std::size_t OwnCounts() const { return ownCounts; }
   // Moves rows to the open nodes and adds them to the counts.
   void Count(std::size_t piece, std::span<double> counts) {
     std::visit([&](const auto& codes) { CountRows(codes.data(), piece, counts); }, coded.pieces[piece].codes);
   }
   std::size_t OpenNodes() const { return open.size(); }
-  void FindSplit(std::size_t place, std::span<const double> counts);
-  void Split(std::span<const double> counts);
+
+  // Calls visit(candidate, cells) for each column that may split an open node, with the place of its cells.
+  struct Candidate {
+    std::uint32_t place, tried;
+  };
+  template <typename Visit>
+  void ForEachCandidate(Visit visit) const {
+    for (std::uint32_t place = 0; place < open.size(); ++place) {
+      for (std::uint32_t i = 0; i < open[place].tried.size(); ++i)
+        visit({place, i}, open[place].tried[i].cells);
+    }
+  }
+  // How well a column could split a node.
+  struct Judged {
+    Merit merit{};
+    std::uint32_t branches = 0, levels = 0;
+    SplitStats statistics{};
+  };
+  Judged Judge(Candidate candidate, std::span<const double> counts);
+  // Takes the best column of each node. They are in the order of the candidates.
+  void Choose(std::span<const double> counts, std::span<const Judged> judged);
+  // What the others must know of a candidate that they haven't judged.
+  void Tell(Candidate candidate, std::span<const double> counts, std::vector<std::byte>& told) const;
+  bool Hear(Candidate candidate, std::span<const std::byte>& told);
+  void TellRandom(std::vector<std::byte>& told) const { Append(told, random ? random->Drawn() : 0); }
+  bool HearRandom(std::span<const std::byte>& told) {
+    std::uint64_t drawn;
+    if (!TakeValue(told, drawn)) return false;
+    if (random) random->Follow(drawn);
+    return true;
+  }
+  void Split();
 
   GrownTree tree;
 
  private:
   using SomeLevels = std::vector<std::int32_t>;  // ascending
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+
   struct Tried {
     std::uint32_t column;
     std::size_t cells = 0;                // where they begin
     const SomeLevels* present = nullptr;  // that have cells; null: all
+    // The best split, where it was judged.
+    std::vector<std::int32_t> branchOf{}, binOf{};
+    std::shared_ptr<const BinEdges> bins{};
+    std::shared_ptr<const SomeLevels> found{};  // that have rows, of many
   };
   struct OpenNode {
     std::int32_t node;
     // Where its own counts begin: distinct rows, then the levels of the target, then its sums.
     std::size_t counts = 0;
     std::vector<Tried> tried{};
+    std::uint32_t best = kNone;  // of them
     // By columns with many levels: those that rows here can have. Most are in other nodes.
     std::map<std::uint32_t, std::shared_ptr<const SomeLevels>> present{};
     std::vector<std::int32_t> branchOf{};  // of each level of the best column
@@ -177,8 +226,8 @@ class TreeGrower {
   bool IsDivisible(const GrownNode& node) const;
   bool MaySplit(const GrownNode& node) const;
   bool IsWorthIt(const GrownNode& parent) const;
-  std::shared_ptr<const SomeLevels> FindPresent(const Tried& tried, std::span<const double> counts) const;
-  void AddChildren(const OpenNode& place, std::span<const double> counts, std::vector<OpenNode>& next);
+  SomeLevels FindPresent(const Tried& tried, std::span<const double> counts) const;
+  void AddChildren(const OpenNode& place, std::vector<OpenNode>& next);
 
   const TreeDesign& design;
   const TreeRules& rules;
@@ -187,6 +236,7 @@ class TreeGrower {
   std::optional<TreeRandom> random;
   std::vector<OpenRows> pieces;
   std::vector<OpenNode> open;
+  std::size_t ownCounts = 0;
   std::vector<Way> ways;  // none on the first level
   std::int32_t level = 1;
 };
@@ -235,11 +285,11 @@ void TreeGrower::ChooseColumns(OpenNode& place) {
 }
 
 std::size_t TreeGrower::LayOut() {
-  std::size_t next = 0;
+  const std::size_t size = 1 + design.TargetLevels() + kSums;
+  std::size_t next = ownCounts = open.size() * size;
   const bool isSplit = !IsLastLevel() || rules.keepsLastGains;
   for (OpenNode& place : open) {
-    place.counts = next;
-    next += 1 + design.TargetLevels() + kSums;
+    place.counts = static_cast<std::size_t>(&place - open.data()) * size;
     if (isSplit) ChooseColumns(place);
     for (Tried& tried : place.tried) {
       tried.cells = next;
@@ -364,57 +414,97 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
   return merged;
 }
 
-void TreeGrower::FindSplit(std::size_t at, std::span<const double> counts) {
-  OpenNode& place = open[at];
-  Describe(place, counts);
-  GrownNode& node = tree.At(place.node);
+TreeGrower::Judged TreeGrower::Judge(Candidate candidate, std::span<const double> counts) {
+  Tried& tried = open[candidate.place].tried[candidate.tried];
+  const TreeColumn& column = design.columns[tried.column];
+  std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
+  if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) return {};
+  std::vector<double> merged;
+  if (design.hasNodeBins && !column.isNominal) {
+    cells = merged = NodeBins(tried.column, cells, tried.bins, tried.binOf);
+  }
+  SplitColumn split{.rows = {design.CellWidth(), cells}, .isOrdered = !column.isNominal};
+  if (column.isNominal) {
+    split.text = [&](std::size_t i) { return std::string_view(column.texts[LevelOf(tried, i)]); };
+    if (random) split.random = [&] { return random->Next(); };
+  }
+  SplitRules how = rules.split;
+  how.triesAll &= !HasManyLevels(tried.column);  // however few are left here
+  Branching found = design.isRegression ? FindMeanSplit(split, how) : FindClassSplit(split, how);
+  Judged judged{.merit = found.merit,
+                .branches = static_cast<std::uint32_t>(found.branches),
+                .levels = static_cast<std::uint32_t>(column.isNominal ? column.Levels() : split.rows.Size())};
   if (rules.keepsStatistics) {
-    node.statistics.assign(design.columns.size(), SplitStats());
+    judged.statistics =
+        design.isRegression ? SplitStats{.gain = found.merit.gain} : TestClassSplit(split, found);
   }
-  Merit best{0, 1};
-  std::size_t branches = 0, levels = 0;
-  for (const Tried& tried : place.tried) {
-    const TreeColumn& column = design.columns[tried.column];
-    std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
-    if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) continue;
-    std::shared_ptr<const BinEdges> bins = column.bins;
-    std::vector<std::int32_t> binOf;
-    std::vector<double> merged;
-    if (design.hasNodeBins && !column.isNominal) cells = merged = NodeBins(tried.column, cells, bins, binOf);
+  tried.branchOf = std::move(found.branchOf);
+  return judged;
+}
 
-    SplitColumn split{.rows = {design.CellWidth(), cells}, .isOrdered = !column.isNominal};
-    if (column.isNominal) {
-      split.text = [&](std::size_t i) { return std::string_view(column.texts[LevelOf(tried, i)]); };
-      if (random) split.random = [&] { return random->Next(); };
+void TreeGrower::Choose(std::span<const double> counts, std::span<const Judged> judged) {
+  for (OpenNode& place : open) {
+    Describe(place, counts);
+    GrownNode& node = tree.At(place.node);
+    if (rules.keepsStatistics) node.statistics.assign(design.columns.size(), SplitStats());
+    Judged best{.merit = {0, 1}};
+    for (std::uint32_t i = 0; i < place.tried.size(); ++i) {
+      const Judged& its = judged[i];
+      if (rules.keepsStatistics) node.statistics[place.tried[i].column] = its.statistics;
+      // Of columns with the same gain the one with the simplest split.
+      const bool isSame = std::abs(its.merit.gain - best.merit.gain) <= its.merit.noise &&
+                          std::abs(its.merit.tie - best.merit.tie) < kRounding && node.column >= 0;
+      const bool isSimpler =
+          isSame && std::pair(its.branches, its.levels) < std::pair(best.branches, best.levels);
+      if (its.merit.gain <= 0 || !(its.merit.IsBetterThan(best.merit) || isSimpler)) continue;
+      best = its;
+      place.best = i;
+      node.column = static_cast<std::int32_t>(place.tried[i].column);
+      node.gain = best.merit.gain;
     }
-    SplitRules how = rules.split;
-    how.triesAll &= !HasManyLevels(tried.column);  // however few are left here
-    Branching found = design.isRegression ? FindMeanSplit(split, how) : FindClassSplit(split, how);
-    if (rules.keepsStatistics) {
-      node.statistics[tried.column] =
-          design.isRegression ? SplitStats{.gain = found.merit.gain} : TestClassSplit(split, found);
-    }
-    // Of columns with the same gain the one with the simplest split.
-    const std::size_t size = column.isNominal ? column.Levels() : split.rows.Size(),
-                      count = static_cast<std::size_t>(found.branches);
-    const bool isSame = std::abs(found.merit.gain - best.gain) <= found.merit.noise &&
-                        std::abs(found.merit.tie - best.tie) < kRounding && node.column >= 0;
-    const bool isSimpler = isSame && (count < branches || (count == branches && size < levels));
-    if (found.merit.gain <= 0 || !(found.merit.IsBetterThan(best) || isSimpler)) continue;
-    best = found.merit;
-    branches = count;
-    levels = size;
-    node.column = static_cast<std::int32_t>(tried.column);
-    node.gain = best.gain;
-    node.bins = bins;
-    place.branchOf = std::move(found.branchOf);
-    if (tried.present) {
-      std::vector<std::int32_t> ofAll(column.Levels(), -1);
-      for (std::size_t i = 0; i < place.branchOf.size(); ++i) ofAll[LevelOf(tried, i)] = place.branchOf[i];
-      place.branchOf = std::move(ofAll);
-    }
-    place.binOf = std::move(binOf);
+    judged = judged.subspan(place.tried.size());
   }
+}
+
+void TreeGrower::Tell(Candidate candidate, std::span<const double> counts,
+                      std::vector<std::byte>& told) const {
+  const OpenNode& place = open[candidate.place];
+  const Tried& tried = place.tried[candidate.tried];
+  if (place.best == kNone) return;
+  if (HasManyLevels(tried.column)) Append(told, FindPresent(tried, counts));
+  if (place.best != candidate.tried) return;
+  Append(told, tried.branchOf);
+  Append(told, tried.binOf);
+  if (tried.bins) Append(told, tried.bins->lower), Append(told, tried.bins->upper);
+}
+
+bool TreeGrower::Hear(Candidate candidate, std::span<const std::byte>& told) {
+  OpenNode& place = open[candidate.place];
+  Tried& tried = place.tried[candidate.tried];
+  if (place.best == kNone) return true;
+  if (HasManyLevels(tried.column)) {
+    SomeLevels found;
+    if (!TakeValue(told, found)) return false;
+    tried.found = std::make_shared<const SomeLevels>(std::move(found));
+  }
+  if (place.best != candidate.tried) return true;
+  const TreeColumn& column = design.columns[tried.column];
+  SomeLevels branchOf;
+  if (!TakeValue(told, branchOf) || !TakeValue(told, place.binOf)) return false;
+  GrownNode& node = tree.At(place.node);
+  node.bins = column.bins;
+  if (!place.binOf.empty()) {
+    BinEdges bins;
+    if (!TakeValue(told, bins.lower) || !TakeValue(told, bins.upper)) return false;
+    node.bins = std::make_shared<const BinEdges>(std::move(bins));
+  }
+  if (tried.present) {
+    place.branchOf.assign(column.Levels(), -1);
+    for (std::size_t i = 0; i < branchOf.size(); ++i) place.branchOf[LevelOf(tried, i)] = branchOf[i];
+  } else {
+    place.branchOf = std::move(branchOf);
+  }
+  return true;
 }
 
 // Whether there are enough rows for a split, and something that it could tell about them.
@@ -437,25 +527,23 @@ bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
   return !(ofChildren - mine > rules.confidence * ofChildren);
 }
 
-std::shared_ptr<const TreeGrower::SomeLevels> TreeGrower::FindPresent(const Tried& tried,
-                                                                      std::span<const double> counts) const {
+TreeGrower::SomeLevels TreeGrower::FindPresent(const Tried& tried, std::span<const double> counts) const {
   const std::size_t width = design.CellWidth();
   const std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
-  auto found = std::make_shared<SomeLevels>();
+  SomeLevels found;
   for (std::size_t i = 0; i * width < cells.size(); ++i) {
     const auto isThere = [](double rows) { return rows != 0; };
     if (std::ranges::any_of(cells.subspan(i * width, width), isThere)) {
-      found->push_back(static_cast<std::int32_t>(LevelOf(tried, i)));
+      found.push_back(static_cast<std::int32_t>(LevelOf(tried, i)));
     }
   }
   return found;
 }
 
-void TreeGrower::AddChildren(const OpenNode& place, std::span<const double> counts,
-                             std::vector<OpenNode>& next) {
+void TreeGrower::AddChildren(const OpenNode& place, std::vector<OpenNode>& next) {
   auto present = place.present;
   for (const Tried& tried : place.tried) {
-    if (HasManyLevels(tried.column)) present[tried.column] = FindPresent(tried, counts);
+    if (HasManyLevels(tried.column)) present[tried.column] = tried.found;
   }
   const std::int32_t count = *std::ranges::max_element(place.branchOf) + 1;
   for (std::int32_t branch = 0; branch < count; ++branch) {
@@ -474,7 +562,7 @@ void TreeGrower::AddChildren(const OpenNode& place, std::span<const double> coun
   }
 }
 
-void TreeGrower::Split(std::span<const double> counts) {
+void TreeGrower::Split() {
   const bool checksParents = rules.pruning == Pruning::WhileGrowing && !design.isRegression && level > 1 &&
                              rules.confidence > 0 && rules.confidence < 1;
   const std::size_t before = tree.nodes.size();
@@ -498,26 +586,29 @@ void TreeGrower::Split(std::span<const double> counts) {
       for (std::int32_t& bin : way.places) bin = place.branchOf[static_cast<std::size_t>(bin)];
     }
     for (std::int32_t& branch : way.places) branch = branch < 0 ? -1 : first + branch;
-    AddChildren(place, counts, next);
+    AddChildren(place, next);
   }
   open = tree.nodes.size() > before ? std::move(next) : std::vector<OpenNode>();
   ++level;
 }
 
-// Trees that grow side by side, so that one agreement of the processes does for all of them.
+// Trees that grow side by side, so that one agreement of the processes does for all of them. Each process
+// counts its rows for all columns of the open nodes, and judges some of these by the counts of all.
 class Growth {
  public:
   Growth(RequestContext& request, const CodedRows& itsRows, std::span<TreeGrower> trees, std::size_t itsParts,
          bool hasRandom)
-      : ccx(request), rows(itsRows), mostParts(itsParts), isForest(hasRandom) {
+      : ccx(request),
+        team(request.Workers(), &request.Grid()),
+        rows(itsRows),
+        mostParts(itsParts),
+        isForest(hasRandom) {
     for (TreeGrower& tree : trees) growing.push_back(&tree);
   }
 
   Status Run() {
     while (!growing.empty()) {
-      RETURN_IF_FAILED(Agreed(ccx, [this] { return Count(); }));
-      AddOverGrid(ccx.Grid(), sums);  // at once: many small ones would cost more
-      RETURN_IF_FAILED(Agreed(ccx, [this] { return Split(); }));
+      RETURN_IF_FAILED(Agreed(ccx, [this] { return team.Do([this] { return Grow(); }); }));
       std::erase_if(growing, [](const TreeGrower* tree) { return tree->OpenNodes() == 0; });
       RETURN_IF_FAILED(checkSocketConnection(ccx));
     }
@@ -525,6 +616,121 @@ class Growth {
   }
 
  private:
+  struct Candidate {
+    std::size_t tree;
+    TreeGrower::Candidate its;
+  };
+
+  Status Grow() {
+    constexpr std::size_t kFew = 10'000;  // counts: to judge them takes less time than to tell others
+    RETURN_IF_FAILED(Count());
+    const Team alone(ccx.Workers());
+    const Team& judges = sums.size() < kFew ? alone : team;
+    Deal(static_cast<std::size_t>(judges.Size()));
+    RETURN_IF_FAILED(AddUpOverGrid(judges));
+    std::vector<TreeGrower::Judged> judged(candidates.size());
+    RETURN_IF_FAILED(Judge(judges.Rank(), judged));
+    RETURN_IF_FAILED(judges.Agree());
+    judges.ShareFrom(std::span(judged), firstCandidates);
+    for (std::size_t tree = 0, first = 0; tree < growing.size(); ++tree) {
+      growing[tree]->Choose(counts[tree], std::span(judged).subspan(first));
+      while (first < candidates.size() && candidates[first].tree == tree) ++first;
+    }
+    RETURN_IF_FAILED(TellOthers(judges));
+    return RunJobs(ccx.Workers(), growing.size(), growing.size(), [this](std::size_t tree) {
+      growing[tree]->Split();
+      return Status();
+    });
+  }
+
+  // Gives each judge the candidates in as many counts as the others have. A tree with random numbers, which
+  // are drawn in its own order, has one judge.
+  void Deal(std::size_t judges) {
+    candidates.clear();
+    firstCandidates.assign(1, 0);
+    firstCounts.assign(1, 0);
+    for (std::size_t tree = 0; tree < growing.size(); ++tree) {
+      const auto first = static_cast<std::size_t>(counts[tree].data() - sums.data());
+      growing[tree]->ForEachCandidate([&](TreeGrower::Candidate its, std::size_t cells) {
+        const std::size_t begin = isForest ? first : first + cells,
+                          middle = isForest ? first + counts[tree].size() / 2 : begin;
+        while (firstCounts.size() <= middle * judges / sums.size()) {
+          firstCandidates.push_back(candidates.size());
+          firstCounts.push_back(begin);
+        }
+        candidates.push_back({tree, its});
+      });
+    }
+    firstCandidates.resize(judges + 1, candidates.size());
+    firstCounts.resize(judges + 1, sums.size());
+  }
+
+  // All know of the nodes themselves, and the judges of their columns.
+  Status AddUpOverGrid(const Team& judges) {
+    std::vector<double> own;
+    for (std::size_t tree = 0; !judges.IsAlone() && tree < growing.size(); ++tree) {
+      const std::span<double> its = counts[tree].first(growing[tree]->OwnCounts());
+      own.insert(own.end(), its.begin(), its.end());
+    }
+    RETURN_IF_FAILED(team.Agree());
+    if (judges.IsAlone()) return AddOverGrid(ccx.Grid(), sums), Status();
+    AddOverGrid(ccx.Grid(), own);
+    judges.AddFrom(sums, firstCounts);
+    for (std::size_t tree = 0, first = 0; tree < growing.size(); ++tree) {
+      const std::size_t size = growing[tree]->OwnCounts();
+      std::ranges::copy(std::span(own).subspan(first, size), counts[tree].begin());
+      first += size;
+    }
+    return {};
+  }
+
+  Status Judge(int rank, std::span<TreeGrower::Judged> judged) {
+    const std::size_t begin = firstCandidates[static_cast<std::size_t>(rank)],
+                      end = firstCandidates[static_cast<std::size_t>(rank) + 1];
+    const auto judge = [&](std::size_t i) {
+      const auto& [tree, its] = candidates[i];
+      judged[i] = growing[tree]->Judge(its, counts[tree]);
+    };
+    if (!isForest) {
+      return RunJobs(ccx.Workers(), end - begin, end - begin, [&](std::size_t i) {
+        judge(begin + i);
+        return Status();
+      });
+    }
+    std::vector<std::size_t> begins;  // of the trees
+    for (std::size_t i = begin; i < end; ++i) {
+      if (i == begin || candidates[i].tree != candidates[i - 1].tree) begins.push_back(i);
+    }
+    begins.push_back(end);
+    return RunJobs(ccx.Workers(), begins.size() - 1, begins.size() - 1, [&](std::size_t tree) {
+      for (std::size_t i = begins[tree]; i < begins[tree + 1]; ++i) judge(i);
+      return Status();
+    });
+  }
+
+  // How the best columns split their nodes.
+  Status TellOthers(const Team& judges) {
+    const auto isLast = [&](std::size_t i) {
+      return i + 1 == candidates.size() || candidates[i].tree != candidates[i + 1].tree;
+    };
+    std::vector<std::byte> told;
+    const auto rank = static_cast<std::size_t>(judges.Rank());
+    for (std::size_t i = firstCandidates[rank]; i < firstCandidates[rank + 1]; ++i) {
+      const auto& [tree, its] = candidates[i];
+      growing[tree]->Tell(its, counts[tree], told);
+      if (isForest && isLast(i)) growing[tree]->TellRandom(told);
+    }
+    RETURN_IF_FAILED(judges.Gather(told));
+    std::span<const std::byte> rest = told;
+    for (std::size_t i = 0; i < candidates.size(); ++i) {
+      const auto& [tree, its] = candidates[i];
+      const bool isHeard =
+          growing[tree]->Hear(its, rest) && (!isForest || !isLast(i) || growing[tree]->HearRandom(rest));
+      if (!isHeard) return ZOLT_E_INVALID_OPTION;
+    }
+    return {};
+  }
+
   // Parts of the rows are counted for themselves. Their number doesn't depend on who does that, and neither
   // does any sum.
   Status Count() {
@@ -574,29 +780,24 @@ class Growth {
     });
   }
 
-  // A forest's trees draw their random numbers in their own order; otherwise all workers help the only one.
-  Status Split() {
-    const auto splitTree = [this](std::size_t tree) {
-      for (std::size_t i = 0; i < growing[tree]->OpenNodes(); ++i) growing[tree]->FindSplit(i, counts[tree]);
-      growing[tree]->Split(counts[tree]);
-      return Status();
-    };
-    if (isForest) return RunJobs(ccx.Workers(), growing.size(), growing.size(), splitTree);
-    const std::size_t nodes = growing[0]->OpenNodes();
-    const auto findSplit = [this](std::size_t i) { return growing[0]->FindSplit(i, counts[0]), Status(); };
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), nodes, nodes, findSplit));
-    growing[0]->Split(counts[0]);
-    return {};
-  }
-
   RequestContext& ccx;
+  const Team team;
   const CodedRows& rows;
   const std::size_t mostParts;
   const bool isForest;
   std::vector<TreeGrower*> growing;
   std::vector<double> sums;               // over the rows
   std::vector<std::span<double>> counts;  // of each tree, among them
+  std::vector<Candidate> candidates;
+  std::vector<std::size_t> firstCandidates, firstCounts;  // of each judge, then the end
 };
+
+// Into how many parts the rows are counted. Sums of whole numbers are the same in any order, so for these it
+// may depend on the workers: each part takes memory and time.
+std::size_t CountParts(RequestContext& ccx, const TreeDesign& design, std::size_t most, bool areWeighted) {
+  const bool areWhole = !design.isRegression && !design.HasNumbers() && !areWeighted;
+  return areWhole ? std::min(most, 2 * ccx.Workers().Size() - 1) : most;
+}
 
 }  // namespace
 
@@ -613,7 +814,8 @@ Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const Co
   std::vector<TreeGrower> growing;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return growing.emplace_back(design, rules, rows).TakeAllRows(), Status(); }));
-  RETURN_IF_FAILED(Growth(ccx, rows, growing, rows.pieces.size(), false).Run());
+  const std::size_t parts = CountParts(ccx, design, rows.pieces.size(), false);
+  RETURN_IF_FAILED(Growth(ccx, rows, growing, parts, false).Run());
   return Agreed(ccx, [&] {
     tree = std::move(growing.front().tree);
     PruneDTree(design, rules, tree);
@@ -628,7 +830,8 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
   // Trees that grow together share each pass, and all their counts must fit into memory.
   const auto together = static_cast<std::size_t>(
       ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Workers().Size(), std::size_t{16}))));
-  const std::size_t parts = std::max(rows.pieces.size() / count, std::size_t{1});
+  const std::size_t parts =
+      CountParts(ccx, design, std::max(rows.pieces.size() / count, std::size_t{1}), !forest.weights.empty());
   trees.resize(count);
   drawn.resize(forest.fraction > 0 ? count : 0);
   if (!drawn.empty()) RETURN_IF_FAILED(NumberRows(ccx, design, rows));

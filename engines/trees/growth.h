@@ -1,6 +1,6 @@
 // Trees that grow from coded rows, level by level: a pass over the rows counts those of all open nodes by the
-// levels of each column, and these counts are all that the search for splits needs. Every process has the
-// same counts and does the same with them.
+// levels of each column, and these counts are all that the search for splits needs. Those of a column go to
+// the process that judges it, and all hear of the best ones.
 #pragma once
 
 #include <cstdint>

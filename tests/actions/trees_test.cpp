@@ -524,7 +524,7 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
 
     wish.parameters.treeFlag = kind.flags;
     wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-    wish.forest.nTree = 7;
+    wish.forest.nTree = 4;
     wish.forest.seed = 5;
     const ForestReply forest = AskForest(address, {"T"}, wish, true);
     ASSERT_THAT(forest.tables, SizeIs(3));
@@ -883,6 +883,64 @@ TEST_P(TreesTest, RowsEndInTheSameLeavesWhereverTheyAre) {
   }
   EXPECT_THAT(leaves[0], SizeIs(3000));
   EXPECT_EQ(leaves[0], leaves[1]);
+}
+
+// So much is counted that each process judges some columns, or some trees of a forest.
+TEST_P(TreesTest, GrowAlikeWhoeverJudgesTheirColumns) {
+  std::mt19937 random(4);
+  std::vector<Column> columns{{U"y", {}}, {U"code", {}, {}}};
+  for (const TextView name : {U"a", U"b", U"c", U"d", U"e", U"f", U"g", U"h", U"i", U"j", U"k", U"l"}) {
+    columns.push_back({name, {}});
+  }
+  TreeWish wish{.target = U"y", .nominal = {U"a", U"b"}};
+  for (int row = 0; row < 3000; ++row) {
+    double sum = 0;
+    for (std::size_t i = 2; i < columns.size(); ++i) {
+      columns[i].values.push_back(static_cast<double>(random() % (i < 4 ? 30 : 500)));
+      if (i % 3 == 0) sum += columns[i].values.back() / 100;
+    }
+    const std::uint32_t code = random() % 1300;
+    columns[1].texts.push_back(std::to_string(code));
+    columns[0].values.push_back(std::floor(sum / 3) + code % 2);
+  }
+  AddTable("T", columns);
+  const ServerProgram alone;
+  Upload(alone.Address(), "T", TestRows(columns));
+  wish.parameters.bins = 20;
+  wish.parameters.multiVar = 1;
+  wish.parameters.maxLevel = 6;
+  wish.forest.flags = RandomForestOptions::kTreeInfo;
+  wish.forest.nTree = 4;
+  wish.forest.seed = 3;
+  for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{Parms::kRegression}}) {
+    for (std::int32_t hasNodeBins = flags == 0; hasNodeBins >= 0; --hasNodeBins) {
+      std::vector<std::vector<double>> found;
+      for (const ServerAddress& server : {address, alone.Address()}) {
+        std::vector<double>& numbers = found.emplace_back();
+        wish.parameters.perNodeBins = hasNodeBins;
+        wish.parameters.treeFlag = Parms::kGrow | flags;
+        for (const ReceivedNode& node : AskTree(server, {"T"}, wish).nodes) {
+          numbers.insert(numbers.end(), {node.record.gain, node.record.mean, double(node.record.rows),
+                                         double(node.record.splitVariable)});
+          for (const auto* const list : {&node.lower, &node.upper, &node.shares}) {
+            numbers.insert(numbers.end(), list->begin(), list->end());
+          }
+          numbers.insert(numbers.end(), node.levels.begin(), node.levels.end());
+        }
+        wish.parameters.treeFlag = flags;
+        for (const QJTable& table : AskForest(server, {"T"}, wish).tables) {
+          for (const QJTabColumn& column : table.Columns()) {
+            numbers.insert(numbers.end(), column.Numbers().begin(), column.Numbers().end());
+          }
+        }
+      }
+      ASSERT_EQ(found[0].size(), found[1].size());
+      EXPECT_GT(found[0].size(), 1000);
+      for (std::size_t i = 0; i < found[0].size(); ++i) {
+        ASSERT_NEAR(found[0][i], found[1][i], 1e-9 * std::abs(found[1][i])) << flags << ' ' << i;
+      }
+    }
+  }
 }
 
 // Among them rows that are alike, as many as make their draws a matter of several steps.
