@@ -63,6 +63,7 @@ class SparseMatrix {
   std::uint32_t Rows() const { return static_cast<std::uint32_t>(begins.size() - 1); }
   std::uint32_t Columns() const { return columnCount; }
   std::size_t Entries() const { return begins.back(); }
+  std::size_t BeginOf(std::uint32_t row) const { return begins[row]; }  // among all entries
   SparseRow<Value> operator[](std::uint32_t row) const {
     const std::size_t begin = begins[row], size = begins[row + 1] - begin;
     const std::span<const std::uint32_t> its(columns.get() + begin, size);
@@ -119,12 +120,13 @@ class SparseMatrix {
     return Run(pool, each);
   }
 
+  // Where pieces of the rows begin that have about as many entries each, then the end.
+  std::vector<std::uint32_t> Cut(std::size_t mostPieces = 256) const;
+
  private:
   static constexpr bool kHasValues = !std::is_empty_v<Value>;
   static constexpr std::uint32_t kRowsBetweenQuestions = 1024;
 
-  // Where pieces of the rows begin that have about as many entries each, then the end.
-  std::vector<std::uint32_t> Cut(std::size_t mostPieces = 256) const;
   void Take(std::uint32_t itsColumns, std::vector<std::size_t> itsBegins,
             std::unique_ptr<std::uint32_t[]> its, std::unique_ptr<Value[]> itsValues) {
     columnCount = itsColumns;

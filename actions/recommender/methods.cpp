@@ -96,7 +96,8 @@ class MethodBuild {
     const bool isKnown = question.svdTechnique <= question.kSearch || rules.isAlternating;
     if (!isKnown || rules.loss > rules.kDivergence) return ZOLT_E_INVALID_ARGUMENT;
     FitHistory history;
-    const Status status = BuildFactors(ccx.Workers(), now.ratings, known, rules, history, made.method);
+    const Status status =
+        BuildFactors(Team(ccx.Workers(), &ccx.Grid()), now.ratings, known, rules, history, made.method);
     if (status == ZOLT_E_RECOM_METHOD_OUTDATED) return ReportOutdated(made.label);
     RETURN_IF_FAILED(status);
     if (question.Has(question.kDetails)) {
@@ -187,6 +188,20 @@ class MethodBuild {
   SharedMethod judged;             // in the place of one that knows what is held out
 };
 
+// A step where the client is talked to. The others help as far as they can.
+template <typename Step>
+Status RunWithHelp(RequestContext& ccx, MethodKind kind, Step step) {
+  if (kind != MethodKind::Svd) return AtClient(ccx, step);
+  const Team all(ccx.Workers(), &ccx.Grid());
+  return Agreed(ccx, [&] {
+    if (!ccx.instance.TalksToClients()) return HelpToBuildFactors(all);
+    const ClientLink::Alone alone(ccx.client);
+    const Status status = Attempt(step);
+    DismissHelpers(all);
+    return status;
+  });
+}
+
 }  // namespace
 
 Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::string_view label) {
@@ -233,7 +248,8 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const
   if (built) made->method = built->method;
   MethodBuild build(ccx, found, *made, tables);
   RETURN_IF_FAILED(build.Prepare(built.get()));
-  RETURN_IF_FAILED(AtClient(ccx, [&] { return build.Run(where.empty() ? nullptr : &chosen); }));
+  RETURN_IF_FAILED(
+      RunWithHelp(ccx, question.methodKind, [&] { return build.Run(where.empty() ? nullptr : &chosen); }));
   RETURN_IF_FAILED(build.Finish());
   built = made;
   return {};

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "engines/recommender/method.h"
+#include "groups/dealt_matrix.h"
 #include "host/api/formats.h"
 #include "host/api/interruption.h"
 #include "numeric/linear/small_fit.h"
@@ -18,20 +19,55 @@ FitHistory::Errors MeansOf(double squares, double absolutes, double count) {
   return {std::sqrt(squares / count), absolutes / count};
 }
 
+// Ratings that a team goes through. The last process has them.
+struct TeamRatings {
+  Status Deal(const Team& team, const RatingRows* known) {
+    heldOut = known ? &known->heldOut : nullptr;
+    RETURN_IF_FAILED(byUser.Deal(team, known ? &known->byUser : nullptr));
+    return byItem.Deal(team, known ? &known->byItem : nullptr);
+  }
+
+  DealtMatrix<double> byUser, byItem;
+  const SparseMatrix<double>* heldOut = nullptr;
+};
+
 // Follows the gradient of the loss in all factors at once.
 class FactorSearch {
  public:
-  FactorSearch(WorkerPool& itsPool, const RatingRows& itsRatings, const FactorRules& itsRules,
-               std::uint32_t itsWidth, FitHistory& itsHistory)
-      : pool(itsPool), known(itsRatings), rules(itsRules), width(itsWidth), history(itsHistory) {}
+  FactorSearch(const Team& itsTeam, const FactorRules& itsRules, std::uint32_t itsWidth,
+               FitHistory& itsHistory)
+      : team(itsTeam), rules(itsRules), width(itsWidth), history(itsHistory) {}
 
-  Status Run(std::vector<double>& ofUsers, std::vector<double>& ofItems) {
+  // The last process searches, and the others help it to evaluate points.
+  Status Run(const RatingRows* ratings, std::vector<double>& ofUsers, std::vector<double>& ofItems) {
+    return team.Do([&]() -> Status {
+      RETURN_IF_FAILED(known.Deal(team, ratings));
+      bool goesOn = false;
+      if (ratings) {
+        RETURN_IF_FAILED(Search(ofUsers, ofItems));
+        return Tell(goesOn);
+      }
+      for (;;) {
+        RETURN_IF_FAILED(Tell(goesOn));
+        if (!goesOn) return {};
+        RETURN_IF_FAILED(FindSlopes());
+      }
+    });
+  }
+
+ private:
+  Status Tell(bool& goesOn) const {
+    RETURN_IF_FAILED(team.Agree());
+    team.TellLittle(goesOn);
+    return {};
+  }
+
+  Status Search(std::vector<double>& ofUsers, std::vector<double>& ofItems) {
     constexpr double kLeast = 1e-6;  // keeps predictions above 0
     constexpr std::int32_t kFree = 0, kFromBelow = 1, kBetween = 3;
     CheckInterruption((ofUsers.size() + ofItems.size()) * 24 * sizeof(double));  // of the remembered steps
     point = ofUsers;
     point.insert(point.end(), ofItems.begin(), ofItems.end());
-    itemsBegin = ofUsers.size();
     slopes.resize(point.size());
     const bool isDivergence = rules.loss == rules.kDivergence;
     const std::int32_t kind = isDivergence ? kFromBelow : std::isnan(rules.liked) ? kFree : kBetween;
@@ -73,19 +109,17 @@ class FactorSearch {
     } else if (search.status == 2 || search.status == kLbfgsValueConverged) {
       history.end = history.kValueConverged;
     }
-    std::copy_n(point.begin(), itemsBegin, ofUsers.begin());
-    std::copy(point.begin() + static_cast<std::ptrdiff_t>(itemsBegin), point.end(), ofItems.begin());
+    std::copy_n(point.begin(), ofUsers.size(), ofUsers.begin());
+    std::copy_n(point.end() - std::ssize(ofItems), ofItems.size(), ofItems.begin());
     return {};
   }
 
- private:
   // What predictions come to.
   struct Errors {
-    const FactorRules& wanted;
-    double count = 0, loss = 0, squares = 0, absolutes = 0;
+    double count = 0, loss = 0, squares = 0, absolutes = 0, penalties = 0;
 
     // Adds the loss of a rating and tells its slope in the prediction.
-    double Judge(double rating, double predicted) {
+    double Judge(const FactorRules& wanted, double rating, double predicted) {
       const bool isPlain = std::isnan(wanted.liked);
       const double weight = isPlain ? 1 : 1 + wanted.confidence * rating;
       const double error = predicted - (isPlain ? rating : rating >= wanted.liked ? 1 : 0);
@@ -102,6 +136,7 @@ class FactorSearch {
       loss += other.loss;
       squares += other.squares;
       absolutes += other.absolutes;
+      penalties += other.penalties;
     }
     FitHistory::Errors Means() const { return MeansOf(squares, absolutes, count); }
   };
@@ -111,8 +146,7 @@ class FactorSearch {
     FactorSearch& search;
     const double *own, *others;
     double* slopes;
-    double penalties = 0;
-    Errors errors{search.rules};
+    Errors errors{};
 
     void Add(std::uint32_t number, const SparseRow<double>& row) {
       const FactorRules& wanted = search.rules;
@@ -124,20 +158,18 @@ class FactorSearch {
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         if (std::isnan(row.values[i])) continue;
         const double* const other = others + row.columns[i] * length;
-        const double change = errors.Judge(row.values[i], hzvdot11(mine, other, search.width));
+        const double change = errors.Judge(wanted, row.values[i], hzvdot11(mine, other, search.width));
         for (std::size_t f = 0; slope && f < length; ++f) slope[f] += change * other[f];
       }
       const double weight = wanted.loss == wanted.kPenalty ? wanted.penalty
                             : wanted.loss == wanted.kPenaltyByRating
                                 ? wanted.penalty * (errors.count - before)
                                 : 0;
-      penalties += weight * hzvdot11(mine, mine, search.width);
+      errors.penalties += weight * hzvdot11(mine, mine, search.width);
       for (std::size_t f = 0; slope && f < length; ++f) slope[f] += 2 * weight * mine[f];
     }
-    void Merge(const Side& other) {
-      errors.Merge(other.errors);
-      penalties += other.penalties;
-    }
+    void Merge(const Side& other) { errors.Merge(other.errors); }
+    std::span<Errors> Numbers() { return {&errors, 1}; }
   };
 
   bool HasMoved(const std::vector<double>& ofUsers) const {
@@ -145,29 +177,171 @@ class FactorSearch {
   }
 
   std::int32_t Evaluate() {
+    bool goesOn = true;
+    status = Tell(goesOn);
+    if (status.Ok()) status = FindSlopes();
+    return status.Failed();
+  }
+
+  Status FindSlopes() {
+    RETURN_IF_FAILED(team.Tell(point));
+    slopes.resize(point.size());
+    const std::size_t itemsBegin = std::size_t{known.byUser.Rows()} * width;
     const double* const items = point.data() + itemsBegin;
     Side ofUsers{*this, point.data(), items, slopes.data()};
     Side ofItems{*this, items, point.data(), slopes.data() + itemsBegin};
     Side ofHeldOut{*this, point.data(), items, nullptr};
-    status = known.byUser.Run(pool, ofUsers);
-    if (status.Ok()) status = known.byItem.Run(pool, ofItems);
-    if (status.Ok()) status = known.heldOut.Run(pool, ofHeldOut);
-    if (status.Failed()) return 1;
-    value = ofUsers.errors.loss + ofUsers.penalties + ofItems.penalties;
+    RETURN_IF_FAILED(known.byUser.Run(team, ofUsers));
+    known.byUser.Share(team, std::span(slopes).first(itemsBegin), width);
+    RETURN_IF_FAILED(known.byItem.Run(team, ofItems));
+    known.byItem.Share(team, std::span(slopes).subspan(itemsBegin), width);
+    if (known.heldOut) RETURN_IF_FAILED(known.heldOut->Run(team.Workers(), ofHeldOut));
+    value = ofUsers.errors.loss + ofUsers.errors.penalties + ofItems.errors.penalties;
     history.evaluations.push_back({value, ofUsers.errors.Means(), ofHeldOut.errors.Means()});
-    return 0;
+    return {};
   }
 
-  WorkerPool& pool;
-  const RatingRows& known;
+  const Team& team;
   const FactorRules& rules;
   const std::uint32_t width;
   FitHistory& history;
+  TeamRatings known;
   std::vector<double> point, slopes;  // of the users, then of the items
-  std::size_t itemsBegin = 0;
   double value = 0;
   Status status;
 };
+
+// Finds the best factors of the users for those of the items, then the other way round, and so on. The last
+// process of the team has the ratings and the factors to begin with.
+class Alternation {
+ public:
+  Alternation(const Team& itsTeam, const FactorRules& itsRules, std::uint32_t itsWidth,
+              FitHistory& itsHistory)
+      : team(itsTeam), rules(itsRules), width(itsWidth), history(itsHistory) {}
+
+  Status Run(const RatingRows* ratings, std::vector<double>& ofUsers, std::vector<double>& ofItems) {
+    return team.Do([&]() -> Status {
+      RETURN_IF_FAILED(known.Deal(team, ratings));
+      RETURN_IF_FAILED(team.Tell(ofUsers));
+      RETURN_IF_FAILED(team.Tell(ofItems));
+      while (history.end == history.kTooManySteps && std::ssize(history.evaluations) < rules.evaluations) {
+        RETURN_IF_FAILED(Solve(known.byUser, ofItems, ofUsers));
+        RETURN_IF_FAILED(Solve(known.byItem, ofUsers, ofItems));
+        RETURN_IF_FAILED(Evaluate(ofUsers, ofItems));
+      }
+      return {};
+    });
+  }
+
+ private:
+  // The best factors of one side for those of the other.
+  Status Solve(const DealtMatrix<double>& rows, const std::vector<double>& others, std::vector<double>& own) {
+    struct Solver {
+      const Alternation& its;
+      const double* others;
+      double* own;
+      PerWorker<SmallFit>& fits;
+      SmallFit* fit = nullptr;
+
+      void Begin(Worker& worker) { fit = &fits.Of(worker, its.width); }
+      void Add(std::uint32_t number, const SparseRow<double>& row) {
+        constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers that memory brings together
+        const std::size_t length = its.width;
+        for (std::size_t i = 0; i < row.columns.size(); ++i) {
+          const std::size_t next = row.columns[std::min(i + kAhead, row.columns.size() - 1)];
+          for (std::size_t f = 0; f < length; f += kLine) __builtin_prefetch(others + next * length + f);
+          if (!std::isnan(row.values[i])) fit->Add(others + row.columns[i] * length, row.values[i]);
+        }
+        fit->Solve(its.rules.penalty, own + number * length);
+      }
+      void Merge(const Solver&) {}
+    };
+    PerWorker<SmallFit> fits(team.Workers());
+    Solver solver{*this, others.data(), own.data(), fits};
+    RETURN_IF_FAILED(rows.Run(team, solver));
+    rows.Share(team, own, width);
+    return {};
+  }
+
+  struct Errors {
+    struct Sums {
+      double count = 0, squares = 0, absolutes = 0, penalties = 0;
+    };
+    const double *ofUsers, *ofItems;
+    const std::uint32_t width;
+    const std::vector<double>& ofItem;  // the squares of its factors
+    Sums sums{};
+
+    void Add(std::uint32_t user, const SparseRow<double>& row) {
+      const std::size_t length = width;
+      const double* const his = &ofUsers[user * length];
+      const double before = sums.count;
+      for (std::size_t i = 0; i < row.columns.size(); ++i) {
+        if (std::isnan(row.values[i])) continue;
+        const double* const its = &ofItems[row.columns[i] * length];
+        const double error = hzvdot11(his, its, width) - row.values[i];
+        ++sums.count;
+        sums.squares += error * error;
+        sums.absolutes += std::abs(error);
+        sums.penalties += ofItem[row.columns[i]];
+      }
+      sums.penalties += (sums.count - before) * hzvdot11(his, his, width);
+    }
+    void Merge(const Errors& other) {
+      sums.count += other.sums.count;
+      sums.squares += other.sums.squares;
+      sums.absolutes += other.sums.absolutes;
+      sums.penalties += other.sums.penalties;
+    }
+    std::span<Sums> Numbers() { return {&sums, 1}; }
+    FitHistory::Errors Means() const { return MeansOf(sums.squares, sums.absolutes, sums.count); }
+  };
+
+  Status Evaluate(const std::vector<double>& ofUsers, const std::vector<double>& ofItems) {
+    std::vector<double> ofItem;
+    for (std::size_t i = 0; i < ofItems.size(); i += width) {
+      ofItem.push_back(hzvdot11(&ofItems[i], &ofItems[i], width));
+    }
+    Errors errors{ofUsers.data(), ofItems.data(), width, ofItem}, ofHeldOut = errors;
+    RETURN_IF_FAILED(known.byUser.Run(team, errors));
+    if (known.heldOut) RETURN_IF_FAILED(known.heldOut->Run(team.Workers(), ofHeldOut));
+    const FitHistory::Errors means = errors.Means();
+    const double error = means.rootMeanSquare;
+    const bool isFirst = history.evaluations.empty();
+    const double change = isFirst ? 0 : std::abs(error - history.evaluations.back().errors.rootMeanSquare);
+    const bool isExact = !(error > 0x1p-53);
+    if (rules.tolerance > 0 && (isExact || (!isFirst && change < rules.tolerance * error))) {
+      history.end = history.kValueConverged;
+    }
+    history.evaluations.push_back(
+        {errors.sums.squares + rules.penalty * errors.sums.penalties, means, ofHeldOut.Means()});
+    return {};
+  }
+
+  const Team& team;
+  const FactorRules& rules;
+  const std::uint32_t width;
+  FitHistory& history;
+  TeamRatings known;
+};
+
+// Factors that the last process of a team wants, of which the others hear here.
+struct WantedFactors {
+  std::uint32_t width = 0;  // 0: no more
+  FactorRules rules{};
+
+  // Only the last process has ratings and factors to begin with.
+  Status Find(const Team& team, const RatingRows* ratings, FitHistory& history, std::vector<double>& ofUsers,
+              std::vector<double>& ofItems) const {
+    return rules.isAlternating ? Alternation(team, rules, width, history).Run(ratings, ofUsers, ofItems)
+                               : FactorSearch(team, rules, width, history).Run(ratings, ofUsers, ofItems);
+  }
+};
+
+WantedFactors HearWanted(const Team& team, WantedFactors wanted = {}) {
+  team.TellLittle(wanted);
+  return wanted;
+}
 
 class Factors final : public RecommenderMethod {
  public:
@@ -208,24 +382,14 @@ class Factors final : public RecommenderMethod {
     return {};
   }
 
-  Status Build(WorkerPool& pool, const RatingRows& known, FitHistory& history) {
+  Status Build(const Team& team, const RatingRows& known, FitHistory& history) {
     if (width == 0) return {};  // nobody has rated anything
-    RETURN_IF_FAILED(rules.isAlternating
-                         ? Alternate(pool, known, history)
-                         : FactorSearch(pool, known, rules, width, history).Run(ofUsers, ofItems));
+    const WantedFactors wanted = HearWanted(team, {width, rules});
+    RETURN_IF_FAILED(wanted.Find(team, &known, history, ofUsers, ofItems));
     Forget(known.byUser, ofUsers);
     Forget(known.byItem, ofItems);
     return {};
   }
-  Status Alternate(WorkerPool& pool, const RatingRows& known, FitHistory& history) {
-    while (history.end == history.kTooManySteps && std::ssize(history.evaluations) < rules.evaluations) {
-      RETURN_IF_FAILED(Solve(pool, known.byUser, ofItems, ofUsers));
-      RETURN_IF_FAILED(Solve(pool, known.byItem, ofUsers, ofItems));
-      RETURN_IF_FAILED(Evaluate(pool, known, history));
-    }
-    return {};
-  }
-
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
@@ -292,84 +456,6 @@ class Factors final : public RecommenderMethod {
     return std::isnan(predicted) ? user.Guess(item) : predicted;
   }
 
-  // The best factors of one side for those of the other.
-  Status Solve(WorkerPool& pool, const SparseMatrix<double>& rows, const std::vector<double>& others,
-               std::vector<double>& own) const {
-    struct Solver {
-      const Factors& factors;
-      const double* others;
-      double* own;
-      PerWorker<SmallFit>& fits;
-      SmallFit* fit = nullptr;
-
-      void Begin(Worker& worker) { fit = &fits.Of(worker, factors.width); }
-      void Add(std::uint32_t number, const SparseRow<double>& row) {
-        constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers that memory brings together
-        const std::size_t length = factors.width;
-        for (std::size_t i = 0; i < row.columns.size(); ++i) {
-          const std::size_t next = row.columns[std::min(i + kAhead, row.columns.size() - 1)];
-          for (std::size_t f = 0; f < length; f += kLine) __builtin_prefetch(others + next * length + f);
-          if (!std::isnan(row.values[i])) fit->Add(others + row.columns[i] * length, row.values[i]);
-        }
-        fit->Solve(factors.rules.penalty, own + number * length);
-      }
-      void Merge(const Solver&) {}
-    };
-    PerWorker<SmallFit> fits(pool);
-    Solver solver{*this, others.data(), own.data(), fits};
-    return rows.Run(pool, solver);
-  }
-
-  struct Errors {
-    const Factors& factors;
-    const std::vector<double>& ofItem;  // the squares of its factors
-    double count = 0, squares = 0, absolutes = 0, penalties = 0;
-
-    void Add(std::uint32_t user, const SparseRow<double>& row) {
-      const std::size_t length = factors.width;
-      const double* const his = &factors.ofUsers[user * length];
-      const double before = count;
-      for (std::size_t i = 0; i < row.columns.size(); ++i) {
-        if (std::isnan(row.values[i])) continue;
-        const double* const its = &factors.ofItems[row.columns[i] * length];
-        const double error = hzvdot11(his, its, factors.width) - row.values[i];
-        ++count;
-        squares += error * error;
-        absolutes += std::abs(error);
-        penalties += ofItem[row.columns[i]];
-      }
-      penalties += (count - before) * hzvdot11(his, his, factors.width);
-    }
-    void Merge(const Errors& other) {
-      count += other.count;
-      squares += other.squares;
-      absolutes += other.absolutes;
-      penalties += other.penalties;
-    }
-    FitHistory::Errors Means() const { return MeansOf(squares, absolutes, count); }
-  };
-
-  Status Evaluate(WorkerPool& pool, const RatingRows& known, FitHistory& history) const {
-    std::vector<double> ofItem;
-    for (std::size_t i = 0; i < ofItems.size(); i += width) {
-      ofItem.push_back(hzvdot11(&ofItems[i], &ofItems[i], width));
-    }
-    Errors errors{*this, ofItem}, ofHeldOut{*this, ofItem};
-    RETURN_IF_FAILED(known.byUser.Run(pool, errors));
-    RETURN_IF_FAILED(known.heldOut.Run(pool, ofHeldOut));
-    const FitHistory::Errors means = errors.Means();
-    const double error = means.rootMeanSquare;
-    const bool isFirst = history.evaluations.empty();
-    const double change = isFirst ? 0 : std::abs(error - history.evaluations.back().errors.rootMeanSquare);
-    const bool isExact = !(error > 0x1p-53);
-    if (rules.tolerance > 0 && (isExact || (!isFirst && change < rules.tolerance * error))) {
-      history.end = history.kValueConverged;
-    }
-    history.evaluations.push_back(
-        {errors.squares + rules.penalty * errors.penalties, means, ofHeldOut.Means()});
-    return {};
-  }
-
   const FactorRules rules;
   std::uint32_t width;                   // factors of a user or item
   std::vector<double> ofUsers, ofItems;  // row after row
@@ -377,14 +463,26 @@ class Factors final : public RecommenderMethod {
 
 }  // namespace
 
-Status BuildFactors(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
+Status BuildFactors(const Team& team, SharedRatings ratings, const RatingRows& known,
                     const FactorRules& rules, FitHistory& history, SharedMethod& built) {
   auto made = std::make_shared<Factors>(std::move(ratings), rules);
   const auto* const former = dynamic_cast<const Factors*>(built.get());
   RETURN_IF_FAILED(former ? made->Take(*former) : made->Begin());
-  RETURN_IF_FAILED(made->Build(pool, known, history));
+  RETURN_IF_FAILED(made->Build(team, known, history));
   built = std::move(made);
   return {};
 }
+
+Status HelpToBuildFactors(const Team& team) {
+  Status status;
+  for (WantedFactors wanted; (wanted = HearWanted(team)).width > 0;) {
+    FitHistory history;
+    std::vector<double> ofUsers, ofItems;
+    KeepFirst(status, wanted.Find(team, nullptr, history, ofUsers, ofItems));
+  }
+  return status;
+}
+
+void DismissHelpers(const Team& team) { (void)HearWanted(team); }
 
 }  // namespace zolt

@@ -15,6 +15,7 @@
 #include "engines/rules/itemsets.h"
 #include "host/api/missing.h"
 #include "numeric/statistics/distances.h"
+#include "scan/team.h"
 
 namespace zolt {
 
@@ -147,8 +148,13 @@ struct FitHistory {
 };
 // By factors of users and items whose products come near to the ratings. Goes on from those of a method that
 // is given; one of other users or items fails with ZOLT_E_RECOM_METHOD_OUTDATED.
-Status BuildFactors(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
+//
+// The last process of a team calls this, as often as it likes, and then DismissHelpers. The others have no
+// ratings but those that they are given, and help until then.
+Status BuildFactors(const Team& team, SharedRatings ratings, const RatingRows& known,
                     const FactorRules& rules, FitHistory& history, SharedMethod& built);
+void DismissHelpers(const Team& team);
+Status HelpToBuildFactors(const Team& team);
 
 // Which users or items are alike, by what is known of them beside the ratings.
 struct Likeness {

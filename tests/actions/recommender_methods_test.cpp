@@ -354,6 +354,43 @@ TEST_P(RecommenderMethodsTest, HasNothingToSayWithoutRatings) {
   EXPECT_TRUE(Best(UsualRecommendParms(MethodKind::Arm), "x").empty());
 }
 
+TEST_P(RecommenderMethodsTest, FindsTheSameFactorsWhoeverHelps) {
+  TestColumn user{U"user", {}}, item{U"item", {}}, rate{U"rate", {}};
+  for (std::uint64_t i = 0; i < 20'000; ++i) {
+    const std::uint64_t random = (i + 1) * 0x9E3779B97F4A7C15 >> 20;
+    user.values.push_back(static_cast<double>(random % 1013));
+    item.values.push_back(static_cast<double>(random / 1013 % 211));
+    rate.values.push_back(static_cast<double>(random % 7 * (random / 1013 % 3) % 6));
+  }
+  const ServerProgram alone;
+  std::vector<std::vector<double>> found;
+  for (const ServerAddress& server : {address, alone.Address()}) {
+    std::vector<double>& numbers = found.emplace_back();
+    Upload(server, "T", TestRows({user, item, rate}));
+    MakeRecommender(server, "R", {});
+    TeachRecommender(server, "R", TaughtBy::Ratings, {"T"});
+    for (const std::int32_t technique : {RecommendParms::kSearch, RecommendParms::kAlternating}) {
+      RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+      parameters.recomFlags = parameters.kDetails;
+      parameters.svdTechnique = technique;
+      parameters.factorCount = 5;
+      parameters.svdLambda = 0.05;
+      parameters.maxIterations = parameters.maxFuncEvals = 15;
+      parameters.holdProportion = 0.1;
+      parameters.seed = 2;
+      std::vector<QJTable> tables = BuildMethod(server, "R", parameters);
+      tables.push_back(AskRecommendations(server, "R", parameters, {.users = {"1", "500"}}));
+      for (const QJTable& table : tables) {
+        for (const QJTabColumn& column : table.Columns()) {
+          numbers.insert(numbers.end(), column.Numbers().begin(), column.Numbers().end());
+        }
+      }
+    }
+  }
+  EXPECT_GT(found[0].size(), 100);
+  EXPECT_THAT(found[0], testing::Pointwise(testing::NanSensitiveDoubleEq(), found[1]));
+}
+
 TEST_P(RecommenderMethodsTest, AreBuiltAgainWithTheirRecommender) {
   LearnClusters();
   MethodParts parts = TwoClusters();
