@@ -937,6 +937,15 @@ TEST_F(HelpSlow, FitsIntoTheTerminal) {
       "");
 }
 
+// Newer versions of CLI11 refuse what others let pass.
+TEST_F(HelpSlow, CallsNoWordLikeAnOption) {
+  EXPECT_EQ(Run("for command in $(zolt --help | awk '/^  [a-z]/ {print $1}'); do zolt $command --help | "
+                "awk '/^Options/ {options = 1} !options && /^  [a-z]/ {sub(/\\..*/, \"\", $1); words[$1]} "
+                "options && match($0, /--[a-z-]+/) && substr($0, RSTART + 2, RLENGTH - 2) in words'; done")
+                .text,
+            "");
+}
+
 TEST_F(ClientProgram, KnowsWhoAnswers) {
   std::unique_ptr<QJListener> listener;
   ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
