@@ -534,7 +534,7 @@ TEST_F(Files, ComeFromOneGridIntoAnother) {
     unsetenv(kFolderVariable);  // --files is enough
     const Outcome outcome = RunProgram(
         processes, "zolt",
-        "hand-over --port " + std::to_string(server.port) + " --files " + Folder().string() + " " + what);
+        "load --port " + std::to_string(server.port) + " --files " + Folder().string() + " " + what);
     setenv(kFolderVariable, Folder().c_str(), true);
     return outcome;
   };
@@ -569,13 +569,11 @@ TEST_F(Files, OfTextComeFromGridsToo) {
   const ServerAddress& server = Grid(2);
   const std::string path = Folder() / "Some Text.Csv";
   const auto handOver = [&](const std::string& table) {
-    return RunProgram(3, "zolt",
-                      "--port " + std::to_string(server.port) + " hand-over '" + path + "' " + table);
+    return RunProgram(3, "zolt", "--port " + std::to_string(server.port) + " load '" + path + "' " + table);
   };
   std::ofstream(path) << "a,b\n1,x\n2,\"y\n\"\n3,z\n";
-  const std::string name = TableNameOfCsv(path, kUtf8);
-  EXPECT_THAT(name, testing::EndsWith(".SOME TEXT"));
-  EXPECT_THAT(handOver("").said, testing::HasSubstr(name + " has 3 rows of 2 columns.\n"));
+  const std::string name = "Some Text";
+  EXPECT_THAT(handOver("").said, testing::HasSubstr(name + ": 3 rows, 2 columns.\n"));
   EXPECT_EQ(AskNumRows(server, {name, U"a = 2 and length(b) = 2"}), 1);
 
   // Two at once: one of them has the name.
