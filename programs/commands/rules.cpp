@@ -1,6 +1,5 @@
 #include "client/rules.h"
 
-#include <cmath>
 #include <cstdio>
 
 #include "client/groups.h"
@@ -116,10 +115,7 @@ std::string WhyNothing(const ServerAddress& server, const RulesOptions& options)
   if (baskets == AskNumRows(server, options.With(basket))) {
     return what + "no basket has two items. Does " + options.basket + " tell baskets apart?";
   }
-  const double least =
-      options.support < 1 ? std::ceil(options.support * static_cast<double>(baskets)) : options.support;
-  return what + "no two items meet in " + CountText(static_cast<std::int64_t>(least), "basket") +
-         " (--support " + ReadableNumber(options.support) + ")" +
+  return what + "no two items meet often enough (--support " + ReadableNumber(options.support) + ")" +
          (options.time.empty() ? ", or one tells too little of the other (--confidence " +
                                      ReadableNumber(options.confidence) + ")."
                                : ".");
