@@ -92,7 +92,11 @@ const qjVarList& ColumnsOf(const Work& work) {
 }
 
 Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column) {
-  return IsGranted(work, column) ? Status() : CheckName(ccx, work, column.name);
+  if (IsGranted(work, column)) return {};
+  // Nobody has named it: what the client has named is refused before, whether it is there or not.
+  ccx.journal->Message(StatusLevel::Error, U"The signed request may not use all columns of table \"" +
+                                               work.table->wideName + U"\".");
+  return ZOLT_E_VAR_NOT_GRANTED;
 }
 
 Status CheckPartitionColumns(RequestContext& ccx) {

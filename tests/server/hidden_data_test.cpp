@@ -248,6 +248,20 @@ TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
   AskDrop(address, "T");
 }
 
+// Whoever asks for a whole table learns that he may not see it whole, but not what he misses.
+TEST_P(HiddenDataTest, HasNoNames) {
+  Load({kFew, 5, 10}, {});
+  for (const Wish& wish : {Wish{"alone"}, {.name = "table", .flags2 = flag2::resultAsTable}}) {
+    for (const Smallest& question : AllSmallest()) {
+      const std::string answer = Ask(question, wish, TextView(U"kind\0x\0y\0", 9));
+      for (const std::string& name : {Bytes(U"salary"), std::string("salary")}) {
+        EXPECT_EQ(answer.find(name), answer.npos) << wish.name << ", action " << question.action;
+      }
+    }
+  }
+  AskDrop(address, "T");
+}
+
 TEST_P(HiddenDataTest, ChangesNoAnswerToChanges) {
   const Text program = U"y = 2 * x;";
   const Smallest update{action::update, Says(QJPLIM_APPEND_PARMS{.options = QJPLIM_APPEND_PARMS::kProgram},
