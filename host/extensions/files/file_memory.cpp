@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <pthread.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/vfs.h>
@@ -94,6 +95,7 @@ void FileWatch::Add(std::weak_ptr<HeldFile> file) {
 // thread to let go of one.
 void FileWatch::Look(const std::stop_token& end) {
   constexpr Milliseconds kEvery{100};
+  pthread_setname_np(pthread_self(), "fileWatch");  // else it has the name of whoever came first
   const auto isOver = [](const std::weak_ptr<HeldFile>& file) {
     const std::shared_ptr<HeldFile> held = file.lock();
     return !held || held->MakeWay();
