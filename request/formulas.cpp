@@ -114,7 +114,7 @@ void FormulaCompiler::BindInputs(const qjVarList& all) {
     if (compiler->FindSymbol(column.name)) continue;  // the first one of a name is meant
     ProgramSymbol* const symbol = Bind(column);
     symbol->isInput = true;
-    symbol->unit = static_cast<int>(DatesOfFormat(column.format));
+    symbol->unit = UnitOf(column);
     inputs.emplace_back(&column, symbol);
   }
 }
@@ -128,8 +128,7 @@ ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
 
 // Days that come of days are shown as these.
 qjVar FormulaCompiler::NumberOf(const ProgramSymbol* variable) const {
-  const bool hasUnit = variable && variable->unitOf;
-  return NumberFrom(hasUnit ? columns->FindName(variable->unitOf->name) : nullptr, Kinship::Value);
+  return NumberFrom(variable ? static_cast<const qjVar*>(variable->unit.column) : nullptr, Kinship::Value);
 }
 
 Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& made) {
@@ -356,6 +355,8 @@ Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
 }
 
 }  // namespace
+
+ProgramUnit UnitOf(const qjVar& column) { return {static_cast<int>(DatesOfFormat(column.format)), &column}; }
 
 Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Formula> formulas) {
   auto made = std::make_shared<ComputedColumns>();

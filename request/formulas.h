@@ -11,6 +11,9 @@
 
 namespace zolt {
 
+// Of the numbers of a column that stays as long as the program.
+ProgramUnit UnitOf(const qjVar& column);
+
 // Gives a table that nobody sees yet these computed columns in place of the ones it has. Formulas may use the
 // stored columns and each other, and nothing else.
 Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Formula> formulas);

@@ -168,7 +168,7 @@ Status SaveTrees(RequestContext& ccx, const Forest& forest, Kept kind, Temporary
   }
   NodeRows nodes(forest);
   const auto describe = [&](std::size_t i, ModelRow& row) { nodes.Find(i).Describe(row, form); };
-  return SaveModel(ccx, nodes.Size(), describe, made);
+  return SaveModel(ccx, nodes.Size(), describe, forest.First().target, made);
 }
 
 Status LoadTrees(RequestContext& ccx, Kept kind, Forest& forest) {

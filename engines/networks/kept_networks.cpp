@@ -235,7 +235,7 @@ Status SaveNetworks(RequestContext& ccx, const NetworkModel& model, TemporaryTab
     if (connection >= 0) row.to = model.network.connections[static_cast<std::size_t>(connection)].to;
     row.Describe(target, form);
   };
-  return SaveModel(ccx, rows.size(), describe, made);
+  return SaveModel(ccx, rows.size(), describe, model.target.name, made);
 }
 
 Status LoadNetworks(RequestContext& ccx, const Work& work, NetworkModel& model) {

@@ -173,12 +173,14 @@ Together OrderFor(const DeriveProgram& derived) {
 Status LinkTable(RequestContext& ccx, const Work& work, std::shared_ptr<TableFile>& rows,
                  LinkedTable& linked) {
   CopiedColumns copied(ccx, ccx.work.table->encoding, RowMap::Unheld::EqualNone);
-  for (const qjVar* const column : AllColumns(work)) RETURN_IF_FAILED(copied.Add(work, *column));
+  const std::vector<const qjVar*> columns = AllColumns(work);
+  for (const qjVar* const column : columns) RETURN_IF_FAILED(copied.Add(work, *column));
   RETURN_IF_FAILED(GatherRows(ccx, work, copied.Map(), rows));
   linked = {.name = work.table->wideName, .rowLength = rows->RowLength(), .columns = {}, .chunks = {}};
   for (const qjVar& column : *copied.Layout().Columns()) {
     const ValuePlace place = PlaceOf(column);
-    linked.columns.push_back({column.name, place.isText, place.offset, place.length});
+    const ProgramUnit unit = UnitOf(*columns[linked.columns.size()]);
+    linked.columns.push_back({column.name, place.isText, place.offset, place.length, unit});
   }
   for (const TableFile::Place& place : rows->Blocks()) {
     linked.chunks.push_back({reinterpret_cast<const char*>(place.block->stored.data()),

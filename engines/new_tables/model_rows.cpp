@@ -6,8 +6,10 @@
 
 #include "request/columns.h"
 #include "runtime/text/strings.h"
+#include "runtime/time/date_formats.h"
 #include "scan/computed.h"
 #include "scan/row_reader.h"
+#include "tables/columns/kinship.h"
 
 namespace zolt {
 namespace {
@@ -95,8 +97,9 @@ class ModelWriter {
  public:
   using Describe = std::function<void(std::size_t i, ModelRow& row)>;
 
-  ModelWriter(const Transcoder& encoding, std::size_t itsCount, const Describe& itsDescribe)
-      : row(encoding, encoding, nullptr), count(itsCount), describe(itsDescribe) {}
+  ModelWriter(const Transcoder& encoding, std::size_t itsCount, const Describe& itsDescribe,
+              const qjVar* itsAnswer)
+      : row(encoding, encoding, nullptr), count(itsCount), describe(itsDescribe), answer(itsAnswer) {}
 
   RowLayout Measure() {
     for (std::size_t i = 0; i < count; ++i) Visit(i);
@@ -108,6 +111,7 @@ class ModelWriter {
                       : layout.AddNumVar(name);
       }
     }
+    if (answer) layout.AddVar(NumberFrom(answer, Kinship::Value), U"_Answer_");
     return layout;
   }
 
@@ -129,12 +133,14 @@ class ModelWriter {
   void Visit(std::size_t i) {
     row.next = 0;
     describe(i, row);
+    if (answer && writer) writer->Add(0);
   }
 
   ModelRow row;
   std::optional<RowWriter> writer;
   const std::size_t count;
   const Describe& describe;
+  const qjVar* const answer;
 };
 
 class ModelReader {
@@ -153,8 +159,10 @@ class ModelReader {
 };
 
 Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Describe& describe,
-                 TemporaryTable& made) {
-  ModelWriter writer(*ccx.work.table->encoding, count, describe);
+                 TextView answer, TemporaryTable& made) {
+  const qjVar* const predicted = ColumnsOf(ccx.work).FindName(answer);
+  const bool isDate = predicted && DatesOfFormat(predicted->format) != DateKind::None;
+  ModelWriter writer(*ccx.work.table->encoding, count, describe, isDate ? predicted : nullptr);
   RowLayout layout;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return layout = writer.Measure(), Status(); }));
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made));

@@ -13,7 +13,7 @@
 //     }
 //   };
 //
-//   SaveModel(ccx, nodes.size(), [&](std::size_t i, ModelRow& row) { nodes[i].Describe(row); }, made);
+//   SaveModel(ccx, nodes.size(), [&](std::size_t i, ModelRow& row) { nodes[i].Describe(row); }, target, made);
 //   LoadModel(ccx, work, [&](ModelRow& row) { nodes.emplace_back().Describe(row); });
 #pragma once
 
@@ -119,9 +119,12 @@ class ModelRow {
   bool isWhole = true;
 };
 
-// All processes have the same rows and keep some each. Collective.
+// All processes have the same rows and keep some each. When `answer`, the column of the request's table that
+// the model predicts, has dates, a last column `_Answer_` has their format and nothing but day 0: the table
+// whose rows are predicted may lack the column. Collective.
 Status SaveModel(RequestContext& ccx, std::size_t count,
-                 const std::function<void(std::size_t i, ModelRow& row)>& describe, TemporaryTable& made);
+                 const std::function<void(std::size_t i, ModelRow& row)>& describe, TextView answer,
+                 TemporaryTable& made);
 // All processes get all rows. Fails as RefuseModel does for a table that lacks something. Collective.
 Status LoadModel(RequestContext& ccx, const Work& work, const std::function<void(ModelRow& row)>& describe);
 

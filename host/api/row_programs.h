@@ -21,6 +21,15 @@
 
 namespace zolt {
 
+// What the numbers of a column count, such as days, which sums with other numbers keep. Callers number the
+// kinds, and know the column.
+struct ProgramUnit {
+  int kind = 0;  // 0: none
+  const void* column = nullptr;
+
+  friend bool operator==(const ProgramUnit&, const ProgramUnit&) = default;
+};
+
 struct ProgramSymbol {
   enum Kind : char {
     Declared = ' ',  // no statement uses it
@@ -42,9 +51,8 @@ struct ProgramSymbol {
   bool isSpecial = false;  // an automatic variable such as __first_in_partition, never output or parameter
   double value = 0;        // of a constant derivative
 
-  bool isInput = false;                   // a mark for callers, which the compiler neither sets nor reads
-  int unit = 0;                           // of an input: callers number those that sums keep, such as days
-  const ProgramSymbol* unitOf = nullptr;  // the input whose unit a variable has, known after parsing
+  bool isInput = false;  // a mark for callers, which the compiler neither sets nor reads
+  ProgramUnit unit;      // callers give inputs theirs; that of a variable is known after parsing
 
   // A name that nobody gives a value.
   bool IsUnknown() const { return isRead && !isAssigned && !isRetained && !isInput && !isSpecial; }
@@ -64,6 +72,7 @@ struct LinkedTable {
     bool isText;
     std::int64_t offset;
     std::int32_t length;
+    ProgramUnit unit{};
   };
   struct Chunk {
     const char* rows;

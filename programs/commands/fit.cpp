@@ -256,7 +256,7 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
     const KeptProgram kept =
         MakeKeptProgram(server, arguments.table, Decode(program), question.response, LevelsOf(answer));
     const auto& [model, into, columns] = arguments.kept;
-    if (!model.empty()) UploadProgram(server, model, kept);
+    if (!model.empty()) UploadProgram(server, arguments.table, model, kept);
     if (!into.empty()) KeepMade(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);
   }
   PrintModels(server, arguments, question, answer);

@@ -24,6 +24,17 @@ bool Mentions(TextView program, TextView words) {
 
 namespace {
 
+// Comments have many words that are names, too.
+bool IsRead(TextView program, TextView literal) {
+  const auto isInComment = [&](std::size_t at) {
+    const std::size_t begin = program.rfind(U"/*", at), end = program.rfind(U"*/", at);
+    return begin != program.npos && (end == program.npos || end < begin);
+  };
+  std::size_t at = FindLiteral(program, literal);
+  while (at != program.npos && isInComment(at)) at = FindLiteral(program, literal, at + 1);
+  return at != program.npos;
+}
+
 // Programs of the server bring the formulas of computed columns along, between comments. The table may have a
 // column already, or nothing may read it.
 void LeaveOutFormulas(Text& program, const std::vector<KnownColumn>& columns) {
@@ -32,9 +43,11 @@ void LeaveOutFormulas(Text& program, const std::vector<KnownColumn>& columns) {
     const std::size_t nameEnd = program.find(kNameEnd, begin), end = program.find(kEnd, nameEnd);
     if (end == program.npos) return;
     const Text name = program.substr(begin + kBegin.size(), nameEnd - begin - kBegin.size());
-    const auto isIt = [&](const KnownColumn& column) { return GenerateNLiteral(column.name) == name; };
-    const bool isRead = Mentions(TextView(program).substr(end), name);
-    if (!isRead || std::ranges::any_of(columns, isIt)) program.erase(begin, end - begin);
+    const auto isIt = [&](const KnownColumn& column) {
+      return IsSameName(GenerateNLiteral(column.name), name);
+    };
+    const bool isNeeded = IsRead(TextView(program).substr(end), name) && std::ranges::none_of(columns, isIt);
+    if (!isNeeded) program.erase(begin, end - begin);
     if (begin == 0) return;
   }
 }

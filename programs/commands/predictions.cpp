@@ -21,6 +21,8 @@ namespace zolt {
 namespace {
 
 constexpr TextView kNumber = U"_Number_", kProgram = U"_Program_", kResult = U"_Result_";
+// Of a model that predicts dates: day 0, shown as these are.
+constexpr TextView kAnswer = U"_Answer_";
 
 std::vector<Text> NamesOf(const ServerAddress& server, const std::string& table) {
   std::vector<Text> names;
@@ -52,12 +54,19 @@ Text Assign(TextView name, TextView value) {
   return GenerateNLiteral(Text(name)) + U" = " + Text(value) + U"; ";
 }
 
+// What a program looks up to make dates of numbers. `number` is a column of the model with a 0.
+Text DayZero(const std::string& model, TextView number) {
+  const auto quoted = [](TextView name) { return Quoted(name) + U", "; };
+  return U"lookup(" + quoted(Decode(model)) + quoted(kAnswer) + quoted(number) + U"0)";
+}
+
 // What the server says about rows, in its own form.
 struct Answers {
   const std::string& table;
   Text target;
   Text prediction;
   std::vector<std::pair<Text, Text>> chances{};  // classes with their columns; none for numbers
+  std::string model{};                           // that knows which dates the numbers are
 };
 
 // The same as people like it. Of two classes one chance says all.
@@ -71,14 +80,19 @@ std::string Finish(const ServerAddress& server, Answers answers, std::vector<Tex
     program += Assign(name, value);
   };
   const bool hasClasses = !answers.chances.empty();
+  Selection rows{answers.table};
+  Text prediction = GenerateNLiteral(answers.prediction);
+  if (!answers.model.empty() && !DateColumns(server, answers.table).Has(answers.prediction)) {
+    prediction = DayZero(answers.model, U"_NodeID_") + U" + " + prediction;
+    rows.furtherTables = {answers.model};
+  }
   // The texts of numbers stand at the right.
-  add(NameOfPrediction(answers.target),
-      hasClasses ? U"left(" + answers.prediction + U")" : answers.prediction);
+  add(NameOfPrediction(answers.target), hasClasses ? U"left(" + prediction + U")" : prediction);
   std::ranges::sort(answers.chances);
   if (answers.chances.size() == 2) answers.chances.erase(answers.chances.begin());
-  for (const auto& [level, chance] : answers.chances) add(NameOfChance(level), chance);
+  for (const auto& [level, chance] : answers.chances) add(NameOfChance(level), GenerateNLiteral(chance));
   return AskScoredTable(server,
-                        {.rows = {answers.table}, .program = program, .variables = std::move(columns)});
+                        {.rows = std::move(rows), .program = program, .variables = std::move(columns)});
 }
 
 std::string PredictWithTrees(const ServerAddress& server, const Selection& rows, const std::string& model,
@@ -111,6 +125,7 @@ std::string PredictWithTrees(const ServerAddress& server, const Selection& rows,
     const Text column = (isForest ? U"_RF_P" : U"_DT_P") + Decode(std::to_string(i - 1)) + U'_';
     answers.chances.emplace_back(fact(i), added.Find(column));
   }
+  if (answers.chances.empty() && Has(known, kAnswer)) answers.model = model;
   return Finish(server, std::move(answers), columns);
 }
 
@@ -139,10 +154,12 @@ std::string PredictWithNetwork(const ServerAddress& server, const Selection& row
     answers.chances.emplace_back(Decode(Trimmed(outputs.Columns()[1].TextAt(i))),
                                  added.Find(U"_Node_" + Decode(std::to_string(i))));
   }
+  if (answers.chances.empty() && Has(known, kAnswer)) answers.model = model;
   return Finish(server, std::move(answers), columns);
 }
 
-KeptProgram DownloadProgram(const ServerAddress& server, const std::string& table) {
+KeptProgram DownloadProgram(const ServerAddress& server, const std::string& table,
+                            const std::vector<Text>& known) {
   const QJTable lines = AskRows(
       server, {.rows = {table}, .columns = {Text(kProgram), Text(kResult)}, .order = {Text(kNumber)}});
   KeptProgram kept;
@@ -151,39 +168,56 @@ KeptProgram DownloadProgram(const ServerAddress& server, const std::string& tabl
     const Text result = Decode(Trimmed(lines.Columns()[1].TextAt(row)));
     if (!result.empty()) kept.results.push_back(result);
   }
+  if (Has(known, kAnswer)) kept.model = table;
   return kept;
 }
 
 // Nothing else in the programs of models has the name of a result.
 Text Renamed(Text program, const Text& result, const Text& name) {
   const Text from = GenerateNLiteral(result), to = GenerateNLiteral(name);
-  const auto isOfName = [&](std::size_t at) {
-    return at < program.size() && GenerateNLiteral(U'_' + Text(1, program[at])).size() == 2;
-  };
-  for (std::size_t at = 0; (at = program.find(from, at)) != program.npos; ++at) {
-    if (isOfName(at - 1) || isOfName(at + from.size())) continue;
+  for (std::size_t at = 0; (at = FindLiteral(program, from, at)) != program.npos; at += to.size()) {
     program.replace(at, from.size(), to);
-    at += to.size() - 1;
   }
   return program;
 }
 
 // Predicted dates are dates, which the server knows by what they come from: the response, if the rows have
-// it.
-Text WithUnit(const ServerAddress& server, const std::string& table, Text program, const Text& result) {
+// it, or the table with the model.
+Text WithUnit(const ServerAddress& server, const std::string& table, const KeptProgram& kept) {
   const DateColumns dates(server, table);
   const std::vector<KnownColumn>& all = dates.All();
+  const Text& result = kept.results.front();
   const auto isResponse = [&](const KnownColumn& column) {
     return dates.Has(column.name) && IsSameName(NameOfPrediction(column.name), result);
   };
   const auto response = std::ranges::find_if(all, isResponse);
-  if (response == all.end()) return program;
+  if (response == all.end() && kept.model.empty()) return kept.program;
   const Text number = FreeName(U"_Prediction_", [&](TextView name) {
     return std::ranges::any_of(all, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
   });
-  const Text first = U"min(max(" + GenerateNLiteral(response->name) + U", 0), 0)";  // day 0, whatever it has
-  return Renamed(std::move(program), result, number) +
-         Assign(result, first + U" + " + GenerateNLiteral(number));
+  const Text first = response == all.end()
+                         ? DayZero(kept.model, kNumber)
+                         : U"min(max(" + GenerateNLiteral(response->name) + U", 0), 0)";  // whatever it has
+  return Renamed(kept.program, result, number) + Assign(result, first + U" + " + GenerateNLiteral(number));
+}
+
+// The column of a table whose dates a program predicts, if it is such a one.
+std::optional<qjVar> PredictedDates(const ServerAddress& server, const std::string& table,
+                                    const KeptProgram& program) {
+  for (const auto& [column, label] : AskColumnInfo(server, table)) {
+    const TextView format = FieldText(column.formatName);
+    const bool isResponse = program.results.size() == 1 &&
+                            IsSameName(NameOfPrediction(FieldText(column.name)), program.results.front());
+    if (!isResponse || column.type != QJPLIM_COLINFO::kNumeric || DatesOfFormat(format) == DateKind::None)
+      continue;
+    qjVar dates = NumericColumn(kAnswer);
+    dates.format = format;
+    dates.formatWidth = column.formattedWidth;
+    dates.formatW = column.formatWidth;
+    dates.formatD = column.formatDecimals;
+    return dates;
+  }
+  return std::nullopt;
 }
 
 std::vector<std::string> SplitLines(const std::string& text) {
@@ -292,7 +326,8 @@ KeptProgram MakeKeptProgram(const ServerAddress& server, const std::string& tabl
   return kept;
 }
 
-void UploadProgram(const ServerAddress& server, const std::string& table, const KeptProgram& program) {
+void UploadProgram(const ServerAddress& server, const std::string& source, const std::string& table,
+                   const KeptProgram& program) {
   const std::vector<std::string> lines = SplitLines(Encode(program.program));
   std::size_t width = 1;
   for (const std::string& line : lines) width = std::max(width, line.size());
@@ -300,14 +335,18 @@ void UploadProgram(const ServerAddress& server, const std::string& table, const 
   layout.AddNumVar(kNumber);
   layout.AddChrVar(kProgram, static_cast<std::int64_t>(width));
   layout.AddChrVar(kResult, 4 * ColumnName::kLongest);
+  const std::optional<qjVar> dates = PredictedDates(server, source, program);
+  if (dates) layout.AddVar(*dates);
   RowWriter writer(layout);
   for (std::size_t i = 0; i < lines.size(); ++i) {
     const std::string result = i < program.results.size() ? Encode(program.results[i]) : "";
     writer.Add(static_cast<double>(i)).Add(lines[i]).Add(result);
+    if (dates) writer.Add(0.0);
   }
   if (NewNames::mayReplace) (void)DropIfThere(server, table);
   TableUpload upload(server, table, *layout.Columns(),
-                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
+                      .access = RightsToCopy(server, source)});
   upload.Send(writer.Take());
   upload.Finish();
   TellTable(server, table);
@@ -317,20 +356,22 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const Ke
                     std::vector<Text> columns) {
   const std::vector<Text> all = NamesOf(server, rows.table);
   if (columns.empty()) columns = all;
-  Text program = kept.program;
-  if (kept.results.size() == 1) program = WithUnit(server, rows.table, program, kept.results[0]);
+  Text program = kept.results.size() == 1 ? WithUnit(server, rows.table, kept) : kept.program;
   for (const Text& result : kept.results) {
     columns.push_back(NameBeside(all, result));
     if (columns.back() != result) program = Renamed(std::move(program), result, columns.back());
   }
-  program = ReadText(server, rows.table, Encode(program), Purpose::Program);
-  return AskScoredTable(server, {.rows = rows, .program = program, .variables = std::move(columns)});
+  Selection scored = rows;
+  if (!kept.model.empty()) scored.furtherTables = {kept.model};
+  program = ReadText(server, rows.table, Encode(program), Purpose::Program, scored.furtherTables);
+  return AskScoredTable(server, {.rows = scored, .program = program, .variables = std::move(columns)});
 }
 
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
                     std::vector<Text> columns, std::optional<QJTable>* fit) {
   const std::vector<Text> known = NamesOf(server, model);
-  if (Has(known, kProgram)) return Predict(server, rows, DownloadProgram(server, model), std::move(columns));
+  if (Has(known, kProgram))
+    return Predict(server, rows, DownloadProgram(server, model, known), std::move(columns));
   if (columns.empty()) columns = NamesOf(server, rows.table);
   if (Has(known, U"_StdData_")) return PredictWithNetwork(server, rows, model, known, columns, fit);
   if (Has(known, U"_DTreeVarType_")) return PredictWithTrees(server, rows, model, known, columns);

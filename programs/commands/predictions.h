@@ -33,6 +33,7 @@ struct KeptModel {
 struct KeptProgram {
   Text program;
   std::vector<Text> results;
+  std::string model{};  // a table that knows the format of predicted dates
 };
 // Programs of the server cut texts to the width that their columns had where the model was fitted. With this
 // one "north-east" is no "north", unless a narrower format wants it so.
@@ -41,7 +42,9 @@ Text WithWholeTexts(const ServerAddress& server, const std::string& table, const
 // these are known, and the chance is that of the last one.
 KeptProgram MakeKeptProgram(const ServerAddress& server, const std::string& table, const Text& program,
                             const Text& response, const std::vector<std::string>& levels);
-void UploadProgram(const ServerAddress& server, const std::string& table, const KeptProgram& program);
+// As a table for those who may read the one that it was made from.
+void UploadProgram(const ServerAddress& server, const std::string& source, const std::string& table,
+                   const KeptProgram& program);
 
 // Each leaves a temporary table and returns its name. Without columns all come along.
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,

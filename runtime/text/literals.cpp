@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "host/api/language.h"
+
 namespace zolt {
 namespace {
 
@@ -20,6 +22,19 @@ Text DupSingleQuote(TextView text) {
 Text GenerateNLiteral(TextView name) {
   const bool isPlain = !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, IsPlain);
   return isPlain || name.empty() ? Text(name) : U"'" + DupSingleQuote(name) + U"'n";
+}
+
+std::size_t FindLiteral(TextView program, TextView literal, std::size_t begin) {
+  const auto fold = [](QJChar each) { return FoldCase(each); };
+  for (;; ++begin) {
+    const auto found = std::ranges::search(program.substr(begin), literal, {}, fold, fold);
+    if (found.empty()) return program.npos;
+    begin = static_cast<std::size_t>(found.begin() - program.begin());
+    const std::size_t end = begin + literal.size();
+    const bool isPart =
+        (begin > 0 && IsPlain(program[begin - 1])) || (end < program.size() && IsPlain(program[end]));
+    if (!isPart) return begin;
+  }
 }
 
 }  // namespace zolt

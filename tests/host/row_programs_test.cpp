@@ -714,12 +714,16 @@ TEST(Programs, KeepTheUnitsOfTheirInputs) {
     const auto compiler = CreateCompiler({.encoding = &Rows::Utf8()});
     const std::size_t area = compiler->DeclareArray();
     compiler->BindNumeric(area, U"n", 0);
-    compiler->BindNumeric(area, U"day", 8)->unit = 1;
-    compiler->BindNumeric(area, U"due", 16)->unit = 1;
-    compiler->BindNumeric(area, U"second", 24)->unit = 2;
+    const auto bind = [&](TextView name, std::int64_t offset, int kind) {
+      ProgramSymbol* const symbol = compiler->BindNumeric(area, name, offset);
+      symbol->unit = {kind, symbol};
+    };
+    bind(U"day", 8, 1);
+    bind(U"due", 16, 1);
+    bind(U"second", 24, 2);
     compiler->AddSource(text);
     ASSERT_TRUE(compiler->ParseProgram().Ok()) << ToUtf8(text);
-    const ProgramSymbol* const found = compiler->FindSymbol(U"x")->unitOf;
+    const auto* const found = static_cast<const ProgramSymbol*>(compiler->FindSymbol(U"x")->unit.column);
     EXPECT_EQ(found ? TextView(found->name) : TextView(), source) << ToUtf8(text);
   }
 }

@@ -2,8 +2,11 @@
 
 #include <thread>
 
+#include "client/statistics.h"
 #include "tables/columns/row_layout.h"
+#include "tests/failure.h"
 #include "tests/iris.h"
+#include "tests/other_user.h"
 
 namespace zolt {
 namespace {
@@ -99,6 +102,53 @@ TEST_F(ClientProgram, KeepsPartsOfSeconds) {
   EXPECT_EQ(Run("zolt rows t --csv").text, rows);
   EXPECT_EQ(Run("zolt count t --by at --csv | wc -l").text, "4\n");
   EXPECT_EQ(Run("zolt count t --where \"at > '2020-02-01 00:00:00.005'\"").text, "1\n");
+}
+
+// Nobody else learns from a model what he may not read, however it is kept.
+TEST_F(ClientProgram, KeepsModelsForTheReadersOfTheirTables) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  Run("printf 'n,y\\n1,1\\n3,2\\n2,4\\n5,5\\n' > " + file + "; zolt load " + file + " open");
+  Run("umask 077; zolt load " + file + " secret");
+  for (const std::string table : {"open", "secret"}) {
+    for (const std::string model :
+         {"fit @ 'y = n'", "tree @ y n", "forest @ y n --trees 2", "network @ 'y = n'"}) {
+      std::string command = "zolt " + model + " --model m";
+      command.replace(command.find('@'), 1, table);
+      EXPECT_EQ(Run(command).exitCode, 0) << command;
+      Status status;
+      As(kOtherUser, [&] { status = FailureOf([&] { (void)AskNumRows(address, {"M"}); }); }).join();
+      EXPECT_EQ(status, table == "open" ? Status() : ZOLT_E_NOT_AUTHORIZED) << command;
+      EXPECT_EQ(Run("zolt predict " + table + " m; zolt drop m").exitCode, 0) << command;
+    }
+  }
+}
+
+// A computed column matters to a model that reads it, and then only where the column isn't there.
+TEST_F(ClientProgram, PredictsWithoutTheInputsOfOtherFormulas) {
+  Run("printf 'n,x,y\\n1,1,1\\n3,2,2\\n2,4,4\\n5,5,5\\n' > " + file + "; zolt load " + file + " t");
+  for (const char* const formula : {"a = n * 2", "model = n + 1", "twice = x * 2"}) {
+    EXPECT_EQ(Run("zolt column t '" + std::string(formula) + "'").exitCode, 0) << formula;
+  }
+  EXPECT_EQ(Run("zolt fit t 'y = twice' --model m").exitCode, 0);
+  const std::string known = Run("zolt predict t m --keep x --csv").text;
+  EXPECT_THAT(known, testing::StartsWith("x,y_predicted\n1,1"));
+  Run("zolt copy t --keep x --into less");
+  EXPECT_EQ(Run("zolt predict less m --csv").text, known);
+}
+
+TEST_F(ClientProgram, PredictsColumnsOfAnyName) {
+  Run("printf 'n,how much,of kind\\n1,1,a\\n3,2,b\\n2,4,b\\n5,5,a\\n' > " + file + "; zolt load " + file +
+      " t");
+  for (const std::string target : {"how much", "of kind"}) {
+    for (const std::string model : {"tree t '@' n", "forest t '@' n --trees 2", "network t \"'@' = n\""}) {
+      std::string command = "zolt " + model + " --into made";
+      command.replace(command.find('@'), 1, target);
+      EXPECT_EQ(Run(command).exitCode, 0) << command;
+      EXPECT_THAT(Run("zolt rows made --csv").text, testing::HasSubstr(',' + target + "_predicted"))
+          << command;
+      Run("zolt drop made");
+    }
+  }
 }
 
 // A model says nothing about rows that miss one of its columns.

@@ -56,6 +56,30 @@ TEST_F(Dates, HaveTheSamePartsEverywhere) {
   }
 }
 
+TEST_F(Dates, AreLookedUp) {
+  Run("zolt derive t \"then = lookup('T', 'at', 'n', n / 2) + 60;\" --lookup t --into made");
+  EXPECT_EQ(
+      Show("rows made"),
+      "then\n\"\"\n2019-12-31T23:31:00\n2020-04-01T08:16:00\n2020-02-01T09:01:00\n2020-04-03T08:46:00\n");
+}
+
+// Whoever wants to know them has none yet.
+TEST_F(Dates, ArePredictedForRowsWithoutThem) {
+  Run("zolt copy t --keep n --into fresh");
+  for (const std::string target : {"day", "at"}) {
+    for (const std::string model :
+         {"fit t '@ = n'", "tree t @ n", "forest t @ n --trees 3", "network t '@ = n'"}) {
+      std::string command = "zolt " + model + " --model m";
+      command.replace(command.find('@'), 1, target);
+      Run(command);
+      const std::string known = Show("predict t m --keep n");
+      EXPECT_THAT(known, testing::HasSubstr("\n1,20")) << command;
+      EXPECT_EQ(Show("predict fresh m"), known) << command;
+      Run("zolt drop m");
+    }
+  }
+}
+
 TEST_F(Dates, RefuseWhatTheyDoNotHave) {
   const struct {
     std::string command, message;

@@ -401,7 +401,7 @@ Node* ExpressionParser::ParseLookup() {
   result->constant = static_cast<std::int32_t>(tree.linkedValues.size());
   result->width = wanted->length;
   tree.linkedValues.push_back(
-      {surroundings.linkedTables.IndexOf(*table, keys), wanted->offset, wanted->length});
+      {surroundings.linkedTables.IndexOf(*table, keys), wanted->offset, wanted->length, wanted->unit});
   return result;
 }
 

@@ -38,6 +38,7 @@ struct LinkedValue {
   std::shared_ptr<const LinkedIndex> index;
   std::int64_t offset;
   std::int32_t length;
+  ProgramUnit unit;
 };
 
 class LinkedTables {

@@ -8,10 +8,10 @@
 namespace zolt::programs {
 namespace {
 
-// Whose unit a value has. Missing values suit any.
+// Which unit a value has. Missing values suit any.
 struct Unit {
-  enum Kind : std::uint8_t { Any, OfInput, None } kind = Any;
-  const ProgramSymbol* input = nullptr;
+  enum Kind : std::uint8_t { Any, OfColumn, None } kind = Any;
+  ProgramUnit unit{};
 
   friend bool operator==(const Unit&, const Unit&) = default;
 };
@@ -22,7 +22,7 @@ constexpr Unit kNoUnit{Unit::None};
 Unit Common(Unit a, Unit b) {
   if (a.kind == Unit::Any) return b;
   if (b.kind == Unit::Any) return a;
-  const bool isSame = a.kind == Unit::OfInput && b.kind == Unit::OfInput && a.input->unit == b.input->unit;
+  const bool isSame = a.kind == Unit::OfColumn && b.kind == Unit::OfColumn && a.unit.kind == b.unit.kind;
   return isSame ? a : kNoUnit;
 }
 
@@ -47,7 +47,7 @@ class UnitFinder {
     }
     return hasChanged;
   }
-  const ProgramSymbol* Of(const Symbol& variable) { return variables[&variable].input; }
+  ProgramUnit Of(const Symbol& variable) { return variables[&variable].unit; }
 
  private:
   Unit Of(const Node* node) const {
@@ -63,13 +63,17 @@ class UnitFinder {
     const Node *const first = node.arguments[0], *const second = node.arguments[1];
     switch (node.opcode) {
       case Opcode::Add: return Moved(Of(first), Of(second));
-      case Opcode::Subtract: return Of(second).kind == Unit::OfInput ? kNoUnit : Of(first);
+      case Opcode::Subtract: return Of(second).kind == Unit::OfColumn ? kNoUnit : Of(first);
       case Opcode::Minimum:
       case Opcode::Maximum: return Common(Compared(*first), Compared(*second));
       case Opcode::Copy:
       case Opcode::Truncate:
       case Opcode::Floor:
       case Opcode::Ceiling: return Of(first);
+      case Opcode::LookUp: {
+        const ProgramUnit unit = program.tree.linkedValues[static_cast<std::size_t>(node.constant)].unit;
+        return unit.kind != 0 ? Unit{Unit::OfColumn, unit} : kNoUnit;
+      }
       default: return kNoUnit;
     }
   }
@@ -78,14 +82,14 @@ class UnitFinder {
   Unit Compared(const Node& node) const { return node.kind == Node::Number ? Unit() : Of(&node); }
 
   Unit OfVariable(const Symbol& symbol) {
-    if (symbol.unit != 0) return {Unit::OfInput, &symbol};
+    if (symbol.unit.kind != 0) return {Unit::OfColumn, symbol.unit};
     return symbol.isAssigned ? variables[&symbol] : kNoUnit;
   }
 
   // A day and a number of days are a day. Two days aren't.
   static Unit Moved(Unit a, Unit b) {
-    if (a.kind == Unit::OfInput && b.kind == Unit::OfInput) return kNoUnit;
-    return a.kind == Unit::OfInput || b.kind == Unit::Any ? a : b.kind == Unit::OfInput ? b : a;
+    if (a.kind == Unit::OfColumn && b.kind == Unit::OfColumn) return kNoUnit;
+    return a.kind == Unit::OfColumn || b.kind == Unit::Any ? a : b.kind == Unit::OfColumn ? b : a;
   }
 
   void Take(const Symbol& variable, Unit value) {
@@ -105,8 +109,11 @@ class UnitFinder {
 }  // namespace
 
 void FindUnits(Program& program) {
-  const auto hasUnit = [](const Symbol& symbol) { return symbol.unit != 0; };
-  if (std::ranges::none_of(program.symbols.InOrder(), hasUnit)) return;
+  const auto hasUnit = [](const auto& column) { return column.unit.kind != 0; };
+  if (std::ranges::none_of(program.symbols.InOrder(), hasUnit) &&
+      std::ranges::none_of(program.tree.linkedValues, hasUnit)) {
+    return;
+  }
   // Values may come back to the beginning of a loop. What takes more rounds isn't plain.
   constexpr int kMostRounds = 4;
   UnitFinder finder(program);
@@ -114,7 +121,7 @@ void FindUnits(Program& program) {
     if (round == kMostRounds) return;
   }
   for (Symbol& symbol : program.symbols.InOrder()) {
-    if (symbol.isAssigned) symbol.unitOf = finder.Of(symbol);
+    if (symbol.isAssigned && symbol.unit.kind == 0) symbol.unit = finder.Of(symbol);
   }
 }
 
