@@ -116,7 +116,7 @@ Status RowDealer::Deal(std::span<const Hand> hands) {
   const std::vector<Communicator::Room> in(out.size());
   for (std::size_t worker = 0; worker < workers; ++worker) {
     out[worker] = hands[worker].rows;
-    const Announcement hand{std::ssize(out[worker]), hands[worker].number};
+    const ComingRows hand{std::ssize(out[worker]), hands[worker].number};
     grid.Send(std::as_bytes(std::span(&hand, 1)), static_cast<int>(worker), kDealTag);
   }
   RETURN_IF_FAILED(ReconcileStatus(grid, {}));
@@ -125,7 +125,7 @@ Status RowDealer::Deal(std::span<const Hand> hands) {
 }
 
 RowDealer::~RowDealer() {
-  constexpr Announcement kEnd{kNoMore, -1};
+  constexpr ComingRows kEnd{kNoMore, -1};
   for (std::size_t worker = 0; worker < workers; ++worker) {
     grid.Send(std::as_bytes(std::span(&kEnd, 1)), static_cast<int>(worker), kDealTag);
   }
@@ -137,7 +137,7 @@ Status TakeDealtRows(Communicator& grid, TableFile& file) {
   std::vector<Communicator::Room> in(out.size());
   Status status;
   for (;;) {
-    Announcement hand;
+    ComingRows hand;
     grid.Receive(std::as_writable_bytes(std::span(&hand, 1)), general, kDealTag);
     if (hand.bytes == kNoMore) return status;
     const auto bytes = static_cast<std::size_t>(hand.bytes);

@@ -145,7 +145,7 @@ class Exchange {
   }
 
   Status Send(std::span<const Parcel> parcels) {
-    std::vector<Announcement> told, heard(workers + 1);
+    std::vector<ComingRows> told, heard(workers + 1);
     for (const Parcel& parcel : parcels) told.push_back({std::ssize(parcel.rows), parcel.number});
     std::vector<Communicator::Bytes> out;
     std::vector<Communicator::Room> in;
@@ -161,7 +161,7 @@ class Exchange {
     return {};
   }
 
-  Status MakeRoom(std::span<const Announcement> parcels, std::span<Communicator::Room> in) {
+  Status MakeRoom(std::span<const ComingRows> parcels, std::span<Communicator::Room> in) {
     for (std::size_t i = 0; i < workers; ++i) {
       RowMemory room;
       RETURN_IF_FAILED(limit.Take(static_cast<std::size_t>(parcels[i].bytes), room));

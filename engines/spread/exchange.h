@@ -32,7 +32,7 @@ Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 
 // What a worker hears before rows come to it.
-struct Announcement {
+struct ComingRows {
   std::int64_t bytes;
   std::int64_t number;  // of the first one; less than 0: nobody knows it
 };
