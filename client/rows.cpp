@@ -6,6 +6,7 @@
 
 #include "actions/rows/wire.h"
 #include "client/results.h"
+#include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
@@ -33,15 +34,26 @@ void WriteParameters(Connection& connection, const RowQuestion& question) {
   connection.WriteText(names);
 }
 
+// Whatever is wrong with the table, the question about its rows tells that.
+const Transcoder& EncodingOf(const ServerAddress& server, const std::string& table) {
+  try {
+    return AskEncoding(server, table);
+  } catch (const RequestFailed&) {
+    return *CreateTranscoder(kUtf8);
+  }
+}
+
 // Rows that a server sends. Where texts have another encoding the columns get places for them in UTF-8.
 class SentRows : public RowStream {
  protected:
-  explicit SentRows(const ServerAddress& server) : connection(server) {}
+  // Asks for the encoding first: while rows wait to be read the server may have no place for a second
+  // request.
+  SentRows(const ServerAddress& server, const std::string& table)
+      : from(EncodingOf(server, table)), connection(server) {}
 
   // To be called when all columns are known.
-  void SetEncoding() {
-    if (std::ranges::none_of(columns, &Column::isText) || connection.TableEncoding().Id() == kUtf8) return;
-    const Transcoder& from = connection.TableEncoding();
+  void MakeRoom() {
+    if (std::ranges::none_of(columns, &Column::isText) || from.Id() == kUtf8) return;
     const Transcoder& to = *CreateTranscoder(kUtf8);
     RowLayout layout;
     std::vector<RowMap::Move> moves;
@@ -72,6 +84,7 @@ class SentRows : public RowStream {
     return row.data();
   }
 
+  const Transcoder& from;
   Connection connection;
 
  private:
@@ -81,7 +94,8 @@ class SentRows : public RowStream {
 
 class FetchedRows final : public SentRows {
  public:
-  FetchedRows(const ServerAddress& server, const RowQuestion& question) : SentRows(server) {
+  FetchedRows(const ServerAddress& server, const RowQuestion& question)
+      : SentRows(server, question.rows.table) {
     Selection rows = question.rows;
     for (const Text& order : question.order) rows.by.order.push_back(OrderOf(order));
     Ask(connection, action::fetchRows, rows);
@@ -97,7 +111,7 @@ class FetchedRows final : public SentRows {
       columns.push_back({Text(TakeName(rest)), types[i] != QJPLIM_FETCH::kNumeric,
                          static_cast<std::size_t>(offsets[i]), static_cast<std::size_t>(widths[i])});
     }
-    SetEncoding();
+    MakeRoom();
   }
 
   const char* Next() override {
@@ -128,7 +142,8 @@ void Ask(Connection& connection, const ScoreQuestion& question, std::uint32_t fl
 
 class ScoredRows final : public SentRows {
  public:
-  ScoredRows(const ServerAddress& server, const ScoreQuestion& question) : SentRows(server) {
+  ScoredRows(const ServerAddress& server, const ScoreQuestion& question)
+      : SentRows(server, question.rows.table) {
     Ask(connection, question, 0);
     const auto answer = connection.Read<ScoreHeader>();
     for (const ScoreColumn& column : connection.Read<std::vector<ScoreColumn>>(answer.columnCount)) {
@@ -137,7 +152,7 @@ class ScoredRows final : public SentRows {
     }
     length = static_cast<std::size_t>(answer.recordLength);
     left = answer.rowCount;
-    SetEncoding();
+    MakeRoom();
   }
 
   const char* Next() override { return left-- == 0 ? nullptr : Read(length); }
