@@ -367,12 +367,17 @@ struct ModuleThread::Calls {
       return Of(thread).FindFormat(text, *format);
     });
   }
-  static std::int32_t CheckFormat(ExtThreadCtx*, const ExtColumn* column, const QJChar* name,
-                                  std::int64_t length, const ExtFormat* format) {
-    return Code([&] {
+  static std::int32_t CheckFormatCompat(ExtThreadCtx* thread, const ExtColumn* column, const QJChar* name,
+                                        std::int64_t length, const ExtFormat* format) {
+    return Code([&]() -> Status {
       const TextView text(name, static_cast<std::size_t>(std::max<std::int64_t>(length, 0)));
       const Format* const found = format ? static_cast<const LoadedFormat*>(format)->format.get() : nullptr;
-      return zolt::CheckFormatCompat(nullptr, found, text, column->type == qjVar::kNumeric, {});
+      const TextView columnName(column->name, static_cast<std::size_t>(column->nameLength));
+      ModuleContext& request = Of(thread).request;
+      const auto journal = request.host.CreateJournal("formats");
+      const Status status =
+          zolt::CheckFormatCompat(journal.get(), found, text, column->type == qjVar::kNumeric, columnName);
+      return status.Ok() ? status : request.Fail(status, journal->Lines().front().text);
     });
   }
 };
@@ -404,7 +409,7 @@ ModuleThread::ModuleThread(ModuleContext& itsRequest, ThreadRows& itsRows, std::
   ExtThreadCtx::GetSafeNumericValue = Calls::GetSafeNumericValue;
   ExtThreadCtx::GetCharacterValue = Calls::PlaceOf;
   ExtThreadCtx::ReleaseRow = Calls::ReleaseRow;
-  ExtThreadCtx::CheckFormatCompat = Calls::CheckFormat;
+  ExtThreadCtx::CheckFormatCompat = Calls::CheckFormatCompat;
   threadCount = count;
   threadIndex = index;
 }

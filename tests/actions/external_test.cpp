@@ -203,12 +203,17 @@ TEST_P(External, RunsProgramsThatSpeakForThemselves) {
 
 TEST_P(External, HearsWhatIsWrong) {
   AddTable("T", {{U"x", {3}}});
-  const std::pair<Text, Status> cases[] = {
-      {U"short numbers", ZOLT_E_EXTACTION_OUTPUT},       {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
-      {U"part of a row", ZOLT_E_EXTACTION_OUTPUT},       {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
-      {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED}, {U"init", ZOLT_E_EXTACTION_MESSAGE},
-      {U"init code", ZOLT_E_EXTACTION_MESSAGE},          {U"code", ZOLT_E_EXTACTION_MESSAGE},
-      {U"status", ZOLT_E_EXTACTION_NOT_PARTITIONED},     {U"say", ZOLT_E_EXTACTION_MESSAGE}};
+  const std::pair<Text, Status> cases[] = {{U"short numbers", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"part of a row", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED},
+                                           {U"init", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"init code", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"code", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"status", ZOLT_E_EXTACTION_NOT_PARTITIONED},
+                                           {U"say", ZOLT_E_EXTACTION_MESSAGE},
+                                           {U"format COMMA12.1", ZOLT_E_NUMERIC_FORMAT_OF_TEXT}};
   for (const bool isBeside : kPlaces) {
     for (const auto& [options, expected] : cases) {
       const StatusReply reply = Fail(isBeside, options);
@@ -216,7 +221,10 @@ TEST_P(External, HearsWhatIsWrong) {
       EXPECT_FALSE(reply.message.empty());
       const std::map<Text, std::string> known{{U"say", "T has 3 rows too many, which is 12.5%."},
                                               {U"init", "There is nothing to begin with."},
-                                              {U"status", "Table \"ABC\" is not partitioned."}};
+                                              {U"status", "Table \"ABC\" is not partitioned."},
+                                              {U"format COMMA12.1",
+                                               "The numeric format \"COMMA12.1\" cannot be used for the "
+                                               "character column \"kind\"."}};
       if (known.contains(options)) {
         EXPECT_EQ(Said(reply), known.at(options));
       }
