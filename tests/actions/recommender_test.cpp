@@ -110,6 +110,20 @@ TEST_P(RecommenderTest, KnowsWhatIsAsGood) {
   EXPECT_THAT(found.Columns()[4].Numbers(), ElementsAre(1.15, 1.15));
 }
 
+// Both items are as similar to k, by the same products in another order, and so both have a say.
+TEST_P(RecommenderTest, KeepsNeighboursThatTie) {
+  AddTable("T", {{U"user", {}, {"a", "a", "b", "b", "c", "c", "d", "d", "e", "e", "f", "f", "g", "g"}},
+                 {U"item", {}, {"i", "j", "k", "i", "k", "i", "k", "i", "k", "j", "k", "j", "k", "j"}},
+                 {U"rate", {5, 2, 1.1, 1.3, 1.7, 0.7, 0.9, 2.3, 0.9, 2.3, 1.7, 0.7, 1.1, 1.3}}});
+  MakeRecommender(address, "R", {});
+  Teach("T");
+  RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
+  nearest.simMeasure = 1;
+  nearest.neighbourhoodMode = 1;
+  nearest.numNeighbours = 1;
+  EXPECT_THAT(Best(nearest, "a"), ElementsAre("k 2.78333"));
+}
+
 TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
   std::vector<std::string> names, users, items;
   std::vector<double> rates;
