@@ -208,7 +208,9 @@ Status ServeVisitor(InstanceState& instance, Admission& admission, std::vector<s
   Admission::Place place;
   RequestContext ccx(instance, client);
   client.ObserveLimit(TablesOf(ccx).Limit());
-  return Perform(ccx, [&] { return Run(ccx, admission, place, nullptr, welcome); });
+  const Status status = Perform(ccx, [&] { return Run(ccx, admission, place, nullptr, welcome); });
+  if (instance.log) instance.log(ccx, status);
+  return status;
 }
 
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,

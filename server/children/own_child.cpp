@@ -81,7 +81,11 @@ Status OwnChild::Start(const SetUpOfChild& setUp) {
                                           std::to_string(options.threads),
                                           "--keys",
                                           ToSystemPath(FolderOfKeys(options))};
-  program = QJProgram::Start(words, {"PMI_RANK=" + std::to_string(server.grid.World().Rank())});
+  std::vector<std::string> environment = {"PMI_RANK=" + std::to_string(server.grid.World().Rank())};
+  if (options.log.form == ActionLogOptions::Form::Standard) {
+    environment.push_back(std::string(kTellsLog) + "=1");
+  }
+  program = QJProgram::Start(words, environment);
   if (!program) return ZOLT_E_CONNECT_FAILED;
   const Status status = Greet(setUp);
   if (status.Ok()) {

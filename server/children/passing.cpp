@@ -6,10 +6,15 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <iterator>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "host/api/descriptors.h"
+#include "server/children/set_up.h"
 
 namespace zolt {
 namespace {
@@ -17,16 +22,64 @@ namespace {
 // No file: nobody has to remove it when the child was killed.
 std::string NameOfChild(std::uint16_t port) { return '\0' + ("zolt child " + std::to_string(port)); }
 
+// What the log of the grid tells of a request that a child has answered.
+constexpr Text ZoltLogRecord::*kNotes[] = {&ZoltLogRecord::varNames, &ZoltLogRecord::formatNames,
+                                           &ZoltLogRecord::received, &ZoltLogRecord::executed,
+                                           &ZoltLogRecord::event};
+constexpr std::size_t kMessage = std::size(kNotes);  // behind them, why it has failed
+using Notes = std::array<Text, kMessage + 1>;
+
+thread_local Notes noted;  // in a child, of the request that the thread has served
+
+void Note(const RequestContext& ccx, Status status) {
+  for (std::size_t i = 0; i < kMessage; ++i) noted[i] = ccx.logRecord.*kNotes[i];
+  const std::vector<JournalLine> lines = ccx.journal->Lines();
+  noted[kMessage] = status.Ok() || lines.empty() ? Text() : lines.front().text;
+}
+
+void Take(RequestContext& ccx, const Notes& notes) {
+  for (std::size_t i = 0; i < kMessage; ++i) ccx.logRecord.*kNotes[i] = notes[i];
+  if (!notes[kMessage].empty()) ccx.journal->Message(StatusLevel::Error, notes[kMessage]);
+}
+
 // The child's last words about a client.
 struct Report {
   Passed outcome;
-  std::uint32_t status;  // of the request
+  std::uint32_t status;                               // of the request
+  std::uint32_t lengths[std::tuple_size_v<Notes>]{};  // characters of the notes, which follow
 };
 
-std::optional<Report> Hear(QJSocket& child) {
+// The notes go in one message, as the way keeps messages apart. The log does without those that don't fit
+// there, and what the grid is to do itself it notes itself.
+void Tell(QJSocket& grid, Report report) {
+  const Notes notes = std::exchange(noted, {});
+  Text texts;
+  for (std::size_t i = 0; i < notes.size() && report.outcome != Passed::Refused; ++i) {
+    if ((texts.size() + notes[i].size()) * sizeof(QJChar) > kMostBeside) continue;
+    report.lengths[i] = static_cast<std::uint32_t>(notes[i].size());
+    texts += notes[i];
+  }
+  (void)grid.WriteAll(std::as_bytes(std::span(&report, 1)));
+  if (!texts.empty()) (void)grid.WriteAll(std::as_bytes(std::span(texts)));
+}
+
+std::optional<Report> Hear(QJSocket& child, RequestContext& ccx) {
   Report report;
-  const bool isHeard = child.ReadExactly(std::as_writable_bytes(std::span(&report, 1))).status.Ok();
-  return isHeard ? std::optional(report) : std::nullopt;
+  if (child.ReadExactly(std::as_writable_bytes(std::span(&report, 1))).status.Failed()) return {};
+  std::size_t length = 0;
+  for (const std::uint32_t each : report.lengths) length += each;
+  if (length == 0) return report;
+  if (length * sizeof(QJChar) > kMostBeside) return {};
+  Text texts(length, QJChar());
+  if (child.ReadExactly(std::as_writable_bytes(std::span(texts))).status.Failed()) return {};
+  Notes notes;
+  std::size_t first = 0;
+  for (std::size_t i = 0; i < notes.size(); ++i) {
+    notes[i] = texts.substr(first, report.lengths[i]);
+    first += report.lengths[i];
+  }
+  Take(ccx, notes);
+  return report;
 }
 
 // Bytes that all who share a client's connection have told him and got of him.
@@ -55,7 +108,7 @@ Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& clie
   std::optional<Report> report;
   {
     const std::stop_callback hangUp(ccx.client.Over(), [&way] { way->Shutdown(); });
-    if (SendBeside(*way, client, said)) report = Hear(*way);
+    if (SendBeside(*way, client, said)) report = Hear(*way, ccx);
   }
   if (report) {
     ways.Keep(port, std::move(way));
@@ -106,7 +159,10 @@ void WaysToChildren::Keep(std::uint16_t port, std::unique_ptr<QJSocket> way) {
 VisitorsOfGrid::VisitorsOfGrid(InstanceState& instance)
     : server(instance),
       listener(fd_server_setup(NameOfChild(instance.port), true)),
-      end(instance.end.reading.get_token(), [this] { ::shutdown(listener.Number(), SHUT_RDWR); }) {}
+      end(instance.end.reading.get_token(), [this] { ::shutdown(listener.Number(), SHUT_RDWR); }) {
+  if (!std::getenv(kTellsLog)) return;
+  instance.log = Note;
+}
 
 std::shared_ptr<QJSocket> VisitorsOfGrid::NextWay() const {
   const Descriptor way = fd_server_accept(listener);
@@ -127,8 +183,7 @@ void VisitorsOfGrid::ServeAll(QJSocket& way, const Serve& serve) const {
     });
     // Who is refused may still be speaking.
     if (outcome == Passed::Answered && status.Ok()) outcome = Passed::Ended;
-    const Report report{outcome, status.Code()};
-    (void)way.WriteAll(std::as_bytes(std::span(&report, 1)));
+    Tell(way, {outcome, status.Code()});
   }
 }
 

@@ -2,7 +2,7 @@
 // output when it serves. The name of a locale follows the record, and in the answer a key the port for each
 // right to the server: the length and text of the store's name, and the key. After that it writes a byte each
 // second, as a sign that it lives. Another byte on the input is a farewell; an end without one means that the
-// process has died.
+// process has died. The environment holds what only some grids want.
 #pragma once
 
 #include <array>
@@ -25,6 +25,9 @@ struct SetUpOfChild {
 };
 static_assert(sizeof(SetUpOfChild) == 536);
 static_assert(offsetof(SetUpOfChild, port) == 16);
+
+// A variable that is there when the log of the grid shows what clients have asked a child for.
+inline constexpr const char* kTellsLog = "ZOLT_TELLS_LOG";
 
 }  // namespace zolt
 #pragma GCC diagnostic pop

@@ -25,6 +25,7 @@ namespace zolt {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 class ChildrenTest : public testing::Test {
@@ -352,7 +353,15 @@ TEST_F(LoggedChildrenTest, TellTheGridHowRequestsEnd) {
   EXPECT_THROW(AskSummary(server, {"T"}, std::array{Text(U"none")}), RequestFailed);
   std::string log;
   Await([&] { return (log = Log()).find("=Summary ") != log.npos && log.ends_with('\n'); });
-  EXPECT_EQ(log.find("StatusMsg=Success.", log.find("=Summary ")), log.npos);
+  EXPECT_THAT(log.substr(log.find("=Summary ")),
+              HasSubstr("StatusMsg=Column \"none\" was not found in table \"T\"."));
+  const int before = Answers();
+  EXPECT_EQ(AskRows(server, {.rows = {"T"}, .columns = {U"x"}, .first = 3, .count = 2}).Rows(), 2u);
+  Await([&] { return (log = Log()).find("=FetchRows ") != log.npos && log.ends_with('\n'); });
+  EXPECT_GT(Answers(), before);
+  for (const std::string item : {"VarNames=x", "From=3", "To=4"}) {
+    EXPECT_THAT(log.substr(log.find("=FetchRows ")), HasSubstr(item));
+  }
 }
 
 TEST_F(ChildrenTest, LeaveNothingBehind) {
