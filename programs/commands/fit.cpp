@@ -165,7 +165,8 @@ bool HasLearnt(const ServerAddress& server, const FitQuestion& arguments, const 
   const std::string_view used = GetMessageText(ZOLT_T_ANNTAB_8D7);
   if (!arguments.results.empty()) {
     const std::string& results = answer.kept.at(!arguments.residuals.empty());
-    return AskNumRows(server, {results, U"Descr = '" + Decode(used) + U"' and NumValue > 0"}) > 0;
+    return AskNumRows(server, {results}) > 0 &&  // without groups it has no such columns
+           AskNumRows(server, {results, U"Descr = '" + Decode(used) + U"' and NumValue > 0"}) > 0;
   }
   return std::ranges::any_of(answer.groups, [&](const ModelAnswer::Group& group) {
     const QJTable& dimensions = *std::ranges::find(group.tables, U"Dimensions", &QJTable::Name);

@@ -44,7 +44,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
       if (!NamedTables::Begin(x)) continue;
       TextTable table({{x, kNumbers}, {Encode(model.target), kNumbers}});
       for (std::size_t i = 0; i < pair.x.size(); ++i) {
-        table.AddRow({dates.Show(name, pair.x[i]), NumberText(pair.y[i])});
+        table.AddRow({dates.Show(name, pair.x[i]), dates.Show(model.target, pair.y[i])});
       }
       table.Print();
       if (TextTable::IsForPeople())

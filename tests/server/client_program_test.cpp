@@ -123,6 +123,18 @@ TEST_F(ClientProgram, KeepsModelsForTheReadersOfTheirTables) {
   }
 }
 
+// Nothing is made then, and no table takes the place of another one.
+TEST_F(ClientProgram, FitsNoModelWithoutRows) {
+  Run("printf 'n,y,g\\n1,1,a\\n3,2,b\\n' > " + file + "; zolt load " + file + " t");
+  for (const char* const more :
+       {"", "--by g", "--model m", "--into m", "--residuals m", "--results m --by g"}) {
+    const Answer answer = Run(std::string("zolt fit t 'y = n' --where 'n > 5' ") + more);
+    EXPECT_EQ(answer.exitCode, 1) << more;
+    EXPECT_EQ(answer.text, "No row has a value in all of \"y\", \"n\".\n") << more;
+  }
+  EXPECT_EQ(AskTables(address).size(), 1u);
+}
+
 // A computed column matters to a model that reads it, and then only where the column isn't there.
 TEST_F(ClientProgram, PredictsWithoutTheInputsOfOtherFormulas) {
   Run("printf 'n,x,y\\n1,1,1\\n3,2,2\\n2,4,4\\n5,5,5\\n' > " + file + "; zolt load " + file + " t");

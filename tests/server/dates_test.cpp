@@ -63,6 +63,8 @@ TEST_F(Dates, AreLookedUp) {
       "then\n\"\"\n2019-12-31T23:31:00\n2020-04-01T08:16:00\n2020-02-01T09:01:00\n2020-04-03T08:46:00\n");
 }
 
+TEST_F(Dates, MayDependOnOthers) { EXPECT_THAT(Show("smooth t day = n"), testing::HasSubstr("n,day\n1,20")); }
+
 // Whoever wants to know them has none yet.
 TEST_F(Dates, ArePredictedForRowsWithoutThem) {
   Run("zolt copy t --keep n --into fresh");
