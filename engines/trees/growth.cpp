@@ -740,40 +740,49 @@ class Growth {
     const std::size_t most = *std::ranges::max_element(cells);
     if (most >= kMostCells) return ZOLT_E_DTREE_LEVEL_TOO_LARGE;
     const std::size_t parts = std::clamp(kMuch / most, std::size_t{1}, mostParts);
-    const auto bytes = static_cast<double>((parts + 1) * growing.size() * most * sizeof(double));
+    const auto bytes = static_cast<double>(parts * growing.size() * most * sizeof(double));
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(bytes));
-    std::vector<std::vector<double>> found(parts * growing.size());
+    MakeRoom(cells);
+    // The first part is counted where the others are added to it.
+    const std::size_t trees = growing.size();
+    std::vector<std::vector<double>> further((parts - 1) * trees);
     const auto count = [&](std::size_t job) {
-      const std::size_t tree = job / parts, part = job % parts, pieces = rows.pieces.size();
-      found[job].resize(cells[tree]);
+      const std::size_t tree = job % trees, part = job / trees, pieces = rows.pieces.size();
+      if (part > 0) further[job - trees].resize(cells[tree]);
+      const std::span<double> into = part > 0 ? further[job - trees] : counts[tree];
+      if (part == 0) std::ranges::fill(into, 0);
       for (std::size_t i = pieces * part / parts; i < pieces * (part + 1) / parts; ++i) {
-        growing[tree]->Count(i, found[job]);
+        growing[tree]->Count(i, into);
       }
       return Status();
     };
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), found.size(), found.size(), count));
-    return AddUp(found, cells);
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), parts * trees, parts * trees, count));
+    return parts > 1 ? AddUp(further) : Status();
   }
 
-  // Each tree has as many lists of counts, one behind the other.
-  Status AddUp(std::span<std::vector<double>> found, std::span<const std::size_t> cells) {
-    if (found.size() == 1) {
-      sums = std::move(found.front());
-      counts = {sums};
-      return {};
+  // For the trees one behind the other. What a level has had does for the next one, too.
+  void MakeRoom(std::span<const std::size_t> cells) {
+    const std::size_t size = std::accumulate(cells.begin(), cells.end(), std::size_t{0});
+    if (size > roomSize) {
+      room.reset();
+      room = std::make_unique_for_overwrite<double[]>(size);
+      roomSize = size;
     }
-    sums.resize(std::accumulate(cells.begin(), cells.end(), std::size_t{0}));
+    sums = {room.get(), size};
     counts.clear();
-    for (std::span<double> rest = sums; const std::size_t size : cells) {
-      counts.push_back(rest.first(size));
-      rest = rest.subspan(size);
+    for (std::span<double> rest = sums; const std::size_t its : cells) {
+      counts.push_back(rest.first(its));
+      rest = rest.subspan(its);
     }
-    const std::size_t parts = found.size() / cells.size(), slices = ccx.Workers().Size();
-    return RunJobs(ccx.Workers(), slices * cells.size(), slices, [&](std::size_t job) {
-      const std::size_t tree = job / slices, slice = job % slices, size = cells[tree];
+  }
+
+  Status AddUp(std::span<const std::vector<double>> further) {
+    const std::size_t trees = growing.size(), slices = ccx.Workers().Size();
+    return RunJobs(ccx.Workers(), slices * trees, slices, [&](std::size_t job) {
+      const std::size_t tree = job / slices, slice = job % slices, size = counts[tree].size();
       for (std::size_t i = size * slice / slices; i < size * (slice + 1) / slices; ++i) {
-        double sum = 0;
-        for (std::size_t part = 0; part < parts; ++part) sum += found[tree * parts + part][i];
+        double sum = counts[tree][i];
+        for (std::size_t list = tree; list < further.size(); list += trees) sum += further[list][i];
         counts[tree][i] = sum;
       }
       return Status();
@@ -786,7 +795,9 @@ class Growth {
   const std::size_t mostParts;
   const bool isForest;
   std::vector<TreeGrower*> growing;
-  std::vector<double> sums;               // over the rows
+  std::unique_ptr<double[]> room;
+  std::size_t roomSize = 0;
+  std::span<double> sums;                 // over the rows
   std::vector<std::span<double>> counts;  // of each tree, among them
   std::vector<Candidate> candidates;
   std::vector<std::size_t> firstCandidates, firstCounts;  // of each judge, then the end

@@ -1,0 +1,111 @@
+// Processes that do jobs together: each has what one alone would find, to the last bit.
+#include "scan/team.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "groups/dealt_matrix.h"
+#include "tests/thread_grid.h"
+#include "workers/thread_cache.h"
+
+namespace zolt {
+namespace {
+
+class TeamTest : public testing::Test {
+ protected:
+  // Sums of numbers whose roundings depend on their order.
+  struct Sums {
+    std::vector<double> sums{0, 0};
+
+    void Add(std::uint32_t number, const SparseRow<double>& row) {
+      for (std::size_t i = 0; i < row.columns.size(); ++i) {
+        sums[row.columns[i] % 2] += std::sin(row.values[i] + number);
+      }
+    }
+    void Merge(const Sums& other) {
+      for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += other.sums[i];
+    }
+    std::span<double> Numbers() { return sums; }
+  };
+
+  template <typename Step>
+  void Together(int processes, Step step) {
+    RunInGrid(processes, [&](Communicator& grid) {
+      WorkerPool own(threads, 2);
+      step(Team(own, &grid));
+    });
+  }
+
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache threads{*host};
+  WorkerPool pool{threads, 3};
+};
+
+TEST_F(TeamTest, GoesThroughDealtRowsAsOneProcessDoes) {
+  for (const std::uint32_t rows : {0u, 10u, 3000u, 50'000u}) {
+    std::vector<std::vector<SparseEntry<double>>> entries(1);
+    for (std::uint32_t i = 0; i < rows; ++i) {
+      for (std::uint32_t k = 0; k < i % 7; ++k) entries[0].push_back({i, k * 5, std::sqrt(i + k)});
+    }
+    SparseMatrix<double> matrix;
+    ASSERT_TRUE(matrix.Make(pool, entries, rows, 100).Ok());
+    Sums alone;
+    ASSERT_TRUE(matrix.Run(pool, alone).Ok());
+    for (const int processes : {1, 2, 5}) {
+      Together(processes, [&](const Team& team) {
+        Sums sums;
+        DealtMatrix<double> dealt;
+        const Status status = team.Do([&]() -> Status {
+          RETURN_IF_FAILED(dealt.Deal(team, team.Rank() == processes - 1 ? &matrix : nullptr));
+          return dealt.Run(team, sums);
+        });
+        EXPECT_TRUE(status.Ok());
+        EXPECT_EQ(sums.sums, alone.sums) << rows << ' ' << processes;
+      });
+    }
+  }
+}
+
+TEST_F(TeamTest, AddsUpWhereSumsAreWanted) {
+  constexpr std::size_t kSize = 3'000'000;
+  const std::vector<std::size_t> begins{0, 10, 10, kSize};
+  Together(3, [&](const Team& team) {
+    std::vector<double> numbers(kSize);
+    std::iota(numbers.begin(), numbers.end(), team.Rank());
+    EXPECT_TRUE(team.Do([&] { return team.AddFrom(numbers, begins), Status(); }).Ok());
+    const auto rank = static_cast<std::size_t>(team.Rank());
+    for (std::size_t i = begins[rank]; i < begins[rank + 1]; ++i) {
+      ASSERT_EQ(numbers[i], 3 * static_cast<double>(i) + 3);
+    }
+  });
+}
+
+// Whoever fails, and wherever, all leave the step, and are ready for the next one.
+TEST_F(TeamTest, LeavesAStepTogether) {
+  Together(4, [&](const Team& team) {
+    for (int failing = 0; failing < 4; ++failing) {
+      for (int place = 0; place < 4; ++place) {
+        const auto fail = [&](int here) {
+          if (failing == team.Rank() && here == place) throw std::bad_alloc();
+        };
+        const Status status = team.Do([&]() -> Status {
+          fail(0);
+          RETURN_IF_FAILED(team.RunJobs(9, 9, [&](std::size_t) { return fail(1), Status(); }));
+          std::vector<int> ranks{team.Rank()};
+          fail(2);
+          RETURN_IF_FAILED(team.Gather(ranks));
+          EXPECT_THAT(ranks, testing::ElementsAre(0, 1, 2, 3));
+          fail(3);
+          return {};
+        });
+        EXPECT_EQ(status, ZOLT_E_NO_MEMORY) << failing << ' ' << place;
+      }
+    }
+    EXPECT_TRUE(team.Do([&] { return team.Agree(); }).Ok());
+  });
+}
+
+}  // namespace
+}  // namespace zolt
