@@ -64,8 +64,7 @@ std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std
   products.reserve(PackedPlace(columns.size(), 0));
   for (std::size_t i = 0; i < columns.size(); ++i) {
     for (std::size_t j = 0; j <= i; ++j) {
-      const auto [low, high] = std::minmax(columns[i], columns[j]);
-      products.push_back(sums.Product(PackedPlace(high, low)));
+      products.push_back(sums.Product(columns[i], columns[j]));
     }
   }
   return products;

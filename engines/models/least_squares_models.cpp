@@ -23,17 +23,17 @@ class ModelFitter {
     model.isIn.assign(model.ranges.size(), true);
     const auto count = static_cast<std::int32_t>(columns.from.size());
     columns.from.push_back(0);
-    const LeastSquaresProblem problem{.columns = count,
-                                      .products = ProductsOf(sums, columns.from),
-                                      .hasIntercept = design.hasIntercept,
-                                      .shifts = std::move(columns.shifts),
-                                      .responseShift = shifts.plain[0],
-                                      .threads = threads};
+    LeastSquaresProblem problem{.columns = count,
+                                .products = ProductsOf(sums, columns.from),
+                                .hasIntercept = design.hasIntercept,
+                                .shifts = std::move(columns.shifts),
+                                .responseShift = shifts.plain[0],
+                                .threads = threads};
     const double observations = model.counts.observationsUsed;
     if (options.stayLevel && observations > 0) {
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), observations, *options.stayLevel);
     }
-    model.fit = zolt::FitLeastSquares(problem, RangesOf(model));
+    model.fit = zolt::FitLeastSquares(std::move(problem), RangesOf(model));
     model.isFound = model.counts.used > 0;
     if (options.testEffects) TestEffects(design, options, model);
   }

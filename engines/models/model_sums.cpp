@@ -44,11 +44,59 @@ void RowCounts::Merge(const RowCounts& other) {
 
 namespace {
 
+void AddUp(std::span<const double> products, double* to) {
+  zvxy111(to, to, products.data(), std::ssize(products));
+}
+void AddUp(const std::vector<double>& products, std::vector<double>& to) {
+  if (to.size() < products.size()) to.resize(products.size());
+  AddUp(products, to.data());
+}
+
 Observation ObservationOf(const RowValues& values, std::size_t row) {
   return {values.response[row], values.trials[row], values.weight[row], values.offset[row]};
 }
 
 }  // namespace
+
+double* ClassProducts::Of(std::size_t column, std::size_t plain, std::size_t before) {
+  if (column < kFew) {
+    const std::size_t end = FirstOf(column + 1, plain);
+    if (few.size() < end) few.resize(end);
+    return few.data() + FirstOf(column, plain);
+  }
+  if (others.size() <= column - kFew) others.resize(column - kFew + 1);
+  std::vector<double>& products = others[column - kFew];
+  if (products.size() <= before) products.resize(before + 1);
+  return products.data();
+}
+
+std::span<const double> ClassProducts::Of(std::size_t column, std::size_t plain) const {
+  if (column >= kFew) {
+    return column - kFew < others.size() ? std::span(others[column - kFew]) : std::span<const double>();
+  }
+  const std::size_t begin = FirstOf(column, plain), end = FirstOf(column + 1, plain);
+  return end <= few.size() ? std::span(few).subspan(begin, end - begin) : std::span<const double>();
+}
+
+void ClassProducts::Merge(const ClassProducts& other) {
+  AddUp(other.few, few);
+  if (others.size() < other.others.size()) others.resize(other.others.size());
+  for (std::size_t i = 0; i < other.others.size(); ++i) AddUp(other.others[i], others[i]);
+}
+
+void ClassProducts::Save(std::vector<std::byte>& bytes) const {
+  Append(bytes, few);
+  Append(bytes, std::uint64_t{others.size()});
+  for (const std::vector<double>& products : others) Append(bytes, products);
+}
+
+bool ClassProducts::Take(std::span<const std::byte>& bytes) {
+  std::uint64_t count;
+  if (!TakeValue(bytes, few) || !TakeValue(bytes, count) || count > bytes.size()) return false;
+  others.resize(count);
+  return std::ranges::all_of(others,
+                             [&](std::vector<double>& products) { return TakeValue(bytes, products); });
+}
 
 // What the start of a search takes from an observation.
 struct StartTerms {
@@ -102,7 +150,7 @@ class ModelSums::Reader {
   void TakeRows(const std::uint32_t* groupOf, ModelSums& sums);
   void MoveRows();
   void FindStart(ModelSums& sums);
-  void AddClasses(std::vector<double>& target, std::size_t row);
+  void AddClasses(ClassProducts& target, std::size_t row);
 
   const Shifts shifts;
   const SearchStart* const start;
@@ -124,10 +172,12 @@ class ModelSums::Reader {
 ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
                      const SearchStart* start)
     : hasClasses(!columns.Effects().empty()), hasLikelihood(start != nullptr) {
-  const std::int64_t count = std::ssize(shifts.plain);
-  stride = static_cast<std::size_t>(PackedRow(count));
-  const std::int64_t most = count + columns.MostColumns();
-  bytesPerGroup = sizeof(RowCounts) + static_cast<std::size_t>(PackedRow(most)) * sizeof(double);
+  plainCount = shifts.plain.size();
+  stride = PackedPlace(plainCount, 0);
+  const auto most = static_cast<std::size_t>(columns.MostColumns());
+  const std::size_t before = plainCount + (columns.Effects().size() > 1 ? most / 2 : 0);
+  bytesPerGroup = sizeof(RowCounts) + stride * sizeof(double) +
+                  most * (sizeof(std::vector<double>) + (before + 1) * sizeof(double));
   readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, start] {
     return std::make_unique<Reader>(design, columns, shifts, start);
   });
@@ -136,6 +186,7 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
 ModelSums ModelSums::Fresh() const {
   ModelSums fresh;
   fresh.readers = readers;
+  fresh.plainCount = plainCount;
   fresh.stride = stride;
   fresh.bytesPerGroup = bytesPerGroup;
   fresh.hasClasses = hasClasses;
@@ -245,60 +296,51 @@ void ModelSums::Reader::FindStart(ModelSums& sums) {
   }
 }
 
-void ModelSums::Reader::AddClasses(std::vector<double>& target, std::size_t row) {
-  const std::int64_t before = PackedRow(static_cast<std::int64_t>(plain));
+void ModelSums::Reader::AddClasses(ClassProducts& target, std::size_t row) {
+  std::size_t before = plain;  // columns: those of later effects follow those of earlier ones
   for (std::size_t i = 0; i < classes.size(); ++i) {
-    const auto place = static_cast<std::int64_t>(plain + places[i][row]);
-    const auto begin = static_cast<std::size_t>(PackedRow(place) - before),
-               end = begin + static_cast<std::size_t>(place) + 1;
-    if (target.size() < end) target.resize(end);
-    double* const sums = target.data() + begin;
+    const std::size_t place = places[i][row];
+    double* const sums = target.Of(place, plain, before);
     const double factor = classes[i][row] * weights[row];
-    for (std::size_t k = 0; k < plain; ++k) sums[k] += factor * line[k];
-    // Columns of later effects follow those of earlier ones.
-    for (std::size_t k = 0; k <= i; ++k) sums[plain + places[k][row]] += factor * classes[k][row];
+    sums[0] += factor * classes[i][row];
+    for (std::size_t k = 0; k < plain; ++k) sums[k + 1] += factor * line[k];
+    for (std::size_t k = 0; k < i; ++k) sums[plain + places[k][row] + 1] += factor * classes[k][row];
+    before = plain + place + 1;
   }
 }
 
 ModelSums::Group ModelSums::operator[](std::uint32_t group) const {
-  Group found{counts[group], {plain.data() + group * stride, stride}, {}};
-  if (hasClasses) found.classes = classes[group];
+  Group found{counts[group], plainCount, {plain.data() + group * stride, stride}, {}};
+  if (hasClasses) found.classes = &classes[group];
   if (hasLikelihood) found.likelihood = likelihoods[group];
   return found;
 }
 
 void ModelSums::Merge(std::uint32_t mine, const Group& other) {
   counts[mine].Merge(other.counts);
-  const auto add = [](double* to, std::span<const double> products) {
-    zvxy111(to, to, products.data(), std::ssize(products));
-  };
-  add(&plain[mine * stride], other.plain);
+  AddUp(other.plain, &plain[mine * stride]);
   if (hasLikelihood) likelihoods[mine].Merge(other.likelihood);
-  if (!hasClasses) return;
-  std::vector<double>& its = classes[mine];
-  if (its.size() < other.classes.size()) its.resize(other.classes.size());
-  add(its.data(), other.classes);
+  if (other.classes) classes[mine].Merge(*other.classes);
 }
 
 void ModelSums::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
   const Group its = (*this)[group];
   Append(bytes, its.counts);
   Append(bytes, its.likelihood);
-  for (const std::span<const double> products : {its.plain, its.classes}) {
-    Append(bytes, std::uint64_t{products.size()});
-    Append(bytes, std::string_view(reinterpret_cast<const char*>(products.data()), products.size_bytes()));
-  }
+  Append(bytes, std::vector<double>(its.plain.begin(), its.plain.end()));
+  if (hasClasses) its.classes->Save(bytes);
 }
 
 Status ModelSums::Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
   RowCounts itsCounts;
   LikelihoodTotals itsLikelihood;
-  std::vector<double> itsPlain, itsClasses;
+  std::vector<double> itsPlain;
+  ClassProducts itsClasses;
   if (!TakeValue(bytes, itsCounts) || !TakeValue(bytes, itsLikelihood) || !TakeValue(bytes, itsPlain) ||
-      !TakeValue(bytes, itsClasses) || itsPlain.size() != stride) {
+      itsPlain.size() != stride || (hasClasses && !itsClasses.Take(bytes))) {
     return ZOLT_E_INVALID_OPTION;
   }
-  Merge(group, {itsCounts, itsPlain, itsClasses, itsLikelihood});
+  Merge(group, {itsCounts, plainCount, itsPlain, hasClasses ? &itsClasses : nullptr, itsLikelihood});
   return {};
 }
 

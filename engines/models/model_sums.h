@@ -2,6 +2,7 @@
 // start of a search for the largest likelihood.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <limits>
 #include <memory>
@@ -41,20 +42,45 @@ struct SearchStart {
   double mostWeight = std::numeric_limits<double>::infinity();
 };
 
+// Of each class column the product with itself, then those with the columns before it, as far as rows of the
+// table have met both. Levels of one class never meet: where they are many, they take no room for each other.
+class ClassProducts {
+ public:
+  // With room for those with so many columns before it, `plain` of which are of no class.
+  double* Of(std::size_t column, std::size_t plain, std::size_t before);
+  std::span<const double> Of(std::size_t column, std::size_t plain) const;
+
+  void Merge(const ClassProducts& other);
+  void Save(std::vector<std::byte>& bytes) const;
+  bool Take(std::span<const std::byte>& bytes);
+
+ private:
+  static constexpr std::size_t kFew = 64;  // columns, as most groups have, whose products stand in one piece
+  static std::size_t FirstOf(std::size_t column, std::size_t plain) {
+    return PackedPlace(plain + column, 0) - PackedPlace(plain, 0);
+  }
+
+  std::vector<double> few;
+  std::vector<std::vector<double>> others;
+};
+
 // What groups have, as parts.h describes it.
 class ModelSums {
  public:
   struct Group {
     RowCounts counts{};
-    // Of a packed matrix. The response and the effects without class variables come first; rows of class
-    // columns follow as far as rows of the table have met them.
-    std::span<const double> plain{};
-    std::span<const double> classes{};
+    std::size_t plainCount = 0;  // the response and the effects without class variables, which come first
+    std::span<const double> plain{};  // packed
+    const ClassProducts* classes = nullptr;
     LikelihoodTotals likelihood{};
 
-    double Product(std::size_t place) const {
-      if (place < plain.size()) return plain[place];
-      return place - plain.size() < classes.size() ? classes[place - plain.size()] : 0;
+    double Product(std::size_t a, std::size_t b) const {
+      const std::size_t low = std::min(a, b), high = std::max(a, b);
+      if (high < plainCount) return plain[PackedPlace(high, low)];
+      if (!classes) return 0;
+      const std::span<const double> its = classes->Of(high - plainCount, plainCount);
+      const std::size_t place = low == high ? 0 : low + 1;
+      return place < its.size() ? its[place] : 0;
     }
   };
 
@@ -79,6 +105,7 @@ class ModelSums {
   void Merge(std::uint32_t mine, const Group& other);
 
   std::shared_ptr<IdleReaders<Reader>> readers;
+  std::size_t plainCount = 0;
   std::size_t stride = 0;  // products of the plain columns
   std::size_t bytesPerGroup = 0;
   bool hasClasses = false;
@@ -87,7 +114,7 @@ class ModelSums {
   // By the groups, which may be many.
   std::vector<RowCounts> counts;
   std::vector<double> plain;
-  std::vector<std::vector<double>> classes;
+  std::vector<ClassProducts> classes;
   std::vector<LikelihoodTotals> likelihoods;
 };
 
