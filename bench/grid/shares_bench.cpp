@@ -3,12 +3,10 @@
 #include <benchmark/benchmark.h>
 
 #include <array>
-#include <fstream>
 #include <functional>
 #include <vector>
 
-#include "bench/grid/server.h"
-#include "bench/memory_peak.h"
+#include "bench/grid/shares.h"
 #include "client/administration.h"
 #include "client/aggregates.h"
 #include "client/distributions.h"
@@ -18,17 +16,6 @@
 
 namespace zolt {
 namespace {
-
-double ProcessorSeconds(pid_t process) {
-  constexpr int kBefore = 11;  // words between the name and the times
-  std::ifstream report("/proc/" + std::to_string(process) + "/stat");
-  std::string skipped;
-  std::getline(report, skipped, ')');
-  for (int i = 0; i < kBefore; ++i) report >> skipped;
-  double user = 0, system = 0;
-  report >> user >> system;
-  return (user + system) / static_cast<double>(sysconf(_SC_CLK_TCK));
-}
 
 struct Question {
   const char* name;
@@ -70,8 +57,6 @@ const std::array kQuestions{
              }},
 };
 
-// `general` is the process that talks to the client, who is in it, too. The others are the workers with the
-// most and the least to do; all in processor seconds, and in mebibytes the most memory that one of them took.
 void SharesOfProcesses(benchmark::State& state) {
   const auto& [name, ask] = kQuestions[static_cast<std::size_t>(state.range(1))];
   state.SetLabel(name);
@@ -82,25 +67,7 @@ void SharesOfProcesses(benchmark::State& state) {
       AskAddColumn(address, "rows", U"key", U"key = mod(a, " + FromAscii(keys) + U")");
       AskAddColumn(address, "rows", U"item", U"item = mod(b, 500)");
       AskAddColumn(address, "rows", U"day", U"day = mod(c, 7000)");
-      std::vector<MemoryPeak> peaks;
-      std::vector<double> seconds, memory;
-      for (const pid_t process : ownProcesses) {
-        peaks.emplace_back(std::vector{process});
-        seconds.push_back(-ProcessorSeconds(process));
-      }
-      Time(state, [&] { ask(address); });
-      for (std::size_t i = 0; i < seconds.size(); ++i) {
-        seconds[i] += ProcessorSeconds(ownProcesses[i]);
-        memory.push_back(peaks[i].Growth() / (1 << 20));
-      }
-      state.counters["general"] = seconds.back();
-      state.counters["MiB_general"] = memory.back();
-      if (seconds.size() == 1) return;
-      seconds.pop_back();
-      memory.pop_back();
-      state.counters["most"] = std::ranges::max(seconds);
-      state.counters["least"] = std::ranges::min(seconds);
-      state.counters["MiB_most"] = std::ranges::max(memory);
+      MeasureShares(state, [&] { ask(address); });
     };
     WithServer(measure, 1);
   }

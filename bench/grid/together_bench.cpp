@@ -3,13 +3,11 @@
 #include <benchmark/benchmark.h>
 
 #include <array>
-#include <fstream>
 #include <functional>
 
-#include "bench/grid/server.h"
+#include "bench/grid/shares.h"
 #include "bench/load_rows.h"
 #include "bench/made_rows.h"
-#include "bench/memory_peak.h"
 #include "client/administration.h"
 #include "client/clusters.h"
 #include "client/graphs.h"
@@ -18,17 +16,6 @@
 
 namespace zolt {
 namespace {
-
-double ProcessorSeconds(pid_t process) {
-  constexpr int kBefore = 11;  // words between the name and the times
-  std::ifstream report("/proc/" + std::to_string(process) + "/stat");
-  std::string skipped;
-  std::getline(report, skipped, ')');
-  for (int i = 0; i < kBefore; ++i) report >> skipped;
-  double user = 0, system = 0;
-  report >> user >> system;
-  return (user + system) / static_cast<double>(sysconf(_SC_CLK_TCK));
-}
 
 void AskGraph(const ServerAddress& address, bool hasPlaces) {
   LinkQuestion question{.columns = {U"from", U"to"}};
@@ -115,8 +102,6 @@ const std::array kQuestions{
              }},
 };
 
-// Processor seconds and the growth of memory in mebibytes. `general` is the process that talks to the client,
-// who is in it, too; the others are the workers with the most and the least.
 void QuestionsOfAll(benchmark::State& state) {
   const Question& question = kQuestions[static_cast<std::size_t>(state.range())];
   state.SetLabel(question.name);
@@ -126,25 +111,7 @@ void QuestionsOfAll(benchmark::State& state) {
     LoadRows(address, "rows", layout, question.rows, [&](std::uint64_t row, RowWriter& rows) {
       for (std::uint64_t i = 0; i < question.columns.size(); ++i) rows.Add(question.value(row, i));
     });
-    std::vector<MemoryPeak> peaks;
-    std::vector<double> seconds, memory;
-    for (const pid_t process : ownProcesses) {
-      peaks.emplace_back(std::vector{process});
-      seconds.push_back(-ProcessorSeconds(process));
-    }
-    Time(state, [&] { question.ask(address); });
-    for (std::size_t i = 0; i < seconds.size(); ++i) {
-      seconds[i] += ProcessorSeconds(ownProcesses[i]);
-      memory.push_back(peaks[i].Growth() / (1 << 20));
-    }
-    state.counters["general"] = seconds.back();
-    state.counters["MiB_general"] = memory.back();
-    if (seconds.size() == 1) return;
-    seconds.pop_back();
-    memory.pop_back();
-    state.counters["most"] = std::ranges::max(seconds);
-    state.counters["least"] = std::ranges::min(seconds);
-    state.counters["MiB_most"] = std::ranges::max(memory);
+    MeasureShares(state, [&] { question.ask(address); });
   };
   for (auto _ : state) WithServer(measure, 1);
 }

@@ -1,0 +1,51 @@
+// What a question takes of each process of a grid.
+#pragma once
+
+#include <unistd.h>
+
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "bench/grid/server.h"
+#include "bench/memory_peak.h"
+
+namespace zolt {
+
+inline double ProcessorSeconds(pid_t process) {
+  constexpr int kBefore = 11;  // words between the name and the times
+  std::ifstream report("/proc/" + std::to_string(process) + "/stat");
+  std::string skipped;
+  std::getline(report, skipped, ')');
+  for (int i = 0; i < kBefore; ++i) report >> skipped;
+  double user = 0, system = 0;
+  report >> user >> system;
+  return (user + system) / static_cast<double>(sysconf(_SC_CLK_TCK));
+}
+
+// `general` is the process that talks to the client, who is in it, too. The others are the workers with the
+// most and the least to do; all in processor seconds, and in mebibytes the most memory that one of them took.
+template <typename Ask>
+void MeasureShares(benchmark::State& state, Ask ask) {
+  std::vector<MemoryPeak> peaks;
+  std::vector<double> seconds, memory;
+  for (const pid_t process : ownProcesses) {
+    peaks.emplace_back(std::vector{process});
+    seconds.push_back(-ProcessorSeconds(process));
+  }
+  Time(state, ask);
+  for (std::size_t i = 0; i < seconds.size(); ++i) {
+    seconds[i] += ProcessorSeconds(ownProcesses[i]);
+    memory.push_back(peaks[i].Growth() / (1 << 20));
+  }
+  state.counters["general"] = seconds.back();
+  state.counters["MiB_general"] = memory.back();
+  if (seconds.size() == 1) return;
+  seconds.pop_back();
+  memory.pop_back();
+  state.counters["most"] = std::ranges::max(seconds);
+  state.counters["least"] = std::ranges::min(seconds);
+  state.counters["MiB_most"] = std::ranges::max(memory);
+}
+
+}  // namespace zolt
