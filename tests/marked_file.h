@@ -18,7 +18,7 @@ std::shared_ptr<TableFile> MarkRows(const TableFile& file, MarkOf markOf) {
     for (std::int64_t row = 0; row < place.block->rows; ++row) {
       marks.push_back(markOf(static_cast<std::size_t>(place.firstRow + row)));
     }
-    marked->ShareBlock(place.block, RowMarks::Of(std::move(marks)));
+    marked->ShareBlock(place.block, RowMarks::Of(std::move(marks)), place.numbers);
   }
   marked->globalRows = marked->LocalRows();
   marked->liveRows = marked->LocalLiveRows();

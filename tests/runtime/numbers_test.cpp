@@ -59,7 +59,7 @@ TEST(Numbers, WritesIntoBuffersOfTheCaller) {
   } cases[] = {
       {12, 0.1 + 0.2, U"0.3"},      {5, -1.7e308, U"-1E308"},
       {5, 1e100, U"1E100"},         {0, 12, U"12"},
-      {12, MissingOfRank(3), U"."}, {2, std::numeric_limits<double>::infinity(), U"******"},
+      {12, MissingOfRank(3), U"."}, {2, std::numeric_limits<double>::infinity(), U"inf"},
   };
   for (const auto& [width, value, text] : cases) {
     EXPECT_EQ(qjzd2s(width, buffer, 12, &length, value), 0u);

@@ -86,8 +86,8 @@ TEST_F(LoadTest, TakesFilesAsOtherProgramsWriteThem) {
   for (const char separator : {',', ';', '\t', '|'}) {
     std::string text = rows;
     std::ranges::replace(text, ';', separator);
-    // NA is missing among numbers, and may be a code among texts.
-    EXPECT_THAT(RowTexts(*Load(text)), ElementsAre("01234|.|NA|1|", "99999|2|b |.|", "20000|.|  |.|"))
+    // The file writes NA where something is missing, in texts, too.
+    EXPECT_THAT(RowTexts(*Load(text)), ElementsAre("01234|.|  |1|", "99999|2|b |.|", "20000|.|  |.|"))
         << separator;
   }
   // Others than what divides the names are parts of the fields.

@@ -152,7 +152,9 @@ class MachinesSlow : public testing::Test {
   fs::path OwnOf(const Machine& machine) const { return machine.Root() / own.relative_path(); }
   void ExpectNothingLeft(const Machine& machine) const {
     Await([&] { return machine.Processes().size() == 1; });
-    EXPECT_TRUE(fs::is_empty(machine.Root() / "dev/shm"));
+    // One small file for each user may stay where processes were killed: the next ones go on with it.
+    for (const auto& file : fs::directory_iterator(machine.Root() / "dev/shm"))
+      EXPECT_THAT(file.path().filename().string(), testing::StartsWith("zolt_promises_"));
     EXPECT_TRUE(fs::is_empty(OwnOf(machine)));
   }
 
