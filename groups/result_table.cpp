@@ -15,6 +15,39 @@
 #include "workers/pool.h"
 
 namespace zolt {
+
+// What rows have of their keys, by level: where groups share their levels, it is written once and copied.
+class KeyImages {
+ public:
+  KeyImages() = default;
+  KeyImages(const GroupKeys& keys, const RowLayout& layout);
+
+  void Write(const GroupKeys& keys, std::uint32_t group, RowWriter& row) const {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const auto& [length, bytes] = columns[i];
+      row.AddColumns(std::span(bytes).subspan(keys.Level(group, i) * length, length), 2);
+    }
+  }
+  // Brings them from memory for a group that comes soon, whose key is at hand.
+  void Fetch(const GroupKeys& keys, std::uint32_t group) const {
+    constexpr std::size_t kNearCache = std::size_t{64} << 10;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const auto& [length, bytes] = columns[i];
+      if (bytes.size() <= kNearCache) continue;
+      const std::byte* const its = &bytes[keys.Level(group, i) * length];
+      __builtin_prefetch(its);
+      __builtin_prefetch(its + length - 1);
+    }
+  }
+
+ private:
+  struct Column {
+    std::size_t length;
+    std::vector<std::byte> bytes;
+  };
+  std::vector<Column> columns;
+};
+
 namespace {
 
 // A column that is a key for the second time gets a number: `year3` and `year3_f`.
@@ -185,7 +218,7 @@ class KnownValues {
 Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<const GroupKeys*>& partitions,
                  Groups<SmallestValues>& smallest, const KnownValues& known, const RowLayout& layout,
                  const WriteGroup& write, std::span<const std::int64_t> numbers, TableFile& file) {
-  constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAhead = 8;  // groups
+  constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAhead = 16, kNear = 8;  // groups
   constexpr std::size_t kLargePage = std::size_t{2} << 20;
   const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders, &ccx.Workers());
   std::vector<GroupPlace> places;  // among the smallest values
@@ -203,15 +236,23 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
     if (!isNext || i - begin == ofPiece) ends.push_back(i);
   }
   const std::size_t pieces = ends.size();
+  // Usually a group has one row. Plain tables ask for the room of all these at once.
+  const std::size_t askedForGroup = file.IsCompressed() ? 0 : layout.RowLength();
+  RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(order.size() * askedForGroup)));
   std::vector<std::shared_ptr<const FileBlock>> blocks(pieces);
   const auto beginOf = [&](std::size_t piece) { return piece == 0 ? 0 : ends[piece - 1]; };
   const auto writePiece = [&](std::size_t piece) -> Status {
-    GroupRows rows(groupBy, layout, areShared ? &images : nullptr, ends[piece] - beginOf(piece));
+    const std::size_t groups = ends[piece] - beginOf(piece);
+    GroupRows rows(groupBy, layout, areShared ? &images : nullptr, groups);
     std::string values;
     for (std::size_t i = beginOf(piece); i < ends[piece]; ++i) {
       const GroupKeys& keys = *partitions[order[i].partition];
       rows.soon = order[std::min(i + kAhead, order.size() - 1)];
       partitions[rows.soon.partition]->Fetch(rows.soon.number);
+      if (areShared) {
+        const GroupPlace near = order[std::min(i + kNear, order.size() - 1)];
+        images.Fetch(*partitions[near.partition], near.number);
+      }
       if (known.AreNeeded()) known.Write(keys, order[i].number, values);
       rows.Begin(keys, order[i].number,
                  known.AreNeeded() ? values.data()
@@ -220,7 +261,9 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
       write(order[i], rows);
     }
     const std::vector<std::byte> bytes = rows.Take();
-    RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes.size())));
+    if (bytes.size() > groups * askedForGroup) {
+      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes.size())));
+    }
     blocks[piece] = file.MakeBlock(bytes);
     return {};
   };

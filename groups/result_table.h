@@ -35,26 +35,7 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
 std::vector<std::string> AddNameColumn(const RequestContext& ccx, const std::vector<const qjVar*>& columns,
                                        RowLayout& layout);
 
-// What rows have of their keys, by level: where groups share their levels, it is written once and copied.
-class KeyImages {
- public:
-  KeyImages() = default;
-  KeyImages(const GroupKeys& keys, const RowLayout& layout);
-
-  void Write(const GroupKeys& keys, std::uint32_t group, RowWriter& row) const {
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      const auto& [length, bytes] = columns[i];
-      row.AddColumns(std::span(bytes).subspan(keys.Level(group, i) * length, length), 2);
-    }
-  }
-
- private:
-  struct Column {
-    std::size_t length;
-    std::vector<std::byte> bytes;
-  };
-  std::vector<Column> columns;
-};
+class KeyImages;
 
 // Takes the rows of one group after the other.
 class GroupRows {

@@ -35,7 +35,11 @@ class Cells {
     for (std::uint32_t row = groups[group].first; row != kNone; row = next[row]) visit(row);
   }
   // Brings the row that a group usually has from memory, for those who will soon need it.
-  void Fetch(std::uint32_t group) const { __builtin_prefetch(numbers.data() + group * numberCount); }
+  void Fetch(std::uint32_t group) const {
+    const double* const its = numbers.data() + group * numberCount;
+    __builtin_prefetch(its);
+    __builtin_prefetch(its + numberCount - 1);
+  }
   std::span<double> Numbers(std::uint32_t row) { return {numbers.data() + row * numberCount, numberCount}; }
   std::span<std::string> Texts(std::uint32_t row) { return {texts.data() + row * textCount, textCount}; }
   std::size_t Rows() const { return rowCount; }
