@@ -25,16 +25,18 @@ Text GenerateNLiteral(TextView name) {
 }
 
 std::size_t FindLiteral(TextView program, TextView literal, std::size_t begin) {
-  const auto fold = [](QJChar each) { return FoldCase(each); };
-  for (;; ++begin) {
-    const auto found = std::ranges::search(program.substr(begin), literal, {}, fold, fold);
-    if (found.empty()) return program.npos;
-    begin = static_cast<std::size_t>(found.begin() - program.begin());
+  const auto isSame = [](QJChar a, QJChar b) { return FoldCase(a) == FoldCase(b); };
+  for (; begin + literal.size() <= program.size(); ++begin) {
+    const auto first = program.begin() + static_cast<std::ptrdiff_t>(begin);
+    const auto found = std::search(first, program.end(), literal.begin(), literal.end(), isSame);
+    if (found == program.end()) break;
+    begin = static_cast<std::size_t>(found - program.begin());
     const std::size_t end = begin + literal.size();
     const bool isPart =
         (begin > 0 && IsPlain(program[begin - 1])) || (end < program.size() && IsPlain(program[end]));
     if (!isPart) return begin;
   }
+  return program.npos;
 }
 
 }  // namespace zolt
