@@ -43,6 +43,24 @@ TEST_P(ModelsTest, TestsEffectsOfClasses) {
   EXPECT_EQ(answer.Find(U"ClassLevels")->Columns()[3].TextAt(0), "0 1 2");
 }
 
+TEST_P(ModelsTest, TestsClassesOfManyLevels) {
+  std::vector<double> a, b, x, y;
+  for (int i = 0; i < 3000; ++i) {
+    a.push_back(i % 100);
+    b.push_back((i * 7 + i / 100) % 80);
+    x.push_back(i * 13 % 17);
+    y.push_back(i * 31 % 101 + x.back() + a.back());
+  }
+  AddTable("L", {{U"a", a}, {U"b", b}, {U"x", x}, {U"y", y}});
+  const ModelQuestion question{
+      .response = U"y", .effects = {{U"a"}, {U"b"}, {U"x"}}, .classes = {U"a", U"b"}};
+  const ModelAnswer answer = Fit(question, {.table = "L"});
+  ExpectSources(answer, {{"a", 2511948.6402133, 99, 28.502156550, 0},
+                         {"b", 27097.475424154, 79, 0.38530433928, 0.99999981},
+                         {"x", 72742.511519833, 1, 81.712867605, 2.85292e-19}});
+  ExpectNear(Cell(answer, U"OverallAnova", "Model", U"RSquare"), 0.51032614396653);
+}
+
 // Neither sure nor unsure: R says NaN.
 TEST_P(ModelsTest, TestsNothingWhereAllResponsesAreTheSame) {
   AddTable("C", {{U"x", {1, 2, 3, 5, 8, 13}}, {U"y", std::vector<double>(6, 0.1)}});
