@@ -123,15 +123,17 @@ TEST(Compression, ReadsTheCommonFormatAndNothingElse) {
 TEST(Compression, BoundHoldsForAnyData) {
   std::mt19937 random(1);
   for (const std::size_t size : {0, 1, 100, 65536, 1000000}) {
-    std::vector<std::byte> data(size);
-    for (std::byte& byte : data) byte = static_cast<std::byte>(random());
-    std::vector<std::byte> packed(CompressBound(size));
-    const std::size_t length = Compress(data, packed);
-    ASSERT_GT(length, 0u);
-    EXPECT_EQ(Compress(data, std::span(packed).first(length - 1)), 0u);
-    std::vector<std::byte> back(size);
-    EXPECT_TRUE(Uncompress(std::span(packed).first(length), back));
-    EXPECT_EQ(back, data);
+    for (const std::size_t run : {1, 1000}) {  // bytes from one random one to the next
+      std::vector<std::byte> data(size);
+      for (std::size_t i = 0; i < size; i += run) data[i] = static_cast<std::byte>(random());
+      std::vector<std::byte> packed(CompressBound(size));
+      const std::size_t length = Compress(data, packed);
+      ASSERT_GT(length, 0u);
+      std::vector<std::byte> back(size);
+      EXPECT_TRUE(Uncompress(std::span(packed).first(length), back));
+      EXPECT_EQ(back, data);
+      EXPECT_EQ(Compress(data, std::span(packed).first(length - 1)), 0u);
+    }
   }
 }
 
