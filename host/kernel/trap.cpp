@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "host/api/kernel.h"
+#include "host/kernel/frames.h"
 
 namespace zolt {
 namespace {
@@ -38,7 +39,9 @@ void OnSignal(int number, siginfo_t* info, void*) {
     if (trapped.number != number) continue;
     const bool isFault = info->si_code > 0;  // and not sent by a process
     const bool isOfSanitizer = kIsSanitized && number == SIGILL;
-    if (depth > 0 && isFault && !isOfSanitizer) throw Fault{trapped.kind};
+    const bool isTrapped = depth > 0 && !isOfSanitizer;
+    if (isFault) TellInterruptedPlace(isTrapped);
+    if (isTrapped && isFault) throw Fault{trapped.kind};
     sigaction(number, &trapped.before, nullptr);
     if (!isFault) raise(number);
     return;
@@ -65,7 +68,7 @@ class SignalStack {
   ~SignalStack() { sigaltstack(&before, nullptr); }
 
  private:
-  static constexpr std::size_t kSize = 64 * 1024;
+  static constexpr std::size_t kSize = 256 * 1024;  // long names take much to be made readable
   std::unique_ptr<std::byte[]> memory = std::make_unique_for_overwrite<std::byte[]>(kSize);
   stack_t before{};
 };

@@ -1,16 +1,20 @@
 #include "host/api/kernel.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/mman.h>
 
 #include <atomic>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <memory_resource>
 #include <random>
+#include <regex>
 #include <set>
+#include <string>
 #include <thread>
 
 namespace zolt {
@@ -213,6 +217,32 @@ TEST_F(Traps, TurnFaultsIntoExceptionsOnEveryThread) {
   threads.clear();
   EXPECT_EQ(caught, 4000);
   EXPECT_EQ(unwound, 8000);
+}
+
+[[gnu::noinline]] int ReadForbidden() { return *kForbidden + 1; }
+
+std::string OutputOf(const std::string& command) {
+  const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
+  std::string text;
+  for (int next; output && (next = fgetc(output.get())) != EOF;) text += static_cast<char>(next);
+  return text;
+}
+
+TEST_F(Traps, TellOnceWhereFaultsAre) {
+  const auto fail = [&] { EXPECT_THROW(host->Trap([] { ReadForbidden(); }), Fault); };
+  testing::internal::CaptureStderr();
+  fail();
+  const std::string told = testing::internal::GetCapturedStderr();
+  std::smatch frame;
+  ASSERT_TRUE(std::regex_search(told, frame, std::regex(R"(at\n  (\S+)\+(0x[0-9a-f]+) .*ReadForbidden\(\))")))
+      << told;
+  EXPECT_THAT(told, testing::HasSubstr("TellOnceWhereFaultsAre"));  // who has called it
+  EXPECT_THAT(OutputOf("addr2line -e " + frame.str(1) + " " + frame.str(2)),
+              testing::HasSubstr("kernel_test.cpp:"));
+
+  testing::internal::CaptureStderr();
+  fail();
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
 #ifndef __SANITIZE_ADDRESS__  // which has its own ways with these faults
