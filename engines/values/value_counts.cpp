@@ -179,7 +179,7 @@ class ValueCounter {
     std::vector<FoundValues> columns;
     std::size_t room;
 
-    explicit Part(const ValueCounter& counter) : room(kMostKept / counter.ccx.Workers().Size()) {
+    explicit Part(const ValueCounter& counter) : room(counter.roomOfWorker) {
       for (const CountedColumn& column : counter.columns) {
         columns.emplace_back().rows.resize(column.ranges.Ranges() * counter.kinds.count);
       }
@@ -451,6 +451,7 @@ class ValueCounter {
   const WantedPlaces places{cuts};
   RowSource source;
   std::vector<CountedColumn> columns;
+  const std::size_t roomOfWorker = kMostKept / ccx.Workers().Size();
   PerWorker<FindKinds> finders{ccx.Workers()};
   std::optional<PerWorker<Part>> parts;  // of the last pass
 
