@@ -92,56 +92,90 @@ std::vector<TextSummary> SummarizeTexts(const ServerAddress& server, const Selec
   return texts;
 }
 
-// Programs get one table, people one for numbers and one for texts.
-void PrintMain(const ServerAddress& server, const StatisticsQuestion& question) {
-  const auto [numbers, textColumns] = DivideByType(server, question);
-  const Selection rows = question.Selected();
-  const std::vector<TextSummary> texts = SummarizeTexts(server, rows, textColumns);
-  std::vector<Heading> headings{{"Column"},
-                                {"Missing", kNumbers},
-                                {"Minimum", kNumbers},
-                                {.text = "Distribution", .isOverPictures = true},
-                                {"Maximum", kNumbers},
-                                {"Median", kNumbers},
-                                {"Mean", kNumbers},
-                                {"Std dev", kNumbers}};
-  const bool isForPeople = TextTable::IsForPeople();
-  if (!isForPeople) headings.insert(headings.end(), {{"Different", kNumbers}, {"Most frequent"}});
+struct NumberSummary {
+  const DateColumns& dates;
+  QJPLIM_VARINFO_12BIN record;
+  std::optional<double> median;
+
+  std::string Show(double value) const { return dates.Show(FieldText(record.name), value); }
+};
+
+std::vector<NumberSummary> SummarizeNumbers(const ServerAddress& server, const Selection& rows,
+                                            const std::vector<Text>& columns, const DateColumns& dates) {
+  std::vector<NumberSummary> numbers;
+  for (const QJPLIM_VARINFO_12BIN& record : AskTwelveBins(server, rows, columns)) {
+    numbers.push_back({dates, record, {}});
+  }
+  const auto medians = AskPercentiles(server, rows, columns, std::vector{50.0});
+  for (std::size_t i = 0; i < std::min(numbers.size(), medians.size()); ++i) {
+    numbers[i].median = medians[i].value;
+  }
+  return numbers;
+}
+
+// What is told of columns with numbers, with texts, or of both.
+struct Fact {
+  Heading heading;
+  std::string (*ofNumbers)(const NumberSummary& column);
+  std::string (*ofTexts)(const TextSummary& column) = nullptr;
+};
+
+std::vector<Fact> AllFacts() {
+  using Numbers = const NumberSummary&;
+  using Texts = const TextSummary&;
+  return {
+      {{"Column"}, [](Numbers of) { return Name(of.record); }, [](Texts of) { return of.name; }},
+      {{"Missing", kNumbers},
+       [](Numbers of) { return NumberText(of.record.nMiss); },
+       [](Texts of) { return NumberText(of.missing); }},
+      {{"Minimum", kNumbers}, [](Numbers of) { return of.Show(of.record.min); }},
+      {{.text = "Distribution", .isOverPictures = true}, [](Numbers of) { return Picture(of.record); }},
+      {{"Maximum", kNumbers}, [](Numbers of) { return of.Show(of.record.max); }},
+      {{"Median", kNumbers}, [](Numbers of) { return of.median ? of.Show(*of.median) : ""; }},
+      {{"Mean", kNumbers}, [](Numbers of) { return of.Show(of.record.mean); }},
+      {{"Std dev", kNumbers}, [](Numbers of) { return NumberText(of.record.std); }},
+      {{"Different", kNumbers}, nullptr, [](Texts of) { return NumberText(of.different); }},
+      {{"Most frequent"}, nullptr, [](Texts of) { return of.mostFrequent; }},
+  };
+}
+
+// Programs always get the same columns, people those that tell something.
+void PrintFacts(const std::vector<NumberSummary>& numbers, const std::vector<TextSummary>& texts) {
+  std::vector<Fact> facts = AllFacts();
+  if (TextTable::IsForPeople()) {
+    std::erase_if(facts, [&](const Fact& fact) {
+      return (!fact.ofNumbers || numbers.empty()) && (!fact.ofTexts || texts.empty());
+    });
+  }
+  std::vector<Heading> headings;
+  for (const Fact& fact : facts) headings.push_back(fact.heading);
   TextTable table(headings);
-  if (!numbers.empty()) {
-    const DateColumns dates(server, question.table);
-    const auto records = AskTwelveBins(server, rows, numbers);
-    const auto medians = AskPercentiles(server, rows, numbers, std::vector{50.0});
-    for (std::size_t i = 0; i < records.size(); ++i) {
-      const QJPLIM_VARINFO_12BIN& record = records[i];
-      const TextView name = FieldText(record.name);
-      std::vector<std::string> cells{Name(record),
-                                     NumberText(record.nMiss),
-                                     dates.Show(name, record.min),
-                                     Picture(record),
-                                     dates.Show(name, record.max),
-                                     i < medians.size() ? dates.Show(name, medians[i].value) : "",
-                                     dates.Show(name, record.mean),
-                                     NumberText(record.std)};
-      if (!isForPeople) cells.resize(headings.size());
+  const auto add = [&](const auto& columns, auto show) {
+    for (const auto& column : columns) {
+      std::vector<std::string> cells;
+      for (const Fact& fact : facts) cells.push_back(fact.*show ? (fact.*show)(column) : "");
       table.AddRow(cells);
     }
-    if (isForPeople) table.Print();
+  };
+  add(numbers, &Fact::ofNumbers);
+  add(texts, &Fact::ofTexts);
+  table.Print();
+}
+
+// Programs get one table, people one for numbers and one for texts.
+void PrintMain(const ServerAddress& server, const StatisticsQuestion& question) {
+  const auto [numberColumns, textColumns] = DivideByType(server, question);
+  const Selection rows = question.Selected();
+  const std::vector<TextSummary> texts = SummarizeTexts(server, rows, textColumns);
+  std::optional<DateColumns> dates;
+  std::vector<NumberSummary> numbers;
+  if (!numberColumns.empty()) {
+    numbers = SummarizeNumbers(server, rows, numberColumns, dates.emplace(server, question.table));
   }
-  if (!isForPeople) {
-    for (const TextSummary& text : texts) {
-      table.AddRow({text.name, NumberText(text.missing), "", "", "", "", "", "", NumberText(text.different),
-                    text.mostFrequent});
-    }
-    return table.Print();
-  }
-  if (texts.empty()) return;
-  if (!numbers.empty()) PrintGap();
-  TextTable others({{"Column"}, {"Missing", kNumbers}, {"Different", kNumbers}, {"Most frequent"}});
-  for (const TextSummary& text : texts) {
-    others.AddRow({text.name, NumberText(text.missing), NumberText(text.different), text.mostFrequent});
-  }
-  others.Print();
+  if (!TextTable::IsForPeople()) return PrintFacts(numbers, texts);
+  if (!numbers.empty()) PrintFacts(numbers, {});
+  if (!numbers.empty() && !texts.empty()) PrintGap();
+  if (!texts.empty()) PrintFacts({}, texts);
 }
 
 void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dates) {
