@@ -170,6 +170,7 @@ function(zolt_compile_together target)
 endfunction()
 
 set(ZOLT_FOLDERS "")
+add_custom_target(formats)  # makes the headers that a compiler needs to read the sources
 
 # zolt_folder(NAME [LIBRARIES ...]): the object library of folder NAME and, below it, of its subfolders. What a
 # FORMAT.fbs describes is included as FORMAT_generated.h, from the same place.
@@ -185,6 +186,8 @@ function(zolt_folder name)
     add_custom_command(OUTPUT ${header} DEPENDS ${format}
       COMMAND ${FLATC} --cpp --scoped-enums -o ${place} ${PROJECT_SOURCE_DIR}/${format})
     list(APPEND sources ${header})
+    add_custom_target(format_${stem} DEPENDS ${header})
+    add_dependencies(formats format_${stem})
   endforeach()
   add_library(${name} OBJECT ${sources})
   zolt_compile_together(${name})
