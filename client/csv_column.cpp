@@ -36,8 +36,14 @@ bool CsvFinding::AddNumber(std::string_view text) {
 }
 
 bool CsvFinding::AddDate(std::string_view text) {
+  if (ReadMonth(text)) {
+    hasClearMonths |= !MayBeSeason(text);
+    dateOrders &= kYearFirst;
+    return hasMonths = hasDates = true;
+  }
   const DateOrders orders = OrdersOfDate(text);
   if (orders.possible == 0) return false;
+  hasDays = true;
   dateOrders &= orders.possible;
   hasTimes |= orders.hasTime;
   hasZones |= orders.hasZone;
@@ -127,6 +133,7 @@ std::optional<double> CsvColumn::ReadValue(std::string_view text, char decimalMa
   if (dates != DateKind::None) {
     const auto order = static_cast<DateOrder>(dateOrders & -dateOrders);
     value = ReadDate(text, order, dates == DateKind::DateTimes);
+    if (!value && dates == DateKind::Dates) value = ReadMonth(text);
   } else {
     if (decimalMark == ',') value = ReadMarkedNumber(text, decimalMark);
     if (!value) value = ReadNumber(text);

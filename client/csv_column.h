@@ -22,6 +22,8 @@ struct CsvFinding {
   bool hasDates = false, hasTimes = false, hasZones = false;
   std::uint8_t timeDecimals = 0;  // the most that seconds have
   std::uint8_t dateOrders = kAnyOrder;
+  bool hasDays = false, hasMonths = false;  // dates of either kind
+  bool hasClearMonths = false;              // some that are no seasons
   bool hasMissingWord = false;
   bool hasLongNumbers = false;  // whole ones
   std::size_t width = 1;
@@ -51,6 +53,9 @@ struct CsvFinding {
     hasZones |= other.hasZones;
     timeDecimals = std::max(timeDecimals, other.timeDecimals);
     dateOrders &= other.dateOrders;
+    hasDays |= other.hasDays;
+    hasMonths |= other.hasMonths;
+    hasClearMonths |= other.hasClearMonths;
     hasMissingWord |= other.hasMissingWord;
     hasLongNumbers |= other.hasLongNumbers;
     width = std::max(width, other.width);
@@ -70,7 +75,10 @@ struct CsvFinding {
   }
 
   bool AreNumbers() const { return hasNumbers && !hasTexts && !hasDates; }
-  bool AreDates() const { return hasDates && !hasTexts && !hasNumbers && dateOrders != 0; }
+  bool AreDates() const {
+    const bool areAlike = !hasMonths || (hasClearMonths && !hasDays);
+    return hasDates && !hasTexts && !hasNumbers && dateOrders != 0 && areAlike;
+  }
 
  private:
   void AddUnusual(const CsvField& field);

@@ -257,4 +257,15 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
   return asSeconds ? *day * kDayLength + parts->time.value_or(TimeOfDay{}).seconds : *day;
 }
 
+std::optional<double> ReadMonth(std::string_view text) {
+  constexpr std::size_t kMonth = 7;
+  const auto first = text.size() == kMonth ? ReadUsualDate(std::string(text) + "-01") : std::nullopt;
+  return first ? std::optional<double>(first->day) : std::nullopt;
+}
+
+bool MayBeSeason(std::string_view month) {
+  const auto twoDigits = [&](std::size_t at) { return 10 * (month[at] - '0') + month[at + 1] - '0'; };
+  return (twoDigits(2) + 1) % 100 == twoDigits(5);
+}
+
 }  // namespace zolt

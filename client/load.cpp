@@ -15,6 +15,7 @@
 #include "client/hand_over.h"
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "client/together.h"
 #include "host/api/formats.h"
 #include "tables/columns/row_layout.h"
 
@@ -204,6 +205,13 @@ void SetTypes(CsvFile& file, const LoadOptions& options) {
   }
 }
 
+// What was said to be a date may turn out to be none only when it is read: too late for an older table that
+// has made room by then.
+void CheckDates(CsvReader& reader, const CsvLayout& layout, const LoadOptions& options) {
+  if (!options.mayReplace || options.dates.empty()) return;
+  reader.Send(layout.offsets, layout.table.RowLength(), [](std::span<const std::byte>) {});
+}
+
 // Rows that are hardly more than blanks, since one text makes all of them long, take little room when they
 // are packed.
 UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, std::size_t rowLength) {
@@ -263,6 +271,7 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   CsvReader reader(path);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
+  CheckDates(reader, layout, options);
   const UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
   MakeRoom(server, table, *layout.table.Columns(), upload);
   TableUpload target(server, table, *layout.table.Columns(), upload);
@@ -281,6 +290,7 @@ LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const st
   CsvReader reader(path, grid);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
+  Together(grid, [&] { CheckDates(reader, layout, options); });
   const auto give = [&](const SendRows& send) {
     reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
     reader.File().CheckIsUnchanged();  // the others may have read it before

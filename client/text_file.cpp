@@ -82,8 +82,10 @@ std::string TextFile::LineOf(const Part& part, const char* place) const {
 
 void TextFile::CheckIsUtf8(const Part& part) const {
   if (const char* foreign = FindForeignByte(part.text)) {
-    throw std::runtime_error(LineOf(part, foreign) +
-                             " is not in UTF-8. Convert the file first, for example with iconv.");
+    const char mark = Read(0, 1).text.front();
+    const bool isWide = mark == '\xFF' || mark == '\xFE';
+    throw std::runtime_error(LineOf(part, foreign) + " is not in UTF-8. Convert the file first: iconv -f " +
+                             (isWide ? "UTF-16" : "WINDOWS-1252") + " -t UTF-8 FILE > NEW");
   }
 }
 

@@ -75,6 +75,7 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
     const std::string copy = AskPartition(server, rows, columns, question->compress);
     if (hasFormulas) CopyFormulas(server, question->table, copy);
     KeepMade(server, copy, question->name);
+    if (question->compress) TellSizes(server, question->name);
   });
 }
 const Command kCopy("copy", "Copy rows and columns of a table, and put rows together by keys", AddCopy,

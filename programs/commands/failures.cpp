@@ -8,6 +8,7 @@
 #include "host/api/nearest_name.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
+#include "programs/commands/mistakes.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
@@ -24,8 +25,16 @@ constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
     {"regression", "fit"},   {"delete", "delete-rows"},
 };
 
+// Of names with more words than this one people may remember one.
+Text NameWith(const Text& word, const std::vector<Text>& names) {
+  const auto hasIt = [&](const Text& name) { return Mentions(name, word); };
+  const auto found = std::ranges::find_if(names, hasIt);
+  return word.size() < 2 || found == names.end() ? Text() : *found;
+}
+
 std::string Suggest(const std::string& word, const std::vector<Text>& names) {
-  const Text near = NearestName(Decode(word), names);
+  Text near = NearestName(Decode(word), names);
+  if (near.empty()) near = NameWith(Decode(word), names);
   return near.empty() ? "" : " Do you mean " + WithoutControls(Encode(near)) + "?";
 }
 

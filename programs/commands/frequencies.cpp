@@ -216,7 +216,9 @@ bool TellIntervals(const ServerAddress& server, const LevelsQuestion& question, 
   const auto tell = [&](const Text& column, const CrossTabAnswer::Side& side) {
     if (side.values.empty() || IntervalsOf(server, question, column, dates) == 0) return;
     areThere = true;
-    PrintNote(WithoutControls(Encode(column)) + " has many values: " +
+    const auto found = AskDistinct(server, question.Selected(), std::vector{column});
+    PrintNote(WithoutControls(Encode(column)) + " has " +
+              CountText(found.at(0).columns.at(0).distinct, "value") + ": " +
               CountText(static_cast<std::int64_t>(side.labels.size()), "interval") + ". --bins chooses.");
   };
   tell(sides.rows.column, answer.rows);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
@@ -14,6 +15,17 @@ namespace zolt {
 namespace {
 
 Text NameOf(const ColumnInfo& column) { return Text(FieldText(column.record.name)); }
+
+// 7.2 MB
+std::string SizeText(double bytes) {
+  constexpr const char* kUnits[] = {"bytes", "KB", "MB", "GB", "TB"};
+  constexpr double kStep = 1024;
+  std::size_t unit = 0;
+  for (; bytes >= kStep && unit + 1 < std::size(kUnits); ++unit) bytes /= kStep;
+  char text[32];
+  std::snprintf(text, sizeof text, "%.*f", bytes < 100 && unit > 0 ? 1 : 0, bytes);
+  return std::string(text) + ' ' + kUnits[unit];
+}
 
 }  // namespace
 
@@ -87,6 +99,23 @@ void TellTable(const ServerAddress& server, const std::string& table) {
   const QJPLIM_TABLEINFO info = AskTable(server, table).info;
   PrintNote(WithoutControls(table) + ": " + CountText(info.rows, "row") + ", " +
             CountText(info.columns, "column") + ".");
+}
+
+void TellSizes(const ServerAddress& server, const std::string& table) {
+  // Of all processes: a table that servers make of their memory.
+  RowQuestion question{.rows = {"_T_TABLEMEMORY"}};
+  question.columns = {U"Tablename", U"CompressedSize", U"UncompressedSize"};
+  const QJTable sizes = AskRows(server, question);
+  double packed = 0, whole = 0;
+  for (std::size_t row = 0; row < sizes.Rows(); ++row) {
+    if (!IsSameName(Decode(sizes.Columns()[0].TextAt(row)), Decode(table))) continue;
+    const double size = sizes.Columns()[1].Numbers()[row];
+    if (IsMissing(size)) continue;
+    packed += size;
+    whole += sizes.Columns()[2].Numbers()[row];
+  }
+  if (whole == 0) return;
+  PrintNote("Compressed it takes " + SizeText(packed) + " in place of " + SizeText(whole) + ".");
 }
 
 void TellNames(const ServerAddress& server, const std::string& table) {

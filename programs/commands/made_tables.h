@@ -52,6 +52,8 @@ inline void KeepMade(const ServerAddress& server, const std::string& made, const
 
 // One line about a table that a command has made or changed: "guessed: 600 rows, 9 columns."
 void TellTable(const ServerAddress& server, const std::string& table);
+// How much memory a compressed one takes.
+void TellSizes(const ServerAddress& server, const std::string& table);
 // The same for the columns of any new table.
 void TellNames(const ServerAddress& server, const std::string& table);
 void TellName(TextView wanted, TextView name, const std::string& table = {});

@@ -57,6 +57,16 @@ bool AreSame(const Effect& a, const Effect& b) {
                              [](const Text& one, const Text& other) { return IsSameName(one, other); });
 }
 
+// Whoever writes Life Exp = Income has a name of two words before the sign.
+void CheckIsOneName(const std::vector<std::string>& words) {
+  const auto end = std::ranges::find(words, "=");
+  const bool areNames = std::all_of(words.begin(), end, [](const auto& word) { return word[0] == '\''; });
+  if (end == words.end() || end - words.begin() < 2 || !areNames) return;
+  std::string name;
+  for (auto word = words.begin(); word != end; ++word) name += (name.empty() ? "" : " ") + word->substr(1);
+  throw WrittenWrongly("A name with blanks is written '" + name + "'n.");
+}
+
 // All products of some of the factors, the columns themselves first.
 void AddProducts(const Effect& factors, std::vector<Effect>& effects) {
   constexpr std::size_t kMost = 8;
@@ -88,6 +98,7 @@ std::vector<Text> ModelWords::Inputs(const char* command) const {
 
 ModelWords ReadModel(const std::vector<std::string>& given) {
   const std::vector<std::string> words = Split(Join(given));
+  CheckIsOneName(words);
   const auto name = [&](std::size_t i) {
     if (i >= words.size() || words[i][0] != '\'') Refuse();
     return Decode(std::string_view(words[i]).substr(1));

@@ -39,11 +39,16 @@ void PrintCorrelations(const std::vector<std::string>& names, const std::vector<
   std::vector<Heading> headings{{""}};
   for (const std::string& name : names) headings.push_back({name, kNumbers});
   TextTable table(headings);
-  auto next = correlations.begin();
+  // Half of them says all to people; programs go on with the whole matrix.
+  const bool isWhole = !TextTable::IsForPeople();
+  const auto between = [&](std::size_t a, std::size_t b) {
+    const auto [less, more] = std::minmax(a, b);
+    return correlations.at(more * (more + 1) / 2 + less);
+  };
   for (std::size_t row = 0; row < names.size(); ++row) {
     std::vector<std::string> cells{names[row]};
     for (std::size_t column = 0; column < names.size(); ++column) {
-      cells.push_back(column <= row ? Rounded(*next++) : "");
+      cells.push_back(column <= row || isWhole ? Rounded(between(row, column)) : "");
     }
     table.AddRow(cells);
   }

@@ -1,6 +1,8 @@
 // What people would like, by what they and others have rated.
 #include "client/recommender.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <limits>
@@ -15,6 +17,7 @@
 #include "programs/commands/made_tables.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -33,14 +36,17 @@ const std::map<MethodKind, std::string> kLabels = {
     {MethodKind::SlopeOne, "SlopeOne"}, {MethodKind::Knn, "KNN"},     {MethodKind::Cluster, "CLUSTER"},
     {MethodKind::Svd, "SVD"},           {MethodKind::Ensemble, "EM"}, {MethodKind::Arm, "ARM"}};
 
-// Missing when the method has been built without a share that was held out.
-double ErrorOf(const QJTable& method) {
-  for (std::size_t row = 0; row < method.Rows(); ++row) {
-    if (method.Columns()[1].TextAt(row) != "Hold-out root mean squared error") continue;
-    return TextToNumber(method.Columns()[2].TextAt(row)).value_or(kMissing);
+// Missing where the description has none.
+double NumberOf(const QJTable& description, std::string_view label) {
+  for (std::size_t row = 0; row < description.Rows(); ++row) {
+    if (description.Columns()[1].TextAt(row) != label) continue;
+    return TextToNumber(description.Columns()[2].TextAt(row)).value_or(kMissing);
   }
   return kMissing;
 }
+
+// Missing when the method has been built without a share that was held out.
+double ErrorOf(const QJTable& method) { return NumberOf(method, "Hold-out root mean squared error"); }
 
 struct RecommenderOptions {
   std::string name, table, where, user = "user", item = "item", rating = "rating", person, users, kept;
@@ -76,14 +82,14 @@ struct RecommenderOptions {
     parts.rules.minConfidence = 0.1;
     if (support == 0) parts.rules.flags = ARMParms::kFittingSupport;
     if (support > 0) parts.rules.minSupport = support;
-    if (support > 0 && support < 1) parts.rules.flags = ARMParms::kShares;
     return parts;
   }
 };
 
-void PrintAll(const std::vector<QJTable>& tables) {
-  for (const QJTable& table : tables)
-    Print(table, tables.size() == 1 && table.Name() == U"RecommenderInfo" ? 0 : 1);
+void PrintRecommenders(const std::vector<QJTable>& found) {
+  if (!found.empty()) return Print(found.front());
+  if (TextTable::IsForPeople()) return PrintRemark("The server knows no recommenders.");
+  TextTable({{"Recommender"}, {"Owner"}, {"Time"}}).Print();
 }
 
 CLI::App& AddPart(CLI::App& command, const char* name, const char* help, RecommenderOptions& options) {
@@ -97,14 +103,38 @@ CLI::Option* AddMethod(CLI::App& part, const char* name, MethodKind& method, con
       ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
 }
 
-void Create(const ServerAddress& server, const RecommenderOptions& options) {
-  MakeRecommender(server, options.name, {Decode(options.user), Decode(options.item), Decode(options.rating)});
+bool IsThere(const ServerAddress& server, const std::string& name) {
+  const std::vector<QJTable> known = AskRecommender(server, "");
+  if (known.empty()) return false;
+  const auto rows = std::views::iota(std::size_t{0}, known.front().Rows());
+  return std::ranges::any_of(rows, [&](std::size_t row) {
+    return IsSameName(Decode(known.front().Columns()[0].TextAt(row)), Decode(name));
+  });
+}
+
+void Create(const ServerAddress& server, const RecommenderOptions& options, const std::string& name) {
+  MakeRecommender(server, name, {Decode(options.user), Decode(options.item), Decode(options.rating)});
   try {
-    TeachRecommender(server, options.name, TaughtBy::Ratings, {options.table, Decode(options.where)});
+    TeachRecommender(server, name, TaughtBy::Ratings, {options.table, Decode(options.where)});
   } catch (...) {
-    DropRecommender(server, options.name);
+    DropRecommender(server, name);
     throw;
   }
+}
+
+// None can be given another name: an older one stays until a trial has shown that these ratings will do.
+void CreateOrReplace(const ServerAddress& server, const RecommenderOptions& options) {
+  if (IsThere(server, options.name)) {
+    if (!NewNames::mayReplace) {
+      throw std::runtime_error("There is a recommender " + WithoutControls(options.name) +
+                               " already. --replace puts the new one in its place.");
+    }
+    const std::string trial = "TRIAL_" + std::to_string(getpid());
+    Create(server, options, trial);
+    DropRecommender(server, trial);
+    DropRecommender(server, options.name);
+  }
+  Create(server, options, options.name);
 }
 
 // The best one that has been built: one that weighs others, or that whose error is known to be least. Means
@@ -161,7 +191,8 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   create.add_option("--user", options->user, "Column that tells users apart")->capture_default_str();
   create.add_option("--item", options->item, "Column with what they have rated")->capture_default_str();
   create.add_option("--rating", options->rating, "Column with numbers")->capture_default_str();
-  create.callback([&server, options] { Create(server, *options); });
+  NewNames::AddReplace(create);
+  create.callback([&server, options] { CreateOrReplace(server, *options); });
 
   AddAdding(command, server, options);
 
@@ -174,8 +205,8 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   build
       .add_option("--support", options->support,
-                  "Fewest users who know all items of a rule; below 1 a share of those who know the most "
-                  "frequent item. By default the ratings decide")
+                  "Fewest users who know all items of a rule; below 1 a share of all users. By default the "
+                  "ratings decide")
       ->check(CLI::NonNegativeNumber.description(""));
   build.add_option("--hold-out", options->holdOut,
                    "Share of the users of whom a rating is kept back, to tell how good the method is");
@@ -183,9 +214,12 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   build.add_flag("--of-users", options->ofUsers, "Clusters of users instead");
   build.callback([&server, options] {
+    if (options->support > 0 && options->support < 1) {
+      options->support *= NumberOf(AskRecommender(server, options->name).at(0), "Number of users");
+    }
     BuildMethod(server, options->name, options->Parameters(), Decode(options->where), options->Parts());
     if (options->method == MethodKind::Avg) return;
-    PrintAll(AskRecommender(server, options->name, {kLabels.at(options->method)}));
+    Print(AskRecommender(server, options->name, {kLabels.at(options->method)}).at(0), 1);
   });
 
   CLI::App& wish = AddPart(command, "for", "Tell what a user would like", *options);
@@ -209,7 +243,12 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
 
   CLI::App& info = *command.add_subcommand("info", "Tell about recommenders and their methods");
   info.add_option("name", options->name, "Of one of them");
-  info.callback([&server, options] { PrintAll(AskRecommender(server, options->name)); });
+  info.callback([&server, options] {
+    const std::vector<QJTable> found = AskRecommender(server, options->name);
+    if (options->name.empty()) return PrintRecommenders(found);
+    if (NamedTables::Begin("recommender")) Print(found.at(0), 1);
+    if (found.size() > 1 && NamedTables::Begin("methods")) Print(found[1], 1);
+  });
 
   AddPart(command, "drop", "Forget it", *options).callback([&server, options] {
     DropRecommender(server, options->name);

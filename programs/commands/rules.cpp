@@ -1,5 +1,7 @@
 #include "client/rules.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 #include "client/groups.h"
@@ -25,8 +27,6 @@ struct RulesOptions : TableRows {
     BasketQuestion question{Decode(basket), Decode(item), Decode(time)};
     ARMParms& parameters = question.parameters;
     parameters.flags = parameters.kSkipMissing;
-    parameters.minSupport = support;
-    if (support < 1) parameters.flags |= parameters.kShares;
     parameters.minNumItems = parameters.sequMinNumItems = 2;
     parameters.maxNumItems = parameters.sequMaxNumItems = most;
     if (time.empty()) {
@@ -38,7 +38,6 @@ struct RulesOptions : TableRows {
       }
     } else {
       parameters.flags |= parameters.kSequences | parameters.kSequenceTable | parameters.kSkipMissingTimes;
-      parameters.sequMinSupport = support;
     }
     return question;
   }
@@ -57,14 +56,22 @@ std::string WithoutGaps(std::string text) {
   return std::string(TrimRight(std::string_view(shorter)));
 }
 
-// Servers take no shares of these for the support of sequences.
+// Servers take shares of the baskets with the most frequent item only.
 double CountBaskets(const ServerAddress& server, const Selection& rows, BasketQuestion question) {
   ARMParms& parameters = question.parameters;
-  parameters.flags &= ~parameters.kSequenceTable;
+  parameters.flags &= parameters.kSkipMissing | parameters.kSkipMissingTimes | parameters.kSequences;
   parameters.maxNumItems = parameters.sequMinNumItems = parameters.sequMaxNumItems = 1;
   constexpr std::size_t kBaskets = 1;  // its row
   const QJTable summary = AskRules(server, rows, question).summary;
   return TextToNumber(summary.Columns()[1].TextAt(kBaskets)).value_or(0);
+}
+
+// That must have all items of a pattern.
+double FewestBaskets(const ServerAddress& server, const RulesOptions& options) {
+  constexpr double kRounding = 1e-9;  // 0.07 * 100 is more than 7
+  if (options.support >= 1) return options.support;
+  const double all = CountBaskets(server, options.Selected(), options.Question());
+  return std::max(std::ceil(options.support * all - kRounding), 1.0);
 }
 
 // For people; other programs get all digits.
@@ -107,15 +114,17 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   options.kept.empty() ? AskDrop(server, scored) : KeepMade(server, scored, options.kept);
 }
 
-std::string WhyNothing(const ServerAddress& server, const RulesOptions& options) {
+std::string WhyNothing(const ServerAddress& server, const RulesOptions& options, double least) {
   const std::string what = options.time.empty() ? "No rules: " : "No sequences: ";
   const std::vector<Text> basket{Decode(options.basket)};
   const auto groups = AskDistinct(server, options.Selected(), basket);
   const auto baskets = groups.empty() ? 0 : groups[0].columns.at(0).distinct;
   if (baskets == AskNumRows(server, options.With(basket))) {
-    return what + "no basket has two items. Does " + options.basket + " tell baskets apart?";
+    return what + "none of " + CountText(baskets, "basket") + " has two items. Does " + options.basket +
+           " tell baskets apart?";
   }
-  return what + "no two items meet often enough (--support " + ReadableNumber(options.support) + ")" +
+  return what + "no two items meet in " + CountText(static_cast<std::int64_t>(least), "basket") +
+         " (--support " + ReadableNumber(options.support) + ")" +
          (options.time.empty() ? ", or one tells too little of the other (--confidence " +
                                      ReadableNumber(options.confidence) + ")."
                                : ".");
@@ -128,10 +137,8 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       ->required();
   command.add_option("--item", options->item, "Column with what is in them")->required();
   command
-      .add_option(
-          "--support", options->support,
-          "Fewest baskets; below 1 a share of the rows that the most frequent item has, or of the baskets "
-          "with a sequence")
+      .add_option("--support", options->support,
+                  "Fewest baskets that have all items of a rule or sequence; below 1 a share of all baskets")
       ->check(CLI::NonNegativeNumber.description(""))
       ->capture_default_str();
   command.add_option("--confidence", options->confidence, "Of a rule, at least")
@@ -151,15 +158,11 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     if (!options->scores.empty()) return Score(server, *options);
     const bool areRules = options->time.empty();
     BasketQuestion question = options->Question();
-    if (!areRules && options->support < 1) {
-      ARMParms& parameters = question.parameters;
-      const double count = options->support * CountBaskets(server, options->Selected(), question);
-      parameters.minSupport = parameters.sequMinSupport = count;
-      parameters.flags &= ~parameters.kShares;
-    }
+    const double least = FewestBaskets(server, *options);
+    question.parameters.minSupport = question.parameters.sequMinSupport = least;
     const BasketAnswer answer = AskRules(server, options->Selected(), question);
     if (answer.kept.empty()) {
-      const std::string nothing = WhyNothing(server, *options);
+      const std::string nothing = WhyNothing(server, *options, least);
       if (!options->kept.empty()) throw std::runtime_error(nothing);
       if (TextTable::IsForPeople()) return PrintRemark(nothing);
       return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));

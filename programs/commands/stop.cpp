@@ -1,7 +1,6 @@
-#include <cstdio>
-
 #include "client/administration.h"
 #include "programs/commands/command.h"
+#include "programs/commands/text_table.h"
 
 namespace zolt {
 namespace {
@@ -9,7 +8,7 @@ namespace {
 void AddStop(CLI::App& command, const ServerAddress& server) {
   command.callback([&server] {
     StopServer(server);
-    std::puts("The server is stopping.");
+    PrintNote("The server is stopping.");
   });
 }
 const Command kStop("stop", "Stop the server", AddStop, Topic::Server, "stop");

@@ -27,6 +27,7 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
         server, file, table, [&](double part) { progress.Show(part); }, options);
   }
   PrintLoaded(table, loaded, options.compress);
+  if (options.compress) TellSizes(server, table);
   TellNames(server, table);
 }
 

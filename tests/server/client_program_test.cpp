@@ -381,7 +381,7 @@ TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
   Run("(echo x,g; for i in $(seq 0 599); do echo $((i % 60)),$((i % 2)); done; echo ,1) > " + file +
       "; zolt load " + file + " t");
   const std::string answer = Run("zolt crosstab t x g --tests --csv --table measures 2>&1").text;
-  EXPECT_THAT(answer, testing::HasSubstr("x has many values: "));
+  EXPECT_THAT(answer, testing::HasSubstr("x has 60 values: "));
   EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
   EXPECT_THAT(Run("zolt count t --by x 2>&1").text, testing::ContainsRegex("\n\\(missing\\) +1 "));
 }
@@ -653,6 +653,20 @@ TEST_F(ClientProgram, KeepsSequencesThatManyBasketsHave) {
                 "zolt count often")
                 .text,
             "sequence  baskets\na ==> b         2\n1\n");
+  // Shares are those of all four baskets, not of the three that have the most frequent item.
+  EXPECT_THAT(Run("zolt rules t --basket who --item what --support 0.6").text,
+              testing::HasSubstr("no two items meet in 3 baskets"));
+}
+
+TEST_F(ClientProgram, ReplacesRecommendersByThoseThatWork) {
+  EXPECT_EQ(Run("zolt recommender info --csv").text, "Recommender,Owner,Time\n");
+  Run("printf 'user,item,rating\\na,x,5\\na,y,3\\nb,x,4\\n' > " + file + "; zolt load " + file + " t");
+  const std::string create = "zolt recommender create films t";
+  EXPECT_EQ(Run(create).exitCode, 0);
+  EXPECT_THAT(Run(create).text, testing::HasSubstr("--replace"));
+  EXPECT_EQ(Run(create + " --replace --user nobody").exitCode, 1);
+  EXPECT_EQ(Run("zolt recommender info films").exitCode, 0);
+  EXPECT_EQ(Run(create + " --replace; zolt recommender drop films").exitCode, 0);
 }
 
 TEST_F(ClientProgram, MakesTablesOfOthers) {
@@ -763,6 +777,12 @@ TEST_F(ClientProgram, GroupsByMonths) {
   Run("printf 'day\\n2015-02-29\\n' > " + file);
   EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("is no date"));
   EXPECT_EQ(Run("zolt count u").exitCode, 1);
+  // Nor does it cost the table that it should have replaced.
+  EXPECT_EQ(Run("zolt load " + file + " t --date day --replace").exitCode, 1);
+  EXPECT_EQ(Run("zolt count t").exitCode, 0);
+  Run("printf 'month,season\\n2015-01,2010-11\\n2015-02,2011-12\\n' > " + file);
+  EXPECT_EQ(Run("zolt load " + file + " m 2> /dev/null; zolt rows m --csv").text,
+            "month,season\n2015-01-01,2010-11\n2015-02-01,2011-12\n");
   Run("printf 'day\\n1/2/2015\\n' > " + file);
   EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("day:dmy or day:mdy"));
   EXPECT_THAT(Run("zolt load " + file + " u; zolt drop u").text, testing::HasSubstr("--date day:dmy"));
