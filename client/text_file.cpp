@@ -82,7 +82,8 @@ std::string TextFile::LineOf(const Part& part, const char* place) const {
 
 void TextFile::CheckIsUtf8(const Part& part) const {
   if (const char* foreign = FindForeignByte(part.text)) {
-    const char mark = Read(0, 1).text.front();
+    char mark = 0;
+    ReadAt(0, {&mark, 1});
     const bool isWide = mark == '\xFF' || mark == '\xFE';
     throw std::runtime_error(LineOf(part, foreign) + " is not in UTF-8. Convert the file first: iconv -f " +
                              (isWide ? "UTF-16" : "WINDOWS-1252") + " -t UTF-8 FILE > NEW");
