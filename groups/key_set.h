@@ -1,4 +1,5 @@
-// A set of keys that take a few words each. It tells how many different ones there are among many millions.
+// A set of keys that take a few words each. It tells how many different ones there are among many millions. A
+// hash table with open addressing and linear probing.
 #pragma once
 
 #include <algorithm>

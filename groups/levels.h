@@ -1,4 +1,5 @@
 // What tells groups apart in one column: its levels. Values with the same formatted text are one level.
+// Numbers stand for them from then on, which is dictionary encoding.
 #pragma once
 
 #include <cstring>

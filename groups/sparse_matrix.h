@@ -1,5 +1,5 @@
 // Numbers for pairs of keys, of which most have none: terms in texts, ratings by users, items in baskets,
-// edges of a graph.
+// edges of a graph. Rows are compressed (CSR).
 //
 //   std::vector<std::vector<SparseEntry<double>>> found;  // by pieces of the rows: {user, item, rating}
 //   SparseMatrix<double> ratings, byItem;

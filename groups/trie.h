@@ -1,5 +1,5 @@
 // Paths of keys, such as customers, what each has bought and when. Paths that begin alike share their
-// beginning, and every node on the way has something of its own.
+// beginning, and every node on the way has something of its own. A trie, or prefix tree.
 //
 //   struct Sold {
 //     double pieces = 0;

@@ -1,4 +1,5 @@
-// Work on pieces of the rows whose results don't depend on who does which of them.
+// Work on pieces of the rows whose results don't depend on who does which of them. Who has no more takes from
+// others: work stealing.
 #pragma once
 
 #include <algorithm>

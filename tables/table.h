@@ -1,8 +1,9 @@
 // Tables, and the list of those that the server holds.
 //
-// A table never changes. Who changes its rows, columns or name makes a copy with the new part and puts it
-// into the list in the place of the old one; requests that hold the old one read on. A table goes, rows and
-// keys included, when it has left the list and nobody holds it any more.
+// A table never changes: it is copied on write, and readers see a snapshot. Who changes its rows, columns or
+// name makes a copy with the new part and puts it into the list in the place of the old one; requests that
+// hold the old one read on. A table goes, rows and keys included, when it has left the list and nobody holds
+// it any more.
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,5 @@
 // The workers of a request: threads that carry out one pass after another. The request's own thread is the
-// first of them, so a pass over few rows wakes nobody.
+// first of them, so a pass over few rows wakes nobody. A thread pool for parallel loops.
 //
 //   PerWorker<Tree> trees(pool);
 //   Status status = pool.Run([&](Worker& worker) { return Grow(trees.Of(worker)); });

@@ -1,5 +1,5 @@
 // Lets threads go on that wait. They stay awake for a while, because passes over rows follow each other
-// closely, and sleep afterwards.
+// closely, and sleep afterwards. They spin, then park.
 #pragma once
 
 #include <atomic>

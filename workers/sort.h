@@ -1,4 +1,4 @@
-// Sorts on all workers: each of them a piece, then neighbours are merged.
+// Sorts on all workers: each of them a piece, then neighbours are merged. A parallel merge sort.
 #pragma once
 
 #include <algorithm>

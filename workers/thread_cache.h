@@ -1,4 +1,5 @@
-// Threads that wait for work between requests: to take one costs a microsecond, to start one a hundred.
+// Threads that wait for work between requests: to take one costs a microsecond, to start one a hundred. The
+// thread pool of the server.
 #pragma once
 
 #include <atomic>

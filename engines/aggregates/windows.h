@@ -1,4 +1,5 @@
 // What each step of a timeline, or each row, has together with those before it: moving sums, years to date.
+// These are window functions.
 #pragma once
 
 #include <functional>

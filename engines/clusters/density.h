@@ -1,4 +1,5 @@
 // Clusters of any form: points that are near to many others belong together with all that are near to them.
+// This is DBSCAN (Ester, Kriegel, Sander and Xu, KDD 1996).
 #pragma once
 
 #include <cstdint>

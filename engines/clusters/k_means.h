@@ -1,4 +1,5 @@
-// Clusters around centres: each row belongs to the nearest one, and each centre is the mean of its rows.
+// Clusters around centres: each row belongs to the nearest one, and each centre is the mean of its rows. This
+// is k-means with the iterations of Lloyd.
 #pragma once
 
 #include <cstddef>

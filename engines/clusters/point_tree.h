@@ -1,5 +1,5 @@
 // Points in boxes, these in larger boxes and so on, so that most of them needn't be looked at to find out
-// what is near to another one.
+// what is near to another one. This is a balanced k-d tree whose nodes know their bounding boxes.
 //
 //   PointTree tree;
 //   RETURN_IF_FAILED(tree.Build(pool, dimension, points, Distance::Euclidean));

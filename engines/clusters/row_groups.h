@@ -1,5 +1,6 @@
 // Small groups of rows that are near to each other. Each can be a cluster; or a few of its rows stand for the
-// others where these are too many to be compared.
+// others where these are too many to be compared. This is leader clustering: the first row of a group is its
+// leader.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,5 @@
-// Centres that begin side by side share what belongs together, and leave others without one for good.
+// Centres that begin side by side share what belongs together, and leave others without one for good. So they
+// are chosen by k-means++ (Arthur and Vassilvitskii, SODA 2007), each as the best of some candidates.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,6 @@
 // Communities: vertices that have more edges among each other than to others. They are found by labels that
-// spread from neighbour to neighbour until each vertex has the one that most of its neighbours have.
+// spread from neighbour to neighbour until each vertex has the one that most of its neighbours have. This is
+// label propagation (Raghavan, Albert and Kumara, Physical Review E 76, 2007).
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,5 @@
-// Divides a connected graph into parts of about the same size with few edges between them.
+// Divides a connected graph into parts of about the same size with few edges between them. This is graph
+// partitioning.
 #pragma once
 
 #include <cstdint>

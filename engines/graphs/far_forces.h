@@ -1,4 +1,5 @@
 // How all points push one away, each by its weight over the distance. Those that are far away push together.
+// This is the method of Barnes and Hut (Nature 324, 1986) on a k-d tree.
 #pragma once
 
 #include <algorithm>

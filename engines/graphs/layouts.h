@@ -1,4 +1,7 @@
-// Places for vertices, so that people see what belongs together: neighbours come near each other.
+// Places for vertices, so that people see what belongs together: neighbours come near each other. These are
+// force-directed layouts that begin with coarser graphs (Hu, Mathematica Journal 10, 2005), and distances by
+// stochastic gradient descent (Zheng, Pawar and Goodman, IEEE Transactions on Visualization and Computer
+// Graphics 25, 2019).
 #pragma once
 
 #include <array>

@@ -1,5 +1,6 @@
 // How central vertices are, by the shortest paths between all others of their part. Each pair counts once,
-// and the ends of a path don't lie on it.
+// and the ends of a path don't lie on it. Betweenness centrality and its relatives, by the algorithm of
+// Brandes (Journal of Mathematical Sociology 25, 2001).
 #pragma once
 
 #include <span>

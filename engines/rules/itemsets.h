@@ -1,4 +1,6 @@
-// Finds the sets of items that many baskets have.
+// Finds the sets of items that many baskets have. This is frequent itemset mining, as for association rules.
+// The search goes depth first through projected baskets or, where these are dense, through bitmaps of them as
+// Eclat does (Zaki, IEEE Transactions on Knowledge and Data Engineering 12, 2000).
 //
 //   Itemsets frequent;
 //   RETURN_IF_FAILED(FindItemsets(grid, pool, baskets, {.leastCount = 1000, .mostItems = 4}, frequent));

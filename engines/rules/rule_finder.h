@@ -1,4 +1,5 @@
-// Finds the rules in a frequent set: which of its items come with the others, and how surely.
+// Finds the rules in a frequent set: which of its items come with the others, and how surely. These are
+// association rules.
 //
 //   RuleFinder finder(frequent, baskets.count, {.leastConfidence = 0.5});
 //   for (const Rule& rule : finder.Of(set)) ...

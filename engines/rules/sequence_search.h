@@ -1,4 +1,5 @@
 // Finds sequences where nothing but the order of items counts: a basket has one or doesn't, however often.
+// This is sequential pattern mining by projected baskets, as in PrefixSpan (Pei and others, ICDE 2001).
 #pragma once
 
 #include "engines/rules/sequences.h"

@@ -1,4 +1,4 @@
-// Finds what is often bought one after the other.
+// Finds what is often bought one after the other. This is sequential pattern mining.
 //
 //   Sequences found;
 //   RETURN_IF_FAILED(FindSequences(grid, pool, baskets, {.leastCount = 100, .mostItems = 3}, found));

@@ -1,4 +1,4 @@
-// What rows are ordered by, as bytes.
+// What rows are ordered by, as bytes. Others call them normalized keys.
 #pragma once
 
 #include <cstdint>

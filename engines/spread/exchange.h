@@ -1,4 +1,5 @@
-// Moves rows between the workers of a grid: rows in, a worker for each, rows out.
+// Moves rows between the workers of a grid: rows in, a worker for each, rows out. Others call this a shuffle
+// or repartitioning.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,7 @@
 // A space of few dimensions in which terms lie close to those that stand in the same texts: the largest
-// singular values of the table of terms and texts.
+// singular values of the table of terms and texts. This is latent semantic analysis (Deerwester and others,
+// Journal of the American Society for Information Science 41, 1990), by a truncated singular value
+// decomposition.
 #pragma once
 
 #include <cstdint>

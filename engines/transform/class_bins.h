@@ -1,4 +1,5 @@
-// Bins that tell most about a class, made of many small ones whose counts of classes are known.
+// Bins that tell most about a class, made of many small ones whose counts of classes are known. This is
+// supervised discretization.
 #pragma once
 
 #include <cstddef>

@@ -1,6 +1,7 @@
 // Trees that grow from coded rows, level by level: a pass over the rows counts those of all open nodes by the
 // levels of each column, and these counts are all that the search for splits needs. Those of a column go to
-// the process that judges it, and all hear of the best ones.
+// the process that judges it, and all hear of the best ones. These are decision trees from histograms; many
+// that draw their rows and columns make a random forest.
 #pragma once
 
 #include <cstdint>

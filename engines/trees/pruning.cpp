@@ -1,4 +1,6 @@
-// How trees lose what doesn't make them better.
+// How trees lose what doesn't make them better. Trees for numbers lose their weakest links, which is
+// cost-complexity pruning (Breiman, Friedman, Olshen and Stone, 1984), those for classes what the errors to
+// expect don't pay for, which is pessimistic or error-based pruning (Quinlan, 1993).
 #include <algorithm>
 #include <cmath>
 

@@ -1,4 +1,5 @@
-// Numbers values of one length in the order in which they first come.
+// Numbers values of one length in the order in which they first come. A hash table with open addressing and
+// linear probing, for dictionary encoding.
 //
 // Nothing is allocated to find a value that is known. Whoever looks for many finds them together:
 //

@@ -2,7 +2,8 @@
 // every lane, which is a row of the run. A conditional jump splits the lanes: those that jump wait at the
 // place where they go on, and the others run until they come there too. Behind a loop lanes wait for those
 // that are still in it. What is the same for all rows, such as the counters of most loops, is worked out
-// once.
+// once. This is a vectorized interpreter, whose lanes diverge and meet again as the threads of a graphics
+// processor do.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
-// Compiled code: three-address instructions over registers, which a Machine runs row by row and, when no row
-// depends on another, a BatchMachine over many rows at once.
+// Compiled code, or bytecode: three-address instructions over registers, which a Machine runs row by row and,
+// when no row depends on another, a BatchMachine over many rows at once.
 //
 // There are two sets of registers, one for numbers and one for texts. Registers from 0 on belong to variables
 // and intermediate results, negative ones are constants: register -1 is the first constant.

@@ -1,9 +1,9 @@
 // The row language, of which WHERE clauses are single expressions and row programs lists of statements.
 //
 // A text goes through the Lexer, the ExpressionParser and, for programs, the StatementParser, which leave the
-// tree that is described here. The Emitter turns it into Code, and a Machine runs that for one row, a
-// BatchMachine for many. Both call the functions of operations.h, so they can't disagree. No pass recurses
-// along chains of operators or statements, since callers have small stacks.
+// abstract syntax tree that is described here. The Emitter turns it into Code, a bytecode, and a Machine runs
+// that for one row, a BatchMachine for many. Both call the functions of operations.h, so they can't disagree.
+// No pass recurses along chains of operators or statements, since callers have small stacks.
 #pragma once
 
 #include <array>
