@@ -5,6 +5,7 @@
 
 #include "client/statistics.h"
 #include "client/tables.h"
+#include "host/api/messages.h"
 #include "host/api/nearest_name.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
@@ -122,7 +123,10 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
     case ZOLT_E_TABLE_PROTECTION.Code(): return "This table isn't yours to change.";
     case ZOLT_E_SERVER_PROTECTION.Code():
     case ZOLT_E_SETTINGS_PROTECTION.Code(): return "Only those may do this for whom the server runs.";
-    case ZOLT_E_CLIENT_IO.Code(): return "The server is stopping.";  // else nobody could hear it
+    case ZOLT_E_CLIENT_IO.Code(): {  // nobody else could hear it, unless a file is what failed
+      const bool isOfFile = failure.what() != GetMessageText(ZOLT_E_CLIENT_IO);
+      return isOfFile ? failure.what() : "The server is stopping.";
+    }
     default: return failure.what();
   }
 }
