@@ -25,7 +25,7 @@ void Team::AddFrom(std::span<double> numbers, std::span<const std::size_t> begin
     // In the order of the processes, as all other sums.
     std::ranges::copy(std::span(all).first(own.size()), own.begin());
     for (std::size_t i = 1; i < size; ++i) {
-      const double* const its = &all[i * own.size()];
+      const double* const its = all.data() + i * own.size();
       for (std::size_t k = 0; k < own.size(); ++k) own[k] += its[k];
     }
   }
