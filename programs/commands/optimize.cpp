@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdio>
+#include <stdexcept>
 
 #include "client/models.h"
 #include "programs/commands/command.h"
@@ -46,6 +47,17 @@ void Print(const ModelAnswer& answer, bool withDetails) {
   }
 }
 
+// A search that didn't come to its end, such as that for the largest of sums without end, has failed.
+void CheckHasOptimum(const ModelAnswer& answer) {
+  constexpr double kNotFound = 2;  // and from there on
+  for (const auto& [key, tables] : answer.groups) {
+    const auto end = std::ranges::find(tables, U"ConvergenceStatus", &QJTable::Name);
+    if (end == tables.end() || end->Rows() == 0) continue;
+    const std::span<const QJTabColumn> facts = end->Columns().last(2);  // the reason and the status
+    if (facts[1].Numbers()[0] >= kNotFound) throw std::runtime_error(std::string(facts[0].TextAt(0)));
+  }
+}
+
 void AddOptimize(CLI::App& command, const ServerAddress& server) {
   struct Options : TableRows {
     std::string program;
@@ -82,6 +94,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
     bound(options->upper, BoundSpec::kAtMost);
     const ModelAnswer answer = AskOptimum(server, options->Selected(options->by), question);
     Print(answer, options->withDetails);
+    CheckHasOptimum(answer);
   });
 }
 const Command kOptimize("optimize",

@@ -754,7 +754,7 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
             "Column,Rows,Mean\na,18,55\na,9,105\na,9,5\nb,18,5\nb,9,9\nb,9,1\n");
   Run("printf 'x,y,one\\n1,1,1\\n2,2,1\\n3,2,1\\n' > " + file + "; zolt load " + file + " r");
   EXPECT_THAT(Run("zolt correlation r --csv").text,
-              testing::MatchesRegex(",x,y,one\nx,[01].*,,\ny,0.8660254.*,[01].*,\none,,,\n"));
+              testing::MatchesRegex(",x,y,one\nx,[01].*,0.8660254.*,\ny,0.8660254.*,[01].*,\none,,,\n"));
 }
 
 TEST_F(ClientProgram, GroupsByMonths) {
@@ -993,6 +993,7 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt load " + file + " t; zolt derive t 'm = n' --keep x", 1, "There is no column x."},
       {"zolt cluster t n größe", 1, "größe has texts. cluster needs numbers"},
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
+      {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "No server answers at 127.0.0.1:1."},
       {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 2, "--name"},
