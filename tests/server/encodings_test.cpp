@@ -123,7 +123,7 @@ TEST_F(Encodings, GiveTheSameAnswers) {
            "zolt column @ \"short = substr(item, 1, 3)\"; zolt head @ --rows 3",
            "zolt update @ \"item = 'Žižek'\" --where \"city = 'Évian'\"; zolt count @ --by item",
            "zolt delete-rows @ --where \"item = 'Žižek'\"; zolt count @ --by item",
-           "zolt copy @ --compress --into made > /dev/null; zolt rows made --csv",
+           "zolt copy @ --compress --into made > /dev/null 2>&1; zolt rows made --csv",
            "zolt save @ $OUT.csv > /dev/null; cat $OUT.csv; rm $OUT.csv",
            "zolt save @ $OUT.zolt > /dev/null; zolt load $OUT.zolt made > /dev/null; rm $OUT.zolt; "
            "zolt rows made --csv",
