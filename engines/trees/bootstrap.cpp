@@ -1,0 +1,68 @@
+#include "engines/trees/bootstrap.h"
+
+#include <utility>
+
+#include "numeric/random/hash.h"
+
+namespace zolt {
+namespace {
+
+// Rows that are drawn with replacement, from those of all processes. These are drawn from block by block, so
+// that nobody keeps more than a block in mind.
+class RowDraws {
+ public:
+  RowDraws(double fraction, std::size_t rows, std::uint64_t itsSeed)
+      : all(rows), seed(itsSeed), shares(seed, 0, 0) {
+    left = static_cast<std::size_t>(fraction * static_cast<double>(all));
+    if (left == 0) left = all;
+  }
+
+  // How often a row was drawn. Later calls ask for later rows.
+  std::uint8_t Of(std::uint64_t row) {
+    while (row >= begin + times.size()) DrawNext();
+    return times[row - begin];
+  }
+
+ private:
+  static constexpr std::size_t kBlock = 1 << 16;
+
+  void DrawNext() {
+    begin += times.size();
+    times.assign(std::min(kBlock, all - begin), 0);
+    const std::size_t draws = shares.Share(left, times.size(), all - begin);
+    left -= draws;
+    // Each process draws for all of them, so a stream would take too long.
+    const std::uint64_t key = fmix64(seed ^ fmix64(begin + 1));
+    for (std::size_t i = 0; i < draws; ++i) ++times[(fmix64(key + i) >> 32) * times.size() >> 32];
+  }
+
+  const std::size_t all;
+  const std::uint64_t seed;
+  TreeRandom shares;
+  std::size_t left;
+  std::size_t begin = 0;
+  std::vector<std::uint8_t> times{};  // of the rows of a block
+};
+
+}  // namespace
+
+std::vector<std::vector<std::uint8_t>> CountDraws(const CodedRows& coded, double fraction,
+                                                  std::uint64_t seed) {
+  std::vector<std::vector<std::uint8_t>> times;
+  for (const CodedPiece& piece : coded.pieces) times.emplace_back(piece.rows);
+  RowDraws draws(fraction, coded.all, seed);
+  for (const std::vector<RowNumber>& rows : coded.numbers) {
+    for (const RowNumber& row : rows) times[row.piece][row.row] = draws.Of(row.number);
+  }
+  return times;
+}
+
+void DrawSome(TreeRandom& random, std::size_t wanted, std::vector<std::uint32_t>& columns) {
+  wanted = std::min(wanted, columns.size());
+  for (std::size_t i = 0; i < wanted; ++i)
+    std::swap(columns[i], columns[i + random.Below(columns.size() - i)]);
+  columns.resize(wanted);
+  std::ranges::sort(columns);
+}
+
+}  // namespace zolt

@@ -1,0 +1,363 @@
+#include "engines/trees/tree_grower.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+namespace zolt {
+namespace {
+
+constexpr double kLeastClassGain = 1.110223024625157e-12;
+
+}  // namespace
+
+void TreeGrower::TakeAllRows() {
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    pieces[i].rows.resize(coded.pieces[i].rows);
+    std::iota(pieces[i].rows.begin(), pieces[i].rows.end(), 0);
+    pieces[i].places.assign(pieces[i].rows.size(), 0);
+    pieces[i].drawn.assign(pieces[i].rows.size(), 1);
+  }
+}
+
+void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, DrawnRows& bits) {
+  const auto times = CountDraws(coded, rulesOfForest.fraction, seed);
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    const std::size_t size = coded.pieces[i].rows;
+    std::vector<std::uint64_t>& known = bits.emplace_back(size / 64 + 1);
+    for (std::uint32_t row = 0; row < size; ++row) {
+      if (times[i][row] == 0) continue;
+      known[row / 64] |= std::uint64_t{1} << row % 64;
+      pieces[i].rows.push_back(row);
+      pieces[i].drawn.push_back(times[i][row]);
+    }
+    pieces[i].places.assign(pieces[i].rows.size(), 0);
+  }
+}
+
+void TreeGrower::ChooseColumns(OpenNode& place) {
+  const auto isUsedAbove = [&](std::uint32_t column) {
+    std::int32_t above = tree.At(place.node).parent;
+    while (above >= 0 && std::cmp_not_equal(tree.At(above).column, column)) above = tree.At(above).parent;
+    return above >= 0;
+  };
+  std::vector<std::uint32_t> columns;
+  for (std::uint32_t i = 0; i < design.columns.size(); ++i) {
+    if (i != design.target && (rules.reusesColumns || !isUsedAbove(i))) columns.push_back(i);
+  }
+  if (forest) DrawSome(*random, static_cast<std::size_t>(forest->columnsPerNode), columns);
+  for (const std::uint32_t column : columns) {
+    const auto present = place.present.find(column);
+    place.tried.push_back({column, 0, present == place.present.end() ? nullptr : present->second.get()});
+  }
+}
+
+std::size_t TreeGrower::LayOut() {
+  const std::size_t size = 1 + design.TargetLevels() + kSums;
+  std::size_t next = ownCounts = open.size() * size;
+  const bool isSplit = !IsLastLevel() || rules.keepsLastGains;
+  for (OpenNode& place : open) {
+    place.counts = static_cast<std::size_t>(&place - open.data()) * size;
+    if (isSplit) ChooseColumns(place);
+    for (Tried& tried : place.tried) {
+      tried.cells = next;
+      next += CellsOf(tried);
+    }
+  }
+  return next;
+}
+
+template <typename Code>
+void TreeGrower::CountRows(const Code* codes, std::size_t piece, std::span<double> counts) {
+  const std::size_t width = coded.columns, targetLevels = design.TargetLevels();
+  const std::vector<double>& numbers = coded.pieces[piece].target;
+  OpenRows& rows = pieces[piece];
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < rows.rows.size(); ++i) {
+    const std::uint32_t row = rows.rows[i];
+    const Code* const code = codes + row * width;
+    std::int32_t place = rows.places[i];
+    if (!ways.empty()) {
+      const Way& way = ways[static_cast<std::size_t>(place)];
+      place = way.places[way.column < 0 ? 0 : code[way.column]];
+      if (place < 0) continue;
+    }
+    rows.rows[kept] = row;
+    rows.places[kept] = place;
+    rows.drawn[kept++] = rows.drawn[i];
+
+    const std::size_t target = code[design.target];
+    double weight = rows.drawn[kept - 1];
+    if (forest && !forest->weights.empty()) weight *= forest->weights[target];
+    const OpenNode& node = open[static_cast<std::size_t>(place)];
+    double* const own = &counts[node.counts];
+    ++own[0];
+    own[1 + target] += weight;
+    if (!numbers.empty() && !IsMissing(numbers[row])) AddNumber(numbers[row], weight, own + 1 + targetLevels);
+    if (!design.isRegression) {
+      for (const Tried& tried : node.tried) {
+        counts[CellOf(tried, code[tried.column], targetLevels) + target] += weight;
+      }
+      continue;
+    }
+    const double number = numbers.empty() ? static_cast<double>(target) : numbers[row];
+    if (IsMissing(number)) continue;
+    for (const Tried& tried : node.tried) {
+      AddNumber(number, weight, &counts[CellOf(tried, code[tried.column], kSums)]);
+    }
+  }
+  rows.rows.resize(kept);
+  rows.places.resize(kept);
+  rows.drawn.resize(kept);
+}
+
+void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts) {
+  GrownNode& node = tree.At(place.node);
+  const TreeColumn& target = design.Target();
+  const std::span<const double> classes = counts.subspan(place.counts + 1, design.TargetLevels());
+  node.distinctRows = counts[place.counts];
+  node.rows = std::accumulate(classes.begin(), classes.end(), 0.0);
+  node.shares.assign(classes.begin(), classes.end());
+  if (node.rows > 0) {
+    for (double& share : node.shares) share /= node.rows;
+  }
+  if (target.isNominal && target.key.place.isText && !design.isRegression) return;
+
+  const double* const found = &counts[place.counts + 1 + classes.size()];
+  double n = found[0], sum = found[1], squares = found[2];
+  for (std::size_t i = 0; target.isNominal && i < classes.size(); ++i) {
+    const bool isText = target.key.place.isText;
+    const double number = isText ? static_cast<double>(i) : target.means[i];
+    if (IsMissing(number)) continue;
+    n += classes[i];
+    sum += classes[i] * number;
+    squares += classes[i] * (isText ? number * number : target.squares[i]);
+  }
+  node.missingRows = node.rows - n;
+  if (n <= 0) {
+    if (node.rows > 0) node.mean = node.deviation = node.spread = node.squares = kMissing;
+    return;
+  }
+  const double left = squares - sum * sum / n;
+  node.squares = left > RoundingOf(n, squares) ? left : 0;
+  node.mean = sum / n + design.Shift();
+  node.deviation = n > 1 ? std::sqrt(node.squares / (n - 1)) : 0;
+  node.spread = std::sqrt(node.squares / n);
+}
+
+// Divides the rows of a node evenly among the bins of a column. Says which bin each fine one belongs to, and
+// returns the cells of the bins.
+std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const double> cells,
+                                         std::shared_ptr<const BinEdges>& bins,
+                                         std::vector<std::int32_t>& binOf) const {
+  const BinEdges& fine = *design.columns[column].bins;
+  const std::size_t width = design.CellWidth(), count = fine.lower.size();
+  const auto rowsOf = [&](std::size_t i) {
+    const std::span<const double> cell = cells.subspan(i * width, design.isRegression ? 1 : width);
+    return std::accumulate(cell.begin(), cell.end(), 0.0);
+  };
+  double total = 0;
+  for (std::size_t i = 0; i < count; ++i) total += rowsOf(i);
+  const auto most = static_cast<std::size_t>(design.inputBins);
+  const double wanted = std::max(std::floor(total / static_cast<double>(most)), 1.0);
+  BinEdges found{{fine.lower.front()}, {}};
+  binOf.resize(count);
+  double rows = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (rows >= wanted && found.lower.size() < most) {
+      found.upper.push_back(fine.lower[i]);
+      found.lower.push_back(fine.lower[i]);
+      rows = 0;  // the fine bin after an edge counts for none
+    } else {
+      rows += rowsOf(i);
+    }
+    binOf[i] = static_cast<std::int32_t>(found.upper.size());
+  }
+  found.upper.push_back(fine.upper.back());
+  std::vector<double> merged(found.lower.size() * width);
+  for (std::size_t i = 0; i < cells.size(); ++i) {
+    merged[static_cast<std::size_t>(binOf[i / width]) * width + i % width] += cells[i];
+  }
+  bins = std::make_shared<const BinEdges>(std::move(found));
+  return merged;
+}
+
+TreeGrower::Judged TreeGrower::Judge(Candidate candidate, std::span<const double> counts) {
+  Tried& tried = open[candidate.place].tried[candidate.tried];
+  const TreeColumn& column = design.columns[tried.column];
+  std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
+  if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) return {};
+  std::vector<double> merged;
+  if (design.hasNodeBins && !column.isNominal) {
+    cells = merged = NodeBins(tried.column, cells, tried.bins, tried.binOf);
+  }
+  SplitColumn split{.rows = {design.CellWidth(), cells}, .isOrdered = !column.isNominal};
+  if (column.isNominal) {
+    split.text = [&](std::size_t i) { return std::string_view(column.texts[LevelOf(tried, i)]); };
+    if (random) split.random = [&] { return random->Next(); };
+  }
+  SplitRules how = rules.split;
+  how.triesAll &= !HasManyLevels(tried.column);  // however few are left here
+  Branching found = design.isRegression ? FindMeanSplit(split, how) : FindClassSplit(split, how);
+  Judged judged{.merit = found.merit,
+                .branches = static_cast<std::uint32_t>(found.branches),
+                .levels = static_cast<std::uint32_t>(column.isNominal ? column.Levels() : split.rows.Size())};
+  if (rules.keepsStatistics) {
+    judged.statistics =
+        design.isRegression ? SplitStats{.gain = found.merit.gain} : TestClassSplit(split, found);
+  }
+  tried.branchOf = std::move(found.branchOf);
+  return judged;
+}
+
+void TreeGrower::Choose(std::span<const double> counts, std::span<const Judged> judged) {
+  for (OpenNode& place : open) {
+    Describe(place, counts);
+    GrownNode& node = tree.At(place.node);
+    if (rules.keepsStatistics) node.statistics.assign(design.columns.size(), SplitStats());
+    Judged best{.merit = {0, 1}};
+    for (std::uint32_t i = 0; i < place.tried.size(); ++i) {
+      const Judged& its = judged[i];
+      if (rules.keepsStatistics) node.statistics[place.tried[i].column] = its.statistics;
+      // Of columns with the same gain the one with the simplest split.
+      const bool isSame = std::abs(its.merit.gain - best.merit.gain) <= its.merit.noise &&
+                          std::abs(its.merit.tie - best.merit.tie) < kRounding && node.column >= 0;
+      const bool isSimpler =
+          isSame && std::pair(its.branches, its.levels) < std::pair(best.branches, best.levels);
+      if (its.merit.gain <= 0 || !(its.merit.IsBetterThan(best.merit) || isSimpler)) continue;
+      best = its;
+      place.best = i;
+      node.column = static_cast<std::int32_t>(place.tried[i].column);
+      node.gain = best.merit.gain;
+    }
+    judged = judged.subspan(place.tried.size());
+  }
+}
+
+void TreeGrower::Tell(Candidate candidate, std::span<const double> counts,
+                      std::vector<std::byte>& told) const {
+  const OpenNode& place = open[candidate.place];
+  const Tried& tried = place.tried[candidate.tried];
+  if (place.best == kNone) return;
+  if (HasManyLevels(tried.column)) Append(told, FindPresent(tried, counts));
+  if (place.best != candidate.tried) return;
+  Append(told, tried.branchOf);
+  Append(told, tried.binOf);
+  if (tried.bins) Append(told, tried.bins->lower), Append(told, tried.bins->upper);
+}
+
+bool TreeGrower::Hear(Candidate candidate, std::span<const std::byte>& told) {
+  OpenNode& place = open[candidate.place];
+  Tried& tried = place.tried[candidate.tried];
+  if (place.best == kNone) return true;
+  if (HasManyLevels(tried.column)) {
+    SomeLevels found;
+    if (!TakeValue(told, found)) return false;
+    tried.found = std::make_shared<const SomeLevels>(std::move(found));
+  }
+  if (place.best != candidate.tried) return true;
+  const TreeColumn& column = design.columns[tried.column];
+  SomeLevels branchOf;
+  if (!TakeValue(told, branchOf) || !TakeValue(told, place.binOf)) return false;
+  GrownNode& node = tree.At(place.node);
+  node.bins = column.bins;
+  if (!place.binOf.empty()) {
+    BinEdges bins;
+    if (!TakeValue(told, bins.lower) || !TakeValue(told, bins.upper)) return false;
+    node.bins = std::make_shared<const BinEdges>(std::move(bins));
+  }
+  if (tried.present) {
+    place.branchOf.assign(column.Levels(), -1);
+    for (std::size_t i = 0; i < branchOf.size(); ++i) place.branchOf[LevelOf(tried, i)] = branchOf[i];
+  } else {
+    place.branchOf = std::move(branchOf);
+  }
+  return true;
+}
+
+// Whether there are enough rows for a split, and something that it could tell about them.
+bool TreeGrower::IsDivisible(const GrownNode& node) const {
+  if (IsLastLevel() || node.rows < 2 * rules.split.leastRows) return false;
+  return design.isRegression ? node.squares > 0 : node.ErrorRate() > 0;
+}
+
+bool TreeGrower::MaySplit(const GrownNode& node) const {
+  return IsDivisible(node) && (design.isRegression ? node.column >= 0 : node.gain > kLeastClassGain);
+}
+
+// Whether the children of a node are going to make fewer errors than it does, or not many more.
+bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
+  const double mine = PredictedErrors(parent, rules.confidence);
+  double ofChildren = 0;
+  for (const std::int32_t child : parent.children) {
+    ofChildren += PredictedErrors(tree.At(child), rules.confidence);
+  }
+  return !(ofChildren - mine > rules.confidence * ofChildren);
+}
+
+TreeGrower::SomeLevels TreeGrower::FindPresent(const Tried& tried, std::span<const double> counts) const {
+  const std::size_t width = design.CellWidth();
+  const std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
+  SomeLevels found;
+  for (std::size_t i = 0; i * width < cells.size(); ++i) {
+    const auto isThere = [](double rows) { return rows != 0; };
+    if (std::ranges::any_of(cells.subspan(i * width, width), isThere)) {
+      found.push_back(static_cast<std::int32_t>(LevelOf(tried, i)));
+    }
+  }
+  return found;
+}
+
+void TreeGrower::AddChildren(const OpenNode& place, std::vector<OpenNode>& next) {
+  auto present = place.present;
+  for (const Tried& tried : place.tried) {
+    if (HasManyLevels(tried.column)) present[tried.column] = tried.found;
+  }
+  const std::int32_t count = *std::ranges::max_element(place.branchOf) + 1;
+  for (std::int32_t branch = 0; branch < count; ++branch) {
+    const auto number = static_cast<std::int32_t>(tree.nodes.size());
+    next.push_back({.node = number, .present = present});
+    GrownNode& child = tree.nodes.emplace_back();
+    GrownNode& node = tree.At(place.node);
+    node.children.push_back(number);
+    child.parent = place.node;
+    child.depth = node.depth + 1;
+    for (std::size_t i = 0; i < place.branchOf.size(); ++i) {
+      if (place.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
+    }
+    const auto column = static_cast<std::uint32_t>(node.column);
+    if (HasManyLevels(column)) next.back().present[column] = std::make_shared<SomeLevels>(child.levels);
+  }
+}
+
+void TreeGrower::Split() {
+  const bool checksParents = rules.pruning == Pruning::WhileGrowing && !design.isRegression && level > 1 &&
+                             rules.confidence > 0 && rules.confidence < 1;
+  const std::size_t before = tree.nodes.size();
+  std::vector<OpenNode> next;
+  ways.clear();
+  for (const OpenNode& place : open) {
+    Way& way = ways.emplace_back();
+    const auto first = static_cast<std::int32_t>(next.size());
+    const GrownNode& node = tree.At(place.node);
+    if ((checksParents && !IsWorthIt(tree.At(node.parent))) || !MaySplit(node)) {
+      // Other columns may be drawn for it the next time.
+      const bool goesOn = forest && design.isRegression && node.column < 0 && IsDivisible(node);
+      way.places = {goesOn ? first : -1};
+      if (goesOn) next.push_back({.node = place.node, .present = place.present});
+      continue;
+    }
+    way.column = node.column;
+    way.places = place.branchOf;
+    if (!place.binOf.empty()) {  // rows only know their fine bins
+      way.places = place.binOf;
+      for (std::int32_t& bin : way.places) bin = place.branchOf[static_cast<std::size_t>(bin)];
+    }
+    for (std::int32_t& branch : way.places) branch = branch < 0 ? -1 : first + branch;
+    AddChildren(place, next);
+  }
+  open = tree.nodes.size() > before ? std::move(next) : std::vector<OpenNode>();
+  ++level;
+}
+}  // namespace zolt

@@ -1,0 +1,162 @@
+// One tree while it grows: its open nodes, the rows in them, and what is counted to split them.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "engines/trees/bootstrap.h"
+#include "engines/trees/growth.h"
+#include "groups/bytes.h"
+
+namespace zolt {
+
+// The rows of one piece that are still in open nodes.
+struct OpenRows {
+  std::vector<std::uint32_t> rows;
+  std::vector<std::int32_t> places;  // of their nodes among the open ones
+  std::vector<std::uint8_t> drawn;   // how often; 255 times doesn't happen
+};
+
+class TreeGrower {
+ public:
+  TreeGrower(const TreeDesign& itsDesign, const TreeRules& itsRules, const CodedRows& itsRows)
+      : design(itsDesign), rules(itsRules), coded(itsRows), pieces(itsRows.pieces.size()) {
+    tree.nodes.emplace_back();
+    open = {{.node = 0}};
+  }
+
+  void TakeAllRows();
+  void DrawRows(const ForestRules& forest, std::uint64_t seed, DrawnRows& bits);
+  void DrawColumns(const ForestRules& itsForest, std::uint64_t seed) {
+    forest = &itsForest;
+    random.emplace(seed, 1, 0);
+  }
+
+  // Gives each open node its cells and says how many there are. The nodes' own counts come first.
+  std::size_t LayOut();
+  std::size_t OwnCounts() const { return ownCounts; }
+  // Moves rows to the open nodes and adds them to the counts.
+  void Count(std::size_t piece, std::span<double> counts) {
+    std::visit([&](const auto& codes) { CountRows(codes.data(), piece, counts); }, coded.pieces[piece].codes);
+  }
+  std::size_t OpenNodes() const { return open.size(); }
+
+  // Calls visit(candidate, cells) for each column that may split an open node, with the place of its cells.
+  struct Candidate {
+    std::uint32_t place, tried;
+  };
+  template <typename Visit>
+  void ForEachCandidate(Visit visit) const {
+    for (std::uint32_t place = 0; place < open.size(); ++place) {
+      for (std::uint32_t i = 0; i < open[place].tried.size(); ++i)
+        visit({place, i}, open[place].tried[i].cells);
+    }
+  }
+  // How well a column could split a node.
+  struct Judged {
+    Merit merit{};
+    std::uint32_t branches = 0, levels = 0;
+    SplitStats statistics{};
+  };
+  Judged Judge(Candidate candidate, std::span<const double> counts);
+  // Takes the best column of each node. They are in the order of the candidates.
+  void Choose(std::span<const double> counts, std::span<const Judged> judged);
+  // What the others must know of a candidate that they haven't judged.
+  void Tell(Candidate candidate, std::span<const double> counts, std::vector<std::byte>& told) const;
+  bool Hear(Candidate candidate, std::span<const std::byte>& told);
+  void TellRandom(std::vector<std::byte>& told) const { Append(told, random ? random->Drawn() : 0); }
+  bool HearRandom(std::span<const std::byte>& told) {
+    std::uint64_t drawn;
+    if (!TakeValue(told, drawn)) return false;
+    if (random) random->Follow(drawn);
+    return true;
+  }
+  void Split();
+
+  GrownTree tree;
+
+ private:
+  using SomeLevels = std::vector<std::int32_t>;  // ascending
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+
+  struct Tried {
+    std::uint32_t column;
+    std::size_t cells = 0;                // where they begin
+    const SomeLevels* present = nullptr;  // that have cells; null: all
+    // The best split, where it was judged.
+    std::vector<std::int32_t> branchOf{}, binOf{};
+    std::shared_ptr<const BinEdges> bins{};
+    std::shared_ptr<const SomeLevels> found{};  // that have rows, of many
+  };
+  struct OpenNode {
+    std::int32_t node;
+    // Where its own counts begin: distinct rows, then the levels of the target, then its sums.
+    std::size_t counts = 0;
+    std::vector<Tried> tried{};
+    std::uint32_t best = kNone;  // of them
+    // By columns with many levels: those that rows here can have. Most are in other nodes.
+    std::map<std::uint32_t, std::shared_ptr<const SomeLevels>> present{};
+    std::vector<std::int32_t> branchOf{};  // of each level of the best column
+    std::vector<std::int32_t> binOf{};     // of its fine bins, where the node has bins of its own
+  };
+  // Where the rows of a node go that was open on the last level.
+  struct Way {
+    std::int32_t column = -1;  // -1: all go to the same place
+    std::vector<std::int32_t> places{};
+  };
+
+  // Of numbers: how many, their sum and that of their squares.
+  static constexpr std::size_t kSums = 3;
+  static void AddNumber(double number, double weight, double* sums) {
+    sums[0] += weight;
+    sums[1] += weight * number;
+    sums[2] += weight * number * number;
+  }
+
+  bool HasManyLevels(std::size_t column) const {
+    return design.columns[column].isNominal && design.columns[column].Levels() >= kManyLevels;
+  }
+  std::size_t CellsOf(const Tried& tried) const {
+    const std::size_t levels = tried.present ? tried.present->size() : design.columns[tried.column].Levels();
+    return levels * design.CellWidth();
+  }
+  static std::size_t CellOf(const Tried& tried, std::size_t code, std::size_t width) {
+    if (tried.present) {
+      const auto place = std::ranges::lower_bound(*tried.present, static_cast<std::int32_t>(code));
+      code = static_cast<std::size_t>(place - tried.present->begin());
+    }
+    return tried.cells + code * width;
+  }
+  static std::size_t LevelOf(const Tried& tried, std::size_t i) {
+    return tried.present ? static_cast<std::size_t>((*tried.present)[i]) : i;
+  }
+
+  bool IsLastLevel() const { return level >= rules.mostLevels; }
+  void ChooseColumns(OpenNode& node);
+  template <typename Code>
+  void CountRows(const Code* codes, std::size_t piece, std::span<double> counts);
+  void Describe(const OpenNode& place, std::span<const double> counts);
+  std::vector<double> NodeBins(std::size_t column, std::span<const double> cells,
+                               std::shared_ptr<const BinEdges>& bins, std::vector<std::int32_t>& binOf) const;
+  bool IsDivisible(const GrownNode& node) const;
+  bool MaySplit(const GrownNode& node) const;
+  bool IsWorthIt(const GrownNode& parent) const;
+  SomeLevels FindPresent(const Tried& tried, std::span<const double> counts) const;
+  void AddChildren(const OpenNode& place, std::vector<OpenNode>& next);
+
+  const TreeDesign& design;
+  const TreeRules& rules;
+  const CodedRows& coded;
+  const ForestRules* forest = nullptr;
+  std::optional<TreeRandom> random;
+  std::vector<OpenRows> pieces;
+  std::vector<OpenNode> open;
+  std::size_t ownCounts = 0;
+  std::vector<Way> ways;  // none on the first level
+  std::int32_t level = 1;
+};
+
+}  // namespace zolt
