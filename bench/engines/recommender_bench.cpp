@@ -111,7 +111,7 @@ BENCHMARK(alternating_pass)->UseManualTime()->Iterations(1)->Unit(benchmark::kMi
 void similarities(benchmark::State& state) {
   (void)Many();
   const MemoryPeak peak;
-  for (auto _ : state) benchmark::DoNotOptimize(ManyNeighbours());
+  for (auto _ : state) (void)ManyNeighbours();
   state.counters["bytes"] = peak.Growth();
 }
 BENCHMARK(similarities)->Iterations(1)->Unit(benchmark::kMillisecond);
