@@ -59,12 +59,38 @@ DesignColumns::DesignColumns(const ModelDesign& design, const Shifts& taken,
   }
 }
 
-std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std::size_t> columns) {
-  std::vector<double> products;
-  products.reserve(PackedPlace(columns.size(), 0));
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    for (std::size_t j = 0; j <= i; ++j) {
-      products.push_back(sums.Product(columns[i], columns[j]));
+const ColumnRange* LargestClass(const ModelDesign& design, std::span<const ColumnRange> effects) {
+  const ColumnRange* largest = nullptr;
+  for (std::size_t i = 0; i < effects.size(); ++i) {
+    const bool hasClasses = !design.effects.Effects()[i]->classVars.empty();
+    if (hasClasses && (!largest || effects[i].count > largest->count)) largest = &effects[i];
+  }
+  return largest;
+}
+
+PackedShape ShapeOf(const ModelDesign& design, const FitOptions& options,
+                    std::span<const ColumnRange> effects) {
+  const ColumnRange* const levels = LargestClass(design, effects);
+  if (options.stayLevel || !levels || levels->count <= options.testColumnLimit) return {};
+  const auto& all = design.effects.Effects();
+  const ModelEffect& itsEffect = *all[static_cast<std::size_t>(levels - effects.data())];
+  for (std::size_t i = 0; i < all.size() && options.testEffects; ++i) {
+    const bool isTested = !IsIntercept(design, i) || options.testIntercept;
+    if (isTested && EffectContainment(itsEffect, *all[i]) == Containment::Contains) return {};
+  }
+  return {*levels};
+}
+
+std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std::size_t> columns,
+                               const PackedShape& shape) {
+  const auto count = std::ssize(columns);
+  std::vector<double> products(shape.Place(count, 0));
+  for (std::int64_t i = 0; i < count; ++i) {
+    const std::size_t column = columns[static_cast<std::size_t>(i)];
+    double* next = products.data() + shape.Row(i);
+    for (std::int64_t j = 0; j <= i; ++j) {
+      if (shape.AreApart(i, j)) j = i;
+      *next++ = sums.Product(column, columns[static_cast<std::size_t>(j)]);
     }
   }
   return products;

@@ -27,8 +27,14 @@ struct DesignColumns {
                 const std::vector<ClassColumns::Cells>* cells);
 };
 
+// The columns of the class effect that has most of them; null without one.
+const ColumnRange* LargestClass(const ModelDesign& design, std::span<const ColumnRange> effects);
+// Keeps the levels of a large class apart, unless selection or a test of effects wants to know more of them.
+PackedShape ShapeOf(const ModelDesign& design, const FitOptions& options,
+                    std::span<const ColumnRange> effects);
 // The products of some columns, packed.
-std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std::size_t> columns);
+std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std::size_t> columns,
+                               const PackedShape& shape);
 
 inline bool IsIntercept(const ModelDesign& design, std::size_t effect) {
   return design.hasIntercept && effect == 0;

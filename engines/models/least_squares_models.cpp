@@ -22,13 +22,15 @@ class ModelFitter {
     model.ranges = columns.ranges;
     model.isIn.assign(model.ranges.size(), true);
     const auto count = static_cast<std::int32_t>(columns.from.size());
+    const PackedShape shape = ShapeOf(design, options, model.ranges);
     columns.from.push_back(0);
     LeastSquaresProblem problem{.columns = count,
-                                .products = ProductsOf(sums, columns.from),
+                                .products = ProductsOf(sums, columns.from, shape),
                                 .hasIntercept = design.hasIntercept,
                                 .shifts = std::move(columns.shifts),
                                 .responseShift = shifts.plain[0],
-                                .threads = threads};
+                                .threads = threads,
+                                .shape = shape};
     const double observations = model.counts.observationsUsed;
     if (options.stayLevel && observations > 0) {
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), observations, *options.stayLevel);
@@ -59,6 +61,7 @@ struct SentModel {
     for (const std::int32_t number : {fit.columns, fit.rank}) Append(bytes, number);
     for (const double sum : {fit.totalSS, fit.errorSS}) Append(bytes, sum);
     Append(bytes, fit.matrix);
+    Append(bytes, fit.shape);
     Append(bytes, fit.variation);
     Append(bytes, std::vector(fit.isEstimated.begin(), fit.isEstimated.end()));
     for (const ExplainedColumn& each : fit.explained) {
@@ -73,7 +76,8 @@ struct SentModel {
         TakeValue(bytes, model.counts) && TakeValue(bytes, model.isFound) && TakeValue(bytes, model.ranges) &&
         TakeValue(bytes, model.isIn) && TakeValue(bytes, model.tests) && TakeValue(bytes, fit.columns) &&
         TakeValue(bytes, fit.rank) && TakeValue(bytes, fit.totalSS) && TakeValue(bytes, fit.errorSS) &&
-        TakeValue(bytes, fit.matrix) && TakeValue(bytes, fit.variation) && TakeValue(bytes, isEstimated);
+        TakeValue(bytes, fit.matrix) && TakeValue(bytes, fit.shape) && TakeValue(bytes, fit.variation) &&
+        TakeValue(bytes, isEstimated);
     fit.isEstimated.assign(isEstimated.begin(), isEstimated.end());
     while (isWhole && !bytes.empty()) {
       ExplainedColumn& each = fit.explained.emplace_back();

@@ -38,7 +38,11 @@ class GroupSearch {
     model.likelihood.totals = sums.likelihood;
     std::vector<std::size_t> from = columns.from;
     from.push_back(0);  // the response
-    start = {.columns = Count(), .products = ProductsOf(sums, from), .hasIntercept = design.hasIntercept};
+    const PackedShape ofColumns = ShapeOf(design, options, model.ranges);
+    start = {.columns = Count(),
+             .products = ProductsOf(sums, from, ofColumns),
+             .hasIntercept = design.hasIntercept,
+             .shape = ofColumns};
     FindStart();
   }
 
@@ -51,7 +55,7 @@ class GroupSearch {
     if (!search) return;
     if (!search->HasConverged()) return FindStart();
     std::vector<double> parameters = search->Best();
-    search.emplace(std::move(parameters), startLimits);
+    search.emplace(std::move(parameters), startLimits, shape);
   }
 
   bool IsRunning() const { return search && search->IsRunning(); }
@@ -76,10 +80,11 @@ class GroupSearch {
     for (std::size_t i = 0; i < used.size(); ++i) {
       const std::size_t column = PlaceInPoint(i);
       slopes.push_back(factor * sums.slopes[column]);
-      for (std::size_t j = 0; j <= i; ++j) {
-        const std::size_t other = PlaceInPoint(j), row = std::max(column, other);
-        curvatures.push_back(factor * sums.curvatures[PackedPlace(row, column + other - row)]);
-      }
+      ForPartners(i, [&](std::size_t j) {
+        const std::size_t other = PlaceInPoint(j);
+        curvatures.push_back(factor *
+                             sums.curvatures[sums.shape.Place(std::int64_t(column), std::int64_t(other))]);
+      });
     }
     if (HasScale()) {
       slopes.push_back(factor * sums.scaleSlope);
@@ -122,24 +127,36 @@ class GroupSearch {
     found.isSeparated = found.end == NewtonSearch::kNoBottom && likelihood.family.HasChances();
     model.isFound = found.HasConverged() || found.isSeparated;
     if (model.isFound) found.logarithm = -search->Value() * Rows();
-    LeastSquaresProblem problem = Information();
-    problem.hasIntercept = design.hasIntercept;
-    model.fit = FitLeastSquares(problem);
+    if (model.HasErrors()) {
+      LeastSquaresProblem problem = Information();
+      problem.hasIntercept = design.hasIntercept;
+      std::vector<ColumnRange> ranges = RangesOf(model);
+      if (HasScale()) ranges.push_back({Count(), 1});
+      model.fit = FitLeastSquares(std::move(problem), ranges);
+    } else {
+      model.fit = startFit;
+    }
     if (HasScale()) TakeScale();
-    const auto estimates = model.fit.matrix.begin() + PackedRow(Count());
+    double* const estimates = &model.fit.Element(Count(), 0);
     std::fill_n(estimates, Count(), 0.0);
     for (std::size_t i = 0; i < used.size(); ++i) {
-      const auto column = static_cast<std::ptrdiff_t>(used[i]);
+      const auto column = static_cast<std::int64_t>(used[i]);
       estimates[column] = search->Best()[i];
       // What the likelihood can't tell has an estimate all the same, but no error.
       const bool hasError = model.HasErrors() && model.fit.isEstimated[used[i]] == '1';
-      if (!hasError) model.fit.matrix[PackedRow(column) + column] = kMissing;
+      if (!hasError) model.fit.Element(column, column) = kMissing;
     }
     model.fit.isEstimated = startFit.isEstimated;
     model.fit.explained = startFit.explained;
     model.fit.rank = startFit.rank;
     Unshift(model.fit, columns.shifts);
-    if (!model.isFound) found.scaleError = kMissing;
+  }
+
+  // Of the second derivatives by a parameter those by itself and by the ones before it.
+  template <typename Visit>
+  void ForPartners(std::size_t parameter, Visit visit) const {
+    const bool isApart = shape.apart.Has(static_cast<std::int64_t>(parameter));
+    for (std::size_t i = isApart ? parameter : 0; i <= parameter; ++i) visit(i);
   }
 
   bool HasScale() const { return likelihood.family.HasScale(); }
@@ -154,11 +171,15 @@ class GroupSearch {
     used.clear();
     std::vector<double> parameters;
     for (std::size_t i = 0; i < startFit.isEstimated.size(); ++i) {
-      if (startFit.isEstimated[i] != '1') continue;
-      used.push_back(i);
-      parameters.push_back(startFit.Estimates()[i]);
+      if (startFit.isEstimated[i] == '1') used.push_back(i);
     }
     if (used.empty()) return;
+    // Levels of a class have no second derivatives by each other: as the first ones they take little work.
+    const ColumnRange* const levels = LargestClass(design, model.ranges);
+    const auto isLevel = [&](std::size_t column) { return levels && levels->Has(std::int64_t(column)); };
+    const auto others = std::stable_partition(used.begin(), used.end(), isLevel);
+    shape.apart.count = static_cast<std::int32_t>(others - used.begin());
+    for (const std::size_t column : used) parameters.push_back(startFit.Estimates()[column]);
     NewtonSearch::Limits limits = likelihood.limits;
     if (HasScale()) {
       const LikelihoodTotals& totals = model.likelihood.totals;
@@ -174,7 +195,7 @@ class GroupSearch {
       parameters.back() = std::clamp(parameters.back(), 2 * smallest, limits.upper.back());
     }
     startLimits = limits;
-    search.emplace(std::move(parameters), std::move(limits));
+    search.emplace(std::move(parameters), std::move(limits), shape);
   }
 
   // No effect has a say there, so that all rows have a mean that is possible.
@@ -186,8 +207,8 @@ class GroupSearch {
     isFromMean = true;
     std::vector<double> parameters = search->Point();
     std::fill_n(parameters.begin(), used.size(), 0.0);
-    parameters.front() = predictor;
-    search.emplace(std::move(parameters), startLimits);
+    parameters[static_cast<std::size_t>(std::ranges::find(used, 0u) - used.begin())] = predictor;
+    search.emplace(std::move(parameters), startLimits, shape);
   }
 
   // Least squares that have the estimates as their solution and the errors of these as theirs. The scale is
@@ -197,19 +218,20 @@ class GroupSearch {
     const std::vector<double>& best = search->Best();
     std::vector<std::size_t> places = used;
     if (HasScale()) places.push_back(columns.from.size());
-    LeastSquaresProblem problem{.columns = Count() + (HasScale() ? 1 : 0), .products = {}};
+    LeastSquaresProblem problem{
+        .columns = Count() + (HasScale() ? 1 : 0), .products = {}, .shape = start.shape};
     const auto response = static_cast<std::size_t>(problem.columns);
-    problem.products.resize(PackedPlace(response + 1, 0));
+    problem.products.resize(problem.shape.Place(problem.columns + 1, 0));
     const auto at = [&](std::size_t i, std::size_t j) -> double& {
-      return problem.products[PackedPlace(i, j)];
+      return problem.products[problem.shape.Place(std::int64_t(i), std::int64_t(j))];
     };
     for (std::size_t i = 0; i < places.size() && !hessian.empty(); ++i) {
-      for (std::size_t j = 0; j <= i; ++j) {
-        const double product = Rows() * hessian[PackedPlace(i, j)];
+      ForPartners(i, [&](std::size_t j) {
+        const double product = Rows() * hessian[shape.Place(std::int64_t(i), std::int64_t(j))];
         at(places[i], places[j]) = product;
         at(response, places[i]) += product * best[j];
         if (j < i) at(response, places[j]) += product * best[i];
-      }
+      });
     }
     for (std::size_t i = 0; i < places.size(); ++i)
       at(response, response) += at(response, places[i]) * best[i];
@@ -217,13 +239,15 @@ class GroupSearch {
   }
 
   void TakeScale() {
+    model.likelihood.scale = search->Best().back();
+    if (!model.HasErrors()) return;
     LinearFit& fit = model.fit;
     const std::int32_t place = Count();
     const double variance = fit.Variance(place);
-    model.likelihood.scale = search->Best().back();
     model.likelihood.scaleError = variance > 0 ? std::sqrt(variance) : kMissing;
-    fit.matrix.erase(fit.matrix.begin() + PackedRow(place + 1) + place);
-    fit.matrix.erase(fit.matrix.begin() + PackedRow(place), fit.matrix.begin() + PackedRow(place + 1));
+    const auto row = fit.matrix.begin() + fit.shape.Row(place);
+    fit.matrix.erase(fit.matrix.begin() + fit.shape.Row(place + 1) + place);
+    fit.matrix.erase(row, row + place + 1);
     fit.isEstimated.pop_back();
     fit.variation.pop_back();
     fit.columns = place;
@@ -236,7 +260,8 @@ class GroupSearch {
   FittedModel& model;
   LeastSquaresProblem start;
   LinearFit startFit;             // of shifted columns
-  std::vector<std::size_t> used;  // columns that have a parameter
+  std::vector<std::size_t> used;  // columns that have a parameter, in the order of these
+  PackedShape shape;              // of second derivatives by parameters
   std::optional<NewtonSearch> search;
   NewtonSearch::Limits startLimits;
   bool isFromMean = false;

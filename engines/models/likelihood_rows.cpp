@@ -66,13 +66,20 @@ class DesignFinder {
 // The sums of one model as they stand among those of all.
 struct SumsAt {
   static constexpr std::size_t kTotals = 4;
-  static std::size_t Length(std::size_t columns) { return kTotals + 2 * columns + PackedPlace(columns, 0); }
+  static std::size_t Length(std::size_t columns, const PackedShape& shape) {
+    return kTotals + 2 * columns + LengthOf(columns, shape);
+  }
+  static std::size_t LengthOf(std::size_t columns, const PackedShape& shape) {  // of the curvatures
+    return static_cast<std::size_t>(shape.Row(static_cast<std::int64_t>(columns)));
+  }
 
+  const PackedShape& shape;
   double &rows, &value, &scaleSlope, &scaleCurvature;
   double *slopes, *mixed, *curvatures;
 
-  SumsAt(double* numbers, std::size_t columns)
-      : rows(numbers[0]),
+  SumsAt(double* numbers, std::size_t columns, const PackedShape& itsShape)
+      : shape(itsShape),
+        rows(numbers[0]),
         value(numbers[1]),
         scaleSlope(numbers[2]),
         scaleCurvature(numbers[3]),
@@ -92,8 +99,10 @@ struct Question {
   const Family& family;
   const Layout& layout;
   std::span<const LikelihoodPoint> points;
-  std::span<const std::size_t> columns, places;  // of the models
-  std::size_t mostRows;                          // of a batch
+  // Of the models.
+  std::span<const std::size_t> columns, places;
+  std::span<const PackedShape> shapes;
+  std::size_t mostRows;  // of a batch
 };
 
 // Finds out what rows tell of the points, for one worker.
@@ -119,7 +128,7 @@ class Evaluator {
 
  private:
   SumsAt At(std::uint32_t model, std::vector<double>& sums) const {
-    return {sums.data() + question.places[model], question.columns[model]};
+    return {sums.data() + question.places[model], question.columns[model], question.shapes[model]};
   }
   std::span<const double> ParametersOf(std::size_t i) const { return question.points[models[i]].parameters; }
   double ScaleOf(std::size_t i) const { return question.points[models[i]].scale; }
@@ -289,12 +298,14 @@ void Evaluator::AddClasses(std::size_t i, const SumsAt& to) {
     const std::size_t column = plain + ClassPlaces(k)[i];
     to.slopes[column] += value * slopes[i];
     if (question.family.HasScale()) to.mixed[column] += value * mixed[i];
-    double* const target = to.curvatures + PackedPlace(column, 0);
+    const auto row = static_cast<std::int64_t>(column);
+    double* const target = to.curvatures + to.shape.Row(row);
     for (std::size_t j = 0; j < plain; ++j) target[j] += factor * Number(layout.plain + j)[i];
     // Columns of later effects follow those of earlier ones.
-    for (std::size_t j = 0; j <= k; ++j) {
+    for (std::size_t j = 0; j < k; ++j) {
       target[plain + ClassPlaces(j)[i]] += factor * Number(layout.classes + j)[i];
     }
+    to.curvatures[to.shape.Place(row, row)] += factor * value;
   }
 }
 
@@ -313,10 +324,12 @@ struct LikelihoodPass {
 };
 
 // So that their sums take a moderate room, which pieces of the rows have each.
-Cut CutFor(const std::vector<std::size_t>& columns) {
+Cut CutFor(const std::vector<std::size_t>& columns, const std::vector<PackedShape>& shapes) {
   constexpr std::size_t kModerate = std::size_t{64} << 20, kFewest = 16;
   std::size_t bytes = 1;
-  for (const std::size_t count : columns) bytes += SumsAt::Length(count) * sizeof(double);
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    bytes += SumsAt::Length(columns[i], shapes[i]) * sizeof(double);
+  }
   return {.mostPieces = std::clamp(kModerate / bytes, kFewest, Cut().mostPieces)};
 }
 
@@ -330,6 +343,21 @@ std::vector<std::size_t> CountColumns(const Layout& layout, const ClassColumns& 
     columns.push_back(layout.plainCount + static_cast<std::size_t>(ofClasses));
   }
   return columns;
+}
+
+// Levels of the largest class of a model stay apart.
+std::vector<PackedShape> FindShapes(const Layout& layout, const ClassColumns& classColumns,
+                                    const GroupKeys& groups) {
+  std::vector<PackedShape> shapes(groups.Size());
+  for (std::uint32_t i = 0; i < groups.Size(); ++i) {
+    const auto* const cells = classColumns.Of(GroupText(groups, i, groups.ColumnCount()));
+    if (!cells || cells->empty()) continue;
+    ColumnRange& levels = shapes[i].apart;
+    levels =
+        std::ranges::max_element(*cells, {}, [](const auto& each) { return each.columns.count; })->columns;
+    levels.first += static_cast<std::int32_t>(layout.plainCount);
+  }
+  return shapes;
 }
 
 }  // namespace
@@ -356,20 +384,21 @@ LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
       family(itsFamily),
       layout(design, classColumns.Effects().size()),
       columns(CountColumns(layout, classColumns, groups)),
+      shapes(FindShapes(layout, classColumns, groups)),
       rows({.numbers = {},
             .onlyComplete = true,
             .further = {layout.end, 1 + layout.classCount,
                         DesignFinder(design, classColumns, shifts, layout, groups)}},
-           ccx, CutFor(columns)) {}
+           ccx, CutFor(columns, shapes)) {}
 
 Status LikelihoodRows::Find(std::span<const LikelihoodPoint> points, std::size_t part) {
   places.clear();
   std::size_t length = 0;
   for (std::size_t i = 0; i < points.size(); ++i) {
     places.push_back(length);
-    if (!points[i].parameters.empty()) length += SumsAt::Length(columns[i]);
+    if (!points[i].parameters.empty()) length += SumsAt::Length(columns[i], shapes[i]);
   }
-  const Question question{family, layout, points, columns, places, DenseRows::kMost / part};
+  const Question question{family, layout, points, columns, places, shapes, DenseRows::kMost / part};
   PerWorker<Evaluator> evaluators(pool);
   LikelihoodPass pass{&question, &evaluators, std::vector<double>(length)};
   RETURN_IF_FAILED(rows.Run(pass));
@@ -387,7 +416,8 @@ LikelihoodSums LikelihoodRows::Of(std::size_t model) const {
           its[3],
           {slopes, count},
           {mixed, count},
-          {mixed + count, PackedPlace(count, 0)}};
+          {mixed + count, SumsAt::LengthOf(count, shapes[model])},
+          shapes[model]};
 }
 
 }  // namespace zolt

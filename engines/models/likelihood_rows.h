@@ -27,6 +27,7 @@ struct LikelihoodSums {
   double scaleSlope = 0, scaleCurvature = 0;
   std::span<const double> slopes{}, mixed{};  // the latter by the scale, too
   std::span<const double> curvatures{};       // packed
+  PackedShape shape{};                        // of these
 };
 
 class LikelihoodRows {
@@ -34,8 +35,6 @@ class LikelihoodRows {
   // `groups` have a model each. All arguments stay the caller's and are the same in all processes.
   LikelihoodRows(RequestContext& ccx, const ModelDesign& design, const ClassColumns& classColumns,
                  const Shifts& shifts, const Family& itsFamily, const GroupKeys& groups);
-
-  std::size_t Columns(std::size_t model) const { return columns[model]; }
 
   // Finds the sums of the models at their points, from one row in `part`. Collective.
   Status Find(std::span<const LikelihoodPoint> points, std::size_t part);
@@ -58,8 +57,10 @@ class LikelihoodRows {
   WorkerPool& pool;
   const Family& family;
   const Layout layout;
-  const std::vector<std::size_t> columns;  // of the models
-  std::vector<std::size_t> places;         // of these among the sums
+  // Of the models.
+  std::vector<std::size_t> columns;
+  std::vector<PackedShape> shapes;
+  std::vector<std::size_t> places;  // of these among the sums
   std::vector<double> sums;
   DenseScan rows;
 };

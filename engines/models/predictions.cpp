@@ -24,6 +24,7 @@ struct SharedModels {
       Append(bytes, model.ranges);
       Append(bytes, model.isIn);
       Append(bytes, model.fit.matrix);
+      Append(bytes, model.fit.shape);
       Append(bytes, model.likelihood.scale);
     }
   }
@@ -34,7 +35,8 @@ struct SharedModels {
                            TakeValue(bytes, model.isFound) && TakeValue(bytes, model.fit.columns) &&
                            TakeValue(bytes, model.fit.rank) && TakeValue(bytes, model.ranges) &&
                            TakeValue(bytes, model.isIn) && TakeValue(bytes, model.fit.matrix) &&
-                           !model.fit.matrix.empty() && TakeValue(bytes, model.likelihood.scale);
+                           TakeValue(bytes, model.fit.shape) && !model.fit.matrix.empty() &&
+                           TakeValue(bytes, model.likelihood.scale);
       if (!isWhole) return ZOLT_E_INVALID_OPTION;
       model.fit.errorSS = model.fit.matrix.back();
     }
@@ -97,12 +99,11 @@ bool Predictions::FindColumns(std::size_t row) {
 
 double Predictions::Leverage(std::size_t row) {
   if (IsMissing(values[row]) || !FindColumns(row)) return kMissing;
-  const double* const matrix = fitted.models[models[row]].fit.matrix.data();
+  const LinearFit& fit = fitted.models[models[row]].fit;
   double sum = 0;
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const double* const line = matrix + PackedRow(columns[i]);
-    double part = line[columns[i]] * weights[i] / 2;
-    for (std::size_t k = 0; k < i; ++k) part += line[columns[k]] * weights[k];
+    double part = fit.Variance(columns[i]) * weights[i] / 2;
+    for (std::size_t k = 0; k < i; ++k) part += fit.Element(columns[i], columns[k]) * weights[k];
     sum += 2 * weights[i] * part;
   }
   return sum;

@@ -30,14 +30,43 @@ int32_t CholDec(double* packed, int64_t n, double eps) {
   return 0;
 }
 
-bool zolt::FactorDefinite(std::vector<double>& packed, std::size_t n) {
+bool zolt::FactorDefinite(std::vector<double>& packed, std::size_t n, const PackedShape& shape) {
   constexpr double kSmallest = 1e-13;
   if (!std::ranges::all_of(packed, [](double value) { return std::isfinite(value); })) return false;
-  if (CholDec(packed.data(), static_cast<int64_t>(n), kSmallest) != 0) return false;
-  for (std::size_t i = 0; i < n; ++i) {
-    if (packed[PackedPlace(i, i)] == 0) return false;
+  const int32_t size = static_cast<int32_t>(n), apart = shape.apart.count;
+  for (int32_t j = 0; j < apart; ++j) {
+    if (!(packed[static_cast<std::size_t>(j)] > 0)) return false;
+    packed[static_cast<std::size_t>(j)] = std::sqrt(packed[static_cast<std::size_t>(j)]);
+  }
+  for (int32_t j = apart; j < size; ++j) {
+    double* const row = packed.data() + shape.Row(j);
+    const double tolerance = kSmallest * row[j];
+    for (int32_t k = 0; k < apart; ++k) row[k] /= packed[static_cast<std::size_t>(k)];
+    for (int32_t k = apart; k < j; ++k) {
+      const double* const other = packed.data() + shape.Row(k);
+      row[k] = (row[k] - hzinner(other, row, k)) / other[k];
+    }
+    const double rest = row[j] - hzinner(row, row, j);
+    if (!(rest > tolerance) || !(rest > 0)) return false;
+    row[j] = std::sqrt(rest);
+    AskBetweenSteps(j);
   }
   return true;
+}
+
+void zolt::SolveFactored(const std::vector<double>& factor, std::vector<double>& b,
+                         const PackedShape& shape) {
+  const int64_t n = std::ssize(b);
+  double* const x = b.data();
+  const auto rowOf = [&](int64_t i) { return factor.data() + shape.Row(i); };
+  // What columns that are apart have before their own element is nothing.
+  const auto before = [&](int64_t i) { return i < shape.apart.count ? 0 : i; };
+  const auto own = [&](int64_t i) { return rowOf(i)[before(i)]; };
+  for (int64_t i = 0; i < n; ++i) x[i] = (x[i] - hzvdot11(rowOf(i), x, before(i))) / own(i);
+  for (int64_t i = n; i-- > 0;) {
+    x[i] /= own(i);
+    hzvxay11(-x[i], x, rowOf(i), before(i));
+  }
 }
 
 void zchol2(int32_t n, const double* l, double* b) {

@@ -1,6 +1,7 @@
 #include "numeric/linear/class_sweep.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "numeric/linear/sweep.h"
 #include "numeric/linear/vectors.h"
@@ -77,9 +78,9 @@ class Remainder {
 
 class ClassSweep {
  public:
-  ClassSweep(std::vector<double>& itsMatrix, std::string& itsFlags, const ColumnRange& itsLevels,
+  ClassSweep(LinearFit& itsFit, std::string& itsFlags, LevelShares& itsShares, const ColumnRange& itsLevels,
              std::span<const ColumnRange> wanted)
-      : matrix(itsMatrix), flags(itsFlags), levels(itsLevels) {
+      : fit(itsFit), flags(itsFlags), ofLevels(itsShares), levels(itsLevels) {
     for (const ColumnRange& range : wanted) {
       if (range.first == levels.first) continue;
       std::vector<std::int32_t>& its = range.first < levels.first ? before : after;
@@ -104,16 +105,27 @@ class ClassSweep {
     std::vector<double> with;  // those with the rest
   };
 
+  double Product(std::int32_t i, std::int32_t j) const { return std::as_const(fit).Element(i, j); }
+  void Write(std::int32_t i, std::int32_t j, double value) {
+    if (!fit.shape.AreApart(i, j)) {
+      fit.Element(i, j) = value;
+      return;
+    }
+    std::vector<double>& shares = ofLevels[std::max(i, j)];
+    shares.resize(static_cast<std::size_t>(std::max(i, j)));
+    shares[static_cast<std::size_t>(std::min(i, j))] = value;
+  }
+
   // The columns before the class and the levels before them may explain some, as they do the last one beside
   // an intercept.
   void DivideLevels() {
-    Remainder remainder(matrix, before);
+    Remainder remainder(fit.matrix, before);
     explaining = remainder.Columns();
     std::vector<double> with(explaining.size());
     for (std::int32_t level = levels.first; level < levels.End(); ++level) {
       std::ranges::transform(explaining, with.begin(),
-                             [&](std::int32_t column) { return ElementOf(matrix, level, column); });
-      const double rows = ElementOf(matrix, level, level);
+                             [&](std::int32_t column) { return Product(level, column); });
+      const double rows = Product(level, level);
       if (remainder.Eliminate(rows, with)) {
         eliminated.push_back({level, rows, {}});
       } else {
@@ -128,7 +140,7 @@ class ClassSweep {
 
   void ReadShares() {
     for (Level& level : eliminated) {
-      for (const std::int32_t column : rest) level.with.push_back(ElementOf(matrix, level.column, column));
+      for (const std::int32_t column : rest) level.with.push_back(Product(level.column, column));
     }
   }
 
@@ -136,7 +148,7 @@ class ClassSweep {
     const auto count = static_cast<std::int32_t>(rest.size());
     std::vector<double> sizes;
     for (std::size_t i = 0; i < rest.size(); ++i) {
-      for (std::size_t j = 0; j <= i; ++j) left.push_back(ElementOf(matrix, rest[i], rest[j]));
+      for (std::size_t j = 0; j <= i; ++j) left.push_back(Product(rest[i], rest[j]));
       sizes.push_back(left.back());
     }
     for (const Level& level : eliminated) {
@@ -162,7 +174,7 @@ class ClassSweep {
 
   void WriteRest() {
     for (std::size_t i = 0, next = 0; i < rest.size(); ++i) {
-      for (std::size_t j = 0; j <= i; ++j) ElementOf(matrix, rest[i], rest[j]) = left[next++];
+      for (std::size_t j = 0; j <= i; ++j) Write(rest[i], rest[j], left[next++]);
       if (isSwept[i] == '1') flags[static_cast<std::size_t>(rest[i])] = '1';
     }
   }
@@ -191,20 +203,22 @@ class ClassSweep {
               ElementOf(left, static_cast<std::int32_t>(i), static_cast<std::int32_t>(other));
           sum -= with[other] * (isInverse || other < i ? value : -value);
         }
-        ElementOf(matrix, column, rest[i]) = (isInverse || column < rest[i] ? sum : -sum) / rows;
+        Write(column, rest[i], (isInverse || column < rest[i] ? sum : -sum) / rows);
       }
-      std::fill_n(row.begin(), k + 1, 0.0);
+      // Those that are apart have no elements but their own.
+      const std::size_t first = fit.shape.apart.Has(column) ? k : 0, size = k + 1 - first;
+      std::fill_n(row.begin(), size, 0.0);
       for (std::size_t i = 0; i < swept.size(); ++i) {
-        hzvxay11(-ElementOf(matrix, column, rest[swept[i]]), row.data(), parts[i].data(),
-                 static_cast<std::int64_t>(k + 1));
+        hzvxay11(-Product(column, rest[swept[i]]), row.data(), parts[i].data() + first, std::int64_t(size));
       }
-      row[k] += 1 / rows;
-      for (std::size_t j = 0; j <= k; ++j) ElementOf(matrix, column, eliminated[j].column) = row[j];
+      row[size - 1] += 1 / rows;
+      for (std::size_t j = 0; j < size; ++j) Write(column, eliminated[first + j].column, row[j]);
     }
   }
 
-  std::vector<double>& matrix;
+  LinearFit& fit;
   std::string& flags;
+  LevelShares& ofLevels;
   const ColumnRange levels;
   std::vector<std::int32_t> before, after;  // wanted columns beside the class
   std::vector<std::int32_t> explaining;     // those before it that aren't explained themselves
@@ -216,10 +230,12 @@ class ClassSweep {
 
 }  // namespace
 
-bool SweepAroundClass(std::vector<double>& matrix, std::span<const ColumnRange> wanted, std::string& flags) {
+bool SweepAroundClass(LinearFit& fit, std::span<const ColumnRange> wanted, std::string& flags,
+                      LevelShares& ofLevels) {
+  if (fit.shape.apart.count > 0) return ClassSweep(fit, flags, ofLevels, fit.shape.apart, wanted).Run();
   const auto largest = std::ranges::max_element(wanted, {}, &ColumnRange::count);
-  if (largest == wanted.end() || largest->count < kManyLevels || !IsClass(matrix, *largest)) return false;
-  return ClassSweep(matrix, flags, *largest, wanted).Run();
+  if (largest == wanted.end() || largest->count < kManyLevels || !IsClass(fit.matrix, *largest)) return false;
+  return ClassSweep(fit, flags, ofLevels, *largest, wanted).Run();
 }
 
 }  // namespace zolt

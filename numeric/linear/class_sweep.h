@@ -3,6 +3,8 @@
 // matrix.
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <span>
 #include <string>
 #include <vector>
@@ -11,8 +13,13 @@
 
 namespace zolt {
 
-// Leaves in the packed cross-products of columns and response, and in the flags, what a SweepObject leaves
-// that sweeps one wanted range after the other. False, with nothing changed, where no class is worth it.
-bool SweepAroundClass(std::vector<double>& matrix, std::span<const ColumnRange> wanted, std::string& flags);
+// What other levels have in those that they explain, for which a matrix has no element when they are apart.
+using LevelShares = std::map<std::int32_t, std::vector<double>>;
+
+// Leaves in the cross-products of columns and response, which are the matrix of the fit, and in the flags
+// what a SweepObject leaves that sweeps one wanted range after the other. False, with nothing changed, where
+// no class is worth it.
+bool SweepAroundClass(LinearFit& fit, std::span<const ColumnRange> wanted, std::string& flags,
+                      LevelShares& ofLevels);
 
 }  // namespace zolt

@@ -107,9 +107,7 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
   const auto count = static_cast<std::int32_t>(rows.size());
   if (count == 0) return {0, kMissing};
 
-  const auto at = [&](std::int32_t i, std::int32_t j) {
-    return fit.matrix[static_cast<std::size_t>(PackedRow(std::max(i, j)) + std::min(i, j))];
-  };
+  const auto at = [&](std::int32_t i, std::int32_t j) { return fit.Element(i, j); };
   Row values;                                                  // of the functions
   Row matrix(static_cast<std::size_t>(PackedRow(count + 1)));  // their covariances, then their values
   Row product(columns.size());

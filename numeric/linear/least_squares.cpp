@@ -15,8 +15,8 @@ namespace {
 constexpr double kSumRounding = 1e-15;  // of a sum of squares, at best
 constexpr double kLeastSum = 1e-292;    // of squares that have all their digits
 
-std::vector<double> VariationOf(LeastSquaresProblem& problem) {
-  const auto at = [&](std::int64_t i, std::int64_t j) { return ElementOf(problem.products, i, j); };
+std::vector<double> VariationOf(const LeastSquaresProblem& problem) {
+  const auto at = [&](std::int64_t i, std::int64_t j) { return problem.shape.Get(problem.products, i, j); };
   std::vector<double> variation, firsts;
   for (std::int32_t i = 0; i < problem.columns; ++i) {
     variation.push_back(at(i, i));
@@ -38,15 +38,17 @@ std::vector<double> VariationOf(LeastSquaresProblem& problem) {
 
 // Leaves nothing of a column that has no estimate.
 void Clear(LinearFit& fit, std::int32_t column) {
-  std::fill_n(fit.matrix.begin() + PackedRow(column), column + 1, 0.0);
-  for (std::int32_t row = column + 1; row <= fit.columns; ++row) ElementOf(fit.matrix, row, column) = 0;
+  for (std::int32_t other = 0; other <= fit.columns; ++other) {
+    if (!fit.shape.AreApart(other, column)) fit.Element(other, column) = 0;
+  }
 }
 
-void KeepShares(LinearFit& fit, std::int32_t column, double scale) {
+void KeepShares(LinearFit& fit, std::int32_t column, double scale, const LevelShares& ofLevels) {
   ExplainedColumn explained{column, std::vector<double>(static_cast<std::size_t>(column))};
   const double tolerance = kNoError * (scale > 0 ? scale : 1);
   for (std::int32_t j = 0; j < column; ++j) {
-    const double share = ElementOf(fit.matrix, column, j);
+    const double share = fit.shape.AreApart(column, j) ? ofLevels.at(column)[static_cast<std::size_t>(j)]
+                                                       : fit.Element(column, j);
     if (fit.isEstimated[static_cast<std::size_t>(j)] == '1' && std::abs(share) > tolerance) {
       explained.shares[static_cast<std::size_t>(j)] = share;
     }
@@ -98,7 +100,7 @@ class Unshifter {
   }
 
   void MoveEstimates() {
-    double* const estimates = fit.matrix.data() + PackedRow(fit.columns);
+    double* const estimates = &fit.Element(fit.columns, 0);
     const std::vector<double> shifted(estimates, estimates + fit.columns);
     for (const auto& [column, base, size] : shifts) {
       const double factor = -size * shifted[static_cast<std::size_t>(column)];
@@ -114,7 +116,7 @@ class Unshifter {
     for (const auto& [column, base, size] : shifts) {
       if (!IsEstimated(column)) continue;
       for (std::size_t i = 0; i < n; ++i)
-        row[i] = ElementOf(fit.matrix, column, static_cast<std::int64_t>(i));
+        row[i] = std::as_const(fit).Element(column, static_cast<std::int64_t>(i));
       ForBase(base, [&, factor = -size](std::size_t to, double share) {
         added[to].resize(n);
         hzvxay11(factor * share, added[to].data(), row.data(), fit.columns);
@@ -130,7 +132,8 @@ class Unshifter {
       for (std::size_t k = 0; k < n; ++k) {
         if (k > i && !added[k].empty()) continue;  // its turn comes
         const double other = added[k].empty() ? 0 : added[k][i];
-        ElementOf(fit.matrix, static_cast<std::int64_t>(i), static_cast<std::int64_t>(k)) += row[k] + other;
+        const auto line = static_cast<std::int64_t>(i), column = static_cast<std::int64_t>(k);
+        if (!fit.shape.AreApart(line, column)) fit.Element(line, column) += row[k] + other;
       }
     }
   }
@@ -140,8 +143,19 @@ class Unshifter {
   std::vector<const ExplainedColumn*> explained;
 };
 
+// With an element for all columns, as sweeps of one after the other need it.
+void Fill(LinearFit& fit) {
+  if (fit.shape.apart.count == 0) return;
+  const std::vector<double> products = std::move(fit.matrix);
+  const PackedShape shape = std::exchange(fit.shape, {});
+  for (std::int32_t i = 0; i <= fit.columns; ++i) {
+    for (std::int32_t j = 0; j <= i; ++j) fit.matrix.push_back(shape.Get(products, i, j));
+  }
+}
+
 void SweepInOrder(LinearFit& fit, const LeastSquaresProblem& problem, std::span<const ColumnRange> wanted,
                   std::string& flags) {
+  Fill(fit);
   SweepObject object({.n = fit.columns + 1,
                       .threads = problem.threads,
                       .matrix = fit.matrix.data(),
@@ -165,16 +179,18 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   fit.columns = n;
   fit.variation = VariationOf(problem);
   fit.matrix = std::move(problem.products);
+  fit.shape = problem.shape;
   std::string flags(static_cast<std::size_t>(n) + 1, '0');
   std::vector<double> diagonal;
-  for (std::int32_t i = 0; i < n; ++i) diagonal.push_back(ElementOf(fit.matrix, i, i));
+  for (std::int32_t i = 0; i < n; ++i) diagonal.push_back(fit.Element(i, i));
   const double uncorrected = fit.matrix.back();
   const bool isLost =
       uncorrected < kLeastSum &&
-      std::any_of(fit.matrix.begin() + PackedRow(n), fit.matrix.end(), [](double x) { return x != 0; });
+      std::any_of(fit.matrix.begin() + fit.shape.Row(n), fit.matrix.end(), [](double x) { return x != 0; });
   fit.totalSS = uncorrected;
-  const double sum = ElementOf(fit.matrix, n, 0);
-  if (!SweepAroundClass(fit.matrix, wanted, flags)) {
+  const double sum = fit.Element(n, 0);
+  LevelShares ofLevels;
+  if (!SweepAroundClass(fit, wanted, flags, ofLevels)) {
     SweepInOrder(fit, problem, wanted, flags);
   } else if (problem.hasIntercept && flags[0] == '1') {
     fit.totalSS = std::max(uncorrected - sum * (sum / diagonal[0]), 0.0);
@@ -190,17 +206,17 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   for (const ColumnRange& range : wanted) {
     for (std::int32_t i = range.first; i < range.End(); ++i) {
       const auto place = static_cast<std::size_t>(i);
-      if (fit.isEstimated[place] == '0') KeepShares(fit, i, diagonal[place]);
+      if (fit.isEstimated[place] == '0') KeepShares(fit, i, diagonal[place], ofLevels);
     }
   }
   for (std::int32_t i = 0; i < n; ++i) {
     if (fit.isEstimated[static_cast<std::size_t>(i)] == '0') Clear(fit, i);
   }
   Unshift(fit, problem.shifts);
-  if (fit.rank > 0 && problem.responseShift != 0) ElementOf(fit.matrix, n, 0) += problem.responseShift;
+  if (fit.rank > 0 && problem.responseShift != 0) fit.Element(n, 0) += problem.responseShift;
   // Of sums that are infinite nothing is known.
   const auto check = [](double& value) { value = std::isfinite(value) ? value : kMissing; };
-  std::for_each(fit.matrix.begin() + PackedRow(n), fit.matrix.end(), check);
+  std::for_each(fit.matrix.begin() + fit.shape.Row(n), fit.matrix.end(), check);
   check(fit.totalSS);
   check(fit.errorSS);
   return fit;

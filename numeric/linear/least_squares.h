@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "numeric/linear/sums.h"
+#include "numeric/linear/packed_shape.h"
 
 namespace zolt {
 
@@ -15,14 +15,6 @@ namespace zolt {
 inline double& ElementOf(std::vector<double>& matrix, std::int64_t row, std::int64_t column) {
   return matrix[static_cast<std::size_t>(PackedRow(std::max(row, column)) + std::min(row, column))];
 }
-
-// Columns of a design that belong together, such as those of the levels of a variable.
-struct ColumnRange {
-  std::int32_t first = 0;
-  std::int32_t count = 0;
-
-  std::int32_t End() const { return first + count; }
-};
 
 // A column that those before it explain, and the share that each of them has in it.
 struct ExplainedColumn {
@@ -45,6 +37,7 @@ struct LeastSquaresProblem {
   std::vector<ColumnShift> shifts{};
   double responseShift = 0;  // only beside an intercept
   int threads = 1;
+  PackedShape shape{};
 };
 
 struct LinearFit {
@@ -52,6 +45,7 @@ struct LinearFit {
   // Of the columns that have an estimate the inverse of their cross-products, of the others 0. Estimates are
   // the last row, which ends with the error sum of squares.
   std::vector<double> matrix;
+  PackedShape shape{};      // of this, which doesn't tell what it has for columns that are apart
   std::string isEstimated;  // '1' or '0' for each column
   std::vector<ExplainedColumn> explained;
   std::vector<double> variation;  // sums of squares of the columns, about their means beside an intercept
@@ -60,12 +54,12 @@ struct LinearFit {
   double errorSS = 0;
 
   std::span<const double> Estimates() const {
-    return std::span(matrix).subspan(static_cast<std::size_t>(PackedRow(columns)),
-                                     static_cast<std::size_t>(columns));
+    return std::span(matrix).subspan(shape.Place(columns, 0), static_cast<std::size_t>(columns));
   }
-  double Variance(std::int32_t column) const {  // to be multiplied with that of the errors
-    return matrix[static_cast<std::size_t>(PackedRow(column) + column)];
-  }
+  double Element(std::int64_t i, std::int64_t j) const { return shape.Get(matrix, i, j); }
+  double& Element(std::int64_t i, std::int64_t j) { return matrix[shape.Place(i, j)]; }
+  // To be multiplied with that of the errors.
+  double Variance(std::int32_t column) const { return Element(column, column); }
 };
 
 // Of several columns that explain each other the first ones get estimates. `wanted` tells which ranges take

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "host/api/export.h"
+#include "numeric/linear/packed_shape.h"
 
 // Turns row j of a matrix into row j of its factor, when the rows before it are done. Returns what is left of
 // the diagonal element; the pivot is its root, or 0 when it isn't above the tolerance.
@@ -44,7 +45,9 @@ ZOLT_EXPORT std::int32_t getLogDeterminant(double* a, double* signAndLog, std::i
 namespace zolt {
 
 // Turns a packed matrix into its factor. False for one that isn't positive definite, or hardly so: nothing
-// useful is left of it.
-bool FactorDefinite(std::vector<double>& packed, std::size_t n);
+// useful is left of it. Columns that are apart come first.
+bool FactorDefinite(std::vector<double>& packed, std::size_t n, const PackedShape& shape = {});
+// Solves LL'x = b in the place of b.
+void SolveFactored(const std::vector<double>& factor, std::vector<double>& b, const PackedShape& shape);
 
 }  // namespace zolt

@@ -15,19 +15,21 @@ namespace {
 constexpr double kFirstRidge = 1e-3, kLargestRidge = 1e12;
 constexpr double kNoise = 1e-14;  // of the value
 
-double SquareOf(const std::vector<double>& vector, const std::vector<double>& packed) {
-  const std::int64_t n = std::ssize(vector);
+}  // namespace
+
+NewtonSearch::NewtonSearch(std::vector<double> start, Limits itsLimits, const PackedShape& itsShape)
+    : limits(std::move(itsLimits)), shape(itsShape), trial(std::move(start)), best(trial) {}
+
+double NewtonSearch::SquareOfStep() const {
   double sum = 0;
-  for (std::int64_t i = 0; i < n; ++i) {
-    sum += vector[static_cast<std::size_t>(i)] * zvdots1(packed.data() + PackedRow(i), i, vector.data(), n);
+  for (std::size_t i = 0; i < step.size(); ++i) {
+    const auto row = static_cast<std::int64_t>(i);
+    const std::int64_t before = shape.apart.Has(row) ? 0 : row;
+    const double* const line = firstHessian.data() + shape.Row(row);
+    sum += step[i] * (2 * hzvdot11(line, step.data(), before) + line[before] * step[i]);
   }
   return sum;
 }
-
-}  // namespace
-
-NewtonSearch::NewtonSearch(std::vector<double> start, Limits itsLimits)
-    : limits(std::move(itsLimits)), trial(std::move(start)), best(trial) {}
 
 // At a bound that the function would like to pass.
 bool NewtonSearch::IsFixed(std::size_t i) const {
@@ -102,7 +104,7 @@ void NewtonSearch::FindStep() {
   do {
     if (!SolveForStep(held)) return Stop(kNoBottom);
   } while (HoldAtBounds(held));
-  lastLength = std::exchange(length, SquareOf(step, firstHessian));
+  lastLength = std::exchange(length, SquareOfStep());
   gain = 0;
   for (std::size_t i = 0; i < n; ++i) {
     gain -= step[i] * bestGradient[i];
@@ -120,29 +122,36 @@ bool NewtonSearch::SolveForStep(const HeldSteps& held) {
     const double first = std::abs(firstHessian[place]);
     return 1e-13 * (first > 0 ? first : 1);
   };
-  step.resize(n);
-  for (std::size_t i = 0; i < n; ++i) {
-    step[i] = held[i] ? 0 : -bestGradient[i];
-    for (std::size_t k = 0; k < n && !held[i]; ++k) {
-      if (held[k]) step[i] -= bestHessian[PackedPlace(std::max(i, k), std::min(i, k))] * *held[k];
+  const auto placeOf = [this](std::size_t i, std::size_t k) {
+    return shape.Place(static_cast<std::int64_t>(i), static_cast<std::int64_t>(k));
+  };
+  // With those that it has second derivatives by.
+  const auto forOthers = [this, n](std::size_t i, auto visit) {
+    for (std::size_t k = 0; k < n; ++k) {
+      if (k != i && !shape.AreApart(static_cast<std::int64_t>(i), static_cast<std::int64_t>(k))) visit(k);
     }
+  };
+  step.resize(n);
+  for (std::size_t i = 0; i < n; ++i) step[i] = held[i] ? 0 : -bestGradient[i];
+  for (std::size_t k = 0; k < n; ++k) {
+    if (!held[k]) continue;
+    forOthers(k, [&](std::size_t i) { step[i] -= held[i] ? 0 : bestHessian[placeOf(i, k)] * *held[k]; });
   }
   std::vector<double> factor;
   for (;; ridge = std::max(10 * ridge, kFirstRidge)) {
     if (ridge > kLargestRidge) return false;
     factor = bestHessian;
     for (std::size_t i = 0; i < n; ++i) {
-      double& diagonal = factor[PackedPlace(i, i)];
+      double& diagonal = factor[placeOf(i, i)];
       if (held[i]) {
-        for (std::size_t k = 0; k < i; ++k) factor[PackedPlace(i, k)] = 0;
-        for (std::size_t k = i + 1; k < n; ++k) factor[PackedPlace(k, i)] = 0;
+        forOthers(i, [&](std::size_t k) { factor[placeOf(i, k)] = 0; });
         diagonal = 1;
       }
-      diagonal += ridge * std::max(std::abs(diagonal), leastSize(PackedPlace(i, i)));
+      diagonal += ridge * std::max(std::abs(diagonal), leastSize(placeOf(i, i)));
     }
-    if (FactorDefinite(factor, n)) break;
+    if (FactorDefinite(factor, n, shape)) break;
   }
-  (void)CholSol(factor.data(), static_cast<std::int32_t>(n), step.data(), 3);
+  SolveFactored(factor, step, shape);
   for (std::size_t i = 0; i < n; ++i) step[i] = held[i].value_or(step[i]);
   return true;
 }

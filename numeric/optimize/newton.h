@@ -16,6 +16,8 @@
 #include <span>
 #include <vector>
 
+#include "numeric/linear/packed_shape.h"
+
 namespace zolt {
 
 class NewtonSearch {
@@ -45,7 +47,8 @@ class NewtonSearch {
     double value, change, gradient;
   };
 
-  NewtonSearch(std::vector<double> start, Limits itsLimits);
+  // `itsShape` is that of the second derivatives. Variables that are apart come first.
+  NewtonSearch(std::vector<double> start, Limits itsLimits, const PackedShape& itsShape = {});
 
   bool IsRunning() const { return end == kRunning; }
   const std::vector<double>& Point() const { return trial; }
@@ -72,7 +75,10 @@ class NewtonSearch {
   void TurnDown();
   bool FallsForEver(double share) const;
 
+  double SquareOfStep() const;
+
   const Limits limits;
+  const PackedShape shape;
   End end = kRunning;
   std::vector<double> trial, best, bestGradient, bestHessian, step;
   double bestValue = std::numeric_limits<double>::infinity();

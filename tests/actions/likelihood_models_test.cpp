@@ -206,6 +206,47 @@ TEST_P(LikelihoodModelsTest, SeesAllEffectsBesideOneLargeCount) {
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "z", U"Estimate"), -0.060475042822626, 1e-9);
 }
 
+// Compared with R's glm.
+TEST_P(LikelihoodModelsTest, FitsClassesOfManyLevels) {
+  std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"x", {}}, {U"event", {}}, {U"count", {}}, {U"y", {}}};
+  for (int i = 0; i < 4000; ++i) {
+    const int x = i * 13 % 17, y = 1 + i * 31 % 101 + x;
+    const double event = (i / 400 * 3 + i % 7 + (x > 8)) % 5 < 2, more = i % 400 / 100.0;
+    const double row[] = {double(i % 400), double((i * 7 + i / 400) % 6), double(x),
+                          event,           std::floor((y + more) / 10),   y + more};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("M", columns);
+  ModelQuestion question{.response = U"y", .effects = {{U"b"}, {U"a"}, {U"x"}}, .classes = {U"a", U"b"}};
+  question.parameters.selectTables = model_table::parameterEstimates;
+  // Of the first level of b, two of a, and x.
+  const auto expect = [&](Family::Kind family, std::array<double, 4> estimates,
+                          std::array<double, 4> errors) {
+    SCOPED_TRACE(family);
+    question.parameters.distribution = family;
+    const ModelAnswer answer = Fit(question);
+    const std::size_t places[] = {1, 7, 11, 407};
+    for (std::size_t i = 0; i < 4; ++i) {
+      EXPECT_NEAR(Numbers(answer, U"ParameterEstimates", U"Estimate")[places[i]], estimates[i], 1e-8);
+      if (errors[i] == 0) continue;
+      EXPECT_NEAR(Numbers(answer, U"ParameterEstimates", U"StdErr")[places[i]], errors[i], 1e-8);
+    }
+  };
+  expect(Family::kNone, {-0.31061773432760, -0.50515928677432, -7.81304506735383, 1.01149561979343},
+         {1.674386681062492, 13.613552884284225, 13.611960017927554, 0.099379022041281});
+  question.response = U"event";
+  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
+  expect(Family::kBinary,
+         {-0.02313793048132943, 0.81995092479724840, -0.44760275770801294, -0.00061518723653869},
+         {0.1172731419882068, 0.9131966671943297, 0.9451032230398678, 0.0069425365722432});
+  question.response = U"count";
+  expect(Family::kPoisson, {-0.0050778294996821, 0.0124894211228564, -0.1847559642165478, 0.0180407244894943},
+         {0.0232842918812949, 0.1961902315097278, 0.2070493172918463, 0.0013831239123757});
+  question.response = U"y";
+  expect(Family::kGamma, {-0.0043703844549149, -0.0463375588262017, -0.1563606544048744, 0.0171815224736595},
+         {});
+}
+
 // Whether something was measured in metres or in micrometres.
 TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
   std::vector<double> x, amounts;

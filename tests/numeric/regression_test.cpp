@@ -66,23 +66,40 @@ TEST(Regression, ManyLevelsAreFittedAsFewAre) {
   products.Finish();
   const ColumnRange ranges[] = {
       {0, 1}, {1, kRegions}, {1 + kRegions, 1}, {kFirstStore, kStores}, {kColumns - 2, 1}, {kColumns - 1, 1}};
-  const LinearFit found = FitLeastSquares(problem, ranges), expected = FitLeastSquares(problem);
-  EXPECT_EQ(found.isEstimated, expected.isEstimated);
-  EXPECT_EQ(found.rank, 1 + (kRegions - 1) + 1 + (kStores - 1 - kRegions) + 1);
-  EXPECT_NEAR(found.totalSS, expected.totalSS, 1e-9 * expected.totalSS);
-  EXPECT_NEAR(found.errorSS, expected.errorSS, 1e-9 * expected.errorSS);
-  double apart = 0;
-  for (std::size_t i = 0; i < found.matrix.size(); ++i) {
-    apart = std::max(apart, std::abs(found.matrix[i] - expected.matrix[i]));
-  }
-  EXPECT_LT(apart, 1e-9);
-  ASSERT_EQ(found.explained.size(), expected.explained.size());
-  for (std::size_t i = 0; i < found.explained.size(); ++i) {
-    EXPECT_EQ(found.explained[i].column, expected.explained[i].column);
-    for (std::size_t k = 0; k < found.explained[i].shares.size(); ++k) {
-      EXPECT_NEAR(found.explained[i].shares[k], expected.explained[i].shares[k], 1e-9);
+  const LinearFit expected = FitLeastSquares(problem);
+  const auto expectSame = [&](const LinearFit& found) {
+    EXPECT_EQ(found.isEstimated, expected.isEstimated);
+    EXPECT_EQ(found.rank, 1 + (kRegions - 1) + 1 + (kStores - 1 - kRegions) + 1);
+    EXPECT_NEAR(found.totalSS, expected.totalSS, 1e-9 * expected.totalSS);
+    EXPECT_NEAR(found.errorSS, expected.errorSS, 1e-9 * expected.errorSS);
+    double error = 0;
+    for (int i = 0; i <= kColumns; ++i) {
+      for (int j = 0; j <= i; ++j) {
+        if (found.shape.AreApart(i, j)) continue;
+        error = std::max(error, std::abs(found.Element(i, j) - expected.Element(i, j)));
+      }
+    }
+    EXPECT_LT(error, 1e-9);
+    ASSERT_EQ(found.explained.size(), expected.explained.size());
+    for (std::size_t i = 0; i < found.explained.size(); ++i) {
+      EXPECT_EQ(found.explained[i].column, expected.explained[i].column);
+      for (std::size_t k = 0; k < found.explained[i].shares.size(); ++k) {
+        EXPECT_NEAR(found.explained[i].shares[k], expected.explained[i].shares[k], 1e-9);
+      }
+    }
+  };
+  expectSame(FitLeastSquares(problem, ranges));
+
+  const PackedShape apart{ranges[3]};
+  std::vector<double> kept;
+  for (int i = 0; i <= kColumns; ++i) {
+    for (int j = 0; j <= i; ++j) {
+      if (!apart.AreApart(i, j)) kept.push_back(problem.products[PackedPlace(i, j)]);
     }
   }
+  problem.products = kept;
+  problem.shape = apart;
+  expectSame(FitLeastSquares(problem, ranges));
 }
 
 }  // namespace
