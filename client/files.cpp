@@ -1,5 +1,7 @@
 #include "client/files.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "actions/files/wire.h"
@@ -11,6 +13,8 @@
 
 namespace zolt {
 namespace {
+
+constexpr unsigned kForOwner = 0700;  // as for a file
 
 void SendPassword(Connection& connection, const Secret& password) {
   connection.Write(FileKeyHead{0, static_cast<std::int32_t>(password.View().size())});
@@ -33,6 +37,19 @@ std::string Load(const ServerAddress& server, const std::string& path, const Sec
   SendPassword(connection, password);
   connection.Expect();
   return TableNameOf(WithoutExtension(path), kUtf8);
+}
+
+std::string LoadForWhoMay(const ServerAddress& server, const std::string& path, const Secret& password,
+                          const LoadOptions& options) {
+  if (options.access == kForOwner) return Load(server, path, password, options);
+  try {
+    return Load(server, path, password, options);
+  } catch (const RequestFailed& failure) {
+    if (failure.reply.status != ZOLT_E_KEY_FILES) throw;
+  }
+  LoadOptions asSaved = options;  // for this user alone
+  asSaved.access = kForOwner;
+  return Load(server, path, password, asSaved);
 }
 
 }  // namespace
@@ -59,18 +76,24 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
   return {ToUtf8(FieldText(saved.path)), saved.rows};
 }
 
+// The server gives the new table the name of its file, and reads that only then. Until it has, an older table
+// waits under another name.
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
                     const LoadOptions& options) {
-  constexpr unsigned kForOwner = 0700;
-  if (options.access == kForOwner) return Load(server, path, password, options);
+  const std::string name = TableNameOf(WithoutExtension(path), kUtf8),
+                    older = "OLD_" + std::to_string(getpid());
+  const bool hasOlder = options.mayReplace && HasTable(server, name);
+  if (!hasOlder) return LoadForWhoMay(server, path, password, options);
+  const unsigned access = RightsToCopy(server, name) == 0 ? 0 : kForOwner;
+  AskPromote(server, name, older, access);
   try {
-    return Load(server, path, password, options);
-  } catch (const RequestFailed& failure) {
-    if (failure.reply.status != ZOLT_E_KEY_FILES) throw;
+    (void)LoadForWhoMay(server, path, password, options);
+  } catch (...) {
+    AskPromote(server, older, name, access);
+    throw;
   }
-  LoadOptions asSaved = options;  // for this user alone
-  asSaved.access = kForOwner;
-  return Load(server, path, password, asSaved);
+  AskDrop(server, older);
+  return name;
 }
 
 }  // namespace zolt

@@ -200,18 +200,20 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
   connection.Expect();
 }
 
-void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name) {
+void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name,
+                unsigned access) {
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   // The new name stands behind the old one.
   const std::size_t place = temporary.size() + 1;
   if (place + name.size() > sizeof header.tableName) throw std::runtime_error("The table name is too long.");
   std::ranges::copy(name, header.tableName + place);
   header.flags2 |= flag2::handOverKeys;  // it belongs to who has it made
+  header.subAction = kRenameLasting;
   Connection connection(server);
   connection.Write(header);
   connection.ProveRight();
-  connection.ProveRight();        // to add tables
-  (void)ReceiveKeys(connection);  // the server keeps them where this user can't
+  connection.ProveRight();                // to add tables
+  (void)ReceiveKeys(connection, access);  // the server keeps them where this user can't
   connection.Write(std::int32_t{0});
   connection.Expect();
 }

@@ -33,8 +33,10 @@ mode_t RightsToCopy(const ServerAddress& server, std::string_view table);
 void AskDrop(const ServerAddress& server, std::string_view name);
 bool HasTable(const ServerAddress& server, std::string_view name);
 bool DropIfThere(const ServerAddress& server, std::string_view name);  // whether it was
-// Makes a temporary table a lasting one.
-void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name);
+// Makes a temporary table a lasting one, or gives a lasting one another name. `access` is that of
+// LoadOptions.
+void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name,
+                unsigned access = 0);
 // The same for one that nobody else knows of: it is dropped when it can't have the name.
 void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name);
 // The same for several: all of them are dropped when one can't. Those that have the names already go only

@@ -266,7 +266,8 @@ Status BindFurtherTables(RequestContext& ccx) {
 Status CheckNewName(RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
   const std::string name = NewName(ccx);
-  if (!table.isTemporary) return ccx.journal->Report(ZOLT_E_TABLE_NOT_TEMPORARY, {TextView(table.wideName)});
+  const bool mayBeNamed = table.isTemporary || ccx.header.subAction == kRenameLasting;
+  if (!mayBeNamed) return ccx.journal->Report(ZOLT_E_TABLE_NOT_TEMPORARY, {TextView(table.wideName)});
   if (name.empty()) return ccx.journal->Report(ZOLT_E_NEW_TABLE_NAME_EMPTY, {TextView(table.wideName)});
   return CheckIsFree(ccx, name);
 }

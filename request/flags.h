@@ -80,4 +80,7 @@ inline constexpr std::uint32_t acknowledge = 0x8000000;  // in flags2 of the hea
 // In subAction: an append of tables drops those that the rows have come from.
 inline constexpr std::int32_t kDropSources = 0x1;
 
+// There, too: a lasting table gets another name, as otherwise only a temporary one does.
+inline constexpr std::int32_t kRenameLasting = 0x1;
+
 }  // namespace zolt

@@ -49,9 +49,7 @@ void PrintTables(const std::vector<TableDescription>& tables, const std::map<std
 void LoadSaved(const ServerAddress& server, const FileToLoad& wishes) {
   if (!wishes.table.empty())
     throw WrittenWrongly("A table that the server has saved has the name of its file.");
-  if (NewNames::mayReplace) {  // it couldn't come back
-    throw WrittenWrongly("What the server has saved takes no other table's place: drop that first.");
-  }
+  NewNames::Check(server, {TableNameOf(WithoutExtension(wishes.path), kUtf8)});
   TellTable(server, AskLoad(server, wishes.path, ReadPassword(wishes.passwordFile), wishes.Options()));
 }
 

@@ -279,6 +279,25 @@ TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
 }
 
 // However the number of rows changes meanwhile, all processes agree where blocks lie.
+TEST_F(Files, TakeThePlaceOfOlderTablesWhenTheyAreWhole) {
+  const ServerAddress& grid = Grid(2);
+  Load(grid, "t", 10, Options());
+  (void)AskSave(grid, {"t"}, {.path = "placed"});
+  std::ofstream(Folder() / "damaged.ulbhdat") << "no table";
+  const LoadOptions replace{.mayReplace = true};
+  EXPECT_EQ(AskLoad(grid, "placed", {}, replace), "HADOOP.PLACED");  // there is none yet
+  Load(grid, "HADOOP.DAMAGED", 20, Options());
+  (void)AskDeleteRows(grid, {"HADOOP.PLACED", U"day > 20005"}, DeleteMode::Delete);
+  EXPECT_EQ(FailureOf([&] { (void)AskLoad(grid, "placed"); }), ZOLT_E_TABLE_EXISTS);
+  EXPECT_EQ(AskNumRows(grid, {"HADOOP.PLACED"}), 6);
+  (void)AskLoad(grid, "placed", {}, replace);
+  EXPECT_EQ(AskNumRows(grid, {"HADOOP.PLACED"}), 10);
+  EXPECT_EQ(FailureOf([&] { (void)AskLoad(grid, "damaged", {}, replace); }), ZOLT_E_FILE_DAMAGED);
+  EXPECT_EQ(AskNumRows(grid, {"HADOOP.DAMAGED"}), 20);
+  EXPECT_EQ(AskTables(grid).size(), 3u);
+  for (const char* const table : {"t", "HADOOP.PLACED", "HADOOP.DAMAGED"}) AskDrop(grid, table);
+}
+
 TEST_F(Files, AreWholeWhileRowsCome) {
   constexpr int kRows = 50'000, kMore = 1000;
   Load(Grid(2), "t", kRows, Options());
