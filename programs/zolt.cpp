@@ -57,8 +57,8 @@ int main(int argc, char** argv) {
   addForm("--csv", Form::Csv, "Write tables as lines for other programs")
       ->excludes(
           addForm("--arrow", Form::Arrow, "Write tables as Apache Arrow streams, one after the other"));
-  app.add_option("--table", zolt::NamedTables::wanted,
-                 "Which table to write where an answer has several; the first one by default")
+  app.add_option("--show", zolt::NamedTables::wanted,
+                 "Which table to show where an answer has several; programs get the first one by default")
       ->type_name("NAME");
   app.fallthrough();  // these options may stand behind the command, too
   zolt::Command::AddAll(app, server);

@@ -24,7 +24,7 @@ namespace {
 
 struct AggregateArguments : TableRows {
   std::vector<std::string> statistics, by;
-  std::string time, window, order, made;
+  std::string time, window, along, made;
   bool isRunning = false;
   bool withGaps = false;
 };
@@ -299,7 +299,8 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   command.add_flag("--running", asked->isRunning, "Each step with all before it in its window")->needs(time);
   command.add_flag("--gaps", asked->withGaps, "Groups have all steps, too, also where they have no rows")
       ->needs(time);
-  command.add_option("--order", asked->order, "What orders rows for first and last; usually the time");
+  command.add_option("--along", asked->along,
+                     "The column that tells what is first and last; usually the time");
   AddInto(command, asked->made);
   command.callback([&server, asked] {
     if (!asked->made.empty() && asked->by.empty() && asked->time.empty()) {
@@ -309,11 +310,11 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       if (each.find(':') == each.npos) each += ":sum";  // so that people see what they get
     }
     const DateColumns dates(server, asked->table);
-    AggregationQuestion question{.edge = Decode(asked->order)};
+    AggregationQuestion question{.edge = Decode(asked->along)};
     for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each, dates));
     AddSteps(server, *asked, dates, question);
     if (question.edge.empty() && std::ranges::any_of(question.items, NeedsOrder)) {
-      throw WrittenWrongly("What is first and last needs --order COLUMN or --time COLUMN:month.");
+      throw WrittenWrongly("What is first and last needs --along COLUMN or --time COLUMN:month.");
     }
     const Selection rows = asked->Selected(asked->by);
     if (!asked->made.empty()) {

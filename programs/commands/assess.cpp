@@ -152,7 +152,7 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
   };
   const auto question = std::make_shared<Question>();
   AddRows(command, *question);
-  command.add_option("formula", question->model, "region = chance_of_West: columns that predict it")
+  command.add_option("columns", question->model, "region = chance_of_West: columns that predict it")
       ->required();
   AddList(command, "--event", question->events,
           "Value of the target that is predicted; without, a number is");

@@ -125,17 +125,19 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
     TableRows rows;
     std::string file;
     std::vector<std::string> sources;
-    bool drops = false;
+    bool moves = false;
   };
   const auto question = std::make_shared<Question>();
   AddRows(command, question->rows);
   auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("file", question->file, "Its first line names columns of the table");
   auto* from = AddList(*what, "--from", question->sources, "Other tables");
-  command.add_flag("--drop", question->drops, "Drop them afterwards")->needs(from);
+  command.add_flag("--move", question->moves, "The others are dropped afterwards")
+      ->needs(from)
+      ->excludes("--where");  // which would lose the rest
   command.callback([&server, question] {
-    const auto& [rows, file, sources, drops] = *question;
-    if (!sources.empty()) return AppendFrom(server, rows, sources, drops ? append::dropSources : 0);
+    const auto& [rows, file, sources, moves] = *question;
+    if (!sources.empty()) return AppendFrom(server, rows, sources, moves ? append::dropSources : 0);
     if (!rows.where.empty()) throw WrittenWrongly("--where chooses rows of other tables only.");
     TellCount(rows.table, AppendCsv(server, file, rows.table).rows, "added");
   });

@@ -27,7 +27,7 @@ Text NameIn(TextView formula) {
   if (isQuoted) return Text(name.substr(1, name.size() - 3));
   const auto isPart = [](QJChar each) { return each == U'_' || IsInClass(each, character::alnum); };
   if (name.empty() || !std::ranges::all_of(name, isPart)) {
-    throw WrittenWrongly("Which variable of the formula is the column? Tell it with --name.");
+    throw WrittenWrongly("Which variable of the program is the column? Tell it with --only.");
   }
   return Text(name);
 }
@@ -95,10 +95,9 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
   command.alias("column");
   command.add_option("table", question->table)->required();
   CLI::Option* const formula = command.add_option(
-      "formula", question->formula, "Adds a column that is worked out from others: ratio = a / b");
+      "program", question->formula, "Adds a column that is worked out from others: ratio = a / b");
   command.add_option("--drop", question->dropped, "Name of such a column")->excludes(formula);
-  command
-      .add_option("--name", question->name, "Which variable of the formula is the column, if not the first")
+  command.add_option("--only", question->name, "The variable that is wanted, if not the first")
       ->needs(formula);
   NewNames::AddReplace(command);
   command.callback([&server, question] {

@@ -199,7 +199,7 @@ void AddTableOfFile(CLI::App& command, TableOfFile& table) {
   AddList(command, "--date", table.dates, "Columns of the file that must have dates, such as 2015-01-31");
   NewNames::AddReplace(command);
   command.add_flag("--compress", table.compress, "Keep the rows compressed");
-  command.add_flag("--classes", table.withLevels,
+  command.add_flag("--levels", table.withLevels,
                    "Keep the levels of the text columns; the table then takes no more rows");
 }
 

@@ -102,15 +102,18 @@ const Command kBoxPlot("boxplot", "Draw boxes around the middle half of the valu
 
 void AddHistogram(CLI::App& command, const ServerAddress& server) {
   struct Question : TableRows {
-    std::string column;
+    std::string column, cut;
     int bins = 0;
-    bool haveEqualCounts = false;
   };
   const auto question = std::make_shared<Question>();
   AddRows(command, *question);
   command.add_option("column", question->column)->required();
   command.add_option("--bins", question->bins, "How many intervals")->check(CLI::Range(1, 1000));
-  command.add_flag("--equal", question->haveEqualCounts, "With about as many rows in each")->needs("--bins");
+  command
+      .add_option("--cut", question->cut,
+                  "How they are cut: equal, or quantile for about as many rows in each")
+      ->check(CLI::IsMember({"equal", "quantile"}).description(""))
+      ->needs("--bins");
   command.callback([&server, question] {
     question->CheckHaveNumbers(server, {question->column}, "histogram");
     const DateColumns dates(server, question->table);
@@ -122,7 +125,7 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
     if (std::floor(least) != least || std::floor(largest) != largest) rows.by.flags2 |= flag2::noUnitBins;
     auto bins = AskHistogram(
         server, rows,
-        {.column = column, .bins = question->bins, .haveEqualCounts = question->haveEqualCounts});
+        {.column = column, .bins = question->bins, .haveEqualCounts = question->cut == "quantile"});
     // Bins have round ends, but there is nothing beyond the values.
     for (auto& bin : bins) {
       bin.lower = std::max(bin.lower, least);

@@ -26,6 +26,46 @@ constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
     {"regression", "fit"},   {"delete", "delete-rows"},
 };
 
+// Words that options once had, or that fit better to another command.
+constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
+    {" --table", "--show"},
+    {"aggregate --every", "--time day:month"},
+    {"aggregate --order", "--along for what is first and last, or the command top"},
+    {"append --drop", "--move"},
+    {"cluster --density", "--within"},
+    {"columns --name", "--only"},
+    {"columns --remove", "--drop"},
+    {"crosstab --mean", "--cells price:mean"},
+    {"crosstab --tests", "--details"},
+    {"derive --file", "--read"},
+    {"external --limit", "--seconds"},
+    {"forecast --periods", "--time day:month"},
+    {"forecast --sum", "units:sum"},
+    {"forest --levels", "--depth"},
+    {"graph --count", "-n"},
+    {"histogram --equal", "--cut quantile"},
+    {"load --classes", "--levels"},
+    {"load --table", "load FILE TABLE"},
+    {"network --decay", "--penalty"},
+    {"network --from", "--start"},
+    {"rows --first", "--skip"},
+    {"rules --all", "--details"},
+    {"rules --from", "--match"},
+    {"rules --items", "--size"},
+    {"rules --score", "--match"},
+    {"summary --all", "--details"},
+    {"text --least", "--support"},
+    {"text --only", "--words"},
+    {"text --start", "--words"},
+    {"text --stop", "--without"},
+    {"text --terms", "-n"},
+    {"top --count", "-n"},
+    {"transform --method", "--cut"},
+    {"transform --name", "--prefix"},
+    {"transform --percent", "--at"},
+    {"tree --levels", "--depth"},
+};
+
 // Of names with more words than this one people may remember one.
 Text NameWith(const Text& word, const std::vector<Text>& names) {
   const auto hasIt = [&](const Text& name) { return Mentions(name, word); };
@@ -49,13 +89,19 @@ std::string SuggestCommand(const CLI::App& app, const std::string& word) {
 }
 
 std::string SuggestOption(const CLI::App& app, const CLI::App& command, const std::string& word) {
+  const std::string written = word.substr(0, word.find('='));
+  for (const std::string& owner : {command.get_name(), std::string()}) {
+    const auto* const known = std::ranges::find(kOtherWords, owner + ' ' + written,
+                                                &std::pair<std::string_view, const char*>::first);
+    if (known != std::end(kOtherWords)) return std::string(" Do you mean ") + known->second + "?";
+  }
   std::vector<Text> names;
   for (const CLI::App* const place : {&command, &app}) {
     for (const CLI::Option* const option : place->get_options()) {
       for (const std::string& name : option->get_lnames()) names.push_back(U"--" + Decode(name));
     }
   }
-  return Suggest(word.substr(0, word.find('=')), names);
+  return Suggest(written, names);
 }
 
 const CLI::App& Innermost(const CLI::App& app) {
@@ -106,6 +152,16 @@ std::string NoRight(const CLI::App& command) {
                    : "You may not add tables to this server.";
 }
 
+std::string UnknownOption(const CLI::App& app) {
+  const std::vector<std::string> unknown = app.remaining();
+  const auto word =
+      std::ranges::find_if(unknown, [](const std::string& each) { return each.starts_with('-'); });
+  const CLI::App& command = Innermost(app);
+  const bool isCommandUnknown = &command == &app && word != unknown.begin();
+  if (word == unknown.end() || isCommandUnknown) return "";
+  return command.get_name() + " has no option " + *word + "." + SuggestOption(app, command, *word);
+}
+
 std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
                           const RequestFailed& failure) {
   const std::vector<std::string> names = NamesIn(failure.what());
@@ -148,8 +204,15 @@ std::string NoCommand(const CLI::App& app, const std::string& word) {
 std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
   const bool isIncomplete =
       dynamic_cast<const CLI::RequiredError*>(&error) || dynamic_cast<const CLI::ArgumentMismatch*>(&error);
+  // The word behind an unknown option has been taken for something else.
+  if (const std::string unknown = isIncomplete ? UnknownOption(app) : ""; !unknown.empty()) return unknown;
   const std::string example = isIncomplete ? Command::ExampleOf(Innermost(app).get_name()) : "";
   std::string text = error.what();
+  constexpr std::string_view kOneOf = "Exactly 1 option from [";
+  if (text.starts_with(kOneOf) && text.ends_with(" is required")) {
+    text = text.substr(kOneOf.size(), text.find(',') - kOneOf.size()) + " is required";
+  }
+  if (text.ends_with(" missing")) return text.substr(0, text.find(':')) + " needs a value.";
   const std::size_t end = text.find(" is required");
   const bool isWord = end == text.find(' ') && end != text.npos && !text.starts_with('-');
   if (isWord) text = "Which " + text.substr(0, end) + '?';
@@ -160,18 +223,11 @@ void CheckAreKnown(const CLI::App& app) {
   const auto fail = [](const std::string& message) {
     throw CLI::ValidationError(message, CLI::ExitCodes::ValidationError);
   };
-  const std::vector<std::string> unknown = app.remaining();
-  const CLI::App& command = Innermost(app);
-  const bool hasCommand = &command != &app;
-  if (!unknown.empty()) {
-    const std::string& word = unknown.front();
-    const std::string owner = hasCommand ? command.get_name() : "zolt";
-    if (word.starts_with('-')) {
-      fail(owner + " has no option " + word + "." + SuggestOption(app, command, word));
-    }
-    if (!hasCommand) fail(NoCommand(app, word));
-    fail("Not understood: \"" + word + "\".");
-  }
+  if (const std::string unknown = UnknownOption(app); !unknown.empty()) fail(unknown);
+  const std::vector<std::string> others = app.remaining();
+  const bool hasCommand = &Innermost(app) != &app;
+  if (!others.empty())
+    fail(hasCommand ? "Not understood: \"" + others.front() + "\"." : NoCommand(app, others.front()));
   if (!hasCommand) fail("No command was given. 'zolt --help' lists them.");
 }
 

@@ -30,7 +30,7 @@ struct FitQuestion : TableRows {
   std::vector<std::string> by, classes;
   std::string residuals, results;  // tables to make
   KeptModel kept;
-  double stayLevel = 0;
+  double stayLevel = 0, holdOut = 0, seed = 1;
   bool noIntercept = false;
   bool useMissing = false;
   bool wantsProgram = false;
@@ -140,6 +140,10 @@ ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& argum
   if (arguments.useMissing) record.fitModelFlags |= record.kUseMissing;
   if (!arguments.residuals.empty()) record.fitModelFlags |= record.kScore | record.kCopyAllColumns;
   record.stayLevel = arguments.stayLevel;
+  record.validationFraction = arguments.holdOut;
+  record.validationSeed = arguments.seed;
+  // There the rows that are kept back are told of.
+  if (arguments.holdOut > 0) record.selectTables = (record.selectTables & ~overallAnova) | fitStatistics;
   if (arguments.wantsProgram || arguments.kept.IsWanted()) {
     question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments | QJPLIM_CODEGEN_PARMS::kKeepBlanks;
   }
@@ -271,11 +275,11 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<FitQuestion>();
   AddRows(command, *arguments);
   command
-      .add_option("formula", arguments->formula, "price = size region; size*region is both and their product")
+      .add_option("columns", arguments->formula, "price = size region; size*region is both and their product")
       ->required();
   AddBy(command, arguments->by, "A model for each value of these columns");
   AddList(command, "--class", arguments->classes, "Columns of numbers that stand for classes, as texts do");
-  command.add_option("--weight", arguments->weight, "Column of weights");
+  command.add_option("--weight", arguments->weight, "Column that tells how much a row counts");
   command.add_option("--frequency", arguments->frequency,
                      "Column that tells how many observations a row stands for");
   command.add_option("--offset", arguments->offset, "Column that is added to the linear predictor");
@@ -312,6 +316,12 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
       ->excludes("--model")
       ->excludes("--into");
   for (const char* const kept : {"--model", "--into"}) command.get_option(kept)->excludes(results);
+  command
+      .add_option("--hold-out", arguments->holdOut,
+                  "Share of the rows that are kept back by chance, to tell how good the model is")
+      ->check(CLI::Range(0.0, 0.99).description(""));
+  command.add_option("--seed", arguments->seed, "The same one keeps the same rows back")
+      ->capture_default_str();
   command.add_flag("--no-intercept", arguments->noIntercept, "The model is 0 where all columns are");
   command.callback([&server, arguments] { Run(server, *arguments); });
 }

@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <stdexcept>
 
-#include "actions/stats/wire.h"
 #include "client/derived.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -14,6 +13,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/made_tables.h"
+#include "programs/commands/measured_column.h"
 #include "programs/commands/passing_table.h"
 #include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
@@ -28,7 +28,7 @@ struct ForecastArguments : TableRows {
   std::string time, format, made;  // the format names the periods; without, that of the time does
   std::int32_t ahead = 6;
   double limits = 95;
-  bool ofSums = false;
+  std::vector<MeasuredColumn> measured;  // the columns, which have their names alone then
 };
 
 FutureWanted WantedBy(const ForecastArguments& asked) {
@@ -37,7 +37,7 @@ FutureWanted WantedBy(const ForecastArguments& asked) {
                       .format = Decode(asked.format),
                       .ahead = asked.ahead,
                       .alpha = 1 - asked.limits / 100};
-  if (asked.ofSums) wanted.aggregators.assign(asked.columns.size(), statistic::sum);
+  for (const MeasuredColumn& each : asked.measured) wanted.aggregators.push_back(each.statistic);
   return wanted;
 }
 
@@ -58,7 +58,8 @@ std::string Draw(double low, double high, double value, double from, double to) 
 // Of columns in the table that the server sends.
 enum Place { kTime = 3, kActual, kPredicted, kResidual, kStdErr, kUpper, kLower };
 
-void ShowFuture(const QJTable& information, const QJTable& forecast, const DateColumns& dates) {
+void ShowFuture(const MeasuredColumn& column, const QJTable& information, const QJTable& forecast,
+                const DateColumns& dates) {
   constexpr std::size_t kBefore = 12;  // periods that are shown, too
   const auto numbers = [&](Place place) { return forecast.Columns()[place].Numbers(); };
   std::size_t known = forecast.Rows();  // rows may tell something else of what is to come
@@ -73,9 +74,8 @@ void ShowFuture(const QJTable& information, const QJTable& forecast, const DateC
     }
   }
   const Text& time = forecast.Columns()[kTime].Name();
-  const std::string name(forecast.Columns()[1].TextAt(0));
-  const auto text = [&, column = Decode(name)](double value) { return dates.Show(column, value); };
-  TextTable table({{Encode(time)}, {name, kNumbers}, {"from", kNumbers}, {"to", kNumbers}, {""}});
+  const auto text = [&](double value) { return column.Show(value, dates); };
+  TextTable table({{Encode(time)}, {column.Word(), kNumbers}, {"from", kNumbers}, {"to", kNumbers}, {""}});
   for (std::size_t i = begin; i < forecast.Rows(); ++i) {
     const bool isAhead = i >= known;
     const double value = numbers(isAhead ? kPredicted : kActual)[i];
@@ -119,7 +119,9 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
   DateColumns dates(server, asked.table);
   dates.Use(Decode(asked.time), asked.format);
   if (!TextTable::IsForPeople()) return PrintFutures(tables, dates);
-  for (std::size_t i = 0; i + 1 < tables.size(); i += 2) ShowFuture(tables[i], tables[i + 1], dates);
+  for (std::size_t i = 0; i + 1 < tables.size(); i += 2) {
+    ShowFuture(asked.measured.at(i / 2), tables[i], tables[i + 1], dates);
+  }
 }
 
 // Rows of a table of forecasts under the names that columns have without groups. Those of the table are cut.
@@ -171,7 +173,11 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked)
 void AddForecast(CLI::App& command, const ServerAddress& server) {
   const auto asked = std::make_shared<ForecastArguments>();
   AddRows(command, *asked);
-  AddList(command, "columns", asked->columns, "What to forecast")->required();
+  AddList(
+      command, "columns", asked->columns,
+      "What to forecast. units:sum is the sum of the rows in a period, in place of their mean. Others are " +
+          MeasuredColumn::Statistics())
+      ->required();
   command
       .add_option(
           "--time", asked->time,
@@ -182,7 +188,6 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
   command.add_option("--limits", asked->limits, "Percent of the values that they hold")
       ->check(CLI::Range(1.0, 99.99).description(""))
       ->capture_default_str();
-  command.add_flag("--sum", asked->ofSums, "Of the rows in a period, in place of their mean");
   CLI::Option* const by = AddBy(command, asked->by);
   AddInto(command, asked->made)->needs(by);
   command.callback([&server, asked] {
@@ -190,8 +195,9 @@ void AddForecast(CLI::App& command, const ServerAddress& server) {
     const GroupWord time(WithFormat(asked->time, dates));
     asked->time = time.name;
     asked->format = time.format;
-    for (const std::string& column : asked->columns) {
-      if (asked->ofSums && dates.Has(Decode(column))) RefuseSum(column);
+    for (std::string& column : asked->columns) {
+      asked->measured.emplace_back(column, "mean").Check(dates);
+      column = asked->measured.back().name;
     }
     asked->by.empty() ? ShowAll(server, *asked) : ForecastGroups(server, *asked);
   });

@@ -12,6 +12,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/key_cells.h"
+#include "programs/commands/measured_column.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
 #include "request/flags.h"
@@ -23,7 +24,7 @@ namespace {
 struct LevelsQuestion : TableRows {
   std::vector<std::string> columns;
   std::vector<std::string> by;
-  std::string weight, frequency;
+  std::string cells, frequency;  // a column and its statistic, as in price:mean
   int bins = 0;
   bool withTests = false;
   bool asShares = false;
@@ -94,7 +95,9 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion
         const bool isThere = all.labels.empty() || place != answer.columns.labels.end();
         const double cell =
             isThere ? own[static_cast<std::size_t>(place - answer.columns.labels.begin())] : 0;
-        line.push_back(question.asShares ? Percent(cell / sum) : dates.Show(Decode(question.weight), cell));
+        line.push_back(question.asShares        ? Percent(cell / sum)
+                       : question.cells.empty() ? NumberText(cell)
+                                                : MeasuredColumn(question.cells).Show(cell, dates));
       }
       table.AddRow(line);
     }
@@ -257,17 +260,19 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   command.add_option("columns", question->columns, "The rows and the columns of the table")
       ->required()
       ->expected(2);
-  CLI::Option* const mean = command.add_option("--mean", question->weight,
-                                               "Show the mean of this column instead of the number of rows");
+  CLI::Option* const cells =
+      command.add_option("--cells", question->cells,
+                         "price:mean shows the mean price instead of the number of rows. Others are " +
+                             MeasuredColumn::Statistics());
   command
       .add_option("--frequency", question->frequency,
                   "Column that tells how many observations a row stands for")
-      ->excludes(mean);
+      ->excludes(cells);
   AddBy(command, question->by, "A table for each value of these columns");
   command.add_option("--bins", question->bins, "About how many intervals numbers with many values have")
       ->check(CLI::Range(1, 1000).description(""));
   command.add_flag("--shares", question->asShares, "Show the percentages of each row");
-  command.add_flag("--tests", question->withTests, "Add tests and measures of association");
+  command.add_flag("--details", question->withTests, "Tests and measures of association, too");
   command.callback([&server, question] {
     const DateColumns dates(server, question->table);
     const bool hasFrequency = !question->frequency.empty();
@@ -281,8 +286,14 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     const GroupWord down(question->columns[0]), across(question->columns[1]);
     CrossTabQuestion sides{.rows = {.column = Decode(down.name), .format = Decode(down.format)},
                            .columns = {.column = Decode(across.name), .format = Decode(across.format)},
-                           .weight = Decode(hasFrequency ? question->frequency : question->weight),
+                           .weight = Decode(question->frequency),
                            .statistics = hasFrequency ? statistic::sum : 0};
+    if (!question->cells.empty()) {
+      const MeasuredColumn measured(question->cells);
+      measured.Check(dates);
+      sides.weight = Decode(measured.name);
+      sides.statistics = measured.statistic;
+    }
     const auto isDate = [&](const Text& column) { return dates.Has(column); };
     if (question->bins > 0 || isDate(sides.rows.column) || isDate(sides.columns.column) ||
         std::ranges::any_of(rows.by.columns, isDate)) {

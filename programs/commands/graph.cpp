@@ -17,7 +17,7 @@
 namespace zolt {
 namespace {
 
-constexpr const char* kHelp =
+constexpr const char* kMeasures =
     "Each row links the values that it has in the columns. What is linked, by one row or over many, is a "
     "part.\n"
     "Betweenness: how many of the shortest paths between two others of its part lead through a value.\n"
@@ -188,7 +188,7 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& question) {
 
 void AddGraph(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<GraphArguments>();
-  command.footer(kHelp);
+  command.footer(kMeasures);
   AddRows(command, *question);
   AddList(command, "columns", question->columns, "Whose values a row links")->required();
   AddBy(command, question->by, "A graph for each value of these columns");

@@ -16,10 +16,10 @@ namespace {
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
   std::vector<std::int32_t> hidden;
-  std::string weight, from;
+  std::string weight, start;
   KeptModel kept;
   int iterations = 500, tries = 1, best = 1;
-  double seed = 1, decay = 0.1;
+  double seed = 1, penalty = 0.1;
   bool wantsProgram = false;
 
   NetworkWish Wish() const;
@@ -30,13 +30,13 @@ NetworkWish NetworkOptions::Wish() const {
   NetworkWish wish{.target = words.target,
                    .nominal = Decode(nominal),
                    .weight = Decode(weight),
-                   .model = from,
+                   .model = start,
                    .units = hidden};
   wish.inputs = words.Inputs("network");
   wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
-  if (!from.empty()) wish.parameters.neuralFlags |= ANNParms::kGoOn;
+  if (!start.empty()) wish.parameters.neuralFlags |= ANNParms::kGoOn;
   wish.parameters.seed = seed;
-  wish.parameters.weightDecay = decay;
+  wish.parameters.weightDecay = penalty;
   wish.parameters.fConv = 1e-10;
   wish.parameters.retryCount = tries;
   wish.parameters.ANNCount = best;
@@ -86,13 +86,13 @@ void PrintError(const QJTable& score) {
 void AddNetwork(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<NetworkOptions>();
   AddRows(command, *options);
-  command.add_option("formula", options->model, "region = price units; without inputs, all other columns")
+  command.add_option("columns", options->model, "region = price units; without inputs, all other columns")
       ->required();
   AddList(command, "--hidden", options->hidden, "Nodes between inputs and outputs; 10,5 makes two layers");
   AddList(command, "--class", options->nominal, "Columns of numbers that stand for classes, as texts do");
-  command.add_option("--weight", options->weight, "Column of weights");
+  command.add_option("--weight", options->weight, "Column that tells how much a row counts");
   command
-      .add_option("--decay", options->decay, "Keeps weights small: times their squares, added to the error")
+      .add_option("--penalty", options->penalty, "On large weights: times their squares, added to the error")
       ->capture_default_str();
   const auto addNumber = [&](const char* name, int& value, const char* help) {
     command.add_option(name, value, help)
@@ -103,7 +103,8 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   addNumber("--tries", options->tries, "From so many starts");
   addNumber("--best", options->best, "How many of the tries to keep, whose mean counts");
   command.add_option("--seed", options->seed, "The same one gives the same network")->capture_default_str();
-  command.add_option("--from", options->from, "Table with a kept network of the same form, to go on from");
+  command.add_option("--start", options->start, "A kept network of the same form, to go on from")
+      ->type_name("TABLE");
   options->kept.AddTo(command);
   command.add_flag("--code", options->wantsProgram, "Write it as a program for 'zolt derive'")
       ->excludes("--model")

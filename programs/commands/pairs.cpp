@@ -122,7 +122,7 @@ void PrintPlot(const ScatterAnswer& answer, const DateColumns& dates) {
 void AddScatter(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<PairsQuestion>();
   AddRows(command, *question);
-  command.add_option("formula", question->columns, "units = price: the vertical and the horizontal column")
+  command.add_option("columns", question->columns, "units = price: the vertical and the horizontal column")
       ->required();
   command.callback([&server, question] {
     const ModelWords model = ReadModel(question->columns);

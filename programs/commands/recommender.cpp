@@ -54,7 +54,6 @@ struct RecommenderOptions {
   MethodKind method = MethodKind::Avg;
   double holdOut = 0, penalty = 0.05, support = 0;
   int factors = 10, neighbours = 10, most = 10, clusters = 10;
-  bool ofUsers = false;
 
   RecommendParms Parameters() const {
     constexpr int kAlternating = 2, kMostSimilar = 1;
@@ -70,7 +69,7 @@ struct RecommenderOptions {
     parameters.seed = 1;
     parameters.holdProportion = holdOut;
     if (method == MethodKind::Ensemble) parameters.recomFlags |= parameters.kShares;
-    parameters.clusterSide = ofUsers ? parameters.kUsers : parameters.kItems;
+    parameters.clusterSide = content == TaughtBy::Users ? parameters.kUsers : parameters.kItems;
     return parameters;
   }
   MethodParts Parts() const {
@@ -210,9 +209,10 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
       ->check(CLI::NonNegativeNumber.description(""));
   build.add_option("--hold-out", options->holdOut,
                    "Share of the users of whom a rating is kept back, to tell how good the method is");
-  build.add_option("--clusters", options->clusters, "How many, of items that are alike")
+  build.add_option("--clusters", options->clusters, "How many, of items or users that are alike")
       ->capture_default_str();
-  build.add_flag("--of-users", options->ofUsers, "Clusters of users instead");
+  build.add_option("--of", options->content, "Clusters of items or of users")
+      ->transform(CLI::CheckedTransformer(kContents, CLI::ignore_case).description(""));
   build.callback([&server, options] {
     if (options->support > 0 && options->support < 1) {
       options->support *= NumberOf(AskRecommender(server, options->name).at(0), "Number of users");
@@ -229,12 +229,13 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   wish.add_option("--where", options->where,
                   "Only items for which this holds: about their table or their name");
   wish.add_option("-n,--rows", options->most, "Items for each user")->capture_default_str();
-  wish.add_option("--users", options->users, "Table that names the users, such as the ratings")
+  wish.add_option("--everybody-in", options->users,
+                  "For all users that this table names, such as the ratings")
       ->excludes(user);
   AddInto(wish, options->kept, "Make a table with this name of all that is found");
   wish.callback([&server, options, method] {
     if (options->person.empty() && options->users.empty()) {
-      throw WrittenWrongly("Which user? Or all of them: --users " +
+      throw WrittenWrongly("Which user? Or all of them: --everybody-in " +
                            (options->table.empty() ? std::string("TABLE") : options->table));
     }
     if (method->count() == 0) options->method = FindBest(server, options->name);

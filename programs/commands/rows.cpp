@@ -29,7 +29,7 @@ std::string ReadFile(const std::string& path) {
 void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   struct Names : TableRows {
     std::vector<std::string> columns, order;
-    std::int64_t first = 1;
+    std::int64_t skipped = 0;
     bool formatted = false;
     Output output;
   };
@@ -39,14 +39,12 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   AddList(command, "columns", names->columns, "All columns by default");
   AddList(command, "--order", names->order, "Columns to sort by: -price turns one round");
   command.add_flag("--formatted", names->formatted, "Values as their formats show them, such as dates");
-  command.add_option("--first", names->first, "Number of the first row")
-      ->capture_default_str()
-      ->check(AtLeast(1));
+  command.add_option("--skip", names->skipped, "How many to leave out before")->check(AtLeast(0));
   names->output.AddTo(command);
   command.callback([&server, names] {
     const RowQuestion question{.rows = names->Selected(),
                                .columns = Decode(names->columns),
-                               .first = names->first - 1,
+                               .first = names->skipped,
                                .order = Decode(names->order),
                                .formatted = names->formatted};
     ShowRows(server, question, names->output);
@@ -96,7 +94,7 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *question);
   auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("program", question->program, "paid = units * price; if paid > 99 then large = 1");
-  what->add_option("--file", question->file, "The program is in a file")->type_name("FILE");
+  what->add_option("--read", question->file, "The program is in a file")->type_name("FILE");
   AddKeep(command, question->columns);
   AddList(command, "--only", question->variables,
           "Variables that are wanted; all that get a value by default");

@@ -147,12 +147,14 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command.add_option("--size", options->most, "Of a rule or sequence, at most")
       ->check(CLI::Range(2, 1000).description(""))
       ->capture_default_str();
-  command.add_flag("--all", options->hasAll,
+  command.add_flag("--details", options->hasAll,
                    "Also rules that tell several items at once, or no more surely than a shorter one");
   command.add_option("--time", options->time, "Column with times, for sequences in place of rules");
   AddInto(command, options->kept, "Make a table with this name of all that is found, too");
-  command.add_option("--from", options->scores,
-                     "Name of a table that was kept: tell which baskets have its rules or sequences");
+  command
+      .add_option("--match", options->scores,
+                  "Tell which baskets have the rules or sequences of this table, which --into has made")
+      ->type_name("TABLE");
   options->output.AddTo(command);
   command.callback([&server, options] {
     if (!options->scores.empty()) return Score(server, *options);

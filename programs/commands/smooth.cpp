@@ -17,7 +17,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<Options>();
   AddRows(command, *options);
   command
-      .add_option("formula", options->model,
+      .add_option("columns", options->model,
                   "units = price month: columns on which it may depend, each with a curve of its own")
       ->required();
   command.add_option("--points", options->points, "Of a curve")

@@ -75,7 +75,7 @@ std::string Shorten(std::string_view text, std::size_t most);
 std::size_t WidthOf(std::string_view text);
 
 // Tables that belong to one answer, the most wanted one first. People see all of them, with their names above
-// them; other programs get the first, or the one that --table names.
+// them; other programs get the first, or the one that --show names.
 class NamedTables {
  public:
   static bool Begin(const std::string& name);  // whether the table that follows is shown

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdio>
 #include <map>
 #include <stdexcept>
@@ -24,7 +25,8 @@ using Parms = TxtParseParms;
 
 struct TextOptions : TableRows {
   std::string column, id, language = "english", stop, start, synonyms, keep;
-  int topics = 0, least = 4;
+  int topics = 0;
+  double support = 4;
   Output output{.usual = 10};
   bool hasAllWords = false;
 
@@ -47,7 +49,7 @@ TextsQuestion MakeQuestion(const TextOptions& options) {
     if (!options.keep.empty()) parameters.tempTableFlags |= Parms::kTermTopics | Parms::kProjections;
   }
   parameters.svdDimension = options.topics;
-  parameters.reduceFreq = options.least;
+  parameters.reduceFreq = static_cast<std::int32_t>(options.support);
   FillField(parameters.language, options.language);
   return question;
 }
@@ -109,7 +111,11 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   command.add_option("column", options->column, "That has the texts")->required();
   number("--topics", options->topics, 0, 1000, "Find so many");
   options->output.AddTo(command);
-  number("--least", options->least, 1, 1'000'000'000, "Texts that a term needs to count");
+  command
+      .add_option("--support", options->support,
+                  "Fewest texts that have a term; below 1 a share of all texts")
+      ->check(CLI::NonNegativeNumber.description(""))
+      ->capture_default_str();
   std::string languages;
   for (const std::string& name : LanguageNames()) languages += (languages.empty() ? "" : ", ") + name;
   command.add_option("--language", options->language, "Of the texts: " + languages)
@@ -117,7 +123,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.add_option("--id", options->id, "Column that names the texts in kept tables");
   command.add_option("--without", options->stop, "Table whose column Term lists base forms to leave out");
-  command.add_option("--only", options->start, "The same for those that count alone")->excludes("--without");
+  command.add_option("--words", options->start, "The same for those that count alone")->excludes("--without");
   command.add_option("--synonyms", options->synonyms,
                      "Table with columns Term and Parent, as which it counts");
   command.add_flag("--all-words", options->hasAllWords, "Also those such as \"the\" and \"with\"");
@@ -126,6 +132,10 @@ void AddText(CLI::App& command, const ServerAddress& server) {
           {"_TERMS", "_TOPICS", "_WEIGHTS", "_TEXTS"});
   command.callback([&server, options] {
     CheckHasTexts(server, options->table, options->column);
+    if (options->support < 1) {
+      const auto texts = static_cast<double>(AskNumRows(server, options->Selected()));
+      options->support = std::max(std::ceil(options->support * texts), 1.0);
+    }
     const TextsReply reply = AskTexts(server, options->Selected(), MakeQuestion(*options));
     const bool hasTerms = options->output.Most() > 0;
     if (hasTerms && NamedTables::Begin("terms"))

@@ -70,7 +70,7 @@ TransformWish TransformOptions::Wish() const {
   }
   Choose(kTreatments, outliers, options.outlierTreat);
   if (!percents.empty()) {
-    if (percents[0] >= percents[1]) throw CLI::ValidationError("--percent", "The second one isn't larger.");
+    if (percents[0] >= percents[1]) throw CLI::ValidationError("--at", "The second one isn't larger.");
     options.outlierMethod = static_cast<std::int32_t>(OutlierBounds::Percentile);
     options.outlierLowPerc = percents[0], options.outlierUppPerc = percents[1];
   }
@@ -191,8 +191,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       ->check((CLI::IsMember(kImputations) | CLI::Number).description(""));
   word("--outliers", options->outliers, kTreatments,
        "What becomes of values further from the quartiles than 1.5 times their distance");
-  command
-      .add_option("--percent", options->percents, "Outliers are below and above these percentiles instead")
+  command.add_option("--at", options->percents, "Outliers are below and above these percentiles instead")
       ->expected(2)
       ->delimiter(',')
       ->type_name("5,95")
@@ -200,8 +199,8 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   word("--function", options->function, kFunctions, "What is done with each value then");
   command.add_option("--bins", options->bins, "Put the values into so many bins, or fewer by class")
       ->check(CLI::Range(1, 10'000).description(""));
-  word("--method", options->method, kBinnings,
-       "How bins are made, of equal width without; all but these and quantile need a target, monotone an "
+  word("--cut", options->method, kBinnings,
+       "How bins are cut, of equal width without; all but these and quantile need a target, monotone an "
        "event, too");
   CLI::Option* const target = command.add_option(
       "--target", options->target,

@@ -68,7 +68,7 @@ void AddTreeOptions(CLI::App& command, TreeOptions& options) {
   AddRows(command, options);
   command
       .add_option(
-          "formula", options.model,
+          "columns", options.model,
           "region = price units; without inputs all other columns. Missing numbers go with the lowest")
       ->required();
   AddList(command, "--class", options.classes, "Columns of numbers that stand for classes, as texts do");

@@ -75,7 +75,7 @@ TEST_F(ClientProgram, ShowsTheEndsOfEachGroup) {
   EXPECT_EQ(Run("zolt top t day --csv").text, "Rank,day,Rows\n1,2020-02-01,2\n2,2020-01-31,1\n");
   EXPECT_EQ(Run("zolt top t day --csv --where 'missing(day)'").text, "Rank,day,Rows\n");
   EXPECT_EQ(Run("zolt top t day:month --csv").text, "Rank,day,Rows\n1,2020-02,2\n2,2020-01,1\n");
-  EXPECT_THAT(Run("zolt aggregate t price:first --by shop").text, testing::HasSubstr("--order"));
+  EXPECT_THAT(Run("zolt aggregate t price:first --by shop").text, testing::HasSubstr("--along"));
 }
 
 // Whether a column has times needn't be known to ask for its months.
@@ -136,6 +136,17 @@ TEST_F(ClientProgram, FitsNoModelWithoutRows) {
 }
 
 // A computed column matters to a model that reads it, and then only where the column isn't there.
+TEST_F(ClientProgram, KeepsTheSameRowsBackForTheSameSeed) {
+  Run("(echo x,y; for i in $(seq 99); do echo $i,$((i * i % 17)); done) > " + file + "; zolt load " + file +
+      " t");
+  const auto fit = [&](const std::string& seed) {
+    return Run("zolt fit t y = x --csv --show fit --hold-out 0.3" + seed).text;
+  };
+  EXPECT_THAT(fit(""), testing::HasSubstr("\nMean squared error in validation,"));
+  EXPECT_EQ(fit(""), fit(" --seed 1"));
+  EXPECT_NE(fit(""), fit(" --seed 2"));
+}
+
 TEST_F(ClientProgram, PredictsWithoutTheInputsOfOtherFormulas) {
   Run("printf 'n,x,y\\n1,1,1\\n3,2,2\\n2,4,4\\n5,5,5\\n' > " + file + "; zolt load " + file + " t");
   for (const char* const formula : {"a = n * 2", "model = n + 1", "twice = x * 2"}) {
@@ -217,7 +228,7 @@ TEST_F(ClientProgram, ShowsWhichModelItHasFitted) {
 
 TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
   Run("(echo n; seq 1 20) > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt transform t n --outliers winsor --percent 10,90 --prefix w --into u > /dev/null 2>&1; "
+  EXPECT_EQ(Run("zolt transform t n --outliers winsor --at 10,90 --prefix w --into u > /dev/null 2>&1; "
                 "zolt aggregate u w_n:min w_n:max --csv")
                 .text,
             "w_n:min,w_n:max\n2.5,18.5\n");
@@ -247,7 +258,7 @@ TEST_F(ClientProgram, KeepsTheRowsOfClusters) {
 TEST_F(ClientProgram, BinsSkewedColumnsByClass) {
   Run("(echo x,r; for i in $(seq 1 399); do echo $((i*i*i*i*i*i)),$((i/100%2)); done) > " + file +
       "; zolt load " + file + " t");
-  EXPECT_THAT(Run("zolt transform t x --method mdlp --target r --event 1 --csv").text,
+  EXPECT_THAT(Run("zolt transform t x --cut mdlp --target r --event 1 --csv").text,
               testing::HasSubstr("\nx,4,"));
 }
 
@@ -262,8 +273,7 @@ TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
             Run("zolt transform t x --bins 2 --target r --event a --csv | tail -1").text);
   Run("zolt transform t x --bins 2 --into v --keep id");
   EXPECT_EQ(Run("zolt rows v --csv --rows 1").text, "id,x,_TRAN1_x\n7,1,1\n");
-  for (const std::string options :
-       {"--event c --target r --into w", "--percent 90,10 --outliers trim --into w"}) {
+  for (const std::string options : {"--event c --target r --into w", "--at 90,10 --outliers trim --into w"}) {
     const Answer answer = Run("zolt transform t x " + options);
     EXPECT_NE(answer.exitCode, 0) << answer.text;
     EXPECT_THAT(answer.text, testing::StartsWith(options.substr(0, options.find(' '))));
@@ -321,11 +331,11 @@ TEST_F(ClientProgram, GrowsTreesThatTellDates) {
 TEST_F(ClientProgram, LeavesOutWordsOfBothLists) {
   Run("printf 'n,body\\n1,The ship and the crew\\n' > " + file + "; zolt load " + file + " t");
   Run("printf 'Term\\nCrew\\n' > " + file + "; zolt load " + file + " own");
-  const std::string ask = "zolt text t body --least 1 --csv --without own";
+  const std::string ask = "zolt text t body --support 1 --csv --without own";
   EXPECT_EQ(Run(ask + " | cut -d, -f 1").text, "Term\nship\n");
   EXPECT_EQ(Run(ask + " --all-words | cut -d, -f 1").text, "Term\nand\nship\nthe\n");
   Run("printf 'n,body\n1,Das Boot und der Wind\n' > " + file + "; zolt load " + file + " g");
-  EXPECT_EQ(Run("zolt text g body --least 1 --csv --language german | cut -d, -f 1").text,
+  EXPECT_EQ(Run("zolt text g body --support 1 --csv --language german | cut -d, -f 1").text,
             "Term\nboot\nwind\n");
 }
 
@@ -353,7 +363,7 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   Run("zolt fit t 'y = side' --model m");
   EXPECT_EQ(Run("zolt predict more m --keep side --csv").text, "side,y_predicted\nnorth-east,\nsouth,5\n");
   EXPECT_EQ(
-      Run("zolt fit t 'y = side' --code > " + file + "; zolt derive more --file " + file + " --csv").text,
+      Run("zolt fit t 'y = side' --code > " + file + "; zolt derive more --read " + file + " --csv").text,
       "P_y\n\"\"\n5\n");
   EXPECT_THAT(Run("zolt append t --from more").text,
               testing::HasSubstr("\"north-east\" of more doesn't fit"));
@@ -363,7 +373,7 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   Run("printf 'side,y\\nnorth,a\\nsouth,b\\nnorth,b\\nsouth,b\\nsouth,a\\n' > " + file + "; zolt load " +
       file + " u");
   Run("printf 'side,y\\nnorth-east,a\\nsouth,bc\\nsouth,b\\n' > " + file + "; zolt load " + file + " longer");
-  const std::string score = " --code > " + file + "; zolt derive longer --file " + file + " --csv";
+  const std::string score = " --code > " + file + "; zolt derive longer --read " + file + " --csv";
   EXPECT_THAT(Run("zolt fit u 'y = side'" + score).text,
               testing::MatchesRegex("P_y\n\"\"\n\"\"\n0\\.666.*\n"));
   EXPECT_THAT(Run("zolt fit t 'y = ' --by 'side:$1.'" + score).text, testing::HasSubstr("P_y\n1"));
@@ -372,15 +382,15 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
 TEST_F(ClientProgram, GivesProgramsAllDigitsOfChances) {
   Run("(echo a,b; for i in 1 2 3 4 5 6 7 8 9 10; do printf '1,1\\n2,2\\n'; done) > " + file + "; zolt load " +
       file + " t");
-  EXPECT_THAT(Run("zolt crosstab t a b --tests").text, testing::HasSubstr("<0.0001"));
-  EXPECT_THAT(Run("zolt crosstab t a b --tests --csv --table measures").text,
+  EXPECT_THAT(Run("zolt crosstab t a b --details").text, testing::HasSubstr("<0.0001"));
+  EXPECT_THAT(Run("zolt crosstab t a b --details --csv --show measures").text,
               testing::Not(testing::HasSubstr("<")));
 }
 
 TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
   Run("(echo x,g; for i in $(seq 0 599); do echo $((i % 60)),$((i % 2)); done; echo ,1) > " + file +
       "; zolt load " + file + " t");
-  const std::string answer = Run("zolt crosstab t x g --tests --csv --table measures 2>&1").text;
+  const std::string answer = Run("zolt crosstab t x g --details --csv --show measures 2>&1").text;
   EXPECT_THAT(answer, testing::HasSubstr("x has 60 values: "));
   EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
   EXPECT_THAT(Run("zolt count t --by x 2>&1").text, testing::ContainsRegex("\n\\(missing\\) +1 "));
@@ -391,9 +401,9 @@ TEST_F(ClientProgram, CountsWhatRowsStandFor) {
   Run("printf 'class,sex,people\n1st,m,180\n2nd,m,179\n3rd,m,510\ncrew,m,862\n1st,f,145\n2nd,f,106\n"
       "3rd,f,196\ncrew,f,23\nnobody,f,0\n' > " +
       file + "; zolt load " + file + " t");
-  const std::string ask = "zolt crosstab t class sex --frequency people --tests --csv";
+  const std::string ask = "zolt crosstab t class sex --frequency people --details --csv";
   EXPECT_EQ(Run(ask).text, "class,f,m\n1st,145,180\n2nd,106,179\n3rd,196,510\ncrew,23,862\n");
-  EXPECT_THAT(Run(ask + " --table measures").text, testing::HasSubstr("\nChi-Square,349.914"));
+  EXPECT_THAT(Run(ask + " --show measures").text, testing::HasSubstr("\nChi-Square,349.914"));
 }
 
 TEST_F(ClientProgram, TakesNoChanceOfAnyClassForThatOfAnEvent) {
@@ -408,7 +418,7 @@ TEST_F(ClientProgram, TellsHowWellPredictionsOrderRows) {
   Run("printf 'g,kind,p\n1,a,.9\n1,b,.5\n1,a,.4\n1,b,.1\n2,a,.2\n2,b,.8\n2,b,.7\n' > " + file +
       "; zolt load " + file + " t");
   const auto ranks = [&](const std::string& options) {
-    return Run("zolt --csv --table ranks assess t kind=p " + options + " | cut -d, -f1-4").text;
+    return Run("zolt --csv --show ranks assess t kind=p " + options + " | cut -d, -f1-4").text;
   };
   EXPECT_EQ(ranks("--event a"), "Prediction,C (area under ROC),Gini,Gamma\np,0.5,0,0\n");
   EXPECT_EQ(ranks("--event a --by g"), "g,Prediction,C (area under ROC),Gini\n1,p,0.75,0.5\n2,p,0,-1\n");
@@ -423,7 +433,7 @@ TEST_F(ClientProgram, CutsBetweenTheValuesOfClasses) {
   for (int i = 0; i < 150; ++i) table << kIrises[i][2] / 10.0 << ",k" << i / 50 << '\n';
   table.close();
   Run("zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt --csv --table bins transform t petal --method mdlp --target kind --details").text,
+  EXPECT_EQ(Run("zolt --csv --show bins transform t petal --cut mdlp --target kind --details").text,
             "column,bin,range,rows\npetal,1,1.0000 - 3.0000,50\npetal,2,3.0000 - 4.8000,45\n"
             "petal,3,4.8000 - 6.9000,55\n");
 }
@@ -550,7 +560,7 @@ TEST_F(ClientProgram, DrawsAlongDates) {
   EXPECT_THAT(Run("zolt scatter t n day").text, testing::HasSubstr(" 2019-12-31 "));
   EXPECT_THAT(Run("zolt smooth t n day m --points 2 --csv").text,
               testing::MatchesRegex("day,n\n2020-01-01,[^\n]*\n2020-01-09,[^\n]*\n"));
-  EXPECT_THAT(Run("zolt smooth t n = day m --points 2 --csv --table m").text,
+  EXPECT_THAT(Run("zolt smooth t n = day m --points 2 --csv --show m").text,
               testing::MatchesRegex("m,n\n0,[^\n]*\n3,[^\n]*\n"));
 }
 
@@ -583,7 +593,7 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
                                  "_HypGrp_  Part  Values  Communities\n"
                                  "0            0       2            1  "));
   for (const std::string key : {"_Value_", "_Index_", "_Community_"}) {
-    EXPECT_EQ(Run("zolt column k '" + key + " = c' 2> /dev/null; zolt graph k a b --csv --table parts --by " +
+    EXPECT_EQ(Run("zolt column k '" + key + " = c' 2> /dev/null; zolt graph k a b --csv --show parts --by " +
                   key + " | wc -l")
                   .text,
               "4\n")
@@ -690,7 +700,7 @@ TEST_F(ClientProgram, MakesTablesOfOthers) {
 
 TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
   Run("printf 'town\nRome\nOslo\n\"\"\nRome\n' > " + file);
-  Run("zolt load --classes " + file + " t");
+  Run("zolt load --levels " + file + " t");
   EXPECT_EQ(Run("zolt columns t --csv").text, "Column,Type,Bytes,Format,Label,Levels\ntown,text,4,$,,3\n");
   EXPECT_EQ(Run("zolt count t --by town --csv").text, "town,Rows,%\n,1,25\nOslo,1,25\nRome,2,50\n");
 }
@@ -745,8 +755,8 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
   EXPECT_EQ(Run("zolt top t town --csv | head -1").text, "Rank,town,Rows\n");
   EXPECT_THAT(Run("zolt graph t town m --csv").text,
               testing::StartsWith("Most central,Part,Betweenness,Closeness\n"));
-  EXPECT_EQ(Run("zolt graph t town m --csv --table parts").text, "Part,Values,Communities\n0,3,1\n");
-  EXPECT_EQ(Run("zolt graph t town m --csv --table part | tail -1").text,
+  EXPECT_EQ(Run("zolt graph t town m --csv --show parts").text, "Part,Values,Communities\n0,3,1\n");
+  EXPECT_EQ(Run("zolt graph t town m --csv --show part | tail -1").text,
             "There is no table part in this answer, but central, parts.\n");
   EXPECT_THAT(Run("zolt transform t n --impute 5 --csv").text, testing::StartsWith("column,missing"));
   Run("(echo a,b; seq -f %g,1 9; seq -f %g,9 101 109) > " + file + "; zolt load " + file + " c");
@@ -908,7 +918,7 @@ TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
                                                         {"transform t sum --bins 3", "_TRAN1_sum"}};
   for (const auto& [command, result] : learnt) {
     Run("zolt " + std::string(command) + " --code > " + file);
-    const std::string score = "zolt derive t --csv --file " + file + " --only " + result;
+    const std::string score = "zolt derive t --csv --read " + file + " --only " + result;
     const std::string own = Run(score).text;
     EXPECT_THAT(own, testing::MatchesRegex(std::string(result) + "\n(-?[0-9.]+\n)+")) << command;
     Run("zolt columns t --drop far; zolt columns t --drop sum");
@@ -928,7 +938,7 @@ TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
   EXPECT_THAT(Run("zolt predict texts s --csv").text,
               testing::MatchesRegex("sum,x_predicted\nabc,\n3,[0-9.]+\n"));
   EXPECT_THAT(
-      Run("zolt derive texts --only ClusterID --csv --file " + file + ".code; rm " + file + ".code").text,
+      Run("zolt derive texts --only ClusterID --csv --read " + file + ".code; rm " + file + ".code").text,
       testing::MatchesRegex("ClusterID\n-1\n[0-9]\n"));
 }
 
@@ -984,6 +994,10 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt count t --were x", 2, "count has no option --were. Do you mean --where?\n"},
       {"zolt load x ''", 2, "needs a name"},
       {"zolt load " + file + " s; zolt delete-rows s", 2, "--all"},
+      {"zolt crosstab t a b --mean n", 2, "crosstab has no option --mean. Do you mean --cells price:mean?"},
+      {"zolt fit t a = b --csv --table effects", 2, "fit has no option --table. Do you mean --show?"},
+      {"zolt count t --by", 2, "--by needs a value."},
+      {"zolt derive t", 2, "Which program? Write: derive sales"},
       {"zolt fit s n", 2, "Which columns explain n? Write: fit s n = größe\n"},
       {"zolt fit s 'n = größe *'", 2, "A model looks like this"},
       {"zolt scatter s n", 2, "n against what? Write: scatter s n = größe\n"},
@@ -996,7 +1010,7 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},
       {"zolt tables --port 1", 1, "No server answers at 127.0.0.1:1."},
-      {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 2, "--name"},
+      {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 2, "--only"},
       {longName, 1, "too long"},
       {"zolt count nothing", 1, "There is no table nothing.\n"},
       {"zolt count nothing --by day:month", 1, "There is no table nothing.\n"},
@@ -1027,6 +1041,21 @@ TEST_F(HelpSlow, CallsNoWordLikeAnOption) {
                 "options && match($0, /--[a-z-]+/) && substr($0, RSTART + 2, RLENGTH - 2) in words'; done")
                 .text,
             "");
+}
+
+// Whoever remembers one of them half remembers the other one.
+TEST_F(HelpSlow, KnowsNoOptionsThatAreALetterApart) {
+  const std::string names =
+      Run("for command in $(zolt --help | awk '/^  [a-z]/ {print $1}') 'recommender create' 'recommender "
+          "add' "
+          "'recommender build' 'recommender for'; do zolt $command --help; done | "
+          "awk '/^  -/ && match($0, /--[a-z-]+/) {print substr($0, RSTART + 2, RLENGTH - 2)}' | sort -u")
+          .text;
+  EXPECT_THAT(names, testing::HasSubstr("\nwhere\n"));
+  std::istringstream lines(names);
+  for (std::string name; std::getline(lines, name);) {
+    EXPECT_THAT('\n' + names, testing::Not(testing::HasSubstr('\n' + name + "s\n")));
+  }
 }
 
 TEST_F(ClientProgram, KnowsWhoAnswers) {

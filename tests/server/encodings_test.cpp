@@ -182,7 +182,7 @@ TEST_F(Encodings, RefuseTextsThatATableCantHold) {
       {"zolt copy west --into made; zolt columns made > /dev/null; zolt append made --from east",
        "east has a column \"owner\""},
       {"zolt copy west --keep city --into made; zolt copy east --keep city --into more; "
-       "zolt append made --from more --drop; zolt count more",
+       "zolt append made --from more --move; zolt count more",
        "\"Москва\" of table \"MORE\""},
       {"zolt join west --with east:city --into made; zolt count made --where \"(east_owner = 'Müller') ne "
        "(city = 'Örebro')\"",

@@ -61,7 +61,7 @@ const MadeTable kTables[] = {
      "Oslo,Oslo,b,b,1\n"
      "Rome,Rome,a,a,2\n"
      "Rome,Rome,b,b,1\n"},
-    {"aggregate people day:min day:median day:last day:n --order day --by city --into made",
+    {"aggregate people day:min day:median day:last day:n --along day --by city --into made",
      "city $,city_f $,_day_Min_ E8601DA,_day_N_ BEST,_day_Q2_ E8601DA,_day_LNE_ E8601DA",
      "Bern,Bern,2019-12-24,2,2020-08-12,2021-04-01\n"
      "Oslo,Oslo,2020-02-01,2,2020-07-24,2021-01-15\n"
@@ -147,7 +147,7 @@ const MadeTable kTables[] = {
      "_average_house_2_Mean_Residual_ BEST,_average_househo_2_Mean_StdErr_ BEST,"
      "_average_househol_2_Mean_Upper_ BEST,_average_househol_2_Mean_Lower_ BEST",
      kAny},
-    {"text people city --least 1 --into made && zolt copy made_terms --into made",
+    {"text people city --support 1 --into made && zolt copy made_terms --into made",
      "Term $,Attribute $,Freq BEST,NumDocs BEST,_keep $,Key BEST,Parent BEST,Parent_id BEST,Weight BEST,"
      "_ispar $",
      kAny},

@@ -1,0 +1,38 @@
+#include "programs/commands/measured_column.h"
+
+#include <map>
+
+#include "actions/stats/wire.h"
+#include "engines/aggregates/aggregators.h"
+#include "programs/commands/text_table.h"
+#include "programs/commands/time_parts.h"
+#include "programs/commands/words.h"
+
+namespace zolt {
+namespace {
+
+const std::map<std::string, std::int32_t> kStatistics{{"n", statistic::n},
+                                                      {"sum", statistic::sum},
+                                                      {"mean", statistic::mean},
+                                                      {"min", statistic::min},
+                                                      {"max", statistic::max}};
+
+}  // namespace
+
+MeasuredColumn::MeasuredColumn(const std::string& word, const char* usual) : name(word), how(usual) {
+  const TakenColumn taken(word);
+  if (kStatistics.contains(taken.how)) name = taken.name, how = taken.how;
+  statistic = kStatistics.at(how);
+}
+
+std::string MeasuredColumn::Statistics() { return Choices(kStatistics); }
+
+void MeasuredColumn::Check(const DateColumns& dates) const {
+  if (statistic == statistic::sum && dates.Has(Decode(name))) RefuseSum(name);
+}
+
+std::string MeasuredColumn::Show(double value, const DateColumns& dates) const {
+  return KinshipOf(statistic) == Kinship::None ? NumberText(value) : dates.Show(Decode(name), value);
+}
+
+}  // namespace zolt
