@@ -20,6 +20,7 @@
 #include <utility>
 #include <vector>
 
+#include "groups/move_records.h"
 #include "groups/over_grid.h"
 #include "groups/shared_keys.h"
 #include "groups/sparse_matrix.h"
@@ -64,12 +65,12 @@ class KeyPairs {
       });
     }));
     const std::uint32_t count = rows->All().Size();
-    if (grid.Size() > 1 && places.dealRows) {
-      RETURN_IF_FAILED(Move(
-          grid, [this](const Entry& entry) { return rows->OwnerOf(entry.row); }, lists));
-    } else if (grid.Size() > 1) {
-      RETURN_IF_FAILED(Move(grid, count, where, lists));
-    }
+    const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
+    const auto ownerOf = [&](const Entry& entry) -> std::size_t {
+      if (places.dealRows) return rows->OwnerOf(entry.row);
+      return where == GroupsAt::TheirOwner ? ((entry.row + std::uint64_t{1}) * workers - 1) / count : workers;
+    };
+    RETURN_IF_FAILED(MoveRecords(grid, ownerOf, lists));
     return Agreed(grid, [&] {
       for (std::vector<Entry>& list : lists) {
         for (Entry& entry : list) entry.row -= rows->First();
@@ -149,50 +150,6 @@ class KeyPairs {
     }
   };
 
- public:
-  // Brings entries to the processes that have the rows of a matrix with so many. Collective.
-  static Status Move(Communicator& grid, std::uint64_t count, GroupsAt where,
-                     std::vector<std::vector<Entry>>& lists) {
-    const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
-    const bool isOwned = where == GroupsAt::TheirOwner;
-    const auto ownerOf = [&](const Entry& entry) {
-      return isOwned ? ((entry.row + 1) * workers - 1) / count : workers;
-    };
-    return Move(grid, ownerOf, lists);
-  }
-  template <typename OwnerOfEntry>
-  static Status Move(Communicator& grid, OwnerOfEntry ownerOf, std::vector<std::vector<Entry>>& lists) {
-    PartitionMail mail;
-    RETURN_IF_FAILED(Agreed(grid, [&] {
-      std::vector<std::vector<Entry>> out(static_cast<std::size_t>(grid.Size()));
-      for (std::vector<Entry>& list : lists) {
-        for (const Entry& entry : std::exchange(list, {})) {
-          std::vector<Entry>& its = out[ownerOf(entry)];
-          AskForRoom(its, its.size() + 1);
-          its.push_back(entry);
-        }
-      }
-      for (std::vector<Entry>& its : out) {
-        const auto bytes = std::as_bytes(std::span(its));
-        mail.out.emplace_back().push_back({0, {bytes.begin(), bytes.end()}});
-        its = {};
-      }
-      return Status();
-    }));
-    RETURN_IF_FAILED(mail.Exchange(grid, 1));
-    return Agreed(grid, [&]() -> Status {
-      lists.clear();
-      for (const std::span<const std::byte> bytes : mail.in[0]) {
-        if (bytes.size() % sizeof(Entry) != 0) return ZOLT_E_INVALID_OPTION;
-        AskForRoom(lists.emplace_back(), bytes.size() / sizeof(Entry));
-        lists.back().resize(bytes.size() / sizeof(Entry));
-        if (!bytes.empty()) std::memcpy(lists.back().data(), bytes.data(), bytes.size());
-      }
-      return {};
-    });
-  }
-
- private:
   WorkerPool& pool;
 };
 

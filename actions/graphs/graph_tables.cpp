@@ -55,7 +55,7 @@ const MeasureNames& NamesOf(Measure measure) { return kNames[static_cast<std::si
 std::vector<Measure> FoundMeasures(const FoundGraph& graph) {
   std::vector<Measure> measures;
   for (std::size_t i = 0; i < std::size(kNames); ++i) {
-    if (!graph.found.values[static_cast<Measure>(i)].empty()) measures.push_back(static_cast<Measure>(i));
+    if (graph.found.Has(static_cast<Measure>(i))) measures.push_back(static_cast<Measure>(i));
   }
   return measures;
 }
@@ -126,7 +126,7 @@ GroupValues BeginRows(const FoundGraph& graph, ScoredTable& table) {
 }
 
 double HypergroupOf(const FoundGraph& graph, std::uint32_t vertex) {
-  return vertex == VertexOfRow::kNone ? kMissing : graph.found.values[Measure::Hypergroup][vertex];
+  return vertex == VertexOfRow::kNone ? kMissing : graph.found.ValueOf(Measure::Hypergroup, vertex);
 }
 
 struct RowScorer {
@@ -159,12 +159,13 @@ struct PairScorer {
       if (IsMissing(hypergroup)) return;
       to.Begin(row);
       groups.Write(vertices.GroupOf(number), to);
-      to.Add(hypergroup).Add(graph.rows.ValueOf(source.vertex)).Add(graph.rows.ValueOf(target.vertex));
+      to.Add(hypergroup).Add(vertices.ValueOf(number, source)).Add(vertices.ValueOf(number, target));
       if (graph.hasSpaces) {
-        to.Add(graph.rows.SpaceOf(source.vertex)).Add(graph.rows.SpaceOf(target.vertex));
+        const std::vector<VertexColumn>& columns = graph.rows.columns.columns;
+        to.Add(columns[source.column].space).Add(columns[target.column].space);
       }
       for (const auto& [measure, isTarget] : measures) {
-        to.Add(graph.found.values[measure][isTarget ? target.vertex : source.vertex]);
+        to.Add(graph.found.ValueOf(measure, isTarget ? target.vertex : source.vertex));
       }
     });
   }
@@ -211,7 +212,7 @@ struct EdgeScorer {
     if (number == vertices.kNone) return;
     vertices.ForEachEdge(number, [&](const VertexOfRow& source, const VertexOfRow& target) {
       to.Begin(row).Add(HypergroupOf(graph, source.vertex));
-      to.Add(graph.rows.ValueOf(source.vertex)).Add(graph.rows.ValueOf(target.vertex));
+      to.Add(vertices.ValueOf(number, source)).Add(vertices.ValueOf(number, target));
       if (supply.supply || supply.demand) to.Add(supply.Of(*rows, row, to));
     });
   }
@@ -318,8 +319,9 @@ Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTa
     layout.AddNumVar(measure == Measure::Hypergroup ? TextView(graph.hypergroupColumn)
                                                     : NamesOf(measure).vertex);
   }
-  std::vector<std::uint32_t> vertices;  // without those of graphs without edges
-  for (std::uint32_t vertex = 0; vertex < graph.rows.Vertices(); ++vertex) {
+  std::vector<std::uint32_t> vertices;  // of this process, without those of graphs without edges
+  for (std::uint32_t i = 0; i < graph.rows.Known(); ++i) {
+    const std::uint32_t vertex = graph.rows.FirstKnown() + i;
     if (!IsMissing(HypergroupOf(graph, vertex))) vertices.push_back(vertex);
   }
   const auto write = [&](std::size_t i, RowWriter& row) {
@@ -327,9 +329,9 @@ Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTa
     AddKeys(graph, graph.rows.GroupOf(vertex), row);
     row.Add(graph.rows.ValueOf(vertex));
     if (graph.hasSpaces) row.Add(graph.rows.SpaceOf(vertex));
-    for (const Measure measure : measures) row.Add(graph.found.values[measure][vertex]);
+    for (const Measure measure : measures) row.Add(graph.found.ValueOf(measure, vertex));
   };
-  return MakeKnownRows(ccx, layout, vertices.size(), write, made);
+  return MakeOwnRows(ccx, layout, vertices.size(), write, made);
 }
 
 Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const GraphStructure& structure,

@@ -69,8 +69,9 @@ void ConnectedPartsOfRows(benchmark::State& state) {
   for (auto _ : state) {
     GraphRows rows(pool.workers, {.columns = {end(0), end(16)}, .areEnds = true});
     GraphParts parts;
-    if (rows.Read(pool.grid->World(), RowSource{file.get()}).Failed() ||
-        FindHypergroups(pool.workers, rows.edges, rows.Vertices(), parts).Failed()) {
+    std::vector<std::vector<GraphEdge>> edges;
+    if (rows.Read(pool.grid->World(), RowSource{file.get()}).Failed() || rows.FindEdges(edges).Failed() ||
+        FindHypergroups(pool.grid->World(), pool.workers, edges, rows.Vertices(), parts).Failed()) {
       return state.SkipWithError("not read");
     }
     state.counters["parts"] = static_cast<double>(parts.Count());
@@ -84,7 +85,7 @@ void ConnectedParts(benchmark::State& state) {
   for (auto _ : state) {
     auto edges = all;
     GraphParts parts;
-    (void)FindHypergroups(pool.workers, edges, kVertices, parts);
+    (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kVertices, parts);
     state.counters["parts"] = static_cast<double>(parts.Count());
   }
 }
@@ -96,7 +97,7 @@ void Betweenness(benchmark::State& state) {
   auto edges =
       MakeEdges(25'000, [](std::size_t row) { return std::pair(Pick(row, 0, kSize), Pick(row, 1, kSize)); });
   GraphParts parts;
-  (void)FindHypergroups(pool.workers, edges, kSize, parts);
+  (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kSize, parts);
   std::vector<PathMeasures> found(parts[0].size);
   for (auto _ : state) (void)MeasurePaths(pool.workers, parts[0], found);
   state.counters["most"] = std::ranges::max(found, {}, &PathMeasures::betweenness).betweenness;
@@ -113,7 +114,7 @@ void Layout(benchmark::State& state) {
   Pool pool(state);
   auto edges = MakeEdges(kEdges, ends);
   GraphParts parts;
-  (void)FindHypergroups(pool.workers, edges, kSize, parts);
+  (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kSize, parts);
   const GraphView graph = parts[0];
   LayoutOptions options;
   options.way = static_cast<LayoutOptions::Way>(state.range(1));
@@ -173,7 +174,7 @@ void LayoutOfTree(benchmark::State& state) {
     return std::pair(i + 1, Pick(row, 0, i + 1));
   });
   GraphParts parts;
-  (void)FindHypergroups(pool.workers, edges, kSize, parts);
+  (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kSize, parts);
   LayoutOptions options;
   options.way = static_cast<LayoutOptions::Way>(state.range(1));
   std::vector<Point> places(kSize);
@@ -196,7 +197,7 @@ void Division(benchmark::State& state) {
     return std::pair(i, hasNext ? i + (row % 2 ? 1 : kWidth) : i);
   });
   GraphParts parts;
-  (void)FindHypergroups(pool.workers, edges, kSize, parts);
+  (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kSize, parts);
   const GraphView graph = parts[0];
   std::vector<std::uint32_t> found(kSize);
   for (auto _ : state) {

@@ -17,11 +17,11 @@
 namespace zolt {
 namespace {
 
-void AskGraph(const ServerAddress& address, bool hasPlaces) {
+void AskGraph(const ServerAddress& address, const GraphFlags& options) {
   LinkQuestion question{.columns = {U"from", U"to"}};
   question.numbers.flags = GraphNumbers::kTakeNumbers;
   question.numbers.createTempLast = GraphNumbers::kNever;
-  question.options = {.noColor = 1, .noCoord = !hasPlaces, .centrality = !hasPlaces};
+  question.options = options;
   for (const std::string& table : AskLinks(address, {"rows"}, question).tables) {
     if (!table.empty()) AskDrop(address, table);
   }
@@ -61,12 +61,19 @@ const std::array kQuestions{
              50'000,
              {U"from", U"to"},
              [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 12'000)); },
-             [](const ServerAddress& address) { AskGraph(address, false); }},
+             [](const ServerAddress& address) {
+               AskGraph(address, {.noColor = 1, .noCoord = 1, .centrality = 1});
+             }},
     Question{"places",
              400'000,
              {U"from", U"to"},
              [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 120'000)); },
-             [](const ServerAddress& address) { AskGraph(address, true); }},
+             [](const ServerAddress& address) { AskGraph(address, {.noColor = 1}); }},
+    Question{"links",
+             10'000'000,
+             {U"from", U"to"},
+             [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 3'000'000)); },
+             [](const ServerAddress& address) { AskGraph(address, {.noColor = 1, .noCoord = 1}); }},
     Question{"density",
              500'000,
              {U"x", U"y", U"z"},

@@ -1,10 +1,10 @@
 #include "engines/graphs/graph.h"
 
 #include <algorithm>
-#include <memory>
 #include <numeric>
 #include <ranges>
 
+#include "groups/move_records.h"
 #include "host/api/interruption.h"
 #include "runtime/process/agree.h"
 
@@ -17,9 +17,39 @@ constexpr std::size_t kVerticesOfAJob = 4096;
 // those where one of its own ends, each in their order.
 class Neighbours {
  public:
-  Status Find(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t vertices) {
+  // Each process that holds rows finds those of some vertices, and the last one gets all. Collective.
+  Status Find(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+              std::uint32_t vertices) {
     if (vertices >= std::uint32_t{1} << 31) return ZOLT_E_NO_MEMORY;  // there are two columns for each
-    RETURN_IF_FAILED(RunJobs(pool, edges.size(), edges.size(), [&](std::size_t i) {
+    const std::uint64_t owners = std::max(grid.Size() - 1, 1);
+    const auto beginOf = [&](std::uint64_t owner) {
+      return static_cast<std::uint32_t>((std::min(owner, owners) * vertices + owners - 1) / owners);
+    };
+    RETURN_IF_FAILED(Agreed(grid, [&] { return AddOtherEnds(pool, edges, vertices); }));
+    const auto ownerOf = [&](const GraphEdge& edge) { return edge.row * owners / vertices; };
+    RETURN_IF_FAILED(MoveRecords(grid, ownerOf, edges));
+    const auto rank = static_cast<std::uint64_t>(grid.Rank());
+    RETURN_IF_FAILED(
+        Agreed(grid, [&] { return FindThose(pool, edges, beginOf(rank), beginOf(rank + 1), vertices); }));
+    RETURN_IF_FAILED(MoveToLast(grid, counts));
+    RETURN_IF_FAILED(MoveToLast(grid, all));
+    return Agreed(grid, [&] {
+      CheckInterruption(counts.size() * sizeof(std::size_t));
+      begins.reserve(counts.size() + 1);
+      for (const std::uint32_t count : counts) begins.push_back(begins.back() + count);
+      counts = {};
+      return Status();
+    });
+  }
+  std::span<const std::uint32_t> operator[](std::uint32_t vertex) const {
+    return {all.data() + begins[vertex], begins[vertex + 1] - begins[vertex]};
+  }
+
+ private:
+  // So that each vertex is the row of all edges that it has.
+  static Status AddOtherEnds(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+                             std::uint32_t vertices) {
+    return RunJobs(pool, edges.size(), edges.size(), [&](std::size_t i) {
       std::vector<GraphEdge>& list = edges[i];
       std::erase_if(list, [](const GraphEdge& edge) { return edge.row == edge.column; });
       const std::size_t count = list.size();
@@ -27,22 +57,32 @@ class Neighbours {
       list.resize(2 * count);
       for (std::size_t k = 0; k < count; ++k) list[count + k] = {list[k].column, vertices + list[k].row, {}};
       return Status();
-    }));
-    SparseMatrix<NoValue> ends;
-    RETURN_IF_FAILED(ends.Make(pool, edges, vertices, 2 * vertices));
-    edges.clear();
-    CheckInterruption(ends.Entries() * sizeof(std::uint32_t));
-    all = std::make_unique_for_overwrite<std::uint32_t[]>(ends.Entries());
-    its.resize(vertices);
-    const std::uint32_t* const first = vertices > 0 ? ends[0].columns.data() : nullptr;
-    return ends.ForEachRow(pool, [&](std::uint32_t vertex, const SparseRow<NoValue>& row) {
-      std::uint32_t* const begin = all.get() + (row.columns.data() - first);
-      its[vertex] = {begin, Clean(row.columns, vertex, vertices, begin)};
     });
   }
-  std::span<const std::uint32_t> operator[](std::uint32_t vertex) const { return its[vertex]; }
+  // Of the vertices from `begin` to `end`.
+  Status FindThose(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t begin,
+                   std::uint32_t end, std::uint32_t vertices) {
+    for (std::vector<GraphEdge>& list : edges) {
+      for (GraphEdge& edge : list) edge.row -= begin;
+    }
+    SparseMatrix<NoValue> ends;
+    RETURN_IF_FAILED(ends.Make(pool, edges, end - begin, 2 * vertices));
+    edges.clear();
+    CheckInterruption(ends.Entries() * sizeof(std::uint32_t));
+    all.resize(ends.Entries());
+    counts.resize(end - begin);
+    RETURN_IF_FAILED(ends.ForEachRow(pool, [&](std::uint32_t row, const SparseRow<NoValue>& its) {
+      std::uint32_t* const first = all.data() + ends.BeginOf(row);
+      counts[row] = static_cast<std::uint32_t>(Clean(its.columns, begin + row, vertices, first) - first);
+    }));
+    auto next = all.begin();  // some edges came twice
+    for (std::uint32_t row = 0; row < counts.size(); ++row) {
+      next = std::copy_n(all.begin() + static_cast<std::ptrdiff_t>(ends.BeginOf(row)), counts[row], next);
+    }
+    all.erase(next, all.end());
+    return {};
+  }
 
- private:
   // Of two opposite edges the one counts that begins at the smaller vertex.
   static std::uint32_t* Clean(std::span<const std::uint32_t> columns, std::uint32_t vertex,
                               std::uint32_t vertices, std::uint32_t* end) {
@@ -63,18 +103,45 @@ class Neighbours {
     return end;
   }
 
-  std::unique_ptr<std::uint32_t[]> all;
-  std::vector<std::span<const std::uint32_t>> its;
+  std::vector<std::uint32_t> all, counts;  // one vertex after the other
+  std::vector<std::size_t> begins{0};
 };
+
+// Goes through all parts, one after the other.
+Status Walk(const Neighbours& neighbours, std::uint32_t vertices, std::vector<std::uint32_t>& order,
+            std::vector<std::uint32_t>& begins) {
+  std::vector<bool> isKnown(vertices);
+  std::vector<std::uint32_t> waiting;
+  Effort effort;
+  AskForRoom(order, vertices);
+  order.reserve(vertices);
+  for (std::uint32_t first = 0; first < vertices; ++first) {
+    if (isKnown[first]) continue;
+    begins.push_back(static_cast<std::uint32_t>(order.size()));
+    isKnown[first] = true;
+    waiting.push_back(first);
+    while (!waiting.empty()) {
+      const std::uint32_t vertex = waiting.back();
+      waiting.pop_back();
+      order.push_back(vertex);
+      effort.Spend(5 + neighbours[vertex].size());
+      for (const std::uint32_t neighbour : neighbours[vertex]) {
+        if (isKnown[neighbour]) continue;
+        isKnown[neighbour] = true;
+        waiting.push_back(neighbour);
+      }
+    }
+  }
+  begins.push_back(vertices);
+  return {};
+}
 
 }  // namespace
 
-template <typename Visit>
-Status GraphParts::Make(WorkerPool& pool, std::vector<std::uint32_t> vertices,
-                        std::vector<std::uint32_t> partBegins, Visit visit) {
+void GraphParts::Arrange(std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins) {
   order = std::move(vertices);
   begins = std::move(partBegins);
-  CheckInterruption(order.size() * 4 * sizeof(std::uint32_t));
+  CheckInterruption(order.size() * 2 * sizeof(std::uint32_t));
   partOf.resize(order.size());
   placeOf.resize(order.size());
   for (std::uint32_t part = 0; part < Count(); ++part) {
@@ -83,6 +150,11 @@ Status GraphParts::Make(WorkerPool& pool, std::vector<std::uint32_t> vertices,
       placeOf[order[i]] = i - begins[part];
     }
   }
+}
+
+template <typename Visit>
+Status GraphParts::Link(WorkerPool& pool, Visit visit) {
+  CheckInterruption(order.size() * sizeof(std::size_t));
   neighbourBegins.assign(order.size() + 1, 0);
   const std::size_t jobs = (order.size() + kVerticesOfAJob - 1) / kVerticesOfAJob;
   const auto forEach = [&](auto use) {
@@ -104,11 +176,9 @@ Status GraphParts::Make(WorkerPool& pool, std::vector<std::uint32_t> vertices,
   });
 }
 
-void GraphParts::Share(Communicator& grid, int from) {
-  for (auto* const numbers : {&order, &begins, &partOf, &placeOf, &neighbours}) {
-    BroadcastWhole(grid, from, *numbers);
-  }
-  BroadcastWhole(grid, from, neighbourBegins);
+void GraphParts::ForgetEdges() {
+  neighbourBegins = {};
+  neighbours = {};
 }
 
 Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels, GraphParts& made) const {
@@ -125,7 +195,8 @@ Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels
     ends.insert(ends.end(), next.begin() + 1, next.end());
     for (const std::uint32_t vertex : its) vertices[next[labels[vertex]]++] = vertex;
   }
-  return made.Make(pool, std::move(vertices), std::move(ends), [&](std::uint32_t vertex, auto use) {
+  made.Arrange(std::move(vertices), std::move(ends));
+  return made.Link(pool, [&](std::uint32_t vertex, auto use) {
     const std::span<const std::uint32_t> its = Vertices(partOf[vertex]);
     for (const std::uint32_t place : (*this)[partOf[vertex]][placeOf[vertex]]) {
       if (labels[its[place]] == labels[vertex]) use(its[place]);
@@ -133,39 +204,31 @@ Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels
   });
 }
 
-Status FindHypergroups(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t vertices,
-                       GraphParts& made) {
+Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+                       std::uint32_t vertices, GraphParts& made, bool withEdges) {
   Neighbours neighbours;
-  RETURN_IF_FAILED(neighbours.Find(pool, edges, vertices));
+  RETURN_IF_FAILED(neighbours.Find(grid, pool, edges, vertices));
+  const int last = grid.Size() - 1;
+  const auto onLast = [&](auto step) {
+    return Agreed(grid, [&] { return grid.Rank() == last ? step() : Status(); });
+  };
   std::vector<std::uint32_t> order, begins;
-  RETURN_IF_FAILED(pool.Run(1, [&](Worker&) {
-    std::vector<bool> isKnown(vertices);
-    std::vector<std::uint32_t> waiting;
-    Effort effort;
-    AskForRoom(order, vertices);
-    order.reserve(vertices);
-    for (std::uint32_t first = 0; first < vertices; ++first) {
-      if (isKnown[first]) continue;
-      begins.push_back(static_cast<std::uint32_t>(order.size()));
-      isKnown[first] = true;
-      waiting.push_back(first);
-      while (!waiting.empty()) {
-        const std::uint32_t vertex = waiting.back();
-        waiting.pop_back();
-        order.push_back(vertex);
-        effort.Spend(5 + neighbours[vertex].size());
-        for (const std::uint32_t neighbour : neighbours[vertex]) {
-          if (isKnown[neighbour]) continue;
-          isKnown[neighbour] = true;
-          waiting.push_back(neighbour);
-        }
-      }
-    }
-    begins.push_back(vertices);
+  RETURN_IF_FAILED(onLast(
+      [&] { return pool.Run(1, [&](Worker&) { return Walk(neighbours, vertices, order, begins); }); }));
+  BroadcastWhole(grid, last, order);
+  BroadcastWhole(grid, last, begins);
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    made.Arrange(std::move(order), std::move(begins));
     return Status();
   }));
-  return made.Make(pool, std::move(order), std::move(begins),
-                   [&](std::uint32_t vertex, auto use) { std::ranges::for_each(neighbours[vertex], use); });
+  if (!withEdges) return {};
+  RETURN_IF_FAILED(onLast([&] {
+    return made.Link(pool,
+                     [&](std::uint32_t vertex, auto use) { std::ranges::for_each(neighbours[vertex], use); });
+  }));
+  BroadcastWhole(grid, last, made.neighbourBegins);
+  BroadcastWhole(grid, last, made.neighbours);
+  return {};
 }
 
 GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups, std::uint32_t count,

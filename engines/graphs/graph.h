@@ -2,7 +2,7 @@
 // which are its hypergroups, or the communities of these, each seen alone.
 //
 //   GraphParts hypergroups;
-//   RETURN_IF_FAILED(FindHypergroups(pool, edges, vertices, hypergroups));
+//   RETURN_IF_FAILED(FindHypergroups(grid, pool, edges, vertices, hypergroups));
 //   const GraphView graph = hypergroups[0];
 //   for (const std::uint32_t neighbour : graph[7]) ...;
 //   hypergroups.Vertices(0)[7];  // which one that is in the whole
@@ -48,20 +48,21 @@ class GraphParts {
   std::uint32_t PartOf(std::uint32_t vertex) const { return partOf[vertex]; }
   std::uint32_t PlaceOf(std::uint32_t vertex) const { return placeOf[vertex]; }  // in its part
 
-  // Gives all processes those of one of them. Collective.
-  void Share(Communicator& grid, int from);
+  void ForgetEdges();
   // Each part falls into those that have the same label. These are numbers from 0 on.
   Status Split(WorkerPool& pool, std::span<const std::uint32_t> labels, GraphParts& made) const;
 
  private:
-  friend Status FindHypergroups(WorkerPool& pool, std::vector<std::vector<SparseEntry<NoValue>>>& edges,
-                                std::uint32_t vertices, GraphParts& made);
+  friend Status FindHypergroups(Communicator& grid, WorkerPool& pool,
+                                std::vector<std::vector<SparseEntry<NoValue>>>& edges, std::uint32_t vertices,
+                                GraphParts& made, bool withEdges);
 
   // The vertices of a part follow each other in `vertices`, and `partBegins` tells where each part begins and
-  // the end. `visit(vertex, use)` calls `use(neighbour)` for each neighbour that a vertex has in its part.
+  // the end.
+  void Arrange(std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins);
+  // `visit(vertex, use)` calls `use(neighbour)` for each neighbour that a vertex has in its part.
   template <typename Visit>
-  Status Make(WorkerPool& pool, std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins,
-              Visit visit);
+  Status Link(WorkerPool& pool, Visit visit);
 
   std::vector<std::uint32_t> order, begins{0};
   std::vector<std::uint32_t> partOf, placeOf;  // by vertex
@@ -73,9 +74,11 @@ class GraphParts {
 using GraphEdge = SparseEntry<NoValue>;
 
 // The connected parts, numbered by their first vertices. Within a part vertices stand as a walk meets them
-// that goes on from the last one it has heard of. Edges that come again count once, loops don't.
-Status FindHypergroups(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t vertices,
-                       GraphParts& made);
+// that goes on from the last one it has heard of. Edges that come again count once, loops don't. Each process
+// brings some of the edges, and all get the parts; without their edges where nobody asks for them.
+// Collective.
+Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+                       std::uint32_t vertices, GraphParts& made, bool withEdges = true);
 
 // Calls `use(pool, part)` for each part: large ones have all workers, others one each.
 template <typename Use>

@@ -30,9 +30,8 @@ class Measuring {
       : grid(processes), pool(workers), wishes(itsWishes), firstVertices(vertices), found(its) {}
 
   Status Run(std::vector<std::vector<GraphEdge>>& edges) {
-    const auto find = [&] { return FindHypergroups(pool, edges, firstVertices.back(), hypergroups); };
-    RETURN_IF_FAILED(Agreed(grid, [&] { return IsLast() ? find() : Status(); }));
-    if (grid.Size() > 1) hypergroups.Share(grid, grid.Size() - 1);
+    const bool withEdges = wishes.places || wishes.centrality || wishes.colors || wishes.communities;
+    RETURN_IF_FAILED(FindHypergroups(grid, pool, edges, firstVertices.back(), hypergroups, withEdges));
     RETURN_IF_FAILED(Agreed(grid, [&] { return NumberHypergroups(); }));
     RETURN_IF_FAILED(
         MeasureParts(hypergroups, kOfHypergroups, wishes.places, wishes.centrality, wishes.layout));
@@ -45,7 +44,9 @@ class Measuring {
       RETURN_IF_FAILED(Label(Measure::Color, colors, divide));
       if (wishes.colorStructure) RETURN_IF_FAILED(ShareStructure(colors, found.colors));
     }
-    return wishes.communities ? MeasureCommunities() : Status();
+    if (wishes.communities) RETURN_IF_FAILED(MeasureCommunities());
+    hypergroups.ForgetEdges();
+    return {};
   }
 
  private:
@@ -86,23 +87,18 @@ class Measuring {
   }
 
   Status NumberHypergroups() {
-    std::vector<double>&index = Fresh(Measure::Index), &number = Fresh(Measure::Hypergroup),
-    &place = Fresh(Measure::Place);
     bool hasEdges = false;
     std::uint32_t part = 0;
+    found.firstVertices.assign(firstVertices.begin(), firstVertices.end());
     for (std::uint32_t group = 0; group + 1 < firstVertices.size(); ++group) {
-      const std::uint32_t begin = firstVertices[group], end = firstVertices[group + 1], first = part;
       bool isGraph = false;
-      for (; part < hypergroups.Count() && hypergroups.Vertices(part).front() < end; ++part) {
-        isGraph |= hypergroups[part].size > 1;
-        groupOf.push_back(group);
+      found.firstParts.push_back(part);
+      for (; part < hypergroups.Count() && hypergroups.Vertices(part).front() < firstVertices[group + 1];
+           ++part) {
+        isGraph |= hypergroups.Vertices(part).size() > 1;
+        found.groupOf.push_back(group);
       }
-      for (std::uint32_t vertex = begin; vertex < end; ++vertex) {
-        index[vertex] = vertex - begin;
-        number[vertex] = isGraph ? hypergroups.PartOf(vertex) - first : kMissing;
-        place[vertex] = hypergroups.PlaceOf(vertex);
-      }
-      found.hypergroups.push_back(isGraph ? part - first : 0);
+      found.hypergroups.push_back(isGraph ? part - found.firstParts.back() : 0);
       hasEdges |= isGraph;
     }
     return hasEdges ? Status() : QJ_E_GRAPH_WITHOUT_EDGES;
@@ -247,8 +243,8 @@ class Measuring {
     RETURN_IF_FAILED(ForEachPart(pool, hypergroups, find));
     std::uint32_t group = 0, hypergroup = 0;
     for (std::size_t number = 0; number < parts.size(); ++number, ++hypergroup) {
-      if (groupOf[number] != group) hypergroup = 0;
-      group = groupOf[number];
+      if (found.groupOf[number] != group) hypergroup = 0;
+      group = found.groupOf[number];
       if (found.hypergroups[group] == 0) continue;
       const auto& [groups, places] = parts[number];
       const GraphView view = groups.View();
@@ -272,11 +268,20 @@ class Measuring {
   const GraphWishes& wishes;
   const std::span<const std::uint32_t> firstVertices;
   GraphFindings& found;
-  GraphParts hypergroups;
-  Labels groupOf;  // of rows, by hypergroup
+  GraphParts& hypergroups = found.parts;
 };
 
 }  // namespace
+
+double GraphFindings::ValueOf(Measure measure, std::uint32_t vertex) const {
+  const std::uint32_t part = parts.PartOf(vertex), group = groupOf[part];
+  switch (measure) {
+    case Measure::Index: return vertex - firstVertices[group];
+    case Measure::Hypergroup: return hypergroups[group] > 0 ? part - firstParts[group] : kMissing;
+    case Measure::Place: return parts.PlaceOf(vertex);
+    default: return values[measure][vertex];
+  }
+}
 
 Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                     std::span<const std::uint32_t> firstVertices, const GraphWishes& wishes,
@@ -286,17 +291,16 @@ Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vecto
 
 Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& rows, GraphFindings& found) {
   RETURN_IF_FAILED(rows.Read(ccx));
-  std::vector<std::uint32_t> firstVertices;
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    firstVertices.resize((rows.columns.groups ? rows.columns.groups->Size() : 1) + 1);
-    for (std::uint32_t vertex = 0; vertex < rows.Vertices(); ++vertex) {
-      ++firstVertices[rows.GroupOf(vertex) + 1];
-    }
-    std::partial_sum(firstVertices.begin(), firstVertices.end(), firstVertices.begin());
-    return Status();
-  }));
-  return ReconcileStatus(ccx,
-                         MeasureGraph(ccx.Grid(), ccx.Workers(), rows.edges, firstVertices, wishes, found));
+  std::vector<double> vertices(rows.columns.groups ? rows.columns.groups->Size() : 1);  // of each group
+  for (std::uint32_t i = 0; i < rows.Known(); ++i) ++vertices[rows.GroupOf(rows.FirstKnown() + i)];
+  AddOverGrid(ccx.Grid(), vertices);
+  std::vector<std::uint32_t> firstVertices{0};
+  for (const double count : vertices) {
+    firstVertices.push_back(firstVertices.back() + static_cast<std::uint32_t>(count));
+  }
+  std::vector<std::vector<GraphEdge>> edges;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return rows.FindEdges(edges); }));
+  return ReconcileStatus(ccx, MeasureGraph(ccx.Grid(), ccx.Workers(), edges, firstVertices, wishes, found));
 }
 
 }  // namespace zolt

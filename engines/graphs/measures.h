@@ -45,7 +45,7 @@ enum class Measure : std::uint8_t {
   Count
 };
 
-// Of each vertex; empty for what nobody wants to know.
+// Of each vertex; empty for what nobody wants to know, and for what hypergroups tell.
 class VertexValues {
  public:
   std::vector<double>& operator[](Measure measure) { return values[static_cast<std::size_t>(measure)]; }
@@ -96,11 +96,18 @@ struct GraphFindings {
   VertexValues values;
   std::vector<std::uint32_t> hypergroups;  // how many each group of rows has; none where there are no edges
   GraphStructure colors, communities;      // in the order of the groups and hypergroups
+
+  bool Has(Measure measure) const { return measure <= Measure::Place || !values[measure].empty(); }
+  double ValueOf(Measure measure, std::uint32_t vertex) const;
+
+  // Of all groups: their hypergroups, the group of each, and the first vertex and hypergroup of a group.
+  GraphParts parts;
+  std::vector<std::uint32_t> groupOf, firstVertices, firstParts;
 };
 
-// `firstVertices` tells where each group of rows has its vertices, and the end. The last process has the
-// edges, all work on the hypergroups and get what is found. Fails with QJ_E_GRAPH_WITHOUT_EDGES when there
-// are only loops. Collective.
+// `firstVertices` tells where each group of rows has its vertices, and the end. Each process brings some of
+// the edges, all work on the hypergroups and get what is found. Fails with QJ_E_GRAPH_WITHOUT_EDGES when
+// there are only loops. Collective.
 Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                     std::span<const std::uint32_t> firstVertices, const GraphWishes& wishes,
                     GraphFindings& found);

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 #include <numeric>
 
-#include "groups/key_pairs.h"
 #include "runtime/text/strings.h"
 #include "scan/scan.h"
 
@@ -12,53 +12,43 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kGroupLength = 4;  // bytes in front of a value, which are in the order of the groups
+constexpr std::size_t kRowsOfAJob = std::size_t{1} << 16;
 
-// The edges of some pieces of the rows, by the places of their vertices among those that wait for numbers.
-struct FoundEdges {
+// The vertices of some pieces of the rows, in their places among those that wait for numbers.
+struct FoundVertices {
+  struct Piece {
+    WaitingKeys vertices{};
+    std::size_t begin = 0, end = 0;  // the numbers of its rows
+  };
   const GraphColumns* columns;
+  std::uint32_t* numbers;
   PerWorker<RowVertices>* readers;
   RowVertices* reader = nullptr;
-  std::vector<std::vector<GraphEdge>> edges{};
-  std::vector<WaitingKeys> vertices{};  // of each piece
+  std::vector<Piece> pieces{};
 
   void Begin(Worker& worker) {
-    reader = &readers->Of(worker, *columns, nullptr);
-    edges.assign(1, {});
-    vertices.resize(1);
+    reader = &readers->Of(worker, *columns, numbers);
+    pieces.clear();
+    pieces.resize(1);
   }
   void Add(const SelectedRows& rows) {
-    reader->waiting = &vertices.back();
+    Piece& piece = pieces.back();
+    if (piece.end == 0) piece.begin = static_cast<std::size_t>(rows.Number(0));
+    piece.end = static_cast<std::size_t>(rows.Number(rows.Size() - 1)) + 1;
+    reader->waiting = &piece.vertices;
     reader->Read(rows);
-    AskForRoom(edges.back(), edges.back().size() + rows.Size() * columns->columns.size());
-    for (std::size_t i = 0; i < reader->Count(); ++i) {
-      reader->ForEachEdge(i, [&](const VertexOfRow& from, const VertexOfRow& to) {
-        edges.back().push_back({to.vertex, from.vertex, {}});
-      });
-    }
   }
-  void Merge(FoundEdges& other) {
-    std::ranges::move(other.edges, std::back_inserter(edges));
-    std::ranges::move(other.vertices, std::back_inserter(vertices));
-  }
+  void Merge(FoundVertices& other) { std::ranges::move(other.pieces, std::back_inserter(pieces)); }
 };
-
-// Changes the numbers of both ends. `numberOf(list, number)` tells the new one.
-template <typename NumberOf>
-Status Renumber(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, NumberOf numberOf) {
-  return RunJobs(pool, edges.size(), edges.size(), [&](std::size_t i) {
-    for (GraphEdge& edge : edges[i]) edge = {numberOf(i, edge.row), numberOf(i, edge.column), {}};
-    return Status();
-  });
-}
 
 }  // namespace
 
-RowVertices::RowVertices(const GraphColumns& itsGraph, const TextKeys* itsKeys)
-    : graph(&itsGraph), keys(itsKeys) {
+RowVertices::RowVertices(const GraphColumns& itsGraph, std::uint32_t* itsNumbers)
+    : graph(&itsGraph), numbers(itsNumbers) {
   for (const VertexColumn& column : graph->columns) {
     column.key.ShowsRaw() ? void(levels.emplace_back()) : void(levels.emplace_back(column.key));
   }
-  found.resize(levels.size() * SelectedRows::kMost);
+  levelsOfRows.resize(levels.size() * SelectedRows::kMost);
   if (graph->groups) {
     groupKeys = *graph->groups;
     groups.resize(SelectedRows::kMost);
@@ -71,21 +61,23 @@ void RowVertices::Read(const SelectedRows& rows) {
   std::iota(numberOf, numberOf + rows.Size(), std::uint16_t{0});
   if (groupKeys) {
     groupKeys->Find(chosen, groups.data());
-    KeepBelow(static_cast<std::uint32_t>(graph->groups->Size()), groups.data(), places[0]);
+    Keep([&](std::size_t row) { return groups[row] < graph->groups->Size(); }, places[0]);
   }
   for (std::uint32_t column = 0; column < levels.size(); ++column) {
-    std::uint32_t* const numbers = &found[column * SelectedRows::kMost];
-    Find(column, numbers);
-    if (column == 0 && graph->areEnds) KeepBelow(VertexOfRow::kNone, numbers, places[1]);
+    if (waiting) AddToWaiting(column);
+    if (column == 0 && graph->areEnds) {
+      Keep([&](std::size_t row) { return At(row)[0] != VertexOfRow::kNone; }, places[1]);
+    }
+    if (!waiting) FindLevels(column);
   }
 }
 
-void RowVertices::KeepBelow(std::uint32_t limit, std::uint32_t* numbers, std::uint16_t* room) {
+template <typename IsWanted>
+void RowVertices::Keep(IsWanted isWanted, std::uint16_t* room) {
   std::uint16_t these[SelectedRows::kMost], count = 0;
   for (std::uint16_t i = 0; i < chosen.Size(); ++i) {
-    if (numbers[i] >= limit) continue;
+    if (!isWanted(i)) continue;
     if (groupKeys) groups[count] = groups[i];
-    numbers[count] = numbers[i];
     these[count++] = i;
   }
   if (count == chosen.Size()) return;
@@ -96,8 +88,13 @@ void RowVertices::KeepBelow(std::uint32_t limit, std::uint32_t* numbers, std::ui
   }
 }
 
-std::string_view RowVertices::ValueOf(std::uint32_t column, std::size_t row, std::uint32_t level) {
+void RowVertices::FindLevels(std::uint32_t column) {
+  if (levels[column]) levels[column]->Find(chosen, &levelsOfRows[column * SelectedRows::kMost]);
+}
+
+std::string_view RowVertices::ValueOf(std::size_t row, std::uint32_t column) const {
   if (levels[column]) {
+    const std::uint32_t level = levelsOfRows[column * SelectedRows::kMost + row];
     return level == VertexOfRow::kNone ? std::string_view() : TrimBlanks(levels[column]->Text(level));
   }
   const ValuePlace& place = graph->columns[column].key.place;
@@ -105,33 +102,18 @@ std::string_view RowVertices::ValueOf(std::uint32_t column, std::size_t row, std
   return TrimRight({value, static_cast<std::size_t>(place.length)});
 }
 
-void RowVertices::Find(std::uint32_t column, std::uint32_t* numbers) {
-  TextKey values[SelectedRows::kMost];
-  std::uint16_t rows[SelectedRows::kMost], count = 0;
-  if (levels[column]) levels[column]->Find(chosen, numbers);
-  grouped.clear();
-  for (std::uint16_t i = 0; i < chosen.Size(); ++i) {
-    const std::string_view value = ValueOf(column, i, numbers[i]);
-    numbers[i] = VertexOfRow::kNone;
+void RowVertices::AddToWaiting(std::uint32_t column) {
+  FindLevels(column);
+  for (std::size_t i = 0; i < chosen.Size(); ++i) {
+    std::string_view value = ValueOf(i, column);
     if (value.empty()) continue;
     if (groupKeys) {
+      grouped.clear();
       for (int shift = 24; shift >= 0; shift -= 8) grouped += static_cast<char>(groups[i] >> shift);
-      grouped += value;
+      value = grouped += value;
     }
-    values[count] = {value, graph->columns[column].space};
-    rows[count++] = i;
+    At(i)[column] = waiting->Add({value, graph->columns[column].space});
   }
-  for (std::size_t i = 0, begin = 0; groupKeys && i < count; ++i) {
-    values[i].text = std::string_view(grouped).substr(begin, kGroupLength + values[i].text.size());
-    begin += values[i].text.size();
-  }
-  std::uint32_t vertices[SelectedRows::kMost];
-  if (keys) {
-    keys->FindMany({values, count}, vertices);
-  } else {
-    for (std::uint16_t i = 0; i < count; ++i) vertices[i] = waiting->Add(values[i]);
-  }
-  for (std::uint16_t i = 0; i < count; ++i) numbers[rows[i]] = vertices[i];
 }
 
 Status GraphRows::Read(RequestContext& ccx) {
@@ -141,43 +123,81 @@ Status GraphRows::Read(RequestContext& ccx) {
 }
 
 Status GraphRows::Read(Communicator& grid, const RowSource& rows) {
-  RETURN_IF_FAILED(Agreed(grid, [&] { return FindEdges(rows); }));
-  RETURN_IF_FAILED(keys.Agree(grid));
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    return Renumber(pool, edges, [&](std::size_t, std::uint32_t number) { return keys.NumberOf(number); });
-  }));
-  if (grid.Size() == 1) return {};
-  return KeyPairs<NoValue>::Move(grid, Vertices(), GroupsAt::General, edges);
+  RETURN_IF_FAILED(Agreed(grid, [&] { return FindVertices(rows); }));
+  RETURN_IF_FAILED(keys.Deal(grid));
+  return Agreed(grid, [&] {
+    return ForRows([&](std::size_t, std::size_t begin, std::size_t end) {
+      Renumber(begin, end, [&](std::uint32_t number) { return keys.NumberOf(number); });
+    });
+  });
 }
 
-Status GraphRows::FindEdges(const RowSource& rows) {
+Status GraphRows::FindVertices(const RowSource& rows) {
   constexpr std::size_t kPiecesAtOnce = 64;  // vertices that wait take more memory than those with numbers
   constexpr Cut kPieces{.mostPieces = 512};
+  rowCount = rows.file ? static_cast<std::size_t>(rows.file->LocalRows()) : 0;
+  CheckInterruption(rowCount * columns.columns.size() * sizeof numbers[0]);
+  numbers = std::make_unique_for_overwrite<std::uint32_t[]>(rowCount * columns.columns.size());
+  std::fill_n(numbers.get(), rowCount * columns.columns.size(), VertexOfRow::kNone);
   PerWorker<RowVertices> readers(pool);
   const std::vector<Share> pieces = CutRows(rows, kPieces);
   for (std::size_t begin = 0; begin < pieces.size(); begin += kPiecesAtOnce) {
     const auto first = pieces.begin() + static_cast<std::ptrdiff_t>(begin);
     const auto count = static_cast<std::ptrdiff_t>(std::min(kPiecesAtOnce, pieces.size() - begin));
-    FoundEdges found{&columns, &readers};
+    FoundVertices found{&columns, numbers.get(), &readers};
     RETURN_IF_FAILED(RowScan(pool, rows, {first, first + count}).Run(found));
-    RETURN_IF_FAILED(keys.Number(found.vertices));
-    RETURN_IF_FAILED(Renumber(pool, found.edges, [&](std::size_t list, std::uint32_t place) {
-      return found.vertices[list].numbers[place];
+    std::vector<WaitingKeys> waiting;
+    for (FoundVertices::Piece& piece : found.pieces) waiting.push_back(std::move(piece.vertices));
+    RETURN_IF_FAILED(keys.Number(waiting));
+    RETURN_IF_FAILED(RunJobs(pool, waiting.size(), waiting.size(), [&](std::size_t i) {
+      Renumber(found.pieces[i].begin, found.pieces[i].end,
+               [&](std::uint32_t place) { return waiting[i].numbers[place]; });
+      return Status();
     }));
-    std::ranges::move(found.edges, std::back_inserter(edges));
   }
   return {};
 }
 
+template <typename Use>
+Status GraphRows::ForRows(Use use) const {
+  const std::size_t jobs = (rowCount + kRowsOfAJob - 1) / kRowsOfAJob;
+  return RunJobs(pool, jobs, jobs, [&](std::size_t job) {
+    use(job, job * kRowsOfAJob, std::min((job + 1) * kRowsOfAJob, rowCount));
+    return Status();
+  });
+}
+
+template <typename NumberOf>
+void GraphRows::Renumber(std::size_t begin, std::size_t end, NumberOf numberOf) {
+  const std::size_t width = columns.columns.size();
+  for (std::size_t i = begin * width; i < end * width; ++i) {
+    if (numbers[i] != VertexOfRow::kNone) numbers[i] = numberOf(numbers[i]);
+  }
+}
+
+Status GraphRows::FindEdges(std::vector<std::vector<GraphEdge>>& edges) const {
+  edges.assign((rowCount + kRowsOfAJob - 1) / kRowsOfAJob, {});
+  return ForRows([&](std::size_t job, std::size_t begin, std::size_t end) {
+    edges[job].reserve(end - begin);
+    for (std::size_t row = begin; row < end; ++row) {
+      RowVertices::ForEachEdge(columns, &numbers[row * columns.columns.size()],
+                               [&](const VertexOfRow& from, const VertexOfRow& to) {
+                                 edges[job].push_back({to.vertex, from.vertex, {}});
+                               });
+    }
+  });
+}
+
 std::string_view GraphRows::ValueOf(std::uint32_t vertex) const {
-  return keys.All()[vertex].text.substr(columns.groups ? kGroupLength : 0);
+  return KeyOf(vertex).text.substr(columns.groups ? kGroupLength : 0);
 }
 
 std::uint32_t GraphRows::GroupOf(std::uint32_t vertex) const {
   if (!columns.groups) return 0;
   std::uint32_t group = 0;
-  const std::string_view parts = keys.All()[vertex].text.substr(0, kGroupLength);
-  for (const char part : parts) group = group << 8 | static_cast<unsigned char>(part);
+  for (const char part : KeyOf(vertex).text.substr(0, kGroupLength)) {
+    group = group << 8 | static_cast<unsigned char>(part);
+  }
   return group;
 }
 

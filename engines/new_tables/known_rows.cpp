@@ -9,14 +9,14 @@
 namespace zolt {
 namespace {
 
-Status WriteRows(RequestContext& ccx, const RowLayout& layout, std::size_t begin, std::size_t end,
+Status WriteRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                  const std::function<void(std::size_t, RowWriter&)>& write, TableFile& file) {
   constexpr std::size_t kRowsOfABlock = 4096;
-  std::vector<std::shared_ptr<const FileBlock>> blocks((end - begin + kRowsOfABlock - 1) / kRowsOfABlock);
+  std::vector<std::shared_ptr<const FileBlock>> blocks((count + kRowsOfABlock - 1) / kRowsOfABlock);
   const auto writeBlock = [&](std::size_t block) -> Status {
-    const std::size_t first = begin + block * kRowsOfABlock;
+    const std::size_t first = block * kRowsOfABlock;
     RowWriter row(layout);
-    for (std::size_t i = first; i < std::min(first + kRowsOfABlock, end); ++i) write(i, row);
+    for (std::size_t i = first; i < std::min(first + kRowsOfABlock, count); ++i) write(i, row);
     const std::vector<std::byte> bytes = row.Take();
     RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes.size())));
     blocks[block] = file.MakeBlock(bytes);
@@ -29,16 +29,23 @@ Status WriteRows(RequestContext& ccx, const RowLayout& layout, std::size_t begin
 
 }  // namespace
 
+Status MakeOwnRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
+                   const std::function<void(std::size_t, RowWriter&)>& write, TemporaryTable& made) {
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
+  return Agreed(ccx, [&] { return WriteRows(ccx, layout, count, write, *made.table->file); });
+}
+
 Status MakeKnownRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                      const std::function<void(std::size_t, RowWriter&)>& write, TemporaryTable& made) {
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
-  return Agreed(ccx, [&] {
-    const auto holders = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
-               mine = static_cast<std::size_t>(ccx.Grid().Rank());
-    if (mine >= holders) return Status();
-    const auto beginOf = [&](std::size_t holder) { return (count * holder + holders - 1) / holders; };
-    return WriteRows(ccx, layout, beginOf(mine), beginOf(mine + 1), write, *made.table->file);
-  });
+  const auto holders = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
+             mine = static_cast<std::size_t>(ccx.Grid().Rank());
+  const auto beginOf = [&](std::size_t holder) {
+    return (count * std::min(holder, holders) + holders - 1) / holders;
+  };
+  const std::size_t begin = beginOf(mine);
+  return MakeOwnRows(
+      ccx, layout, beginOf(mine + 1) - begin, [&](std::size_t i, RowWriter& row) { write(begin + i, row); },
+      made);
 }
 
 }  // namespace zolt

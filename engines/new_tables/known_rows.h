@@ -16,4 +16,9 @@ namespace zolt {
 Status MakeKnownRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                      const std::function<void(std::size_t i, RowWriter& row)>& write, TemporaryTable& made);
 
+// The same for rows that each process knows alone: so many of its own, and none where the others have all
+// rows of tables.
+Status MakeOwnRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
+                   const std::function<void(std::size_t i, RowWriter& row)>& write, TemporaryTable& made);
+
 }  // namespace zolt

@@ -28,7 +28,7 @@ class GraphsAlone : public testing::Test {
     std::vector<std::vector<GraphEdge>> edges(2);
     for (const auto& [from, to] : pairs) edges[from % 2].push_back({to, from, {}});
     GraphParts parts;
-    EXPECT_TRUE(FindHypergroups(pool, edges, vertices, parts).Ok());
+    EXPECT_TRUE(FindHypergroups(itself->World(), pool, edges, vertices, parts).Ok());
     return parts;
   }
   std::vector<std::uint32_t> Communities(const GraphParts& parts, const CommunityOptions& options) {
@@ -42,6 +42,7 @@ class GraphsAlone : public testing::Test {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
   WorkerPool pool{threads, 3};
+  const std::unique_ptr<QJGrid> itself = CreateLocalGrid();
 };
 
 // All pairs of some vertices.
@@ -233,7 +234,11 @@ TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
     RunInGrid(processes, [&](Communicator& grid) {
       WorkerPool own(threads, 2);
       std::vector<std::vector<GraphEdge>> edges(1);
-      if (grid.Rank() == processes - 1) edges[0] = all;
+      for (std::size_t i = 0; i < all.size(); ++i) {  // all have some
+        if (i % static_cast<std::size_t>(processes) == static_cast<std::size_t>(grid.Rank())) {
+          edges[0].push_back(all[i]);
+        }
+      }
       const std::vector<std::uint32_t> firstVertices{0, kAll};
       GraphFindings& its = found[static_cast<std::size_t>(grid.Rank())];
       EXPECT_TRUE(MeasureGraph(grid, own, edges, firstVertices, wishes, its).Ok());
@@ -246,7 +251,10 @@ TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
     for (const int processes : {2, 5}) {
       for (const GraphFindings& found : measure(processes, way)) {
         for (int i = 0; i < static_cast<int>(Measure::Count); ++i) {
-          EXPECT_EQ(found.values[Measure(i)], alone.values[Measure(i)]) << processes << ' ' << i;
+          ASSERT_EQ(found.Has(Measure(i)), alone.Has(Measure(i))) << processes << ' ' << i;
+          for (std::uint32_t vertex = 0; found.Has(Measure(i)) && vertex < kAll; ++vertex) {
+            ASSERT_EQ(found.ValueOf(Measure(i), vertex), alone.ValueOf(Measure(i), vertex)) << i;
+          }
         }
       }
     }
