@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "groups/bytes.h"
-#include "groups/over_grid.h"
+#include "groups/move_records.h"
 #include "runtime/process/agree.h"
 #include "runtime/util/text_order.h"
 #include "workers/sort.h"
@@ -159,13 +159,12 @@ Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& a
   return {};
 }
 
-// Some keys on their way to another process.
-void Pack(const TextKeys& keys, std::uint32_t begin, std::uint32_t end, std::vector<std::byte>& bytes) {
-  for (std::uint32_t i = begin; i < end; ++i) {
-    Append(bytes, static_cast<std::uint32_t>(keys[i].text.size()));
-    Append(bytes, keys[i].kind);
-    Append(bytes, keys[i].text);
-  }
+// Keys on their way to another process.
+void Pack(const TextKey& key, std::vector<std::byte>& bytes) {
+  AskForRoom(bytes, bytes.size() + 2 * sizeof(std::uint32_t) + key.text.size());
+  Append(bytes, static_cast<std::uint32_t>(key.text.size()));
+  Append(bytes, key.kind);
+  Append(bytes, key.text);
 }
 
 Status Unpack(std::span<const std::byte> bytes, TextKeys& keys) {
@@ -181,27 +180,30 @@ Status Unpack(std::span<const std::byte> bytes, TextKeys& keys) {
   return {};
 }
 
-// Where sorted keys are cut so that each worker gets about as many of all as the others. Some of them show
-// all processes where that is.
-Status CutForWorkers(Communicator& grid, const TextKeys& mine, std::vector<std::uint32_t>& begins) {
-  constexpr std::uint32_t kShown = 256;
+// Cuts the order of all keys so that each worker gets about as many as the others: his begin with his cut,
+// and those of the first one before all. Processes only look at some of their keys.
+Status FindCuts(Communicator& grid, std::span<const TextKeys> parts, TextKeys& cuts) {
+  constexpr std::size_t kShown = 1024;
   struct Shown {
     TextKey key;
     double weight;  // keys for which it stands
   };
+  std::size_t count = 0;
+  for (const TextKeys& part : parts) count += part.Size();
   std::vector<std::byte> bytes;
   std::vector<std::vector<std::byte>> gathered;
-  const std::uint32_t count = std::min(mine.Size(), kShown);
   const auto show = [&] {
-    for (std::uint64_t i = 0; i < count; ++i) {
-      const auto place = static_cast<std::uint32_t>(i * mine.Size() / count);
-      Pack(mine, place, place + 1, bytes);
+    const std::size_t step = count / kShown + 1;
+    std::size_t next = 0;
+    for (const TextKeys& part : parts) {
+      for (; next < part.Size(); next += step) Pack(part[static_cast<std::uint32_t>(next)], bytes);
+      next -= part.Size();
     }
     return Status();
   };
   RETURN_IF_FAILED(Agreed(grid, show));
   RETURN_IF_FAILED(GatherWhole(grid, bytes, gathered));
-  const std::vector<std::uint32_t> sizes = GatherOverGrid(grid, mine.Size());
+  const std::vector<std::size_t> sizes = GatherOverGrid(grid, count);
   return Agreed(grid, [&]() -> Status {
     std::vector<TextKeys> lists(gathered.size());
     std::vector<Shown> shown;
@@ -214,21 +216,11 @@ Status CutForWorkers(Communicator& grid, const TextKeys& mine, std::vector<std::
     std::ranges::sort(shown, [](const Shown& a, const Shown& b) { return a.key < b.key; });
     double all = 0, before = 0;
     for (const Shown& each : shown) all += each.weight;
-    const auto workers = static_cast<std::size_t>(grid.Size() - 1);
-    begins.assign(1, 0);
+    const auto workers = static_cast<double>(grid.Size() - 1);
     for (const Shown& each : shown) {
-      while (begins.size() < workers &&
-             before >= all * static_cast<double>(begins.size()) / static_cast<double>(workers)) {
-        std::uint32_t low = 0, high = mine.Size();
-        while (low < high) {
-          const std::uint32_t middle = std::midpoint(low, high);
-          mine[middle] < each.key ? low = middle + 1 : high = middle;
-        }
-        begins.push_back(low);
-      }
+      if (before >= all * (cuts.Size() + 1) / workers) (void)cuts.FindOrAdd(each.key);
       before += each.weight;
     }
-    begins.resize(workers + 1, mine.Size());
     return {};
   });
 }
@@ -296,8 +288,8 @@ Status SharedKeys::Agree(Communicator& grid) {
   });
 }
 
-// Each process sorts its keys and sends every worker those of his part of the order. He numbers them with
-// those of the others, and answers with the numbers.
+// Each process sends every worker those of his part of the order. He numbers them with those of the others,
+// and answers with the numbers.
 Status SharedKeys::Deal(Communicator& grid) {
   own = static_cast<std::size_t>(grid.Rank());
   if (grid.Size() == 1) return Agree(grid);
@@ -306,42 +298,47 @@ Status SharedKeys::Deal(Communicator& grid) {
   for (Found& list : found) lists.push_back(&list);
   for (Found& share : shares) lists.push_back(&share);
 
-  TextKeys mine;                                    // sorted
-  std::vector<std::vector<KeyPlace>> places;        // of the keys of each list among some parts
-  std::vector<std::vector<std::uint32_t>> inOrder;  // of the keys of each part among `mine`
-  const Status sorted = Agreed(grid, [&] {
+  std::vector<TextKeys> parts;
+  std::vector<std::vector<KeyPlace>> places;  // of the keys of each list among these
+  const Status distinct = Agreed(grid, [&] {
     std::vector<const TextKeys*> keys;
     for (const Found* const list : lists) keys.push_back(&list->keys);
-    std::vector<TextKeys> parts;
     RETURN_IF_FAILED(FindDistinct(pool, keys, parts, places));
     for (Found* const list : lists) list->keys = {};
-    return PutInOrder(pool, parts, mine, inOrder);
+    return Status();
   });
-  RETURN_IF_FAILED(sorted);
+  RETURN_IF_FAILED(distinct);
 
-  std::vector<std::uint32_t> begins;
-  RETURN_IF_FAILED(CutForWorkers(grid, mine, begins));
-
-  PartitionMail questions, answers;
+  TextKeys cuts;
+  RETURN_IF_FAILED(FindCuts(grid, parts, cuts));
+  std::vector<std::vector<std::byte>> questions(members);
+  std::vector<std::vector<KeyPlace>> asked(parts.size());  // of each key: whom, and where among his
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    questions.out.resize(members);
-    for (std::size_t i = 0; i + 1 < members; ++i) {
-      questions.out[i].push_back({own, {}});
-      Pack(mine, begins[i], begins[i + 1], questions.out[i].back().bytes);
+    std::vector<TextKey> begins;
+    for (std::uint32_t i = 0; i < cuts.Size(); ++i) begins.push_back(cuts[i]);
+    std::vector<std::uint32_t> counts(members);
+    Effort effort;
+    for (std::size_t part = 0; part < parts.size(); ++part) {
+      const TextKeys keys = std::move(parts[part]);
+      for (std::uint32_t i = 0; i < keys.Size(); ++i) {
+        effort.Spend(5);
+        const auto owner = static_cast<std::uint32_t>(
+            std::upper_bound(begins.begin(), begins.end(), keys[i]) - begins.begin());
+        asked[part].push_back({owner, counts[owner]++});
+        Pack(keys[i], questions[owner]);
+      }
     }
     return Status();
   }));
-  const std::uint32_t count = mine.Size();
-  mine = {};
-  RETURN_IF_FAILED(questions.Exchange(grid, members));
+  RETURN_IF_FAILED(ExchangeLists(grid, questions));
+
   std::vector<std::vector<KeyPlace>> placesOfAll;  // by the processes that have sent them
   std::vector<std::vector<std::uint32_t>> numbers;
   const Status numbered = Agreed(grid, [&] {
-    std::vector<TextKeys> sent(members), parts;
-    RETURN_IF_FAILED(RunJobs(pool, members, members, [&](std::size_t i) {
-      return questions.in[i].empty() ? Status() : Unpack(questions.in[i].front(), sent[i]);
-    }));
-    questions = {};
+    std::vector<TextKeys> sent(members);
+    RETURN_IF_FAILED(
+        RunJobs(pool, members, members, [&](std::size_t i) { return Unpack(questions[i], sent[i]); }));
+    questions.clear();
     std::vector<const TextKeys*> keys;
     for (const TextKeys& each : sent) keys.push_back(&each);
     RETURN_IF_FAILED(FindDistinct(pool, keys, parts, placesOfAll));
@@ -358,30 +355,24 @@ Status SharedKeys::Deal(Communicator& grid) {
   }
   if (end >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
 
+  std::vector<std::vector<std::uint32_t>> answers(members);
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    answers.out.resize(members);
     for (std::size_t i = 0; i < members; ++i) {
-      answers.out[i].push_back({own, {}});
-      std::vector<std::byte>& bytes = answers.out[i].back().bytes;
-      for (const KeyPlace place : placesOfAll[i]) Append(bytes, First() + numbers[place.part][place.number]);
+      AskForRoom(answers[i], placesOfAll[i].size());
+      for (const KeyPlace place : placesOfAll[i]) {
+        answers[i].push_back(First() + numbers[place.part][place.number]);
+      }
     }
     return Status();
   }));
-  RETURN_IF_FAILED(answers.Exchange(grid, members));
-  return Agreed(grid, [&]() -> Status {
-    std::vector<std::uint32_t> known;  // of the keys that were sorted
-    AskForRoom(known, count);
-    for (std::size_t i = 0; i + 1 < members; ++i) {
-      std::span<const std::byte> bytes =
-          answers.in[i].empty() ? std::span<const std::byte>() : answers.in[i][0];
-      for (std::uint32_t number; TakeValue(bytes, number);) known.push_back(number);
-    }
-    if (known.size() != count) return ZOLT_E_INVALID_OPTION;
-    return RunJobs(pool, lists.size(), count / kWorthAJob, [&](std::size_t i) {
+  RETURN_IF_FAILED(ExchangeLists(grid, answers));
+  return Agreed(grid, [&] {
+    return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
       lists[i]->numbers.clear();
       AskForRoom(lists[i]->numbers, places[i].size());
       for (const KeyPlace place : places[i]) {
-        lists[i]->numbers.push_back(known[inOrder[place.part][place.number]]);
+        const auto [owner, number] = asked[place.part][place.number];
+        lists[i]->numbers.push_back(answers[owner][number]);
       }
       return Status();
     });

@@ -89,7 +89,11 @@ void RowVertices::Keep(IsWanted isWanted, std::uint16_t* room) {
 }
 
 void RowVertices::FindLevels(std::uint32_t column) {
-  if (levels[column]) levels[column]->Find(chosen, &levelsOfRows[column * SelectedRows::kMost]);
+  // With more it takes as long to find a text as to write it again.
+  constexpr std::size_t kMostLevels = std::size_t{1} << 16;
+  if (!levels[column]) return;
+  if (levels[column]->Size() > kMostLevels) levels[column].emplace(graph->columns[column].key);
+  levels[column]->Find(chosen, &levelsOfRows[column * SelectedRows::kMost]);
 }
 
 std::string_view RowVertices::ValueOf(std::size_t row, std::uint32_t column) const {

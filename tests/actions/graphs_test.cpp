@@ -143,6 +143,27 @@ TEST_P(Graphs, LinkTheValuesOfRows) {
               UnorderedElementsAre("a 0 0 0", "b 1 0 1", "c 2 0 2", "d 3 1 0"));
 }
 
+TEST_P(Graphs, KnowMoreNumbersThanTheyKeepTextsFor) {
+  std::vector<double> from(150'000), to(from.size());
+  for (std::size_t i = 0; i < from.size(); ++i) {
+    from[i] = static_cast<double>(i * 7919 % from.size());
+    to[i] = from[i] + 0.5;
+  }
+  AddTable("T", {{U"from", from}, {U"to", to}, {U"n", from}});
+  LinkQuestion question{.columns = {U"from", U"to"}, .options = {.noColor = 1, .noCoord = 1}};
+  question.numbers.flags = GraphNumbers::kTakeNumbers;
+  const GraphReply reply = Links("T", question);
+  EXPECT_EQ(reply.hypergroups, 150'000);
+  const QJTable pairs = AskRows(address, {.rows = {reply[GraphTable::Pairs], U"mod(n, 50) = 0"},
+                                          .columns = {U"_Source_", U"_Target_", U"n"}});
+  ASSERT_EQ(pairs.Rows(), 3000u);
+  for (std::size_t i = 0; i < pairs.Rows(); ++i) {
+    const std::string number = std::to_string(static_cast<int>(pairs.Columns()[2].Numbers()[i]));
+    EXPECT_EQ(pairs.Columns()[0].TextAt(i), number);
+    EXPECT_EQ(pairs.Columns()[1].TextAt(i), number + ".5");
+  }
+}
+
 TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
   std::mt19937 random(3);
   std::vector<std::string> from, to;
