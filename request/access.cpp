@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "request/action.h"
 #include "request/action_codes.h"
 #include "request/children.h"
 #include "request/columns.h"
@@ -28,13 +29,6 @@ Status CheckResult(const RequestContext& ccx, GivesTable result) {
   return isTable || !(ccx.header.flags2 & flag2::resultAsTable) ? Status() : ZOLT_E_NO_RESULT_TO_TABLE;
 }
 
-// The rows of a view are those of other tables: none can be added, moved or written.
-bool TakesViews(std::int32_t asked) {
-  constexpr std::int32_t kOthers[] = {action::appendTable, action::partitionTable, action::update,
-                                      action::settables};
-  return std::ranges::find(kOthers, asked) == std::end(kOthers);
-}
-
 // What is about the server can be read and no more: for others there is no such table.
 bool IsStatistics(std::string_view name, TableUse use) {
   const bool isRead = use == TableUse::Look || use == TableUse::Read || use == TableUse::Test;
@@ -44,24 +38,11 @@ bool IsStatistics(std::string_view name, TableUse use) {
 // What anybody may ask of the tables about the server. Nothing comes of it but an answer: no file, no table,
 // no program of the client's and no groups, which may have many keys and take room for each.
 bool IsPlainLook(const RequestContext& ccx, TableUse use) {
-  constexpr std::int32_t kPlain[] = {action::columnInfo, action::numRows, action::summary, action::fetchRows,
-                                     action::fetchRowsOBY};
   constexpr std::uint32_t kMore = flag2::resultAsTable | flag2::debugTable | flag2::multiTable;
   if (use != TableUse::Read) return true;
   const bool wantsMore =
       ccx.header.flags & flag::computedColumns || ccx.header.flags2 & kMore || ccx.header.groupLength != 0;
-  return !wantsMore && std::ranges::find(kPlain, ccx.header.action) != std::end(kPlain);
-}
-
-// Who drops a table or says how long it may stay needs no rows for that.
-bool NeedsRows(const RequestContext& ccx) {
-  switch (ccx.header.action) {
-    case action::dropTable:
-    case action::setTableLifetime:
-    case action::checkWritePerm: return false;
-    case action::removeTable: return ccx.header.subAction == action::computedColumn;
-    default: return true;
-  }
+  return ccx.action->isPlain && !wantsMore;
 }
 
 const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
@@ -135,16 +116,18 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   const std::string_view name = ccx.header.TableName();
   Work& work = TermsOf(ccx).work;
   const SharedTable asked = work.table;  // to which the client has proved its right
+  const bool needsRows =
+      ccx.action->needsRows || use == TableUse::Change;  // what is undone may have changed them
   if (IsStatistics(name, use)) {
     work.table = MakeStatisticsTable(ccx, name);
   } else {
-    RETURN_IF_FAILED((NeedsRows(ccx) ? FindWithRows : FindTable)(ccx, name, work.table));
+    RETURN_IF_FAILED((needsRows ? FindWithRows : FindTable)(ccx, name, work.table));
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.isHeard) return AskForRight(ccx, RightFor(ccx, use));
     return !asked || asked->life == work.table->life ? Status() : ZOLT_E_TABLE_NOT_FOUND;
   }));
-  if (work.table->isView && !TakesViews(ccx.header.action)) return ZOLT_E_TABLE_IS_VIEW;
+  if (work.table->isView && !ccx.action->takesViews) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
   // After the proof of the right to change it: a stranger must not keep others waiting.
   if (use == TableUse::Change || use == TableUse::Publish) {
@@ -173,7 +156,7 @@ Status SeeAlone(RequestContext& ccx, GivesTable result, std::uint64_t& change) {
   const SharedTable asked = work.table;  // to which the client has proved its right
   RETURN_IF_FAILED(TablesOf(ccx).list.Find(ccx.header.TableName(), work.table, change));
   if (asked && asked->life != work.table->life) return ZOLT_E_TABLE_NOT_FOUND;
-  if (work.table->isView && !TakesViews(ccx.header.action)) return ZOLT_E_TABLE_IS_VIEW;
+  if (work.table->isView && !ccx.action->takesViews) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
   work.file = SeenFile(ccx, *work.table);
   RETURN_IF_FAILED(BringColumns(ccx));

@@ -23,6 +23,11 @@ enum class TableUse {
   Undo,     // what undoing the action takes that the request names; most can't be undone
 };
 
+constexpr bool ChangesTable(TableUse use) {
+  return use == TableUse::Modify || use == TableUse::Manage || use == TableUse::Change ||
+         use == TableUse::Publish || use == TableUse::Undo;
+}
+
 // In subAction of ExecuteExternal: ends processes that run modules, whose number is in actionCount. That
 // takes no table when none is named.
 inline constexpr std::int32_t kEndProcesses = 1;

@@ -1,5 +1,6 @@
 #include "request/grants.h"
 
+#include "request/action.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
@@ -7,24 +8,14 @@
 namespace zolt {
 namespace {
 
-// How much of its table a request must see.
-enum class Needs { Nothing, AllRows, AllColumns, All };
-
-Needs NeedsOf(const QJPLIM_ACTION& header) {
-  const bool removesColumn = header.subAction == action::computedColumn;
+// Some actions do several things, of which one takes less.
+MustSee NeededBy(const RequestContext& ccx) {
+  const QJPLIM_ACTION& header = ccx.header;
+  if (header.action == action::removeTable && header.subAction == action::computedColumn)
+    return MustSee::AllRows;
   const bool onlyAddsRows = (header.subAction & ~kDropSources) == 0;  // else others go, or partitions
-  switch (header.action) {
-    case action::dropTable:
-    case action::setTableLifetime:
-    case action::promote: return Needs::All;            // which tells the keys of the table
-    case action::deleteRows: return Needs::AllColumns;  // rows go whole
-    case action::removeTable: return removesColumn ? Needs::AllRows : Needs::All;
-    case action::settables: return onlyAddsRows ? Needs::Nothing : Needs::All;
-    case action::computedColumn:  // of which one value can tell what other rows hold
-    case action::partitionInfo:
-    case action::distributionInfo: return Needs::AllRows;
-    default: return Needs::Nothing;
-  }
+  if (header.action == action::settables && onlyAddsRows) return MustSee::Nothing;
+  return ccx.action->mustSee;
 }
 
 bool BringsNothing(const QJPLIM_ACTION& header) {
@@ -44,11 +35,11 @@ bool LooksAtColumns(const RequestContext& ccx) {
 Status CheckGrant(const RequestContext& ccx) {
   if (LooksAtColumns(ccx) && !BringsNothing(ccx.header)) return ZOLT_E_AUTH_FAILED;
   const auto isHidden = [&] {
-    switch (NeedsOf(ccx.header)) {
-      case Needs::Nothing: return false;
-      case Needs::AllRows: return HidesRows(ccx.work);
-      case Needs::AllColumns: return HidesColumns(ccx.work);
-      case Needs::All: return HidesSome(ccx.work);
+    switch (NeededBy(ccx)) {
+      case MustSee::Nothing: return false;
+      case MustSee::AllRows: return HidesRows(ccx.work);
+      case MustSee::AllColumns: return HidesColumns(ccx.work);
+      case MustSee::All: return HidesSome(ccx.work);
     }
     return true;
   };

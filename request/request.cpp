@@ -4,10 +4,10 @@
 #include <thread>
 
 #include "host/api/interruption.h"
+#include "request/action.h"
 #include "request/flags_of.h"
 #include "request/forced_failure.h"
 #include "request/program_log.h"
-#include "request/questions.h"
 #include "request/tables.h"
 #include "request/terms.h"
 #include "tables/table.h"
@@ -37,7 +37,7 @@ std::size_t ThreadCount(RequestContext& ccx) {
   const std::size_t all = ThreadCount(ccx.instance.options);
   const std::size_t others = ccx.instance.Kept<AtWork>().requests;
   const TableFile* const file = ccx.work.file.get();
-  const bool isSmall = file && IsSmallQuestion(ccx.header.action) &&
+  const bool isSmall = file && ccx.action->effort == Action::Effort::Little &&
                        static_cast<std::size_t>(file->LocalRows()) * file->RowLength() < kSmall;
   return isSmall ? std::max(all / (others + 1), std::size_t{1}) : all;
 }
@@ -68,6 +68,7 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
       client(itsClient),
       id(++process.connections),
       journal(process.host.CreateJournal("plimJnl")),
+      action(terms->action),
       header(terms->header),
       body(terms->body),
       work(terms->work),

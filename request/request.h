@@ -35,6 +35,7 @@ namespace zolt {
 class ProgramLog;
 class TableFile;
 class WorkerPool;
+struct Action;
 struct ComputedColumns;
 struct HeldTable;
 struct RequestBody;
@@ -88,6 +89,7 @@ class RequestContext {
   bool hasServerRight = false;  // and that was a right to the server
 
   // They stay as they are from the moment when the action begins: see request/terms.h.
+  const Action* const& action;  // of request/action.h
   const QJPLIM_ACTION& header;  // of request/wire.h
   const RequestBody& body;      // of request/body.h
   const Work& work;

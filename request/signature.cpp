@@ -8,6 +8,7 @@
 #include <cstring>
 #include <new>
 
+#include "request/action.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"
@@ -74,13 +75,6 @@ bool HasLengthsThatFit(const TokenHeader& header, std::size_t size) {
   return isSound && bytes <= static_cast<std::int64_t>(size);
 }
 
-// Requests for a new table, or for a new name, name none that a grant could be for.
-bool MakesTable(std::int32_t asked) {
-  constexpr std::int32_t kActions[] = {action::addTable, action::addQJZUDTable, action::directZolt,
-                                       action::promote};
-  return std::ranges::find(kActions, asked) != std::end(kActions);
-}
-
 // The issuer writes the name in UTF-8, the client in the encoding of the table.
 Status CheckName(RequestContext& ccx, std::string_view granted, std::string_view asked) {
   if (granted == asked) return {};
@@ -129,7 +123,8 @@ Status VerifySignature(RequestContext& ccx, std::string_view token, std::int32_t
   std::string_view rest = token.substr(kHeaderSize);
   const std::string_view name = rest.substr(0, static_cast<std::size_t>(header.nameLength));
   rest.remove_prefix(name.size());
-  if (!name.empty() && !MakesTable(action)) RETURN_IF_FAILED(CheckName(ccx, name, tableName));
+  const bool isForAnyName = action == ccx.action->code && ccx.action->isSignedForAnyName;
+  if (!name.empty() && !isForAnyName) RETURN_IF_FAILED(CheckName(ccx, name, tableName));
 
   auto terms = std::make_shared<Grant>();
   terms->rowFilter = Take(rest, header.rowFilterLength);

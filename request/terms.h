@@ -3,6 +3,7 @@
 // tells it by parameters.
 #pragma once
 
+#include "request/action.h"
 #include "request/body.h"
 #include "request/request.h"
 
@@ -12,6 +13,7 @@ namespace zolt {
 struct RequestTerms {
   RequestTerms() { work.wantsComputed = std::make_shared<std::atomic<bool>>(false); }
 
+  const Action* action = &kUnknownAction;  // that the header asks for
   QJPLIM_ACTION header{};
   RequestBody body;
   Work work;

@@ -24,23 +24,70 @@ using enum Action::Reply;
 // For actions that end with the access check.
 Status Nothing(RequestContext&) { return {}; }
 
-Status Unknown(RequestContext&) { return ZOLT_E_ACTION_NOT_APPLICABLE; }
-
 constexpr Action kOfServer[] = {
-    {action::terminate, "Terminate", Free, Terminate},
-    {action::serverInfo, "ServerInfo", FreeWithoutBody, ServerInfo, TableUse::None, FromGeneral},
-    {action::checkWritePerm, "CheckWritePerm", Counted, Nothing, TableUse::Test, FromGeneral},
-    {action::setParm, "SetParm", Counted, SetParm, TableUse::None, FromAll, GivesTable::Never, AskToSetParm},
-    {action::serverVersion, "ServerVersion", Counted, ServerVersion, TableUse::None, FromGeneral},
-    {action::addRankTempTable, "AddRankTempTable", Prompt, AddRankTempTable, TableUse::None, FromAll,
-     GivesTable::Never, AskIfChild},
-    {action::pullTable, "PullTable", Free, PullTable, TableUse::Read},
-    {action::tableSize, "TableSize", Free, TableSize},
+    {.code = action::terminate,
+     .name = "Terminate",
+     .run = Terminate,
+     .admission = Free,
+     .use = TableUse::None,
+     .reply = FromAll},
+    {.code = action::serverInfo,
+     .name = "ServerInfo",
+     .run = ServerInfo,
+     .admission = FreeWithoutBody,
+     .use = TableUse::None},
+    {.code = action::checkWritePerm,
+     .name = "CheckWritePerm",
+     .run = Nothing,
+     .use = TableUse::Test,
+     .needsRows = false},
+    {.code = action::setParm,
+     .name = "SetParm",
+     .run = SetParm,
+     .use = TableUse::None,
+     .reply = FromAll,
+     .ask = AskToSetParm},
+    {.code = action::serverVersion, .name = "ServerVersion", .run = ServerVersion, .use = TableUse::None},
+    {.code = action::addRankTempTable,
+     .name = "AddRankTempTable",
+     .run = AddRankTempTable,
+     .admission = Prompt,
+     .use = TableUse::None,
+     .reply = FromAll,
+     .ask = AskIfChild},
+    {.code = action::pullTable, .name = "PullTable", .run = PullTable, .admission = Free, .reply = FromAll},
+    {.code = action::tableSize,
+     .name = "TableSize",
+     .run = TableSize,
+     .admission = Free,
+     .use = TableUse::None,
+     .reply = FromAll},
     // Of older servers. The log still knows their names.
-    {action::loadTable, "LoadTable", Counted, Unknown},
-    {action::addDimension, "AddDimension", Counted, Unknown},
-    {action::mdQuery, "MDQuery", Counted, Unknown},
-    {action::logistic, "Logistic", Counted, Unknown},
+    {.code = action::addQJZUDTable,
+     .run = kUnknownAction.run,
+     .use = TableUse::None,
+     .reply = FromAll,
+     .isSignedForAnyName = true},
+    {.code = action::loadTable,
+     .name = "LoadTable",
+     .run = kUnknownAction.run,
+     .use = TableUse::None,
+     .reply = FromAll},
+    {.code = action::addDimension,
+     .name = "AddDimension",
+     .run = kUnknownAction.run,
+     .use = TableUse::None,
+     .reply = FromAll},
+    {.code = action::mdQuery,
+     .name = "MDQuery",
+     .run = kUnknownAction.run,
+     .use = TableUse::None,
+     .reply = FromAll},
+    {.code = action::logistic,
+     .name = "Logistic",
+     .run = kUnknownAction.run,
+     .use = TableUse::None,
+     .reply = FromAll},
 };
 
 std::vector<Action> Collect() {
@@ -60,9 +107,8 @@ std::span<const Action> Actions() {
 }
 
 const Action& FindAction(std::int32_t code) {
-  static constexpr Action kUnknown{0, "", Counted, Unknown};
   const auto found = std::ranges::find(Actions(), code, &Action::code);
-  return found == Actions().end() ? kUnknown : *found;
+  return found == Actions().end() ? kUnknownAction : *found;
 }
 
 }  // namespace zolt

@@ -8,9 +8,9 @@
 #include "actions/models/wire.h"
 #include "actions/trees/wire.h"
 #include "engines/values/class_levels.h"
+#include "request/action.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
-#include "request/questions.h"
 #include "request/tables.h"
 #include "request/terms.h"
 #include "runtime/process/clock.h"
@@ -29,13 +29,6 @@ bool WantsNoMore(const RequestContext& ccx) {
   constexpr std::uint32_t kMore =
       flag2::resultAsTable | flag2::debugTable | flag2::multiTable | flag2::groupBySpecification;
   return !(ccx.header.flags2 & kMore);
-}
-
-// Of a small table a model takes less time than the processes of a grid take to agree on one.
-bool IsSmallModel(std::int32_t action) {
-  static constexpr std::int32_t kModels[] = {action::fitModel, action::decisionTree, action::randomForest,
-                                             action::neural};
-  return std::ranges::count(kModels, action) > 0;
 }
 
 template <typename Record>
@@ -126,12 +119,11 @@ void TablesAtHand::Keep(const SharedTable& table, SharedTable copy) {
   entries[table].copy = std::move(copy);
 }
 
-SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted) {
+SharedTable FindAtHand(RequestContext& ccx, bool& isWanted) {
   isWanted = false;
   const SharedTable table = ccx.work.table;
-  if (ccx.instance.role != Role::General || !table || action.use != TableUse::Read) return nullptr;
-  const bool isSmall =
-      (IsSmallQuestion(ccx.header.action) || IsSmallModel(ccx.header.action)) && WantsNoMore(ccx);
+  if (ccx.instance.role != Role::General || !table || ccx.action->use != TableUse::Read) return nullptr;
+  const bool isSmall = ccx.action->effort != Action::Effort::Any && WantsNoMore(ccx);
   if (!isSmall || table->partitions || !CanBeCopied(*table)) return nullptr;
   TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
   if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
@@ -141,7 +133,7 @@ SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted
   return bytes < static_cast<double>(tables.mostBytes) ? tables.Find(table, isWanted) : nullptr;
 }
 
-std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table,
+std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
                                   std::vector<std::byte>& readAhead) {
   const RequestTerms asked = TermsOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
@@ -161,7 +153,7 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, con
   (void)ccx.client.TakeRecord();
   ccx.client.Repeat(std::exchange(readAhead, {}));
   table->life->lastUsed = SteadyTime();
-  return action.run(ccx);
+  return ccx.action->run(ccx);
 }
 
 void BringToHand(RequestContext& ccx) {

@@ -13,7 +13,6 @@
 #include <optional>
 #include <vector>
 
-#include "request/action.h"
 #include "request/instance.h"
 #include "tables/table.h"
 
@@ -46,11 +45,11 @@ class TablesAtHand final : public KeptState {
 
 // The table for a request that has said what it wants and proved its right, if this process can answer alone.
 // As above.
-SharedTable FindAtHand(RequestContext& ccx, const Action& action, bool& isWanted);
+SharedTable FindAtHand(RequestContext& ccx, bool& isWanted);
 
 // Answers without the other processes. Nothing is returned when they have to answer: the client's own columns
 // depend on them, or he wants a table. Then `readAhead` is what he has said of his question so far.
-std::optional<Status> AnswerAlone(RequestContext& ccx, const Action& action, const SharedTable& table,
+std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
                                   std::vector<std::byte>& readAhead);
 
 // Brings the rows of the request's table to the process that talks to its client. Collective.

@@ -8,6 +8,7 @@
 #include "request/parameters.h"
 #include "request/terms.h"
 #include "runtime/text/strings.h"
+#include "server/actions.h"
 
 namespace zolt {
 namespace {
@@ -97,14 +98,20 @@ Status ReadGroups(RequestContext& ccx) {
 }  // namespace
 
 Status ReceiveHeader(RequestContext& ccx) {
-  QJPLIM_ACTION& header = TermsOf(ccx).header;
+  QJPLIM_ACTION header;
   RETURN_IF_FAILED(ccx.client.Read(header));
+  TakeHeader(ccx, header);
   ccx.logRecord.Begin(header);
   if (header.flags2 & flag2::representationFollows)
     RETURN_IF_FAILED(ccx.client.Read(TermsOf(ccx).body.representation));
   if (header.flags2 & flag2::comment) RETURN_IF_FAILED(ReadCounted(ccx.client, TermsOf(ccx).body.comment));
   if (header.flags & flag::isSigned) RETURN_IF_FAILED(ReadCounted(ccx.client, TermsOf(ccx).body.signature));
   return {};
+}
+
+void TakeHeader(RequestContext& ccx, const QJPLIM_ACTION& header) {
+  TermsOf(ccx).header = header;
+  TermsOf(ccx).action = &FindAction(header.action);
 }
 
 Status ReceiveWhereAndStuff(RequestContext& ccx) {

@@ -1,5 +1,6 @@
 #include "server/serve.h"
 
+#include "request/action.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/log_table.h"
@@ -7,7 +8,6 @@
 #include "request/signature.h"
 #include "request/tables.h"
 #include "request/terms.h"
-#include "server/actions.h"
 #include "server/at_hand.h"
 #include "server/call.h"
 #include "server/children/answer.h"
@@ -28,7 +28,9 @@ using Welcome = std::function<void(ClientLink& client)>;
 thread_local RequestContext* served = nullptr;  // by this thread
 
 // Requests that bring nothing to work on and only ask about the server needn't wait for the others.
-bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
+bool IsCounted(const RequestContext& ccx) {
+  const QJPLIM_ACTION& header = ccx.header;
+  const Action& action = *ccx.action;
   const bool hasBody = header.whereLength != 0 ||
                        (action.use != TableUse::None && !header.TableName().empty()) ||
                        header.flags & (flag::whereLengthFollows | flag::computedColumns | flag::orderBy);
@@ -37,8 +39,8 @@ bool IsCounted(const Action& action, const QJPLIM_ACTION& header) {
 }
 
 // Whether all processes of the server take part.
-bool IsForProcesses(const Action& action, const QJPLIM_ACTION& header) {
-  return action.admission == Action::Admission::Prompt || IsCounted(action, header);
+bool IsForProcesses(const RequestContext& ccx) {
+  return ccx.action->admission == Action::Admission::Prompt || IsCounted(ccx);
 }
 
 // The names of tables are known in upper case; DirectZolt gives the path of a file instead.
@@ -54,12 +56,11 @@ bool FeedsWorkers(const RequestContext& ccx) {
 }
 
 // Whether nobody comes so far who hasn't proved a right.
-bool IsProtected(const RequestContext& ccx, const Action& action) {
-  return action.ask || !IsForAll(ccx, action.use);
-}
+bool IsProtected(const RequestContext& ccx) { return ccx.action->ask || !IsForAll(ccx, ccx.action->use); }
 
 // What a stranger says keeps only this process busy: the others hear of it when it has proved its right.
-Status HearOut(RequestContext& ccx, const Action& action) {
+Status HearOut(RequestContext& ccx) {
+  const Action& action = *ccx.action;
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   RETURN_IF_FAILED(ProveRight(ccx, action.use));
   if (action.prove) RETURN_IF_FAILED(action.prove(ccx));
@@ -81,7 +82,8 @@ Status Gather(RequestContext& ccx, const Call& call) {
 }
 
 // The same in all processes of the request.
-Status RunAction(RequestContext& ccx, const Action& action, const Call& call, const Welcome& welcome = {}) {
+Status RunAction(RequestContext& ccx, const Call& call, const Welcome& welcome = {}) {
+  const Action& action = *ccx.action;
   Status heard;
   if (ccx.isHeard) {
     const ClientLink::Alone alone(ccx.client);
@@ -98,10 +100,10 @@ Status RunAction(RequestContext& ccx, const Action& action, const Call& call, co
   }
   if (!ccx.isHeard && action.ask) RETURN_IF_FAILED(Agreed(ccx, [&] { return action.ask(ccx); }));
   ccx.hasServerRight = action.ask;
-  if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
+  if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
   if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
   const Status status = action.run(ccx);
-  ShareTables(ccx, action);
+  ShareTables(ccx);
   if (call.bringsToHand) BringToHand(ccx);
   return status;
 }
@@ -109,25 +111,24 @@ Status RunAction(RequestContext& ccx, const Action& action, const Call& call, co
 Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, OwnConnection* connection,
            const Welcome& welcome = {}) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
-  const Action& action = FindAction(ccx.header.action);
-  const bool isCounted = IsCounted(action, ccx.header);
-  const bool isForProcesses = IsForProcesses(action, ccx.header);
+  const bool isCounted = IsCounted(ccx);
+  const bool isForProcesses = IsForProcesses(ccx);
   if (ccx.header.flags & flag::isSigned) {
     RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(),
                                      TermsOf(ccx).work.grant));
   }
   NormalizeTableName(ccx);
-  if (!IsProtected(ccx, action)) ccx.client.ExpectLittle();
+  if (!IsProtected(ccx)) ccx.client.ExpectLittle();
   Call call{.order = Call::kServe, .header = ccx.header};
   ccx.isHeard = !isForProcesses || !FeedsWorkers(ccx);
   SharedTable atHand;
   if (ccx.isHeard) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
-    RETURN_IF_FAILED(HearOut(ccx, action));
-    if (IsProtected(ccx, action)) ccx.client.Trust(TablesOf(ccx).Limit());
-    if (!welcome) atHand = FindAtHand(ccx, action, call.bringsToHand);  // a visitor isn't here yet
-    if (connection && !atHand && !call.bringsToHand) {                  // a visitor is with a child already
-      if (const auto answered = AnswerByChild(ccx, action, call.header, *connection)) return *answered;
+    RETURN_IF_FAILED(HearOut(ccx));
+    if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
+    if (!welcome) atHand = FindAtHand(ccx, call.bringsToHand);  // a visitor isn't here yet
+    if (connection && !atHand && !call.bringsToHand) {          // a visitor is with a child already
+      if (const auto answered = AnswerByChild(ccx, call.header, *connection)) return *answered;
     }
   }
   if (isCounted) {
@@ -137,7 +138,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
   }
   std::vector<std::byte> readAhead;
   if (atHand) {
-    if (const auto answered = AnswerAlone(ccx, action, atHand, readAhead)) return *answered;
+    if (const auto answered = AnswerAlone(ccx, atHand, readAhead)) return *answered;
   }
   if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
@@ -146,7 +147,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     RETURN_IF_FAILED(Gather(ccx, call));
     if (!readAhead.empty()) ccx.client.Repeat(std::move(readAhead));
   }
-  return RunAction(ccx, action, call, welcome);
+  return RunAction(ccx, call, welcome);
 }
 
 ServerHello HelloOf(const InstanceState& instance) {
@@ -216,17 +217,16 @@ Status ServeVisitor(InstanceState& instance, Admission& admission, std::vector<s
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,
             std::shared_ptr<Communicator> members) {
   RequestContext ccx(instance, client);
-  TermsOf(ccx).header = call.header;
+  TakeHeader(ccx, call.header);
   ccx.isHeard = !FeedsWorkers(ccx);
-  const Action& action = FindAction(call.header.action);
   client.ObserveLimit(TablesOf(ccx).Limit());
   client.KeepOpen();
   if (!ccx.isHeard) client.JoinStrangers(instance.strangers);
-  if (!IsProtected(ccx, action)) client.ExpectLittle();  // all processes refuse the same
+  if (!IsProtected(ccx)) client.ExpectLittle();  // all processes refuse the same
   (void)Perform(ccx, [&] {
     ccx.Join(std::move(members));
     ShareGrant(ccx, TermsOf(ccx).work.grant);
-    return RunAction(ccx, action, call);
+    return RunAction(ccx, call);
   });
   client.Finish(kNoPatience);
 }
@@ -235,11 +235,11 @@ void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
   ClientLink nobody(nullptr, instance.end);
   RequestContext ccx(instance, nobody);
   (void)Perform(ccx, [&] {
-    TermsOf(ccx).header = header;
+    TakeHeader(ccx, header);
     ccx.isHeard = true;
     const Call call{.order = Call::kServe, .header = header};
     RETURN_IF_FAILED(Gather(ccx, call));
-    return RunAction(ccx, FindAction(header.action), call);
+    return RunAction(ccx, call);
   });
 }
 

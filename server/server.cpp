@@ -13,11 +13,11 @@
 #include <limits>
 #include <utility>
 
+#include "request/action.h"
 #include "request/tables.h"
 #include "request/wire.h"
 #include "runtime/process/clock.h"
 #include "runtime/process/heap.h"
-#include "server/actions.h"
 #include "server/children/parent.h"
 #include "server/children/return.h"
 #include "server/children/share.h"
@@ -133,7 +133,7 @@ void Server::StartLog() {
   if (instance.options.log.form == ActionLogOptions::Form::None) return;
   log = std::make_unique<ZoltSysLog>(instance, keys.Entries().front().name, Port());
   instance.log = [this](const RequestContext& ccx, Status status) {
-    log->Write(ccx, status, FindAction(ccx.header.action).name);
+    log->Write(ccx, status, ccx.action->name);
   };
 }
 

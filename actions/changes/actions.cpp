@@ -6,13 +6,24 @@
 namespace zolt::changes {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::appendTable, "AppendTable", Counted, AppendTableData, TableUse::Modify, FromGeneral},
-      {action::deleteRows, "DELETEROWS", Counted, DeleteTheRows, TableUse::Change, FromGeneral},
-      {action::update, "Update", Counted, UpdateTableData, TableUse::Change, FromGeneral},
-      {action::settables, "Settables", Counted, AppendTables, TableUse::Change, FromGeneral},
+      {.code = action::appendTable,
+       .name = "AppendTable",
+       .run = AppendTableData,
+       .use = TableUse::Modify,
+       .mustSee = MustSee::Nothing},
+      {.code = action::deleteRows,
+       .name = "DELETEROWS",
+       .run = DeleteTheRows,
+       .use = TableUse::Change,
+       .mustSee = MustSee::AllColumns,
+       .takesViews = true},
+      {.code = action::update,
+       .name = "Update",
+       .run = UpdateTableData,
+       .use = TableUse::Change,
+       .mustSee = MustSee::Nothing},
+      {.code = action::settables, .name = "Settables", .run = AppendTables, .use = TableUse::Change},
   };
   return kActions;
 }

@@ -6,10 +6,8 @@
 namespace zolt::clusters {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::cluster, "Cluster", Counted, Cluster, TableUse::Read, FromGeneral},
+      {.code = action::cluster, .name = "Cluster", .run = Cluster},
   };
   return kActions;
 }

@@ -6,14 +6,19 @@
 namespace zolt::derived {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::partitionTable, "PartitionTable", Counted, RedistributeData, TableUse::Read, FromGeneral,
-       GivesTable::Always},
-      {action::deriveTable, "", Counted, DeriveTable, TableUse::Read, FromGeneral, GivesTable::Always},
-      {action::defineSchema, "DefineSchema", Counted, MakeSchema, TableUse::Read, FromGeneral,
-       GivesTable::Always},
+      {.code = action::partitionTable,
+       .name = "PartitionTable",
+       .run = RedistributeData,
+       .result = GivesTable::Always,
+       .takesViews = false,
+       .needsGrid = true},
+      {.code = action::deriveTable, .run = DeriveTable, .result = GivesTable::Always, .needsGrid = true},
+      {.code = action::defineSchema,
+       .name = "DefineSchema",
+       .run = MakeSchema,
+       .result = GivesTable::Always,
+       .needsGrid = true},
   };
   return kActions;
 }

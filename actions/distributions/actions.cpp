@@ -6,15 +6,18 @@
 namespace zolt::distributions {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
+  using enum Action::Effort;
   static constexpr Action kActions[] = {
-      {action::histogram, "Histogram", Counted, Histogram, TableUse::Read, FromGeneral},
-      {action::kernelDensityEstimation, "KernelDensityEstimation", Counted, KernelDensityEstimation,
-       TableUse::Read, FromGeneral},
-      {action::boxPlot, "BoxPlot", Counted, BoxPlot, TableUse::Read, FromGeneral},
-      {action::percentiles, "Percentiles", Counted, GetPercentiles, TableUse::Read, FromGeneral,
-       GivesTable::OfGroups},
+      {.code = action::histogram, .name = "Histogram", .run = Histogram, .effort = Little},
+      {.code = action::kernelDensityEstimation,
+       .name = "KernelDensityEstimation",
+       .run = KernelDensityEstimation},
+      {.code = action::boxPlot, .name = "BoxPlot", .run = BoxPlot, .effort = Little},
+      {.code = action::percentiles,
+       .name = "Percentiles",
+       .run = GetPercentiles,
+       .result = GivesTable::OfGroups,
+       .effort = Little},
   };
   return kActions;
 }

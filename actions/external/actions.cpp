@@ -6,11 +6,12 @@
 namespace zolt::external {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::executeExternal, "ExecuteExternal", Counted, ExecuteExternal, TableUse::Read, FromGeneral,
-       GivesTable::Always},
+      {.code = action::executeExternal,
+       .name = "ExecuteExternal",
+       .run = ExecuteExternal,
+       .result = GivesTable::Always,
+       .needsGrid = true},
   };
   return kActions;
 }

@@ -6,14 +6,22 @@
 namespace zolt::files {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
   using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::directZolt, "DirectZolt", Counted, DirectZolt, TableUse::Upload},
-      {action::saveTable, "SaveTable", Counted, SaveTable, TableUse::Read, FromGeneral},
-      {action::loadCube, "", Counted, LoadCube, TableUse::Upload, FromGeneral},
-      {action::exportTable, "ExportTable", Counted, ExportTable, TableUse::Read},
-      {action::importTable, "", Counted, ImportTable, TableUse::Upload},
+      {.code = action::directZolt,
+       .name = "DirectZolt",
+       .run = DirectZolt,
+       .use = TableUse::Upload,
+       .reply = FromAll,
+       .isSignedForAnyName = true},
+      {.code = action::saveTable, .name = "SaveTable", .run = SaveTable, .needsGrid = true},
+      {.code = action::loadCube, .run = LoadCube, .use = TableUse::Upload},
+      {.code = action::exportTable,
+       .name = "ExportTable",
+       .run = ExportTable,
+       .reply = FromAll,
+       .needsGrid = true},
+      {.code = action::importTable, .run = ImportTable, .use = TableUse::Upload, .reply = FromAll},
   };
   return kActions;
 }

@@ -6,12 +6,10 @@
 namespace zolt::graphs {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::hypergroup, "Hypergroup", Counted, HypGrp, TableUse::Read, FromGeneral},
-      {action::graph, "", Counted, Graph, TableUse::Read, FromGeneral},
-      {action::hypGrpWhere, "", Counted, HypGrpWhere, TableUse::Read, FromGeneral},
+      {.code = action::hypergroup, .name = "Hypergroup", .run = HypGrp},
+      {.code = action::graph, .run = Graph},
+      {.code = action::hypGrpWhere, .run = HypGrpWhere},
   };
   return kActions;
 }

@@ -6,16 +6,21 @@
 namespace zolt::groups {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
+  using enum Action::Effort;
   static constexpr Action kActions[] = {
-      {action::distinctCount, "DistinctCount", Counted, DistinctCount, TableUse::Read, FromGeneral,
-       GivesTable::OfGroups},
-      {action::topK, "TopK", Counted, TopK, TableUse::Read, FromGeneral},
-      {action::groupBy, "GroupBy", Counted, GroupByScores, TableUse::Read, FromGeneral, GivesTable::Always},
-      {action::partDistinct, "", Counted, PartDistinct, TableUse::Read, FromGeneral, GivesTable::Always},
-      {action::aggregate, "Aggregate", Counted, AggregateRows, TableUse::Read, FromGeneral,
-       GivesTable::Always},
+      {.code = action::distinctCount,
+       .name = "DistinctCount",
+       .run = DistinctCount,
+       .result = GivesTable::OfGroups,
+       .effort = Little},
+      {.code = action::topK, .name = "TopK", .run = TopK, .effort = Little},
+      {.code = action::groupBy, .name = "GroupBy", .run = GroupByScores, .result = GivesTable::Always},
+      {.code = action::partDistinct, .run = PartDistinct, .result = GivesTable::Always},
+      {.code = action::aggregate,
+       .name = "Aggregate",
+       .run = AggregateRows,
+       .result = GivesTable::Always,
+       .effort = Little},
   };
   return kActions;
 }

@@ -6,13 +6,16 @@
 namespace zolt::models {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
+  using enum Action::Effort;
   static constexpr Action kActions[] = {
-      {action::pSpline, "PSpline", Counted, ComputePSplineFit, TableUse::Read, FromGeneral},
-      {action::optimize, "Optimize", Counted, Optimize, TableUse::Read, FromGeneral},
-      {action::fitModel, "FitModel", Counted, FitModel, TableUse::Read, FromGeneral, GivesTable::Always},
-      {action::assess, "Assess", Counted, Assess, TableUse::Read, FromGeneral, GivesTable::OfGroups},
+      {.code = action::pSpline, .name = "PSpline", .run = ComputePSplineFit},
+      {.code = action::optimize, .name = "Optimize", .run = Optimize},
+      {.code = action::fitModel,
+       .name = "FitModel",
+       .run = FitModel,
+       .result = GivesTable::Always,
+       .effort = Model},
+      {.code = action::assess, .name = "Assess", .run = Assess, .result = GivesTable::OfGroups},
   };
   return kActions;
 }

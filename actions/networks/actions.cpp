@@ -6,11 +6,13 @@
 namespace zolt::networks {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
+  using enum Action::Effort;
   static constexpr Action kActions[] = {
-      {action::neural, "Neural", Counted, ArtificialNeuralNet, TableUse::Read, FromGeneral,
-       GivesTable::Always},
+      {.code = action::neural,
+       .name = "Neural",
+       .run = ArtificialNeuralNet,
+       .result = GivesTable::Always,
+       .effort = Model},
   };
   return kActions;
 }

@@ -6,11 +6,13 @@
 namespace zolt::recommender {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::recommender, "Recommender", Counted, Recommender, TableUse::None, FromGeneral,
-       GivesTable::Always, nullptr, ProveRightToRecommender},
+      {.code = action::recommender,
+       .name = "Recommender",
+       .run = Recommender,
+       .use = TableUse::None,
+       .result = GivesTable::Always,
+       .prove = ProveRightToRecommender},
   };
   return kActions;
 }

@@ -6,15 +6,14 @@
 namespace zolt::rows {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
   using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::fetchRows, "FetchRows", Counted, FetchRows, TableUse::Read},
-      {action::addSortOrder, "AddSortOrder", Counted, AddSortOrder, TableUse::Read, FromGeneral},
-      {action::sortOrderInfo, "SortOrderInfo", Counted, SortOrderInfo, TableUse::Read, FromGeneral},
-      {action::score, "Score", Counted, ScoreTable, TableUse::Read, FromGeneral, GivesTable::Always},
-      {action::streamScore, "", Counted, StreamScore, TableUse::Read, FromGeneral},
-      {action::fetchRowsOBY, "", Counted, FetchRows, TableUse::Read},
+      {.code = action::fetchRows, .name = "FetchRows", .run = FetchRows, .reply = FromAll, .isPlain = true},
+      {.code = action::addSortOrder, .name = "AddSortOrder", .run = AddSortOrder, .needsGrid = true},
+      {.code = action::sortOrderInfo, .name = "SortOrderInfo", .run = SortOrderInfo, .needsGrid = true},
+      {.code = action::score, .name = "Score", .run = ScoreTable, .result = GivesTable::Always},
+      {.code = action::streamScore, .run = StreamScore, .needsGrid = true},
+      {.code = action::fetchRowsOBY, .run = FetchRows, .reply = FromAll, .isPlain = true},
   };
   return kActions;
 }

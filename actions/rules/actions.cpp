@@ -6,10 +6,8 @@
 namespace zolt::rules {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::arm, "Arm", Counted, ComputeARM, TableUse::Read, FromGeneral, GivesTable::Always},
+      {.code = action::arm, .name = "Arm", .run = ComputeARM, .result = GivesTable::Always},
   };
   return kActions;
 }

@@ -6,27 +6,37 @@
 namespace zolt::stats {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
+  using enum Action::Effort;
   static constexpr Action kActions[] = {
-      {action::summary, "Summary", Counted, Summary, TableUse::Read, FromGeneral, GivesTable::OfGroups},
-      {action::forecast, "Forecast", Counted, ForecastSeries, TableUse::Read, FromGeneral, GivesTable::Never,
-       AskToForecast},
-      {action::frequency, "Frequency", Counted, Frequency, TableUse::Read, FromGeneral},
-      {action::regression, "Regression", Counted, Regression, TableUse::Read, FromGeneral},
-      {action::correlation, "Correlation", Counted, Correlation, TableUse::Read, FromGeneral},
-      {action::columnInfo, "ColumnInfo", Counted, ColumnInfo, TableUse::Read, FromGeneral},
-      {action::scatterPlot, "ScatterPlot", Counted, ScatterPlot, TableUse::Read, FromGeneral},
-      {action::scatterPlotMatrix, "ScatterPlotMatrix", Counted, ScatterPlotMatrix, TableUse::Read,
-       FromGeneral},
-      {action::numRows, "NumRows", Counted, NumRows, TableUse::Read, FromGeneral},
-      {action::classLevels, "ClassLevels", Counted, ClassLevels, TableUse::Read, FromGeneral},
-      {action::regCorr, "RegCorr", Counted, RegCorr, TableUse::Read, FromGeneral},
-      {action::dimensionInfo, "Dimensioninfo", Counted, Dimensioninfo, TableUse::Read, FromGeneral},
-      {action::mdSummary, "MDSummary", Counted, MDSummary, TableUse::Read, FromGeneral, GivesTable::Always},
-      {action::crossTab, "CrossTab", Counted, CrossTab, TableUse::Read, FromGeneral, GivesTable::OfGroups},
-      {action::realScatterPlot, "RealScatterPlot", Counted, RealScatterPlot, TableUse::Read, FromGeneral},
-      {action::parallelCoord, "ParallelCoord", Counted, ParallelCoord, TableUse::Read, FromGeneral},
+      {.code = action::summary,
+       .name = "Summary",
+       .run = Summary,
+       .result = GivesTable::OfGroups,
+       .isPlain = true,
+       .effort = Little},
+      {.code = action::forecast, .name = "Forecast", .run = ForecastSeries, .ask = AskToForecast},
+      {.code = action::frequency, .name = "Frequency", .run = Frequency, .effort = Little},
+      {.code = action::regression, .name = "Regression", .run = Regression},
+      {.code = action::correlation, .name = "Correlation", .run = Correlation, .effort = Little},
+      {.code = action::columnInfo,
+       .name = "ColumnInfo",
+       .run = ColumnInfo,
+       .isPlain = true,
+       .effort = Little},
+      {.code = action::scatterPlot, .name = "ScatterPlot", .run = ScatterPlot},
+      {.code = action::scatterPlotMatrix, .name = "ScatterPlotMatrix", .run = ScatterPlotMatrix},
+      {.code = action::numRows, .name = "NumRows", .run = NumRows, .isPlain = true, .effort = Little},
+      {.code = action::classLevels, .name = "ClassLevels", .run = ClassLevels},
+      {.code = action::regCorr, .name = "RegCorr", .run = RegCorr},
+      {.code = action::dimensionInfo, .name = "Dimensioninfo", .run = Dimensioninfo},
+      {.code = action::mdSummary, .name = "MDSummary", .run = MDSummary, .result = GivesTable::Always},
+      {.code = action::crossTab,
+       .name = "CrossTab",
+       .run = CrossTab,
+       .result = GivesTable::OfGroups,
+       .effort = Little},
+      {.code = action::realScatterPlot, .name = "RealScatterPlot", .run = RealScatterPlot},
+      {.code = action::parallelCoord, .name = "ParallelCoord", .run = ParallelCoord},
   };
   return kActions;
 }

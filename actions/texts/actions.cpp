@@ -7,8 +7,7 @@ namespace zolt::texts {
 
 std::span<const Action> Actions() {
   static constexpr Action kActions[] = {
-      {action::txtParse, "TxtParse", Action::Admission::Counted, TxtParse, TableUse::Read,
-       Action::Reply::FromGeneral, GivesTable::Always},
+      {.code = action::txtParse, .name = "TxtParse", .run = TxtParse, .result = GivesTable::Always},
   };
   return kActions;
 }

@@ -6,10 +6,8 @@
 namespace zolt::transform {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
   static constexpr Action kActions[] = {
-      {action::transform, "Transform", Counted, Transform, TableUse::Read, FromGeneral, GivesTable::Always},
+      {.code = action::transform, .name = "Transform", .run = Transform, .result = GivesTable::Always},
   };
   return kActions;
 }

@@ -6,12 +6,14 @@
 namespace zolt::trees {
 
 std::span<const Action> Actions() {
-  using enum Action::Admission;
-  using enum Action::Reply;
+  using enum Action::Effort;
   static constexpr Action kActions[] = {
-      {action::decisionTree, "DecisionTree", Counted, DecisionTree, TableUse::Read, FromGeneral},
-      {action::randomForest, "RandomForest", Counted, RandomForest, TableUse::Read, FromGeneral,
-       GivesTable::Always},
+      {.code = action::decisionTree, .name = "DecisionTree", .run = DecisionTree, .effort = Model},
+      {.code = action::randomForest,
+       .name = "RandomForest",
+       .run = RandomForest,
+       .result = GivesTable::Always,
+       .effort = Model},
   };
   return kActions;
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "request/action.h"
 #include "request/action_codes.h"
 #include "request/body.h"
 #include "request/children.h"
@@ -15,19 +16,14 @@
 namespace zolt {
 namespace {
 
-// Those that ask how the grid keeps a table, that want all of its processes, or that name other tables.
-constexpr std::int32_t kForGrid[] = {action::executeExternal, action::addSortOrder,  action::sortOrderInfo,
-                                     action::saveTable,       action::partitionInfo, action::distributionInfo,
-                                     action::partitionTable,  action::exportTable,   action::deriveTable,
-                                     action::defineSchema,    action::streamScore};
-
-bool IsForChild(const RequestContext& ccx, const Action& action) {
+bool IsForChild(const RequestContext& ccx) {
+  const Action& action = *ccx.action;
   const ServerTable* const table = ccx.work.table.get();
   if (!table || (action.use != TableUse::Read && action.use != TableUse::Look)) return false;
   if (action.use == TableUse::Look) return table->isElsewhere;  // the grid knows its own tables best
   constexpr std::uint32_t kOthers = flag2::multiTable | flag2::groupBySpecification;
-  if (ccx.header.flags2 & kOthers || std::ranges::count(kForGrid, ccx.header.action) > 0) return false;
-  const bool isFetch = ccx.header.action == action::fetchRows || ccx.header.action == action::fetchRowsOBY;
+  if (ccx.header.flags2 & kOthers || action.needsGrid) return false;
+  const bool isFetch = action.code == action::fetchRows || action.code == action::fetchRowsOBY;
   if (!isFetch) return true;
   // A client that pages through the rows must find them in one order, whoever answers: a child has partitions
   // in another one, and no sort orders, which the client may ask for.
@@ -141,9 +137,9 @@ void MeasureNewTables(const Children::Visit& visit) {
 
 }  // namespace
 
-std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, const QJPLIM_ACTION& header,
+std::optional<Status> AnswerByChild(RequestContext& ccx, const QJPLIM_ACTION& header,
                                     OwnConnection& connection) {
-  if (ccx.instance.role != Role::General || !IsForChild(ccx, action)) return {};
+  if (ccx.instance.role != Role::General || !IsForChild(ccx)) return {};
   const ServerTable& table = *ccx.work.table;
   while (const auto visit = ccx.instance.Kept<Children>().Find(table)) {
     const Message message(ccx, header, visit->keys[0]);

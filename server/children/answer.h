@@ -3,7 +3,6 @@
 
 #include <optional>
 
-#include "request/action.h"
 #include "request/request.h"
 
 namespace zolt {
@@ -16,7 +15,7 @@ struct OwnConnection {
 
 // The client has said what it wants, by this header, and proved its right to the table. Nothing is returned
 // when the grid has to answer: the question is none for a child, or no child that answers has the table.
-std::optional<Status> AnswerByChild(RequestContext& ccx, const Action& action, const QJPLIM_ACTION& header,
+std::optional<Status> AnswerByChild(RequestContext& ccx, const QJPLIM_ACTION& header,
                                     OwnConnection& connection);
 
 }  // namespace zolt

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 
+#include "request/action.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"
@@ -182,7 +183,8 @@ bool IsReminder(const QJPLIM_ACTION& header) {
 }
 
 // The same in all processes.
-bool MayShare(const RequestContext& ccx, const Action& action) {
+bool MayShare(const RequestContext& ccx) {
+  const Action& action = *ccx.action;
   const QJPLIM_ACTION& header = ccx.header;
   if (ccx.instance.role == Role::Soloist || header.flags & flag::fromChild) return false;
   if (ccx.instance.options.children == 0) {  // few tables have copies, if any
@@ -202,8 +204,8 @@ void NoteWish(RequestContext& ccx) {
 
 }  // namespace
 
-void ShareTables(RequestContext& ccx, const Action& action) {
-  if (!MayShare(ccx, action)) return;
+void ShareTables(RequestContext& ccx) {
+  if (!MayShare(ccx)) return;
   ccx.changing.reset();  // others may go on changing the table
   std::string names;
   const auto maker = std::make_shared<int>();

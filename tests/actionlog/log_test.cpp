@@ -23,6 +23,7 @@
 #include "request/parameters.h"
 #include "request/server_records.h"
 #include "request/terms.h"
+#include "server/receive.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
 
@@ -258,7 +259,7 @@ TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
   ClientLink nobody(nullptr, instance.end);
   std::optional<RequestContext> request(std::in_place, instance, nobody);
   RequestContext& ccx = *request;
-  TermsOf(ccx).header = MakeHeader(kServerVersion);
+  TakeHeader(ccx, MakeHeader(kServerVersion));
   ccx.logRecord.Begin(ccx.header);
   {
     struct Bins {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "request/action_codes.h"
+#include "request/action.h"
 #include "request/request.h"
 #include "request/terms.h"
 #include "tables/file.h"
@@ -10,12 +10,16 @@ namespace zolt {
 namespace {
 
 struct Asking {
-  Asking(InstanceState& instance, std::int32_t action) : link(nullptr, instance.end), ccx(instance, link) {
-    TermsOf(ccx).header.action = action;
+  Asking(InstanceState& instance, Action::Effort effort)
+      : action{.code = 1, .run = kUnknownAction.run, .effort = effort},
+        link(nullptr, instance.end),
+        ccx(instance, link) {
+    TermsOf(ccx).action = &action;
     TermsOf(ccx).work.file = std::make_shared<TableFile>(std::size_t{8}, MemoryLimit());
   }
   std::size_t Threads() { return ccx.Workers().Size(); }
 
+  const Action action;
   ClientLink link;
   RequestContext ccx;
 };
@@ -25,12 +29,12 @@ TEST(Threads, AreSharedByThoseWhoSoonHaveTheirAnswers) {
   const auto grid = CreateLocalGrid();
   InstanceState instance(*host, *grid, Role::Soloist, {.threads = 8});
   for (int i = 0; i < 10; ++i) {
-    Asking first(instance, action::summary);
-    Asking idle(instance, action::summary);  // needs no threads yet
+    Asking first(instance, Action::Effort::Little);
+    Asking idle(instance, Action::Effort::Little);  // needs no threads yet
     EXPECT_EQ(first.Threads(), 8);
-    Asking second(instance, action::summary);
+    Asking second(instance, Action::Effort::Little);
     EXPECT_EQ(second.Threads(), 4);
-    Asking longer(instance, action::regression);
+    Asking longer(instance, Action::Effort::Any);
     EXPECT_EQ(longer.Threads(), 8);
   }
 }
