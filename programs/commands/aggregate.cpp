@@ -71,7 +71,7 @@ AggregateWanted ReadStatistic(const std::string& text, const DateColumns& dates)
     throw CLI::ValidationError("columns", "\"" + name + "\" is no statistic.");
   }
   wanted.aggregator = aggregator::percentile;
-  wanted.percentiles = {percentage};
+  wanted.percentiles.assign(1, percentage);
   return wanted;
 }
 
