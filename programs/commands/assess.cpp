@@ -49,6 +49,29 @@ void CheckChances(const ServerAddress& server, const std::string& table, const T
   }
 }
 
+// A class has chances, and what is predicted without them can only be compared.
+void CheckAreChances(const ServerAddress& server, const std::string& table, const Text& target,
+                     const std::vector<Text>& predictions, bool hasEvents) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const auto isText = [&](const Text& name) {
+    const ColumnInfo* const column = FindColumn(columns, name);
+    return column && column->record.type != QJPLIM_COLINFO::kNumeric;
+  };
+  const std::string wanted = Encode(target);
+  for (const Text& prediction : predictions) {
+    const std::string name = Encode(prediction);
+    if (isText(prediction)) {
+      throw WrittenWrongly(name + " has classes, no chances. Write: crosstab " + table + ' ' + wanted + ' ' +
+                           name);
+    }
+    if (hasEvents || !isText(target)) continue;
+    const bool isNamed = IsSameName(prediction.substr(0, kChanceOf.size()), kChanceOf);
+    throw WrittenWrongly("Which " + wanted + " does " + name + " predict? Write: assess " + table + ' ' +
+                         wanted + " = " + name + " --event " +
+                         (isNamed ? Encode(prediction.substr(kChanceOf.size())) : "VALUE"));
+  }
+}
+
 const QJTabColumn* Find(const QJTable& table, TextView name) {
   const auto found = std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
   return found == table.Columns().end() ? nullptr : &*found;
@@ -62,13 +85,14 @@ std::string Percent(double share) {
   return text;
 }
 
-// Rows that differ by their cut-offs alone, and what tells them from others: groups, the prediction, and the
-// event where there are several.
-class CutOffRuns {
+// Rows that differ by their cut-offs alone, or by how many of the rows they are about, and what tells them
+// from others: groups, the prediction, and the event where there are several.
+class Runs {
  public:
-  CutOffRuns(const QJTable& itsTable, bool namesEvents) : table(itsTable), cutOffs(Numbers(U"CutOff")) {
+  Runs(const QJTable& itsTable, bool namesEvents)
+      : table(itsTable), steps(HasCutOffs(table) ? U"CutOff" : U"Depth") {
     for (const QJTabColumn& column : table.Columns().subspan(1)) {
-      if (column.Name() == U"CutOff") break;
+      if (column.Name() == steps) break;
       if (column.Name() != U"Event" || namesEvents) keys.push_back(&column);
     }
   }
@@ -90,20 +114,21 @@ class CutOffRuns {
   }
   template <typename Visit>
   void ForEach(Visit visit) const {
+    const std::span<const double> at = Numbers(steps);
     for (std::size_t begin = 0, end; begin < table.Rows(); begin = end) {
-      for (end = begin + 1; end < table.Rows() && cutOffs[end] > cutOffs[end - 1];) ++end;
+      for (end = begin + 1; end < table.Rows() && at[end] > at[end - 1];) ++end;
       visit(begin, end);
     }
   }
 
  private:
   const QJTable& table;
-  const std::span<const double> cutOffs;
+  const TextView steps;
   std::vector<const QJTabColumn*> keys;
 };
 
 // What people ask of a chance: from where on it is a yes.
-void PrintCutOffs(const CutOffRuns& runs) {
+void PrintCutOffs(const Runs& runs) {
   const auto cutOffs = runs.Numbers(U"CutOff"), found = runs.Numbers(U"Sensitivity"),
              alarms = runs.Numbers(U"FPR"), right = runs.Numbers(U"ACC");
   std::vector<Heading> headings = runs.Headings();
@@ -127,7 +152,7 @@ void PrintCutOffs(const CutOffRuns& runs) {
 }
 
 // How well predictions order the rows, wherever one cuts.
-void PrintRanks(const CutOffRuns& runs) {
+void PrintRanks(const Runs& runs) {
   constexpr std::pair<TextView, const char*> kMeasures[] = {{U"C", "C (area under ROC)"},
                                                             {U"Gini", "Gini"},
                                                             {U"Gamma", "Gamma"},
@@ -142,6 +167,30 @@ void PrintRanks(const CutOffRuns& runs) {
     lines.AddRow(cells);
   });
   lines.Print();
+}
+
+// Of a number: how far predictions are from it, and whether large ones are so with reason.
+void PrintErrors(const QJTable& table, const std::function<std::string(double)>& show) {
+  const Runs runs(table, false);
+  const auto column = [&](TextView name) { return runs.Numbers(name); };
+  std::vector<Heading> errors = runs.Headings(), bins = errors;
+  errors.push_back({"Root mean squared error", kNumbers});
+  bins.insert(bins.end(),
+              {{"Highest, %", kNumbers}, {"Rows", kNumbers}, {"Predicted", kNumbers}, {"True", kNumbers}});
+  TextTable ofAll(errors), ofBins(bins);
+  runs.ForEach([&](std::size_t begin, std::size_t end) {
+    std::vector<std::string> cells = runs.KeysOf(begin);
+    cells.push_back(NumberText(column(U"RMSE")[begin]));
+    ofAll.AddRow(cells);
+    for (std::size_t row = begin; row < end; ++row) {
+      cells = runs.KeysOf(row);
+      cells.insert(cells.end(), {NumberText(column(U"Depth")[row]), NumberText(column(U"NObs")[row]),
+                                 show(column(U"meanP")[row]), show(column(U"meanT")[row])});
+      ofBins.AddRow(cells);
+    }
+  });
+  if (NamedTables::Begin("error")) ofAll.Print();
+  if (NamedTables::Begin("bins")) ofBins.Print();
 }
 
 void AddAssess(CLI::App& command, const ServerAddress& server) {
@@ -171,6 +220,7 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
       throw WrittenWrongly("By which column is " + Encode(target) + " predicted? Write: assess " +
                            question->table + ' ' + Encode(target) + " = " + Encode(target) + "_predicted");
     }
+    CheckAreChances(server, question->table, target, predictions, !question->events.empty());
     if (!question->events.empty()) {
       CheckChances(server, question->table, target, predictions, Decode(question->events));
     }
@@ -187,7 +237,7 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     };
     const auto cutOffs = std::ranges::find_if(tables, HasCutOffs);
     if (cutOffs != tables.end()) {
-      const CutOffRuns runs(*cutOffs, question->events.size() > 1);
+      const Runs runs(*cutOffs, question->events.size() > 1);
       if (NamedTables::Begin("cutoffs")) {
         TextTable::IsForPeople() ? PrintCutOffs(runs) : Print(*cutOffs, 1);
       }
@@ -195,8 +245,11 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     }
     for (const QJTable& table : tables) {
       if (HasCutOffs(table)) continue;
-      const bool isShown =
-          cutOffs == tables.end() || !TextTable::IsForPeople() || NamedTables::wanted == "bins";
+      if (cutOffs == tables.end() && TextTable::IsForPeople()) {
+        PrintErrors(table, [&](double value) { return dates.Show(target, value); });
+        continue;
+      }
+      const bool isShown = !TextTable::IsForPeople() || NamedTables::wanted == "bins";
       if (isShown && NamedTables::Begin("bins")) Print(table, 1, show);
     }
   });

@@ -36,7 +36,7 @@ std::vector<std::string> NamesOf(const ServerAddress& server, const PairsQuestio
 }
 
 void PrintCorrelations(const std::vector<std::string>& names, const std::vector<double>& correlations) {
-  std::vector<Heading> headings{{""}};
+  std::vector<Heading> headings{{TextTable::IsForPeople() ? "" : "Column"}};
   for (const std::string& name : names) headings.push_back({name, kNumbers});
   TextTable table(headings);
   // Half of them says all to people; programs go on with the whole matrix.

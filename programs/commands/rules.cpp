@@ -44,16 +44,13 @@ struct RulesOptions : TableRows {
 };
 
 // Texts of results have each item as wide as the widest, and sequences no blanks around their arrows.
-std::string WithoutGaps(std::string text) {
+std::string PatternText(std::string text) {
   for (std::size_t arrow = 0; (arrow = text.find("==>", arrow)) != text.npos; arrow += 5) {
     text.replace(arrow, 3, " ==> ");
   }
-  std::string shorter;
-  for (const char character : text) {
-    if (character != ' ' || (!shorter.empty() && shorter.back() != ' ')) shorter += character;
-  }
+  std::string shorter = WithoutGaps(std::move(text));
   for (std::size_t comma; (comma = shorter.find(" ,")) != shorter.npos;) shorter.erase(comma, 1);
-  return std::string(TrimRight(std::string_view(shorter)));
+  return shorter;
 }
 
 // Servers take shares of the baskets with the most frequent item only.
@@ -87,7 +84,7 @@ void PrintRules(const QJTable& rules) {
   const std::span<const QJTabColumn> columns = rules.Columns();
   for (std::size_t row = 0; row < rules.Rows(); ++row) {
     const auto number = [&](std::size_t column) { return columns[column].Numbers()[row]; };
-    table.AddRow({WithoutGaps(std::string(columns[0].TextAt(row))), NumberText(number(1)),
+    table.AddRow({PatternText(std::string(columns[0].TextAt(row))), NumberText(number(1)),
                   Rounded("%.0f%%", 100 * number(2), number(2)), Rounded("%.2f", number(3), number(3))});
   }
   table.Print();
@@ -97,7 +94,7 @@ void PrintSequences(const QJTable& sequences) {
   TextTable table({{"sequence"}, {"baskets", kNumbers}});
   const std::span<const QJTabColumn> columns = sequences.Columns();
   for (std::size_t row = 0; row < sequences.Rows(); ++row) {
-    table.AddRow({WithoutGaps(std::string(columns[0].TextAt(row))), NumberText(columns[1].Numbers()[row])});
+    table.AddRow({PatternText(std::string(columns[0].TextAt(row))), NumberText(columns[1].Numbers()[row])});
   }
   table.Print();
 }

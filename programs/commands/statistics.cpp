@@ -200,11 +200,11 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dat
       {"t of mean 0", &QJPLIM_VARINFO::t, FromZero},
       {"  Pr > |t|", &QJPLIM_VARINFO::prT, FromZero},
   };
-  std::vector<Heading> headings{{""}};
+  std::vector<Heading> headings{{TextTable::IsForPeople() ? "" : "Statistic"}};
   for (const QJPLIM_VARINFO& record : records) headings.push_back({Name(record), kNumbers});
   TextTable table(headings);
   for (const auto& [name, value, kind] : kLines) {
-    std::vector<std::string> cells{name};
+    std::vector<std::string> cells{TextTable::IsForPeople() ? name : Trimmed(name)};
     for (const QJPLIM_VARINFO& record : records) {
       const TextView column = FieldText(record.name);
       cells.push_back(kind == FromZero && dates.Has(column) ? ""

@@ -268,7 +268,10 @@ void Print(const std::vector<const QJTable*>& tables, std::size_t firstColumn, c
     for (std::size_t row = 0; row < table->Rows(); ++row) {
       std::vector<std::string> cells;
       for (const QJTabColumn& column : columnsOf(*table)) {
+        // The levels of a class stand there as wide as its column.
+        const bool hasLevels = column.Name() == U"Parameter";
         cells.push_back(column.IsNumeric()                     ? text(column, column.Numbers()[row])
+                        : hasLevels                            ? WithoutGaps(std::string(column.TextAt(row)))
                         : headings[cells.size()].isOverNumbers ? Trimmed(column.TextAt(row))
                                                                : std::string(column.TextAt(row)));
       }

@@ -36,6 +36,13 @@ struct GroupWord {
   std::string name, format;
 };
 
+// With one blank where several are.
+inline std::string WithoutGaps(std::string text) {
+  const auto areBlanks = [](char one, char other) { return one == ' ' && other == ' '; };
+  text.erase(std::unique(text.begin(), text.end(), areBlanks), text.end());
+  return Trimmed(text);
+}
+
 // The words of a,b or 'a, b',c.
 inline std::vector<std::string> SplitList(std::string_view words) {
   std::vector<std::string> list;

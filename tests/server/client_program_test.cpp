@@ -147,6 +147,23 @@ TEST_F(ClientProgram, KeepsTheSameRowsBackForTheSameSeed) {
   EXPECT_NE(fit(""), fit(" --seed 2"));
 }
 
+TEST_F(ClientProgram, TellsHowFarPredictionsAreFromNumbers) {
+  Run("printf 'y,p,kind,kind_predicted\n1,2,a,a\n4,3,b,a\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt assess t y = p --bins 2").text,
+            "error\n"
+            "Prediction  Root mean squared error\n"
+            "p                                 1\n"
+            "\n"
+            "bins\n"
+            "Prediction  Highest, %  Rows  Predicted  True\n"
+            "p                   50     1          3     4\n"
+            "p                  100     1          2     1\n");
+  EXPECT_THAT(Run("zolt assess t kind = kind_predicted").text,
+              testing::HasSubstr("Write: crosstab t kind kind_predicted"));
+  EXPECT_THAT(Run("zolt assess t kind = p").text,
+              testing::HasSubstr("Write: assess t kind = p --event VALUE"));
+}
+
 TEST_F(ClientProgram, PredictsWithoutTheInputsOfOtherFormulas) {
   Run("printf 'n,x,y\\n1,1,1\\n3,2,2\\n2,4,4\\n5,5,5\\n' > " + file + "; zolt load " + file + " t");
   for (const char* const formula : {"a = n * 2", "model = n + 1", "twice = x * 2"}) {
@@ -764,7 +781,7 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
             "Column,Rows,Mean\na,18,55\na,9,105\na,9,5\nb,18,5\nb,9,9\nb,9,1\n");
   Run("printf 'x,y,one\\n1,1,1\\n2,2,1\\n3,2,1\\n' > " + file + "; zolt load " + file + " r");
   EXPECT_THAT(Run("zolt correlation r --csv").text,
-              testing::MatchesRegex(",x,y,one\nx,[01].*,0.8660254.*,\ny,0.8660254.*,[01].*,\none,,,\n"));
+              testing::MatchesRegex("Column,x,y,one\nx,[01].*,0.8660254.*,\ny,0.8660254.*,[01].*,\none,,,\n"));
 }
 
 TEST_F(ClientProgram, GroupsByMonths) {
