@@ -42,7 +42,8 @@ Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::strin
   return {};
 }
 
-// Blocks in their order. All processors have something to do, however few these are.
+// Rows in their order, or in that of their blocks where the file doesn't tell it. All processors have
+// something to do, however few blocks there are.
 Status ReadBlocks(RequestContext& ccx, const WhereClause* where, std::size_t count, TableFile& target,
                   const std::function<Status(std::size_t block, std::vector<RowPiece>& pieces)>& find) {
   std::vector<std::vector<RowPiece>> ofBlocks(count);
@@ -50,9 +51,15 @@ Status ReadBlocks(RequestContext& ccx, const WhereClause* where, std::size_t cou
       RunJobs(ccx.Workers(), count, count, [&](std::size_t block) { return find(block, ofBlocks[block]); }));
   std::vector<RowPiece> pieces;
   for (auto& some : ofBlocks) std::ranges::move(some, std::back_inserter(pieces));
+  std::ranges::stable_sort(pieces, {}, &RowPiece::number);
   return AddParts(ccx.Workers(), where, pieces.size(), target, [&](std::size_t i, TableFile& rows) {
     const RowPiece piece = std::move(pieces[i]);  // whose memory may go with it
-    return piece.Read(rows);
+    RETURN_IF_FAILED(piece.Read(rows));
+    std::int64_t next = piece.number;
+    for (std::size_t block = 0; next >= 0 && block < rows.Blocks().size(); ++block) {
+      rows.NumberBlock(block, std::exchange(next, next + rows.Blocks()[block].block->rows));
+    }
+    return Status();
   });
 }
 

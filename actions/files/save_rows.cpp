@@ -21,6 +21,7 @@
 #include "tables/saved/block_writer.h"
 #include "tables/saved/names.h"
 #include "tables/saved/row_area.h"
+#include "tables/stretches.h"
 
 namespace zolt {
 namespace {
@@ -55,6 +56,7 @@ StoredTable Describe(const RequestContext& ccx, const SaveOptions& options, cons
 struct Piece {
   RowRun rows;
   std::size_t together = 0;
+  std::int64_t number = -1;  // of the first row that is written, among all, if the file tells it
 };
 
 // The last pieces are smaller, so that all workers end together.
@@ -98,6 +100,44 @@ std::vector<Piece> FindPieces(RequestContext& ccx, std::span<const Partition> pa
     piece->together = static_cast<std::size_t>(partition.rows) * ccx.work.file->RowLength();
   }
   return pieces;
+}
+
+// Where the rows of this process belong between those of others, the file tells which numbers its rows have:
+// those without a gap that they have once rows are left out that the request doesn't see. Collective.
+Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, StoredTable& stored) {
+  constexpr int kSeveral = 3;  // processes: one has no rows
+  if (ccx.Grid().Size() < kSeveral || ccx.work.table->partitions) return {};
+  std::vector<Stretch> stretches;
+  struct Place {
+    std::size_t stretch;
+    std::int64_t before;  // rows there
+  };
+  std::vector<Place> places;  // of the pieces
+  const Status counted = Agreed(ccx, [&]() -> Status {
+    RowSource source;
+    RETURN_IF_FAILED(FindRows(ccx, source));
+    const std::vector<Piece> pieces = CutRows(*ccx.work.file, ccx.Workers().Size());
+    std::vector<std::int64_t> rows(pieces.size());
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
+      const RowRun& run = pieces[i].rows;
+      rows[i] = run.end - run.begin;
+      return source.where || run.place->marks ? CountSeen(source, {run}, rows[i]) : Status();
+    }));
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+      const auto& [place, begin, end] = pieces[i].rows;
+      AddStretch(stretches, place->NumbersOf(begin, end), rows[i]);
+      places.push_back({stretches.size() - 1, stretches.back().rows - rows[i]});
+    }
+    return {};
+  });
+  RETURN_IF_FAILED(counted);
+  std::vector<std::int64_t> firsts(stretches.size());
+  for (const PlacedStretch& stretch : PutInOrder(ccx.Grid(), stretches)) {
+    if (stretch.owner == ccx.Grid().Rank()) firsts[stretch.index] = stretch.first;
+  }
+  for (const auto& [stretch, before] : places) numbers.push_back(firsts[stretch] + before);
+  stored.mostRuns = static_cast<std::size_t>(ccx.Grid().Maximum(std::ssize(stretches)));
+  return {};
 }
 
 // Room that no row and no partition of usual size is too large for.
@@ -184,6 +224,7 @@ class RowPacker {
     BlockWriter::Rows packed{.pieces = {{taken, 0}}, .memory = std::move(copy)};
     if (compress) packed = Compressed(taken);
     packed.together = piece.together;
+    packed.number = piece.number;
     return writer.Add(turn, std::move(packed));
   }
 
@@ -206,7 +247,8 @@ class RowPacker {
     std::memcpy(packed.get(), &head, sizeof head);
     std::memcpy(packed.get() + sizeof head, block.stored.data(), block.stored.size());
     rows += block.rows;
-    return writer.Add(turn, {{{{packed.get(), bytes}, block.rows}}, piece.together, std::move(packed)});
+    return writer.Add(
+        turn, {{{{packed.get(), bytes}, block.rows}}, piece.together, std::move(packed), piece.number});
   }
   BlockWriter::Rows Compressed(std::span<const std::byte> rows) const {
     const std::size_t rowLength = source.file->RowLength(), most = RowsPerStream() * rowLength;
@@ -240,12 +282,14 @@ class RowPacker {
 };
 
 // What a worker does.
-Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress, std::int64_t& rows) {
+Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress,
+                 std::span<const std::int64_t> numbers, std::int64_t& rows) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, source));
   std::vector<Partition> partitions;
   RETURN_IF_FAILED(SeenPartitions(ccx, partitions));
-  const std::vector<Piece> pieces = FindPieces(ccx, partitions);
+  std::vector<Piece> pieces = FindPieces(ccx, partitions);
+  for (std::size_t i = 0; i < numbers.size(); ++i) pieces[i].number = numbers[i];
   const std::size_t stream = compress ? ChooseStream(*ccx.work.file) : 0;
   std::atomic<std::size_t> next = 0;
   std::atomic<std::int64_t> written = 0;
@@ -278,7 +322,7 @@ bool AreInSmallBlocks(const TableFile& file) {
 
 // The part of this process.
 Status WriteFile(RequestContext& ccx, const StoredTable& stored, FileOfBlocks& blocks, const Secret& key,
-                 std::int64_t& rows) {
+                 std::span<const std::int64_t> numbers, std::int64_t& rows) {
   BlockWriter::Surroundings surroundings{
       .headerLength = blocks.HeaderLength(),
       .secret = key,
@@ -292,19 +336,20 @@ Status WriteFile(RequestContext& ccx, const StoredTable& stored, FileOfBlocks& b
     surroundings.nextPlace = [&] { return places.Next(); };
     if (AreInSmallBlocks(*ccx.work.file)) surroundings.write = nullptr;  // the system is slow with few bytes
     BlockWriter writer(stored, surroundings);
-    return WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), rows);
+    return WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), numbers, rows);
   }
   const bool isEmpty = DistributeOffsets(ccx.Grid(), static_cast<std::int64_t>(stored.blockSize)) == 0;
   return isEmpty ? BlockWriter(stored, surroundings).AddEmptyBlock() : Status();
 }
 
 Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOptions& options,
-                       const StoredTable& stored, const Secret& key, std::int64_t& rows) {
+                       const StoredTable& stored, const Secret& key, std::span<const std::int64_t> numbers,
+                       std::int64_t& rows) {
   NewFile file;
   RETURN_IF_FAILED(CreateTogether(ccx, folder, TableFileName(options.path), options.existing, file));
   std::optional<FileOfBlocks> blocks;
   RETURN_IF_FAILED(WriteTogether(
-      ccx, [&] { return WriteFile(ccx, stored, blocks.emplace(stored, file.File()), key, rows); }));
+      ccx, [&] { return WriteFile(ccx, stored, blocks.emplace(stored, file.File()), key, numbers, rows); }));
   rows = ccx.Grid().Sum(rows);
   const std::int64_t allBlocks = ccx.Grid().Sum(blocks->Count());
   RETURN_IF_FAILED(WriteTogether(ccx, [&] { return blocks->Finish(rows, allBlocks); }));
@@ -321,7 +366,7 @@ Status WritePart(RequestContext& ccx, const HadoopFile& file, const StoredTable&
                               .nextPlace = [&] { return next++; },
                               .newSalt = [&] { return MakeSalt(key, ccx.instance.host.NewSalt()); },
                               .put = [&](BlockWriter::Finished& block) { return blocks.Put(block); }});
-  RETURN_IF_FAILED(WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), rows));
+  RETURN_IF_FAILED(WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), {}, rows));
   return blocks.End(part);
 }
 
@@ -351,8 +396,10 @@ Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const 
     stored = Describe(ccx, options, key);
     return Status();
   }));
+  std::vector<std::int64_t> numbers;
+  if (folder) RETURN_IF_FAILED(NumberRows(ccx, numbers, stored));
   RETURN_IF_FAILED(ChooseBlockSize(ccx, folder.has_value(), options, stored));
-  return folder ? WriteIntoFolder(ccx, *folder, options, stored, key.secret, rows)
+  return folder ? WriteIntoFolder(ccx, *folder, options, stored, key.secret, numbers, rows)
                 : WriteIntoHadoop(ccx, options, stored, key.secret, rows);
 }
 

@@ -16,6 +16,11 @@ std::size_t MostWaiting(const StoredTable& table) {
   return kMost / std::max(table.recordLength, kUsual);
 }
 
+void AddRun(std::vector<StoredRun>& runs, std::int64_t number, std::int64_t rows) {
+  if (runs.empty() || runs.back().number + runs.back().rows != number) runs.push_back({number, 0});
+  runs.back().rows += rows;
+}
+
 }  // namespace
 
 BlockWriter::BlockWriter(const StoredTable& itsTable, Surroundings itsSurroundings)
@@ -68,8 +73,10 @@ Status BlockWriter::Arrange(Rows& rows) {
         ++current->users;
       }
       current->used += taken.size();
-      current->rows +=
+      const std::int64_t added =
           table.Has(BlockHead::kCompressed) ? count : static_cast<std::int64_t>(taken.size() / unit);
+      current->rows += added;
+      if (rows.number >= 0) AddRun(current->runs, std::exchange(rows.number, rows.number + added), added);
     }
   }
   const std::lock_guard guard(lock);
@@ -144,7 +151,7 @@ Status BlockWriter::Write(Block& block) {
     }
     block.used += kPieceEnd;
   }
-  Finished finished{block.bytes, block.used, block.rows, block.place, block.sum, {}};
+  Finished finished{block.bytes, block.used, block.rows, block.place, block.sum, {}, block.runs};
   if (table.Has(BlockHead::kEncrypted)) {
     const std::size_t padded = (block.used + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
     std::memset(block.bytes.data() + block.used, 0, padded - block.used);
@@ -177,6 +184,7 @@ Status FileOfBlocks::Put(const BlockWriter::Finished& block) {
     std::memcpy(bytes.data() + bytes.size() - sizeof block.encryption, &block.encryption,
                 sizeof block.encryption);
   }
+  if (table.mostRuns > 0) WriteRuns(table, block.runs, bytes);
   ++count;
   std::memcpy(bytes.data(), &head, sizeof head);
   if (block.place == 0) {

@@ -30,6 +30,7 @@ class BlockWriter {
     std::int64_t place;
     std::uint32_t sum;  // of what `write` has got
     EncryptionRecord encryption;
+    std::span<const StoredRun> runs;
   };
   struct Surroundings {
     std::size_t headerLength;
@@ -50,6 +51,7 @@ class BlockWriter {
     std::vector<Stretch> pieces{};
     std::size_t together = 0;               // so many bytes should lie in one block, if they fit into one
     std::unique_ptr<std::byte[]> memory{};  // that has the pieces, unless they last longer than the writer
+    std::int64_t number = -1;               // of the first row in the table, if the file is to tell it
   };
 
   BlockWriter(const StoredTable& table, Surroundings itsSurroundings);
@@ -70,6 +72,7 @@ class BlockWriter {
     RowMemory bytes;
     std::size_t used = 0;  // bytes of rows
     std::int64_t rows = 0;
+    std::vector<StoredRun> runs;
     std::int64_t place = 0;
     std::uint32_t sum = 0;
     Salt salt{};

@@ -21,6 +21,15 @@ constexpr std::int32_t kNumberWidth = 12;
 
 TextView UsualFormat(bool isNumeric) { return isNumeric ? U"BEST" : U"$"; }
 
+// What the runs of a block begin with.
+struct RunsHead {
+  static constexpr char kMagic[] = {'R', 'O', 'W', ' ', 'R', 'U', 'N', 'S'};
+
+  char magic[8];
+  std::uint64_t count;
+};
+static_assert(sizeof(RunsHead) == sizeof(StoredRun) && sizeof(RunsHead) == kCipherUnit);
+
 template <typename Integer>
 Integer RoundUp(Integer value, Integer unit) {
   return (value + unit - 1) / unit * unit;
@@ -173,6 +182,9 @@ std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
   header.Add(std::as_bytes(std::span(table.label)));
   header.Add(WriteColumns(table));
   std::vector<std::byte>& bytes = header.bytes;
+  if (table.mostRuns > 0) {
+    bytes.resize(RoundUp(bytes.size(), kCipherUnit) + sizeof(RunsHead) + table.mostRuns * sizeof(StoredRun));
+  }
   if (table.Has(BlockHead::kEncrypted)) {
     bytes.resize(RoundUp(bytes.size(), kCipherUnit) + sizeof(EncryptionRecord));
   }
@@ -180,6 +192,30 @@ std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
   head.headerLength = static_cast<std::uint32_t>(bytes.size());
   std::memcpy(bytes.data(), &head, sizeof head);
   return std::move(bytes);
+}
+
+void WriteRuns(const StoredTable& table, std::span<const StoredRun> runs, std::span<std::byte> header) {
+  RunsHead head{{}, runs.size()};
+  std::ranges::copy(RunsHead::kMagic, head.magic);
+  const std::size_t behind = table.Has(BlockHead::kEncrypted) ? sizeof(EncryptionRecord) : 0;
+  const std::span<std::byte> room =
+      header.first(header.size() - behind).last(sizeof head + table.mostRuns * sizeof(StoredRun));
+  std::ranges::copy(std::as_bytes(std::span(&head, 1)), room.begin());
+  std::ranges::copy(std::as_bytes(runs), room.begin() + sizeof head);
+}
+
+std::vector<StoredRun> ReadRuns(std::span<const std::byte> header, std::size_t described) {
+  RunsHead head;
+  const std::size_t begin = RoundUp(described, kCipherUnit);
+  if (header.size() < begin + sizeof head) return {};
+  std::memcpy(&head, header.data() + begin, sizeof head);
+  const std::span<const std::byte> room = header.subspan(begin + sizeof head);
+  if (!std::ranges::equal(head.magic, RunsHead::kMagic) || head.count > room.size() / sizeof(StoredRun))
+    return {};
+  std::vector<StoredRun> runs(head.count);
+  std::ranges::copy(room.first(runs.size() * sizeof(StoredRun)),
+                    std::as_writable_bytes(std::span(runs)).begin());
+  return runs;
 }
 
 bool BlockHead::HasSums() const {

@@ -3,10 +3,14 @@
 // A file consists of blocks of one size, each with whole rows. All of them begin with the same header, so
 // that every process can read its blocks without the others:
 //
-//   96 bytes | label | columns | partition-by and order-by lists | encryption record | rows
+//   96 bytes | label | columns | partition-by and order-by lists | runs | encryption record | rows
 //
 // Numbers are little-endian, texts have 32-bit characters. What lies between the rows of a block and the next
 // one is zeros.
+//
+// The workers of a grid write blocks of their own. Where the rows of one belong between those of others, each
+// block has runs that tell their order: 16 bytes with their number, then the runs. Readers that don't know
+// them pass over them, and have the rows in the order of the blocks.
 #pragma once
 
 #include <cstddef>
@@ -65,6 +69,13 @@ struct EncryptionRecord {
   Salt salt;
 };
 static_assert(sizeof(EncryptionRecord) == 32);
+
+// Rows of a block that follow each other in the table, too.
+struct StoredRun {
+  std::int64_t number;  // of the first one, in the table
+  std::int64_t rows;
+};
+static_assert(sizeof(StoredRun) == 16);
 #pragma GCC diagnostic pop
 
 struct StoredTable {
@@ -75,14 +86,20 @@ struct StoredTable {
   Salt ofPassword{};
   Text label{};
   qjVarList columns{qjVarList::Namesakes::Keep};
-  Text partitionBy{};  // names, each ended by a NUL
-  Text orderBy{};      // with "+" or "-" in front of each
+  Text partitionBy{};        // names, each ended by a NUL
+  Text orderBy{};            // with "+" or "-" in front of each
+  std::size_t mostRuns = 0;  // for which there is room in each block
 
   bool Has(std::uint32_t flag) const { return flags & flag; }
 };
 
 // As all blocks begin, but for what is their own: rows, used bytes, sums, encryption record.
 std::vector<std::byte> WriteFileHeader(const StoredTable& table);
+
+// Puts the runs of a block into its header.
+void WriteRuns(const StoredTable& table, std::span<const StoredRun> runs, std::span<std::byte> header);
+// `described` is what ReadFileHeader returns. None where others have written the file.
+std::vector<StoredRun> ReadRuns(std::span<const std::byte> header, std::size_t described);
 
 // Of a whole header, whose own field counts as 0. It says at which place the block belongs, too.
 std::uint32_t SumOfHeader(std::span<const std::byte> header, std::size_t block);

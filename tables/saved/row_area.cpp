@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -11,8 +12,30 @@
 namespace zolt {
 namespace {
 
+// Tells the numbers of rows that come one after the other, as the runs of their block have them.
+class RowNumbers {
+ public:
+  explicit RowNumbers(std::span<const StoredRun> itsRuns) : runs(itsRuns) {}
+
+  bool BeginsRun() const { return !runs.empty() && taken == 0; }
+  // How many may be taken together.
+  std::int64_t Left(std::int64_t wanted) const {
+    return runs.empty() ? wanted : std::min(wanted, runs.front().rows - taken);
+  }
+  std::int64_t Take(std::int64_t rows) {
+    if (runs.empty()) return -1;
+    const std::int64_t number = runs.front().number + std::exchange(taken, taken + rows);
+    if (taken == runs.front().rows) runs = runs.subspan(1), taken = 0;
+    return number;
+  }
+
+ private:
+  std::span<const StoredRun> runs;
+  std::int64_t taken = 0;
+};
+
 Status FindStreams(const AreaBytes& area, const SharedSum& sum, std::size_t length, std::size_t rowLength,
-                   std::int64_t& rows, std::vector<RowPiece>& pieces) {
+                   RowNumbers numbers, std::int64_t& rows, std::vector<RowPiece>& pieces) {
   constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than its data
   const std::size_t before = pieces.size();
   for (std::size_t begin = 0;;) {
@@ -31,11 +54,15 @@ Status FindStreams(const AreaBytes& area, const SharedSum& sum, std::size_t leng
                          head.plainBytes % rowLength == 0;
     if (!isSound) return ZOLT_E_FILE_DAMAGED;
     const std::size_t whole = sizeof head + head.bytes;
-    if (pieces.size() == before || !pieces.back().Join(begin, whole, head.plainBytes)) {
-      pieces.emplace_back(area, sum, begin, whole, head.plainBytes);
+    const auto its = static_cast<std::int64_t>(head.plainBytes / rowLength);
+    if (numbers.Left(its) != its) return ZOLT_E_FILE_DAMAGED;
+    const bool isNewRun = numbers.BeginsRun();
+    const std::int64_t number = numbers.Take(its);
+    if (pieces.size() == before || isNewRun || !pieces.back().Join(begin, whole, head.plainBytes)) {
+      pieces.emplace_back(area, sum, begin, whole, head.plainBytes).number = number;
     }
     begin += whole;
-    rows += static_cast<std::int64_t>(head.plainBytes / rowLength);
+    rows += its;
   }
 }
 
@@ -137,14 +164,27 @@ Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std:
       return ZOLT_E_CRYPT_CHECK_VALUE;
     area = AreaOf(std::move(plain));
   }
-  std::int64_t rows = 0;
+  std::int64_t rows = 0, inRuns = 0;
+  for (const StoredRun& run : head.runs) {
+    const bool isSound = run.rows > 0 && run.rows <= head.rows - inRuns && run.number >= 0 &&
+                         run.number <= std::numeric_limits<std::int64_t>::max() - run.rows;
+    if (!isSound) return ZOLT_E_FILE_DAMAGED;
+    inRuns += run.rows;
+  }
+  if (!head.runs.empty() && inRuns != head.rows) return ZOLT_E_FILE_DAMAGED;
+  RowNumbers numbers(head.runs);
   if (head.flags & BlockHead::kCompressed) {
-    RETURN_IF_FAILED(FindStreams(area, sum, length, rowLength, rows, pieces));
+    RETURN_IF_FAILED(FindStreams(area, sum, length, rowLength, numbers, rows, pieces));
   } else if (head.rows > 0 && std::cmp_less_equal(head.rows, length / rowLength)) {
-    rows = head.rows;
-    const std::size_t used = static_cast<std::size_t>(rows) * rowLength;
-    if (!isEncrypted && used != length) return ZOLT_E_FILE_DAMAGED;
-    pieces.emplace_back(std::move(area), std::move(sum), 0, used, 0);
+    if (!isEncrypted && static_cast<std::size_t>(head.rows) * rowLength != length) return ZOLT_E_FILE_DAMAGED;
+    while (rows < head.rows) {
+      const std::int64_t its = numbers.Left(head.rows - rows);
+      pieces
+          .emplace_back(area, sum, static_cast<std::size_t>(rows) * rowLength,
+                        static_cast<std::size_t>(its) * rowLength, 0)
+          .number = numbers.Take(its);
+      rows += its;
+    }
   }
   return rows == head.rows ? Status() : ZOLT_E_FILE_DAMAGED;
 }

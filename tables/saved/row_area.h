@@ -38,10 +38,11 @@ std::span<const std::byte> WritePiece(std::span<const std::byte> rows, std::span
 
 // What the header of a block says about its rows.
 struct AreaHead {
-  std::uint32_t flags;  // of BlockHead
-  std::int64_t rows;
-  EncryptionRecord encryption;         // of encrypted rows
+  std::uint32_t flags = 0;  // of BlockHead
+  std::int64_t rows = 0;
+  EncryptionRecord encryption{};       // of encrypted rows
   std::optional<std::uint32_t> sum{};  // of all bytes, where the file has sums
+  std::vector<StoredRun> runs{};       // if it tells them
 };
 enum class Sums { Check, Ignore };
 
@@ -90,6 +91,8 @@ class RowPiece {
   // Adds them to a file of the table. ZOLT_E_FILE_DAMAGED when they are damaged; which rows of a block are,
   // the last one that is read tells for all.
   Status Read(TableFile& target) const;
+
+  std::int64_t number = -1;  // of the first row in the table, if the file tells it
 
  private:
   AreaBytes area;

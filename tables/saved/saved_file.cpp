@@ -58,7 +58,7 @@ Status SavedFile::Find(std::int64_t begin, std::size_t length, const MemoryLimit
   return FileMemory::Fetch({bytes.data(), length}) ? Status() : kDamaged;
 }
 
-Status SavedFile::ReadHead(std::size_t block, BlockHead& head, EncryptionRecord& encryption) const {
+Status SavedFile::ReadHead(std::size_t block, BlockHead& head, AreaHead& rows) const {
   const std::int64_t begin = PlaceOf(block);
   RowMemory bytes;
   RETURN_IF_FAILED(Find(begin, header.size(), {.percent = 0}, bytes));
@@ -66,11 +66,17 @@ Status SavedFile::ReadHead(std::size_t block, BlockHead& head, EncryptionRecord&
   // What fills the rest of a header up means nothing: other writers leave there what their memory held.
   if (CommonPart(own.first(described)) != CommonPart(std::span(header).first(described))) return kDamaged;
   std::memcpy(&head, own.data(), sizeof head);
-  if (hasSums && head.sumOfHeader != SumOfHeader(own, block)) return kDamaged;
+  rows = {table.flags, head.rows, {}};
+  if (hasSums) {
+    if (head.sumOfHeader != SumOfHeader(own, block)) return kDamaged;
+    rows.sum = head.sumOfRows;
+    rows.runs = ReadRuns(own, described);
+  }
   if (head.usedBytes < 0 || head.usedBytes > size) return kDamaged;
   const auto fixed = static_cast<std::int64_t>(header.size());
   std::int64_t length = head.usedBytes - fixed;
   if (table.Has(BlockHead::kEncrypted)) {
+    EncryptionRecord& encryption = rows.encryption;
     std::memcpy(&encryption, own.data() + own.size() - sizeof encryption, sizeof encryption);
     if (encryption.version > 1) return ZOLT_E_CRYPT_VERSION;
     if (encryption.length != head.usedBytes) return kDamaged;
@@ -89,9 +95,9 @@ Status SavedFile::CheckSecret(const Secret& secret) const {
   if (!table.Has(BlockHead::kEncrypted)) return {};
   if (secret.IsEmpty()) return ZOLT_E_CRYPT_KEY_MISSING;
   BlockHead head;
-  EncryptionRecord encryption;
-  RETURN_IF_FAILED(ReadHead(0, head, encryption));
-  return IsSaltOf(secret, encryption.salt) ? Status() : ZOLT_E_CRYPT_WRONG_KEY;
+  AreaHead rows;
+  RETURN_IF_FAILED(ReadHead(0, head, rows));
+  return IsSaltOf(secret, rows.encryption.salt) ? Status() : ZOLT_E_CRYPT_WRONG_KEY;
 }
 
 void SavedFile::Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryLimit& limit) {
@@ -113,19 +119,17 @@ Status SavedFile::CheckGap(std::int64_t begin, std::int64_t end, const MemoryLim
 Status SavedFile::FindPieces(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
                              std::vector<RowPiece>& pieces) {
   BlockHead head;
-  EncryptionRecord encryption{};
-  RETURN_IF_FAILED(ReadHead(block, head, encryption));
+  AreaHead rows;
+  RETURN_IF_FAILED(ReadHead(block, head, rows));
   const auto area = [this, begin = PlaceOf(block) + std::ssize(header)](
                         std::size_t place, std::size_t length, const MemoryLimit& ofRows, RowMemory& bytes) {
     return Find(begin + static_cast<std::int64_t>(place), length, ofRows, bytes);
   };
   const std::size_t ofHeader = table.Has(BlockHead::kEncrypted) ? 0 : header.size();
   const std::size_t length = static_cast<std::size_t>(head.usedBytes) - ofHeader;
-  AreaHead rows{table.flags, head.rows, encryption};
   if (hasSums) {
     const std::int64_t end = PlaceOf(block) + static_cast<std::int64_t>(header.size() + length);
     RETURN_IF_FAILED(CheckGap(end, PlaceOf(block + 1), limit));
-    rows.sum = head.sumOfRows;
   }
   foundRows += head.rows;
   return zolt::FindPieces(rows, area, length, table.recordLength, secret, sums, limit, pieces);

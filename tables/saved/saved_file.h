@@ -39,7 +39,7 @@ class SavedFile {
 
  private:
   std::int64_t PlaceOf(std::size_t block) const;
-  Status ReadHead(std::size_t block, BlockHead& head, EncryptionRecord& encryption) const;
+  Status ReadHead(std::size_t block, BlockHead& head, AreaHead& rows) const;
   Status Find(std::int64_t begin, std::size_t length, const MemoryLimit& limit, RowMemory& bytes) const;
   Status CheckGap(std::int64_t begin, std::int64_t end, const MemoryLimit& limit) const;
 

@@ -79,13 +79,16 @@ class Files : public testing::Test {
   }
 
   void Load(const ServerAddress& server, const std::string& name, int count, const UploadOptions& options) {
+    constexpr int kTogether = 7000;
     TableUpload upload(server, name, *layout.Columns(), options);
-    RowWriter rows(layout);
-    for (int i = 0; i < count; ++i) {
-      const double value = i % 10 == 0 ? MissingOfRank(i / 10 % 28) : i / 7.0;
-      rows.Add(i + 20000.0).Add(value).Add(kSizes[static_cast<std::size_t>(i) % std::size(kSizes)]);
+    for (int i = 0; i < count;) {
+      RowWriter rows(layout);
+      for (const int end = std::min(i + kTogether, count); i < end; ++i) {
+        const double value = i % 10 == 0 ? MissingOfRank(i / 10 % 28) : i / 7.0;
+        rows.Add(i + 20000.0).Add(value).Add(kSizes[static_cast<std::size_t>(i) % std::size(kSizes)]);
+      }
+      upload.Send(rows.Take());
     }
-    upload.Send(rows.Take());
     upload.Finish();
   }
   UploadOptions Options() const {
@@ -132,6 +135,33 @@ TEST_F(Files, BringTablesBackAsTheyWere) {
     AskDrop(Grid(from), "plain");
     AskDrop(Grid(from), "parts");
   }
+}
+
+// Whoever has written them, and whoever reads them.
+TEST_F(Files, KeepTheOrderOfRows) {
+  constexpr int kRows = 30'000;
+  Load(Grid(4), "t", kRows, Options());
+  const auto days = [](const ServerAddress& server, const Selection& rows) {
+    const QJTable found = AskRows(server, {.rows = rows, .columns = {U"day"}});
+    const std::span numbers = found.Columns()[0].Numbers();
+    return std::vector(numbers.begin(), numbers.end());
+  };
+  for (const int form : {0, 1, 2, 3}) {
+    for (const Text where : {U"", U"mod(day, 7) > 0 and not (27000 < day < 33000)"}) {
+      const std::vector<double> expected = days(Grid(4), {"t", where});
+      EXPECT_TRUE(std::ranges::is_sorted(expected));
+      const std::string_view password = form & 2 ? "geheim" : "";
+      (void)AskSave(
+          Grid(4), {"t", where},
+          {.path = "t", .replace = true, .compress = (form & 1) != 0, .password = Password(password)});
+      for (const int to : {1, 2, 4}) {
+        EXPECT_EQ(AskLoad(Grid(to), "t.ulbhdat", Password(password)), "HADOOP.T");
+        EXPECT_EQ(days(Grid(to), {"HADOOP.T"}), expected) << form << ' ' << to;
+        AskDrop(Grid(to), "HADOOP.T");
+      }
+    }
+  }
+  AskDrop(Grid(4), "t");
 }
 
 // Rows that are neither encrypted nor partitioned stay in the file. Nobody notices, whatever becomes of it.

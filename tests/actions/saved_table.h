@@ -7,6 +7,7 @@
 #include <cstring>
 #include <fstream>
 #include <iterator>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -43,10 +44,13 @@ struct SavedTable {
     for (std::size_t at = 0; at < file.size(); at += blockSize) ReadBlock(file.substr(at, blockSize));
     EXPECT_EQ(Number<std::uint64_t>(file, 0x38), rows.size());
     EXPECT_EQ(Number<std::uint32_t>(file, 0x40), blocks);
+    EXPECT_TRUE(numbers.empty() || (numbers.size() == rows.size() && *numbers.rbegin() == rows.size() - 1));
     std::ranges::sort(rows);
   }
 
  private:
+  std::set<std::uint64_t> numbers;  // of the rows, where blocks tell them
+
   template <typename Integer>
   static Integer Number(std::string_view bytes, std::size_t at) {
     Integer number = 0;
@@ -114,8 +118,21 @@ struct SavedTable {
         list->push_back((isDescending ? U"-" : U"") + name());
       }
     }
-    EXPECT_EQ(header, (at + 7) / 8 * 8);
+    if (header != (at + 7) / 8 * 8)
+      CheckRuns(block.substr((at + 15) / 16 * 16, header - (at + 15) / 16 * 16));
     ReadRows(block, header, flags & 8);
+  }
+
+  // Where several processes have written the table each block says where its rows belong.
+  void CheckRuns(const std::string& room) {
+    EXPECT_EQ(room.substr(0, 8), "ROW RUNS");
+    EXPECT_EQ(room.size() % 16, 0u);
+    for (auto left = Number<std::uint64_t>(room, 8); left > 0; --left) {
+      const auto first = Number<std::uint64_t>(room, 16 * left),
+                 count = Number<std::uint64_t>(room, 16 * left + 8);
+      for (std::uint64_t row = first; row < first + count; ++row)
+        EXPECT_TRUE(numbers.insert(row).second) << row;
+    }
   }
 
   void ReadRows(const std::string& block, std::size_t header, bool isCompressed) {
