@@ -117,7 +117,7 @@ CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& reade
   const std::size_t mostRows = std::max(kLargestRows / rowLength, std::size_t{1});
   const bool isLong = std::ranges::any_of(pieces, [&](const Piece& piece) { return piece.rows > mostRows; });
   if (readers.Maximum(isLong)) {
-    DivideRowByRow(mostRows, readers);
+    DivideRowByRow(std::max(mostRows / 4, std::size_t{1}), readers);  // while each thread has some at hand
     Learn(threads, readers);
   }
 }

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "client/administration.h"
 #include "client/changes.h"
 #include "client/csv.h"
 #include "client/hand_over.h"
@@ -17,6 +18,7 @@
 #include "client/tables.h"
 #include "client/together.h"
 #include "host/api/formats.h"
+#include "request/flags.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -121,9 +123,10 @@ class CsvReader {
     return loaded;
   }
 
-  // Gives the rows of this process away, laid out so, in their order.
+  // Gives the rows of this process away, laid out so, in their order; as PackRows makes them, if they are to
+  // be packed.
   void Send(const std::vector<std::size_t>& offsets, std::size_t rowLength, const SendRows& send,
-            const ShowProgress& progress = {}) {
+            const ShowProgress& progress = {}, bool arePacked = false) {
     const std::vector<CsvFile::Piece>& pieces = file.Pieces();
     std::size_t largest = 1;  // bytes of the rows of a piece
     for (const CsvFile::Piece& piece : pieces) largest = std::max(largest, piece.rows * rowLength);
@@ -133,11 +136,14 @@ class CsvReader {
     std::atomic<std::size_t> next = 0;
     threads->Run(threadCount, [&](int) {
       try {
+        OrderedRows::Rows plain;
         for (std::size_t turn; (turn = next++) < pieces.size();) {
           auto rows = ordered.Begin(turn);
           if (!rows) return;
-          rows->resize(pieces[turn].rows * rowLength);
-          file.Fill(pieces[turn], offsets, rowLength, rows->data());
+          OrderedRows::Rows& filled = arePacked ? plain : *rows;
+          filled.resize(pieces[turn].rows * rowLength);
+          file.Fill(pieces[turn], offsets, rowLength, filled.data());
+          if (arePacked) *rows = PackRows(plain, rowLength);
           ordered.Add(turn, std::move(*rows));
           if (progress) progress(static_cast<double>(turn + 1) / static_cast<double>(pieces.size()));
         }
@@ -272,12 +278,17 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
   CheckDates(reader, layout, options);
-  const UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
+  UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
+  // A grid deals plain rows to its processes.
+  const bool packs = upload.compress && AskServer(server).machines.size() == 1;
+  if (packs) upload.flags |= upload::compressed;
   MakeRoom(server, table, *layout.table.Columns(), upload);
   TableUpload target(server, table, *layout.table.Columns(), upload);
-  const auto send = [&](std::span<const std::byte> rows) { target.Send(rows); };
+  const auto send = [&](std::span<const std::byte> rows) {
+    packs ? target.SendPacked(rows) : target.Send(rows);
+  };
   try {
-    reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
+    reader.Send(layout.offsets, layout.table.RowLength(), send, progress, packs);
     target.Finish();
   } catch (const RequestFailed& failure) {
     ExplainSize(failure, reader.File());

@@ -3,14 +3,17 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "client/column_field.h"
+#include "host/api/compression.h"
 #include "host/api/files.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/process/keys.h"
 #include "runtime/varlist/blob.h"
+#include "tables/file.h"
 
 namespace zolt {
 namespace {
@@ -234,6 +237,22 @@ void DescribeTable(Connection& connection, const qjVarList& columns, const Uploa
   if (!options.orderBy.empty()) WriteText(connection, options.orderBy);
 }
 
+std::vector<std::byte> PackRows(std::span<const std::byte> rows, std::size_t rowLength) {
+  const std::size_t most = std::max(TableFile::kMostPacked / rowLength, std::size_t{1}) * rowLength;
+  std::vector<std::byte> blocks;
+  for (; !rows.empty(); rows = rows.subspan(std::min(most, rows.size()))) {
+    const std::span block = rows.first(std::min(most, rows.size()));
+    std::int64_t lengths[2] = {0, std::ssize(block)};
+    const std::size_t begin = blocks.size();
+    blocks.resize(begin + sizeof lengths + CompressBound(block.size()));
+    const std::size_t packed = Compress(block, std::span(blocks).subspan(begin + sizeof lengths));
+    lengths[0] = static_cast<std::int64_t>(packed);
+    std::memcpy(&blocks[begin], lengths, sizeof lengths);
+    blocks.resize(begin + sizeof lengths + packed);
+  }
+  return blocks;
+}
+
 TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
                          const UploadOptions& options)
     : connection(server) {
@@ -259,6 +278,11 @@ void TableUpload::SendBlock(std::span<const std::byte> rows) {
   if (connection.HasAnswer()) connection.Expect();  // the server wants no more of it
   connection.Write(static_cast<std::int64_t>(rows.size()));
   connection.Write(rows);
+}
+
+void TableUpload::SendPacked(std::span<const std::byte> blocks) {
+  if (connection.HasAnswer()) connection.Expect();  // the server wants no more of it
+  connection.Write(blocks);
 }
 
 void TableUpload::Finish() {

@@ -94,6 +94,10 @@ void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& 
 // What a server hears of a new table before the rows.
 void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options);
 
+// Whole rows in the blocks of a table that keeps them compressed, as SendPacked takes them. Several threads
+// can make these at once, while a server would pack what comes by one connection with one.
+std::vector<std::byte> PackRows(std::span<const std::byte> rows, std::size_t rowLength);
+
 // A table on its way into the server, which shows it to others when it is complete. Without Finish nothing of
 // it stays.
 class TableUpload {
@@ -102,6 +106,8 @@ class TableUpload {
               const UploadOptions& options);
 
   void Send(std::span<const std::byte> rows);  // whole ones, at most 1 GiB
+  // For a table whose flags tell that its rows come compressed.
+  void SendPacked(std::span<const std::byte> blocks);
   void Finish();
 
  private:
