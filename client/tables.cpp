@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstring>
+#include <memory>
 
 #include "client/column_field.h"
 #include "host/api/compression.h"
@@ -239,16 +239,17 @@ void DescribeTable(Connection& connection, const qjVarList& columns, const Uploa
 
 std::vector<std::byte> PackRows(std::span<const std::byte> rows, std::size_t rowLength) {
   const std::size_t most = std::max(TableFile::kMostPacked / rowLength, std::size_t{1}) * rowLength;
+  const std::size_t room = CompressBound(std::min(most, rows.size()));
+  const auto packed = std::make_unique_for_overwrite<std::byte[]>(room);
   std::vector<std::byte> blocks;
   for (; !rows.empty(); rows = rows.subspan(std::min(most, rows.size()))) {
     const std::span block = rows.first(std::min(most, rows.size()));
-    std::int64_t lengths[2] = {0, std::ssize(block)};
-    const std::size_t begin = blocks.size();
-    blocks.resize(begin + sizeof lengths + CompressBound(block.size()));
-    const std::size_t packed = Compress(block, std::span(blocks).subspan(begin + sizeof lengths));
-    lengths[0] = static_cast<std::int64_t>(packed);
-    std::memcpy(&blocks[begin], lengths, sizeof lengths);
-    blocks.resize(begin + sizeof lengths + packed);
+    const std::span stream(packed.get(), Compress(block, {packed.get(), room}));
+    for (const std::int64_t length : {std::ssize(stream), std::ssize(block)}) {
+      const auto bytes = std::as_bytes(std::span(&length, 1));
+      blocks.insert(blocks.end(), bytes.begin(), bytes.end());
+    }
+    blocks.insert(blocks.end(), stream.begin(), stream.end());
   }
   return blocks;
 }

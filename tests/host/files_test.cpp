@@ -137,6 +137,29 @@ TEST(Compression, BoundHoldsForAnyData) {
   }
 }
 
+// As where one long text makes all rows long.
+TEST(Compression, LongRunsTakeHardlyAnyRoom) {
+  std::mt19937 random(1);
+  for (const std::size_t most : {10'000, 100'000, 1'000'000}) {                       // bytes of a run
+    for (const std::size_t others : {std::size_t{1}, std::size_t{30}, most / 200}) {  // between them, at most
+      std::vector<std::byte> data;
+      for (int i = 0; i < 50; ++i) {
+        for (std::size_t count = random() % (others + 1); count > 0; --count) {
+          data.push_back(static_cast<std::byte>(random()));
+        }
+        const auto byte = static_cast<std::byte>(i % 3 ? ' ' : random());
+        data.insert(data.end(), most - random() % 1000, byte);
+      }
+      std::vector<std::byte> packed(CompressBound(data.size()));
+      const std::size_t length = Compress(data, packed);
+      EXPECT_LT(length, 50 * (others + most / 500 + 150));
+      std::vector<std::byte> back(data.size());
+      EXPECT_TRUE(Uncompress(std::span(packed).first(length), back));
+      EXPECT_EQ(back, data);
+    }
+  }
+}
+
 TEST(CheckSums, AreKnownAndJoinInAnyOrder) {
   constexpr std::string_view kText = "123456789";
   EXPECT_EQ(CheckSum(Bytes(kText)), 0xCBF43926);  // as catalogues of such sums have it

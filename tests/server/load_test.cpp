@@ -9,6 +9,7 @@
 #include "client/csv.h"
 #include "client/frequencies.h"
 #include "client/load.h"
+#include "client/rows.h"
 #include "host/api/missing.h"
 #include "request/tables.h"
 #include "tests/server/server_fixture.h"
@@ -306,6 +307,22 @@ TEST_F(LoadTest, DividesFilesWithQuotesInsideOfFields) {
   ASSERT_EQ(rows.size(), kRows);
   EXPECT_EQ(rows[0], "5\" pipe|x        |");
   EXPECT_EQ(std::ranges::count(rows, "7      |two\nlines|"), kRows - 1);
+}
+
+// Several threads pack them.
+TEST_F(LoadTest, KeepsTheOrderOfRowsThatComePacked) {
+  constexpr int kRows = 300'000;
+  std::string text = "n,text\n";
+  for (int row = 0; row < kRows; ++row)
+    text += std::to_string(row) + ",text " + std::to_string(row % 7) + "\n";
+  std::ofstream(path) << text;
+  LoadCsv(address, path, "PACKED", {}, {.compress = true});
+  const QJTable rows = AskRows(address, {.rows = {"PACKED"}, .count = kRows});
+  ASSERT_EQ(rows.Rows(), kRows);
+  for (int row = 0; row < kRows; ++row) {
+    ASSERT_EQ(rows.Columns()[0].Numbers()[row], row);
+    ASSERT_EQ(rows.Columns()[1].TextAt(row), "text " + std::to_string(row % 7));
+  }
 }
 
 TEST_F(LoadTest, NeedsLittleMemoryForRowsThatOneTextMakesLong) {

@@ -2,9 +2,12 @@
 
 #include <libdeflate.h>
 
+#include <algorithm>
+#include <cstdint>
 #include <cstring>
 #include <memory>
 #include <new>
+#include <vector>
 
 namespace zolt {
 namespace {
@@ -47,13 +50,151 @@ bool IsMostlyRuns(std::span<const std::byte> source) {
   return runs > kSamples / 2;
 }
 
+// Writes the deflate format.
+class BitWriter {
+ public:
+  explicit BitWriter(std::byte* target) : begin(target), at(target) {}
+
+  void Put(std::uint64_t value, int count) {  // at most 32, the lowest first
+    bits |= value << held;
+    for (held += count; held >= 8; held -= 8, bits >>= 8) *at++ = static_cast<std::byte>(bits);
+  }
+  void PutZeros(std::size_t count) {
+    for (; count > 32; count -= 32) Put(0, 32);
+    Put(0, static_cast<int>(count));
+  }
+  // Behind a block header, whose byte they leave.
+  void PutBytes(std::span<const std::byte> bytes) {
+    Put(0, (8 - held) % 8);
+    at = std::ranges::copy(bytes, at).out;
+  }
+  std::size_t Size() const { return static_cast<std::size_t>(at - begin); }
+
+ private:
+  std::byte* const begin;
+  std::byte* at;
+  std::uint64_t bits = 0;
+  int held = 0;
+};
+
+// Packs what is hardly more than long runs at the speed of memory.
+class RunPacker {
+ public:
+  explicit RunPacker(std::span<const std::byte> itsSource) : source(itsSource) {
+    for (std::size_t at = 0; at + kLong <= source.size();) {
+      if (!IsRun(at, kLong)) {
+        at += kLong;
+        continue;
+      }
+      const std::size_t before = runs.empty() ? 0 : runs.back().end;
+      std::size_t begin = at, end = at + kLong;
+      while (begin > before && source[begin - 1] == source[at]) --begin;
+      while (end + kLong <= source.size() && IsRun(end - 1, kLong + 1)) end += kLong;
+      while (end < source.size() && source[end] == source[at]) ++end;
+      runs.push_back({begin, end});
+      others -= end - begin;
+      at = end;
+    }
+  }
+
+  // Bytes that the stream takes at most, since others than runs stay as they are.
+  std::size_t Bound() const {
+    std::size_t bound = 64 + others + others / kMostPlain * 8;
+    for (const Run& run : runs) bound += 128 + (run.end - run.begin) / kMatch / 4;
+    return bound;
+  }
+  bool IsWorthIt() const { return others < source.size() / 64; }
+
+  std::size_t Write(std::byte* target) const {
+    BitWriter writer(target);
+    writer.Put(0x0178, 16);
+    std::size_t done = 0;
+    for (const Run& run : runs) {
+      WritePlain(writer, source.subspan(done, run.begin - done));
+      WriteRun(writer, run);
+      done = run.end;
+    }
+    WritePlain(writer, source.subspan(done));
+    WriteBlock(writer, true, {});
+    const std::uint32_t sum = libdeflate_adler32(1, source.data(), source.size());
+    for (int shift = 24; shift >= 0; shift -= 8) writer.Put(sum >> shift & 0xFF, 8);
+    return writer.Size();
+  }
+
+ private:
+  static constexpr std::size_t kLong = 1024, kMatch = 258, kMostPlain = 0xFFFF;
+  struct Run {  // of one byte
+    std::size_t begin, end;
+  };
+
+  bool IsRun(std::size_t begin, std::size_t length) const {
+    return std::memcmp(&source[begin], &source[begin + 1], length - 1) == 0;
+  }
+
+  static void WriteBlock(BitWriter& writer, bool isLast, std::span<const std::byte> bytes) {
+    const std::uint64_t size = bytes.size();
+    writer.Put(isLast, 3);
+    writer.PutBytes({});
+    writer.Put(size | (size ^ kMostPlain) << 16, 32);
+    writer.PutBytes(bytes);
+  }
+  static void WritePlain(BitWriter& writer, std::span<const std::byte> bytes) {
+    for (; !bytes.empty(); bytes = bytes.subspan(std::min(bytes.size(), kMostPlain))) {
+      WriteBlock(writer, false, bytes.first(std::min(bytes.size(), kMostPlain)));
+    }
+  }
+
+  // A block with a code of its own: 0 is a match of the greatest length, 10 the byte and 11 the end. The only
+  // distance is 1, and its code 0, so that all matches together are zeros.
+  void WriteRun(BitWriter& writer, const Run& run) const {
+    constexpr int kCounts = 29 | 0 << 5 | 14 << 10;  // of the codes whose lengths follow
+    const auto byte = std::to_integer<std::size_t>(source[run.begin]);
+    writer.Put(0b100, 3);
+    writer.Put(kCounts, 14);
+    // Lengths have codes of two bits: 0, 1, 2, and 18 for many zeros.
+    for (const int length : {0, 0, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 2}) {
+      writer.Put(static_cast<std::uint64_t>(length), 3);
+    }
+    constexpr std::uint64_t kOfLength1 = 0b10, kOfLength2 = 0b01;
+    WriteUnused(writer, byte);
+    writer.Put(kOfLength2, 2);
+    WriteUnused(writer, 255 - byte);
+    writer.Put(kOfLength2, 2);
+    WriteUnused(writer, 28);
+    writer.Put(kOfLength1, 2);
+    writer.Put(kOfLength1, 2);  // the distance
+
+    const std::size_t further = run.end - run.begin - 1;
+    for (std::size_t i = 0; i <= further % kMatch; ++i) writer.Put(0b01, 2);
+    writer.PutZeros(2 * (further / kMatch));
+    writer.Put(0b11, 2);
+  }
+  static void WriteUnused(BitWriter& writer, std::size_t codes) {
+    constexpr std::size_t kFewest = 11, kMost = 138;
+    while (codes >= kFewest) {
+      const std::size_t some = std::min(codes, kMost);
+      writer.Put(0b11 | (some - kFewest) << 2, 9);
+      codes -= some;
+    }
+    writer.PutZeros(2 * codes);
+  }
+
+  const std::span<const std::byte> source;
+  std::vector<Run> runs;
+  std::size_t others = source.size();  // bytes in no run
+};
+
 }  // namespace
 
 std::size_t CompressBound(std::size_t bytes) { return libdeflate_zlib_compress_bound(nullptr, bytes); }
 
 std::size_t Compress(std::span<const std::byte> source, std::span<std::byte> target) {
-  libdeflate_compressor* const compressor =
-      IsMostlyRuns(source) ? Compressor<kLevelOfRuns>() : Compressor<kLevel>();
+  const bool hasRuns = IsMostlyRuns(source);
+  if (hasRuns) {
+    const RunPacker packer(source);
+    if (packer.IsWorthIt() && packer.Bound() <= target.size()) return packer.Write(target.data());
+  }
+  libdeflate_compressor* const compressor = hasRuns ? Compressor<kLevelOfRuns>() : Compressor<kLevel>();
   return libdeflate_zlib_compress(compressor, source.data(), source.size(), target.data(), target.size());
 }
 
