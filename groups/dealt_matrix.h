@@ -1,11 +1,12 @@
-// A matrix whose rows the processes of a grid go through together, piece by piece as one process does. The
-// last one has the matrix, and each of the others gets the rows of its own pieces.
+// A matrix whose rows the processes of a grid go through together, piece by piece as one process does. Each
+// has some of the entries to begin with, and gets the rows of its own pieces.
 //
 //   DealtMatrix<double> dealt;
-//   RETURN_IF_FAILED(dealt.Deal(team, matrix));  // none but in the last process
+//   RETURN_IF_FAILED(dealt.Deal(team, mine, first, total));  // the rows from `first` on, of so many
 //   RETURN_IF_FAILED(dealt.Run(team, squares));
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -19,33 +20,47 @@ namespace zolt {
 template <typename Value>
 class DealtMatrix {
  public:
-  // Within a step of the team, as what follows.
-  Status Deal(const Team& team, const SparseMatrix<Value>* matrix) {
-    all = matrix;
-    if (all) cuts = all->Cut();
-    if (team.IsAlone()) return {};
-    RETURN_IF_FAILED(team.Tell(cuts));
+  // Several processes may have entries of a row: those of the first one come first. A process that is alone
+  // goes through `mine` itself. Within a step of the team, as what follows.
+  Status Deal(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first, std::uint32_t total) {
+    if (team.IsAlone()) {
+      all = &mine;
+      cuts = mine.Cut();
+      return {};
+    }
+    const auto beginOf = [&](std::size_t row) {  // among the entries here
+      return mine.BeginOf(
+          static_cast<std::uint32_t>(std::clamp<std::size_t>(row, first, first + mine.Rows())) - first);
+    };
+    RETURN_IF_FAILED(Cut(team, beginOf, total));
+    const auto size = static_cast<std::size_t>(team.Size()), rank = static_cast<std::size_t>(team.Rank());
     std::vector<std::size_t> rowBegins, begins;  // of the processes
-    for (int rank = 0; rank <= team.Size(); ++rank) {
-      rowBegins.push_back(cuts[team.BeginOf(rank, cuts.size() - 1)]);
+    for (int i = 0; i <= team.Size(); ++i) {
+      rowBegins.push_back(cuts[team.BeginOf(i, cuts.size() - 1)]);
+      begins.push_back(beginOf(rowBegins.back()));
     }
-    std::vector<std::uint32_t> sizes;
-    if (all) {
-      AskForRoom(sizes, Rows());
-      for (std::uint32_t row = 0; row < Rows(); ++row) {
-        sizes.push_back(static_cast<std::uint32_t>((*all)[row].columns.size()));
-      }
-      for (const std::size_t row : rowBegins) begins.push_back(all->BeginOf(static_cast<std::uint32_t>(row)));
+    firstRow = static_cast<std::uint32_t>(rowBegins[rank]);
+
+    std::vector<std::uint32_t> sizes(total);
+    for (std::size_t row = 0; row < total; ++row) {
+      sizes[row] = static_cast<std::uint32_t>(beginOf(row + 1) - beginOf(row));
     }
-    RETURN_IF_FAILED(team.Tell(begins));
-    const auto first = all && Rows() > 0 ? (*all)[0] : SparseRow<Value>();
-    const std::size_t entries = all ? all->Entries() : 0;
-    std::vector<std::uint32_t> itsSizes;
-    RETURN_IF_FAILED(team.Deal(std::span<const std::uint32_t>(sizes), rowBegins, itsSizes));
-    RETURN_IF_FAILED(team.Deal(std::span(first.columns.data(), entries), begins, columns));
-    RETURN_IF_FAILED(team.Deal(std::span(first.values.data(), entries), begins, values));
-    firstRow = static_cast<std::uint32_t>(rowBegins[static_cast<std::size_t>(team.Rank())]);
-    for (const std::uint32_t size : itsSizes) ends.push_back(ends.back() + size);
+    const std::vector<std::size_t> ownRows(size, rowBegins[rank + 1] - firstRow);
+    std::vector<std::vector<std::uint32_t>> itsSizes, itsColumns;
+    std::vector<std::vector<Value>> itsValues;
+    RETURN_IF_FAILED(Exchange<std::uint32_t>(team, sizes, rowBegins, ownRows, itsSizes));
+    std::vector<std::size_t> counts;
+    for (const auto& its : itsSizes)
+      counts.push_back(std::accumulate(its.begin(), its.end(), std::size_t{0}));
+    const SparseRow<Value> entries = mine.All();
+    RETURN_IF_FAILED(Exchange<std::uint32_t>(team, entries.columns, begins, counts, itsColumns));
+    RETURN_IF_FAILED(Exchange<Value>(team, entries.values, begins, counts, itsValues));
+    Join(itsSizes, itsColumns, columns);
+    Join(itsSizes, itsValues, values);
+    for (std::size_t row = 0; row < ownRows[rank]; ++row) {
+      ends.push_back(ends.back());
+      for (const auto& its : itsSizes) ends.back() += its[row];
+    }
     return {};
   }
 
@@ -75,6 +90,59 @@ class DealtMatrix {
   }
 
  private:
+  // As one process would that had all rows.
+  template <typename BeginOf>
+  Status Cut(const Team& team, BeginOf beginOf, std::uint32_t total) {
+    struct Place {
+      std::size_t begin;
+      void Merge(const Place& other) { begin += other.begin; }
+    };
+    std::vector<std::size_t> begins;
+    AskForRoom(begins, 2 * (std::size_t{total} + 1));
+    std::vector<Place> places;
+    for (std::size_t row = 0; row <= total; ++row) places.push_back({beginOf(row)});
+    RETURN_IF_FAILED(team.Agree());
+    team.Merge(std::span(places));
+    std::ranges::transform(places, std::back_inserter(begins), &Place::begin);
+    cuts = CutEvenly(begins);
+    return {};
+  }
+
+  // Process i gets what stands from begins[i] on, and `counts` tells how much comes from each.
+  template <typename Record>
+  static Status Exchange(const Team& team, std::span<const Record> records,
+                         const std::vector<std::size_t>& begins, const std::vector<std::size_t>& counts,
+                         std::vector<std::vector<Record>>& received) {
+    std::vector<Communicator::Bytes> out;
+    std::vector<Communicator::Room> in;
+    for (std::size_t i = 0; i < counts.size(); ++i) {
+      out.push_back(std::as_bytes(records.subspan(begins[i], begins[i + 1] - begins[i])));
+      AskForRoom(received.emplace_back(), counts[i]);
+      received.back().resize(counts[i]);
+      in.push_back(std::as_writable_bytes(std::span(received.back())));
+    }
+    return team.Exchange(out, in);
+  }
+
+  // Row by row what all have of it.
+  template <typename Record>
+  static void Join(const std::vector<std::vector<std::uint32_t>>& sizes,
+                   std::vector<std::vector<Record>>& parts, std::vector<Record>& joined) {
+    std::size_t count = 0;
+    for (const std::vector<Record>& part : parts) count += part.size();
+    AskForRoom(joined, count);
+    joined.reserve(count);
+    std::vector<std::size_t> next(parts.size());
+    for (std::size_t row = 0; row < sizes[0].size(); ++row) {
+      for (std::size_t i = 0; i < parts.size(); ++i) {
+        const auto begin = parts[i].begin() + static_cast<std::ptrdiff_t>(next[i]);
+        joined.insert(joined.end(), begin, begin + sizes[i][row]);
+        next[i] += sizes[i][row];
+      }
+    }
+    parts.clear();
+  }
+
   const SparseMatrix<Value>* all = nullptr;
   std::vector<std::uint32_t> cuts;  // where pieces begin, then the end
   // Of the rows that have come.

@@ -48,8 +48,14 @@ class KeyPairs {
     if (!places.shareKeys) columns = std::make_shared<SharedKeys>(pool);
     PerWorker<Finder> finders(pool);
     Found found{this, &places, &finders};
-    RETURN_IF_FAILED(Agreed(grid, [&] { return RowScan(pool, source).Run(found); }));
-    RETURN_IF_FAILED(places.dealRows ? rows->Deal(grid) : rows->Agree(grid));
+    std::vector<std::vector<std::uint32_t>> rowsOf;  // of each worker's keys
+    const Status read = Agreed(grid, [&] {
+      const Status scanned = RowScan(pool, source).Run(found);
+      if (places.dealRows) rowsOf = found.CountRows(pool.Size());
+      return scanned;
+    });
+    RETURN_IF_FAILED(read);
+    RETURN_IF_FAILED(places.dealRows ? rows->Deal(grid, rowsOf) : rows->Agree(grid));
     if (!places.shareKeys) RETURN_IF_FAILED(columns->Agree(grid));
     std::vector<std::vector<Entry>> lists;
     RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -67,7 +73,7 @@ class KeyPairs {
     const std::uint32_t count = rows->All().Size();
     const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
     const auto ownerOf = [&](const Entry& entry) -> std::size_t {
-      if (places.dealRows) return rows->OwnerOf(entry.row);
+      if (places.dealRows) return rows->Dealt().OwnerOf(entry.row);
       return where == GroupsAt::TheirOwner ? ((entry.row + std::uint64_t{1}) * workers - 1) / count : workers;
     };
     RETURN_IF_FAILED(MoveRecords(grid, ownerOf, lists));
@@ -147,6 +153,15 @@ class KeyPairs {
     }
     void Merge(Found& other) {
       for (Piece& piece : other.pieces) pieces.push_back(std::move(piece));
+    }
+    // That have the keys of each worker.
+    std::vector<std::vector<std::uint32_t>> CountRows(std::size_t workers) const {
+      std::vector<std::vector<std::uint32_t>> counts(workers);
+      for (std::size_t i = 0; i < workers; ++i) counts[i].resize(pairs->rows->CountOf(i));
+      for (const Piece& piece : pieces) {
+        for (const Entry& entry : piece.entries) ++counts[piece.worker][entry.row];
+      }
+      return counts;
     }
   };
 

@@ -180,46 +180,56 @@ Status Unpack(std::span<const std::byte> bytes, TextKeys& keys) {
   return {};
 }
 
-// Cuts the order of all keys so that each worker gets about as many as the others: his begin with his cut,
-// and those of the first one before all. Processes only look at some of their keys.
-Status FindCuts(Communicator& grid, std::span<const TextKeys> parts, TextKeys& cuts) {
-  constexpr std::size_t kShown = 1024;
+// Cuts the order of all keys so that each worker gets about as many rows as the others: his begin with his
+// cut, and those of the first one before all. `rows` tells how many have a key. Processes only look at some
+// keys.
+Status FindCuts(Communicator& grid, std::span<const TextKeys> parts,
+                std::span<const std::vector<std::uint32_t>> rows, TextKeys& cuts) {
+  constexpr std::uint64_t kShown = 1024;
   struct Shown {
     TextKey key;
-    double weight;  // keys for which it stands
+    std::uint64_t rows;  // for which it stands
   };
-  std::size_t count = 0;
-  for (const TextKeys& part : parts) count += part.Size();
+  std::uint64_t count = 0;
+  for (const std::vector<std::uint32_t>& its : rows) count = std::accumulate(its.begin(), its.end(), count);
+  const std::uint64_t step = count / kShown + 1;
   std::vector<std::byte> bytes;
+  std::vector<std::uint64_t> rowsOfShown;
   std::vector<std::vector<std::byte>> gathered;
-  const auto show = [&] {
-    const std::size_t step = count / kShown + 1;
-    std::size_t next = 0;
-    for (const TextKeys& part : parts) {
-      for (; next < part.Size(); next += step) Pack(part[static_cast<std::uint32_t>(next)], bytes);
-      next -= part.Size();
+  const auto show = [&] {  // each key as often as one of so many rows has it
+    std::uint64_t before = 0;
+    for (std::size_t part = 0; part < parts.size(); ++part) {
+      for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
+        const std::uint64_t next = before + rows[part][i];
+        if (const std::uint64_t times = next / step - before / step; times > 0) {
+          Pack(parts[part][i], bytes);
+          rowsOfShown.push_back(times * step);
+        }
+        before = next;
+      }
     }
     return Status();
   };
   RETURN_IF_FAILED(Agreed(grid, show));
   RETURN_IF_FAILED(GatherWhole(grid, bytes, gathered));
-  const std::vector<std::size_t> sizes = GatherOverGrid(grid, count);
+  const std::vector<std::vector<std::uint64_t>> rowsOfAll = GatherLists(grid, rowsOfShown);
   return Agreed(grid, [&]() -> Status {
     std::vector<TextKeys> lists(gathered.size());
     std::vector<Shown> shown;
+    std::uint64_t all = 0, before = 0;
     for (std::size_t i = 0; i < lists.size(); ++i) {
       RETURN_IF_FAILED(Unpack(gathered[i], lists[i]));
+      if (lists[i].Size() != rowsOfAll[i].size()) return ZOLT_E_INVALID_OPTION;
       for (std::uint32_t k = 0; k < lists[i].Size(); ++k) {
-        shown.push_back({lists[i][k], static_cast<double>(sizes[i]) / lists[i].Size()});
+        shown.push_back({lists[i][k], rowsOfAll[i][k]});
+        all += rowsOfAll[i][k];
       }
     }
     std::ranges::sort(shown, [](const Shown& a, const Shown& b) { return a.key < b.key; });
-    double all = 0, before = 0;
-    for (const Shown& each : shown) all += each.weight;
-    const auto workers = static_cast<double>(grid.Size() - 1);
+    const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
     for (const Shown& each : shown) {
-      if (before >= all * (cuts.Size() + 1) / workers) (void)cuts.FindOrAdd(each.key);
-      before += each.weight;
+      if (before * workers >= all * (cuts.Size() + 1)) (void)cuts.FindOrAdd(each.key);
+      before += each.rows;
     }
     return {};
   });
@@ -275,6 +285,7 @@ Status SharedKeys::Agree(Communicator& grid) {
     all = {};
     std::vector<std::vector<std::uint32_t>> numbers;
     RETURN_IF_FAILED(PutInOrder(pool, parts, all, numbers));
+    dealt = {{all.Size()}, 0};
     return RunJobs(pool, lists.size(), all.Size() / kWorthAJob, [&](std::size_t i) {
       lists[i]->keys = {};
       lists[i]->numbers.clear();
@@ -290,8 +301,7 @@ Status SharedKeys::Agree(Communicator& grid) {
 
 // Each process sends every worker those of his part of the order. He numbers them with those of the others,
 // and answers with the numbers.
-Status SharedKeys::Deal(Communicator& grid) {
-  own = static_cast<std::size_t>(grid.Rank());
+Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows) {
   if (grid.Size() == 1) return Agree(grid);
   const auto members = static_cast<std::size_t>(grid.Size());
   std::vector<Found*> lists;
@@ -299,18 +309,25 @@ Status SharedKeys::Deal(Communicator& grid) {
   for (Found& share : shares) lists.push_back(&share);
 
   std::vector<TextKeys> parts;
-  std::vector<std::vector<KeyPlace>> places;  // of the keys of each list among these
+  std::vector<std::vector<KeyPlace>> places;       // of the keys of each list among these
+  std::vector<std::vector<std::uint32_t>> rowsOf;  // the keys of these
   const Status distinct = Agreed(grid, [&] {
     std::vector<const TextKeys*> keys;
     for (const Found* const list : lists) keys.push_back(&list->keys);
     RETURN_IF_FAILED(FindDistinct(pool, keys, parts, places));
     for (Found* const list : lists) list->keys = {};
+    for (const TextKeys& part : parts) rowsOf.emplace_back(part.Size());
+    for (std::size_t list = 0; list < places.size(); ++list) {
+      for (std::size_t i = 0; i < places[list].size(); ++i) {
+        rowsOf[places[list][i].part][places[list][i].number] += list < rows.size() ? rows[list][i] : 1;
+      }
+    }
     return Status();
   });
   RETURN_IF_FAILED(distinct);
 
   TextKeys cuts;
-  RETURN_IF_FAILED(FindCuts(grid, parts, cuts));
+  RETURN_IF_FAILED(FindCuts(grid, parts, rowsOf, cuts));
   std::vector<std::vector<std::byte>> questions(members);
   std::vector<std::vector<KeyPlace>> asked(parts.size());  // of each key: whom, and where among his
   RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -349,9 +366,9 @@ Status SharedKeys::Deal(Communicator& grid) {
   RETURN_IF_FAILED(numbered);
 
   std::uint64_t end = 0;
-  ends.clear();
+  dealt = {{}, static_cast<std::size_t>(grid.Rank())};
   for (const std::uint32_t size : GatherOverGrid(grid, all.Size())) {
-    ends.push_back(static_cast<std::uint32_t>(end += size));
+    dealt.ends.push_back(static_cast<std::uint32_t>(end += size));
   }
   if (end >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
 

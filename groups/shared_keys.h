@@ -73,6 +73,18 @@ class WaitingKeys {
   std::vector<std::uint32_t> found[kShares];  // numbers
 };
 
+// Numbers of which each process has some that follow each other.
+struct DealtNumbers {
+  std::vector<std::uint32_t> ends{0};  // of those of each process
+  std::size_t own = 0;                 // among these
+
+  std::uint32_t First() const { return own == 0 ? 0 : ends[own - 1]; }
+  std::uint32_t Total() const { return ends.back(); }
+  std::size_t OwnerOf(std::uint32_t number) const {
+    return static_cast<std::size_t>(std::ranges::upper_bound(ends, number) - ends.begin());
+  }
+};
+
 class SharedKeys {
  public:
   explicit SharedKeys(WorkerPool& workers)
@@ -80,6 +92,7 @@ class SharedKeys {
 
   // Those that a worker has found, until all agree.
   TextKeys& Of(const Worker& worker) { return found[worker.Index()].keys; }
+  std::uint32_t CountOf(std::size_t worker) const { return found[worker].keys.Size(); }
 
   // Gives keys that wait their numbers. Not collective.
   Status Number(std::span<WaitingKeys> waiting);
@@ -89,13 +102,12 @@ class SharedKeys {
 
   // The same for keys that are too many for that. Each process that holds rows gets some that follow each
   // other in the order of all: `All()` are those of this process then, of which the first is number First().
-  // Others know no more of theirs than their numbers. Collective.
-  Status Deal(Communicator& grid);
-  std::uint32_t First() const { return ends.empty() ? 0 : ends[own] - all.Size(); }
-  std::uint32_t Total() const { return ends.empty() ? all.Size() : ends.back(); }
-  std::size_t OwnerOf(std::uint32_t number) const {
-    return static_cast<std::size_t>(std::ranges::upper_bound(ends, number) - ends.begin());
-  }
+  // Others know no more of theirs than their numbers. `rows` tells for each worker how many have his keys, so
+  // that processes get as many as others; or each key counts the same. Collective.
+  Status Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows = {});
+  const DealtNumbers& Dealt() const { return dealt; }
+  std::uint32_t First() const { return dealt.First(); }
+  std::uint32_t Total() const { return dealt.Total(); }
 
   const TextKeys& All() const { return all; }
   // What the keys that a worker had are called now, by their numbers there.
@@ -114,8 +126,7 @@ class SharedKeys {
   std::vector<Found> found;   // by each worker
   std::vector<Found> shares;  // of those that have waited
   TextKeys all;
-  std::vector<std::uint32_t> ends;  // of the numbers of each process, where keys are dealt
-  std::size_t own = 0;              // among these
+  DealtNumbers dealt;  // one process has them all, or each thinks so
 };
 
 // The key of a number that is told apart by its value: such keys are in the order of their numbers.

@@ -53,6 +53,10 @@ struct SparseRow {
   std::span<const Value> values;           // of these columns; none for NoValue
 };
 
+// Where pieces of rows begin that have about as many entries each, then the end. `begins` tells where rows
+// begin among the entries, then their number.
+std::vector<std::uint32_t> CutEvenly(std::span<const std::size_t> begins, std::size_t mostPieces = 256);
+
 template <typename Value = double>
 class SparseMatrix {
   static_assert(std::is_trivially_copyable_v<Value>);
@@ -69,6 +73,11 @@ class SparseMatrix {
     const std::span<const std::uint32_t> its(columns.get() + begin, size);
     if constexpr (!kHasValues) return {its, {}};
     return {its, {values.get() + begin, size}};
+  }
+
+  // The entries of all rows, one after the other.
+  SparseRow<Value> All() const {
+    return {{columns.get(), Entries()}, {values.get(), kHasValues ? Entries() : 0}};
   }
 
   // For those who go on with another row than the next one.
@@ -93,8 +102,8 @@ class SparseMatrix {
     return Make(pool, lists, rows, itsColumns, [](Value& sum, const Value& next) { sum += next; });
   }
 
-  // Takes little memory beside that of both.
-  Status Transpose(WorkerPool& pool, SparseMatrix& made) const;
+  // Takes little memory beside that of both. The columns of the one that is made begin with `first`.
+  Status Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first = 0) const;
 
   // A pass over the rows. Results don't depend on the number of workers.
   template <typename Accumulator>
@@ -120,8 +129,7 @@ class SparseMatrix {
     return Run(pool, each);
   }
 
-  // Where pieces of the rows begin that have about as many entries each, then the end.
-  std::vector<std::uint32_t> Cut(std::size_t mostPieces = 256) const;
+  std::vector<std::uint32_t> Cut(std::size_t mostPieces = 256) const { return CutEvenly(begins, mostPieces); }
 
  private:
   static constexpr bool kHasValues = !std::is_empty_v<Value>;
@@ -157,25 +165,7 @@ class SparseMatrix {
 };
 
 template <typename Value>
-std::vector<std::uint32_t> SparseMatrix<Value>::Cut(std::size_t mostPieces) const {
-  constexpr std::size_t kWorthAPiece = 4096;  // entries and rows
-  const std::size_t work = Entries() + Rows();
-  const std::size_t pieces = std::clamp(work / kWorthAPiece, std::size_t{1}, mostPieces);
-  std::vector<std::uint32_t> cuts{0};
-  for (std::size_t i = 1; i < pieces; ++i) {
-    std::uint32_t begin = cuts.back(), end = Rows();
-    while (begin < end) {
-      const std::uint32_t middle = begin + (end - begin) / 2;
-      begins[middle] + middle < work* i / pieces ? begin = middle + 1 : end = middle;
-    }
-    cuts.push_back(begin);
-  }
-  cuts.push_back(Rows());
-  return cuts;
-}
-
-template <typename Value>
-Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made) const {
+Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first) const {
   constexpr std::size_t kMostPieces = 32, kWorthCounting = 4;  // entries of a piece in a column
   const std::size_t wanted = Entries() / kWorthCounting / std::max<std::size_t>(columnCount, 1);
   const std::vector<std::uint32_t> cuts = Cut(std::clamp(wanted, std::size_t{1}, kMostPieces));
@@ -200,13 +190,13 @@ Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made) cons
     for (std::uint32_t row = cuts[piece]; row < cuts[piece + 1]; ++row) {
       for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
         const std::size_t place = ends[columns[i]] + places[piece][columns[i]]++;
-        itsColumn[place] = row;
+        itsColumn[place] = first + row;
         if constexpr (kHasValues) itsValue[place] = values[i];
       }
     }
     return Status();
   }));
-  made.Take(Rows(), std::move(ends), std::move(itsColumn), std::move(itsValue));
+  made.Take(first + Rows(), std::move(ends), std::move(itsColumn), std::move(itsValue));
   return {};
 }
 

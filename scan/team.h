@@ -36,6 +36,8 @@ class Team {
   bool IsAlone() const { return !grid; }
   int Rank() const { return grid ? grid->Rank() : 0; }
   int Size() const { return grid ? grid->Size() : 1; }
+  bool IsLast() const { return Rank() == Size() - 1; }  // this one talks to clients
+  Communicator* Grid() const { return grid; }           // null without others
 
   // Runs a step that calls what follows. It may fail or throw anywhere in one process: the others hear of it
   // where they next agree, and leave the step with the same status.
@@ -91,21 +93,8 @@ class Team {
   void TellLittle(Record& record) const {
     if (grid) grid->Broadcast(record, Size() - 1);
   }
-  // The last process gives each of the others some of what it has: those from begins[rank] on.
-  template <typename Value>
-  Status Deal(std::span<const Value> all, std::span<const std::size_t> begins,
-              std::vector<Value>& mine) const {
-    const auto size = static_cast<std::size_t>(Size()), rank = static_cast<std::size_t>(Rank()),
-               last = size - 1;
-    const std::size_t count = rank < last ? begins[rank + 1] - begins[rank] : 0;
-    AskForRoom(mine, count);
-    mine.resize(count);
-    std::vector<Communicator::Bytes> out(size);
-    std::vector<Communicator::Room> in(size);
-    for (std::size_t i = 0; rank == last && i < last; ++i) {
-      out[i] = std::as_bytes(all.subspan(begins[i], begins[i + 1] - begins[i]));
-    }
-    in[last] = std::as_writable_bytes(std::span(mine));
+  // Part i of `out` goes to process i, into part `Rank()` of its `in`.
+  Status Exchange(std::span<const Communicator::Bytes> out, std::span<const Communicator::Room> in) const {
     RETURN_IF_FAILED(Agree());
     grid->AllToAll(out, in);
     return {};

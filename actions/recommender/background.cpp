@@ -4,7 +4,6 @@
 
 #include "actions/recommender/learn.h"
 #include "engines/clusters/find_clusters.h"
-#include "engines/new_tables/dealt_table.h"
 #include "engines/rules/found.h"
 #include "runtime/text/strings.h"
 
@@ -31,44 +30,70 @@ Status FindColumns(RequestContext& ccx, const Work& work, const Text& key, const
   return clusters.Complete();
 }
 
-// The coordinates of each stand between its name and the number of its cluster.
-void ReadPoints(const Descriptions& members, const TextKeys& names, Likeness& alike) {
+// The coordinates of each stand between its name and the number of its cluster. `numbers` are those that the
+// names have among the ratings.
+void ReadPoints(const Descriptions& members, std::span<const std::uint32_t> numbers, Likeness& alike) {
   std::vector<std::int32_t> places;
   for (const qjVar& column : *members.Table()->columns) places.push_back(column.offset);
   const std::int32_t cluster = places.back();
   places.pop_back();
   places.erase(places.begin());
   alike.dimension = places.size();
-  for (std::uint32_t i = 0; i < names.Size(); ++i) {
-    const char* const row = members.Find(names[i].text);
+  alike.points.assign(alike.clusters.size() * alike.dimension, kMissing);
+  for (std::uint32_t i = 0; i < numbers.size(); ++i) {
+    if (numbers[i] == TextKeys::kNone) continue;
+    const char* const row = members.Find(members.Names()[i].text);
     const auto numberAt = [&](std::int32_t offset) {
-      double number = kMissing;
-      if (row) std::memcpy(&number, row + offset, sizeof number);
+      double number;
+      std::memcpy(&number, row + offset, sizeof number);
       return number;
     };
     const double its = numberAt(cluster);
-    alike.clusters.push_back(its >= 0 ? static_cast<std::int32_t>(its) : -1);
-    for (const std::int32_t place : places) alike.points.push_back(numberAt(place));
+    if (its >= 0) alike.clusters[numbers[i]] = static_cast<std::int32_t>(its);
+    std::ranges::transform(places, &alike.points[numbers[i] * alike.dimension], numberAt);
   }
 }
 
-// The items of several tables as one.
-Status PutTogether(RequestContext& ccx, const RatingColumns& names, const SharedRatings& all,
-                   TemporaryTable& made) {
-  RowLayout layout;
-  if (ccx.instance.TalksToClients()) {
-    layout.AddChrVar(names.user, static_cast<std::int64_t>(all->userNames.width));
-    layout.AddChrVar(names.item, static_cast<std::int64_t>(all->itemNames.width));
+// What the process with the client has read, for all.
+Status ShareLikeness(const Team& team, const Ratings& rated, const Descriptions& members, Likeness& alike) {
+  std::vector<std::string> names;
+  for (std::uint32_t i = 0; i < members.Names().Size(); ++i) names.emplace_back(members.Names()[i].text);
+  std::vector<std::uint32_t> numbers;
+  if (alike.ofUsers) {
+    RETURN_IF_FAILED(rated.FindUsers(team, names, numbers));
+  } else {
+    for (const std::string& name : names) numbers.push_back(rated.items.Find({name}));
   }
-  RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  const auto write = [&](WrittenRows& rows) {
-    for (std::uint32_t user = 0; user < all->users.Size(); ++user) {
-      for (const std::uint32_t item : all->rows.byUser[user].columns) {
-        rows.Next().Add(all->users[user].text).Add(all->items[item].text);
+  alike.clusters.assign(alike.ofUsers ? rated.UserCount() : rated.ItemCount(), -1);
+  if (team.IsLast()) ReadPoints(members, numbers, alike);
+  RETURN_IF_FAILED(team.Tell(alike.clusters));
+  RETURN_IF_FAILED(team.Tell(alike.points));
+  team.TellLittle(alike.dimension);
+  team.TellLittle(alike.count);
+  return {};
+}
+
+// The items of several tables as one.
+Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Ratings& all,
+                   TemporaryTable& made) {
+  constexpr std::uint64_t kPieces = 64;
+  RowLayout layout;
+  layout.AddChrVar(names.user, static_cast<std::int64_t>(all.userNames.width));
+  layout.AddChrVar(names.item, static_cast<std::int64_t>(all.itemNames.width));
+  const std::uint64_t users = all.users.Size();
+  const auto write = [&](std::size_t piece, RowWriter* rows) {
+    std::int64_t count = 0;
+    for (auto user = static_cast<std::uint32_t>(users * piece / kPieces);
+         user < users * (piece + 1) / kPieces; ++user) {
+      for (const std::uint32_t item : all.rows.byUser[user].columns) {
+        rows->Add(all.users[user].text).Add(all.items[item].text);
+        ++count;
       }
     }
+    return count;
   };
-  return MakeWrittenTable(ccx, layout, {}, write, made);
+  std::int64_t count = 0;
+  return ListPieces(ccx, &layout, Pieces::OfEachProcess, kPieces, write, count, made);
 }
 
 // The usual values are those of the recommender, and some that would mean others are refused.
@@ -127,17 +152,14 @@ Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const Recom
   }));
   Descriptions members;
   RETURN_IF_FAILED(members.Read(ccx, WholeTable(result.members.table), key, Descriptions::All));
-  RETURN_IF_FAILED(AtClient(ccx, [&] {
-    made.alike.column = key;
-    made.alike.ofUsers = ofUsers;
-    made.alike.byDensity = clusters.method == clusters.kDensity;
-    made.alike.count = result.clusters.size();
-    made.alike.distance = clusters.Kind();
-    const Ratings& rated = *found.known->ratings;
-    ReadPoints(members, ofUsers ? rated.users : rated.items, made.alike);
-    made.clusters = std::move(result.clusters);
-    return Status();
-  }));
+  made.alike = {.column = key,
+                .ofUsers = ofUsers,
+                .byDensity = clusters.method == clusters.kDensity,
+                .count = result.clusters.size(),
+                .distance = clusters.Kind()};
+  const Team team(ccx.Workers(), &ccx.Grid());
+  RETURN_IF_FAILED(team.Do([&] { return ShareLikeness(team, *found.known->ratings, members, made.alike); }));
+  made.clusters = std::move(result.clusters);
   made.members = std::move(result.members);
   if (!question.Has(question.kClusterTable)) return {};
   made.members.table->partitionBy = Text(kClusterColumn) + U'\0';
@@ -176,7 +198,7 @@ Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const Re
   if (std::ranges::count(tables, KeptTable::Ratings, &KeptTable::content) > 1) {
     SharedRatings all = found.known->ratings;
     if (!where.empty() || !column.empty()) RETURN_IF_FAILED(ReadAnew(ccx, found, where, names, all));
-    RETURN_IF_FAILED(PutTogether(ccx, names, all, together));
+    RETURN_IF_FAILED(PutTogether(ccx, names, *all, together));
     work = WholeTable(together.table);
   } else {
     if (!where.empty()) RETURN_IF_FAILED(ChooseKnownRows(ccx, where, seen, work));
@@ -196,7 +218,7 @@ Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const Re
   if (mining.Has(mining.kRules)) RETURN_IF_FAILED(frequent.ListRules(ccx, answer));
   made.sets = std::move(answer.kept[kItemsets]);
   made.rules = std::move(answer.kept[kRules]);
-  return AtClient(ccx, [&] {
+  return Agreed(ccx, [&] {
     made.known = {.baskets = baskets.count,
                   .itemsets = static_cast<double>(answer.itemsets.count),
                   .rules = static_cast<double>(answer.rules.count),

@@ -1,5 +1,4 @@
-// What methods learn from tables beside the ratings themselves. All of it is collective; what is learned lies
-// where clients are talked to.
+// What methods learn from tables beside the ratings themselves. All of it is collective.
 #pragma once
 
 #include "actions/recommender/found.h"

@@ -1,8 +1,8 @@
 // The recommenders of the server. What a request has found stays as long as it needs it, whatever others drop
 // or build meanwhile.
 //
-// All processes have the same ones, each with its rows of the tables that they have learned from. The ratings
-// and the methods lie where clients are talked to.
+// All processes have the same ones, each with its rows of the tables that they have learned from, the ratings of
+// its users, and what methods know of its items.
 #pragma once
 
 #include <algorithm>
@@ -45,7 +45,7 @@ struct KeptMethod {
   // How it was built, to build it again.
   RecommendQuestion question;
   Text where;
-  // Of an ensemble. Weights are known where clients are talked to.
+  // Of an ensemble.
   std::vector<SharedKeptMethod> members{};
   std::vector<double> weights{};
   std::vector<std::shared_ptr<LentTable>> tables{};  // that tell of what it has learned
@@ -74,9 +74,8 @@ class KeptRecommender {
     std::vector<KeptTable> tables;
     SharedRights sources;  // the keys to them all; see request/sources.h
 
-    // Where clients are talked to.
     SharedRatings ratings;                  // none before there is a table of them
-    SharedDescriptions items, users;        // none without such a table
+    SharedDescriptions items, users;        // where clients are talked to; none without such a table
     std::vector<SharedKeptMethod> methods;  // rules come last: who asks for a name alone means others
     double modified = 0;
 

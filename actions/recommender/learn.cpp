@@ -33,29 +33,40 @@ Status CheckForm(RequestContext& ccx, const KeptTable& table, TextView column, c
   return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {column, TextView(table.work.table->wideName)});
 }
 
-Status CheckNames(const TextKeys& rated, const SharedDescriptions& all) {
+// The table of all lies where the client is talked to.
+Status CheckItems(RequestContext& ccx, const Ratings& rated, const SharedDescriptions& all) {
   if (!all) return {};
-  for (std::uint32_t i = 0; i < rated.Size(); ++i) {
-    if (all->Names().Find(rated[i]) == TextKeys::kNone) return ZOLT_E_RECOM_RATED_NOT_FOUND;
-  }
-  return {};
+  return AtClient(ccx, [&]() -> Status {
+    for (std::uint32_t i = 0; i < rated.items.Size(); ++i) {
+      if (all->Names().Find(rated.items[i]) == TextKeys::kNone) return ZOLT_E_RECOM_RATED_NOT_FOUND;
+    }
+    return {};
+  });
+}
+
+Status CheckUsers(RequestContext& ccx, const Ratings& rated, const SharedDescriptions& all) {
+  if (!all) return {};
+  const Team team(ccx.Workers(), &ccx.Grid());
+  std::uint32_t count = 0;
+  RETURN_IF_FAILED(team.Do([&] { return CountTogether(team, rated.users, all->Names(), count); }));
+  return AtClient(ccx,
+                  [&] { return count == all->Names().Size() ? Status() : ZOLT_E_RECOM_RATED_NOT_FOUND; });
 }
 
 Status ReadRatings(RequestContext& ccx, const RatingColumns& columns, const KeptTable& table,
                    SharedRatings& ratings) {
   auto more = std::make_shared<Ratings>();
   RETURN_IF_FAILED(more->Read(ccx, table.work, columns));
-  return AtClient(ccx, [&]() -> Status {
-    if (ratings) {
-      RETURN_IF_FAILED(CheckForm(ccx, table, columns.user, more->userNames, ratings->userNames));
-      RETURN_IF_FAILED(CheckForm(ccx, table, columns.item, more->itemNames, ratings->itemNames));
-      auto both = std::make_shared<Ratings>();
-      RETURN_IF_FAILED(both->Join(ccx.Workers(), *ratings, *more));
-      more = std::move(both);
-    }
-    ratings = std::move(more);
-    return {};
-  });
+  if (ratings) {
+    RETURN_IF_FAILED(CheckForm(ccx, table, columns.user, more->userNames, ratings->userNames));
+    RETURN_IF_FAILED(CheckForm(ccx, table, columns.item, more->itemNames, ratings->itemNames));
+    const auto both = std::make_shared<Ratings>();
+    const Team team(ccx.Workers(), &ccx.Grid());
+    RETURN_IF_FAILED(team.Do([&] { return both->Join(team, *ratings, *more); }));
+    more = both;
+  }
+  ratings = std::move(more);
+  return {};
 }
 
 Status LearnRatings(RequestContext& ccx, const KeptRecommender& recommender, const KeptTable& table,
@@ -68,10 +79,8 @@ Status LearnRatings(RequestContext& ccx, const KeptRecommender& recommender, con
     }
   }
   RETURN_IF_FAILED(ReadRatings(ccx, recommender.columns, table, known.ratings));
-  return AtClient(ccx, [&]() -> Status {
-    RETURN_IF_FAILED(CheckNames(known.ratings->items, known.items));
-    return CheckNames(known.ratings->users, known.users);
-  });
+  RETURN_IF_FAILED(CheckItems(ccx, *known.ratings, known.items));
+  return CheckUsers(ccx, *known.ratings, known.users);
 }
 
 Status LearnNames(RequestContext& ccx, const KeptRecommender& recommender, const KeptTable& table,
@@ -81,13 +90,11 @@ Status LearnNames(RequestContext& ccx, const KeptRecommender& recommender, const
   const auto names = std::make_shared<Descriptions>();
   RETURN_IF_FAILED(names->Read(ccx, table.work, column, isOfItems ? Descriptions::All : Descriptions::None));
   (isOfItems ? known.items : known.users) = names;
-  return AtClient(ccx, [&]() -> Status {
-    if (!known.ratings) return {};
-    const Ratings& rated = *known.ratings;
-    RETURN_IF_FAILED(
-        CheckForm(ccx, table, column, names->Form(), isOfItems ? rated.itemNames : rated.userNames));
-    return CheckNames(isOfItems ? rated.items : rated.users, names);
-  });
+  if (!known.ratings) return {};
+  const Ratings& rated = *known.ratings;
+  RETURN_IF_FAILED(
+      CheckForm(ccx, table, column, names->Form(), isOfItems ? rated.itemNames : rated.userNames));
+  return isOfItems ? CheckItems(ccx, rated, names) : CheckUsers(ccx, rated, names);
 }
 
 }  // namespace
@@ -159,7 +166,8 @@ Status ChooseRatings(RequestContext& ccx, const FoundRecommender& found, const T
                      RatingRows& chosen) {
   SharedRatings some;
   RETURN_IF_FAILED(ReadAnew(ccx, found, where, found.recommender->columns, some));
-  return AtClient(ccx, [&] { return found.known->ratings->Find(ccx.Workers(), *some, chosen); });
+  const Team team(ccx.Workers(), &ccx.Grid());
+  return team.Do([&] { return found.known->ratings->Find(team, *some, chosen); });
 }
 
 Status ChooseItems(RequestContext& ccx, const FoundRecommender& found, TextKeys& chosen) {

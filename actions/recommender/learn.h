@@ -19,7 +19,7 @@ Status ChooseKnownRows(RequestContext& ccx, const Text& where, const NameSet& co
 NameSet SeenOfRatings(const RequestContext& ccx, const RatingColumns& columns);
 
 // Only those ratings for which a clause holds, too. Another column may stand for that of the users.
-// Collective; they lie where the client is talked to.
+// Collective.
 Status ReadAnew(RequestContext& ccx, const FoundRecommender& found, const Text& where,
                 const RatingColumns& columns, SharedRatings& some);
 // The same among all ratings.

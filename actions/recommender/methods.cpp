@@ -37,22 +37,9 @@ class MethodBuild {
     }
   }
 
-  // From some of the ratings, or from all of them.
+  // From some of the ratings, or from all of them. Collective.
   Status Run(const RatingRows* chosen) {
-    const RatingRows& all = chosen ? *chosen : now.ratings->rows;
-    RatingRows rest;
-    const HoldOutRules holdOut = question.HoldOut();
-    const bool tellsRatings = made.kind != MethodKind::Arm;
-    if (tellsRatings && holdOut.proportion != 0 && !std::isnan(holdOut.proportion) &&
-        now.ratings->users.Size() > 1) {
-      made.heldOut.emplace().rules = holdOut;
-      RETURN_IF_FAILED(made.heldOut->Draw(all));
-      RETURN_IF_FAILED(all.Without(ccx.Workers(), made.heldOut->ratings, rest));
-    }
-    const RatingRows& known = made.heldOut ? rest : all;
-    RETURN_IF_FAILED(Learn(known));
-    return made.heldOut ? made.heldOut->Judge(ccx.Workers(), judged ? *judged : *made.method, known)
-                        : Status();
+    return team.Do([&] { return Build(chosen); });
   }
 
   // Lets others see its tables. Collective.
@@ -68,17 +55,32 @@ class MethodBuild {
   static constexpr MethodKind kMemberKinds[] = {MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Svd,
                                                 MethodKind::Cluster};
 
+  Status Build(const RatingRows* chosen) {
+    const RatingRows& all = chosen ? *chosen : now.ratings->rows;
+    RatingRows rest;
+    const HoldOutRules holdOut = question.HoldOut();
+    const bool tellsRatings = made.kind != MethodKind::Arm;
+    if (tellsRatings && holdOut.proportion != 0 && !std::isnan(holdOut.proportion) &&
+        now.ratings->UserCount() > 1) {
+      made.heldOut.emplace().rules = holdOut;
+      RETURN_IF_FAILED(made.heldOut->Draw(team, all));
+      RETURN_IF_FAILED(all.Without(ccx.Workers(), made.heldOut->ratings, rest));
+    }
+    const RatingRows& known = made.heldOut ? rest : all;
+    RETURN_IF_FAILED(Learn(known));
+    return made.heldOut ? made.heldOut->Judge(team, judged ? *judged : *made.method, known) : Status();
+  }
+
   Status Learn(const RatingRows& known) {
-    WorkerPool& pool = ccx.Workers();
     switch (made.kind) {
       case MethodKind::Avg: return made.method = MeanMethod(now.ratings), Status();
-      case MethodKind::SlopeOne: return BuildSlopeOne(pool, now.ratings, known, made.method);
+      case MethodKind::SlopeOne: return BuildSlopeOne(team, now.ratings, known, made.method);
       case MethodKind::Knn: {
         const NeighbourRules rules = question.Neighbours();
         if (rules.measure < rules.kCosine || rules.measure > rules.kAdjustedCosine) {
           return ZOLT_E_INVALID_ARGUMENT;
         }
-        return BuildNeighbours(pool, now.ratings, known, rules, made.method);
+        return BuildNeighbours(team, now.ratings, known, rules, made.method);
       }
       case MethodKind::Svd: return LearnFactors(known);
       case MethodKind::Ensemble: return LearnWeights(known);
@@ -96,8 +98,7 @@ class MethodBuild {
     const bool isKnown = question.svdTechnique <= question.kSearch || rules.isAlternating;
     if (!isKnown || rules.loss > rules.kDivergence) return ZOLT_E_INVALID_ARGUMENT;
     FitHistory history;
-    const Status status =
-        BuildFactors(Team(ccx.Workers(), &ccx.Grid()), now.ratings, known, rules, history, made.method);
+    const Status status = BuildFactors(team, now.ratings, known, rules, history, made.method);
     if (status == ZOLT_E_RECOM_METHOD_OUTDATED) return ReportOutdated(made.label);
     RETURN_IF_FAILED(status);
     if (question.Has(question.kDetails)) {
@@ -109,8 +110,7 @@ class MethodBuild {
   Status LearnClusters(const RatingRows& known) {
     const NeighbourRules rules = question.Neighbours();
     if (made.method) return made.method = WithRules(made.method, rules), Status();
-    RETURN_IF_FAILED(
-        BuildClusters(ccx.Workers(), now.ratings, known, std::move(groups.alike), rules, made.method));
+    RETURN_IF_FAILED(BuildClusters(team, now.ratings, known, std::move(groups.alike), rules, made.method));
     if (question.Has(question.kDetails)) tables.push_back(ClusterTable(*found.recommender, groups.clusters));
     return {};
   }
@@ -124,8 +124,8 @@ class MethodBuild {
     }
     made.weights.resize(members.size(), 1 / static_cast<double>(members.size()));
     FitHistory history;
-    RETURN_IF_FAILED(BuildEnsemble(ccx.Workers(), now.ratings, known, members, question.Ensemble(),
-                                   made.weights, history, made.method, judged));
+    RETURN_IF_FAILED(BuildEnsemble(team, now.ratings, known, members, question.Ensemble(), made.weights,
+                                   history, made.method, judged));
     if (question.Has(question.kDetails)) tables = EnsembleTables(*found.recommender, history, made);
     return {};
   }
@@ -177,6 +177,7 @@ class MethodBuild {
   }
 
   RequestContext& ccx;
+  const Team team{ccx.Workers(), &ccx.Grid()};
   const FoundRecommender& found;
   const KeptRecommender::Knowledge& now;
   const RecommendQuestion& question;
@@ -187,20 +188,6 @@ class MethodBuild {
   std::vector<RatingRows> taught;  // to members of an ensemble
   SharedMethod judged;             // in the place of one that knows what is held out
 };
-
-// A step where the client is talked to. The others help as far as they can.
-template <typename Step>
-Status RunWithHelp(RequestContext& ccx, MethodKind kind, Step step) {
-  if (kind != MethodKind::Svd) return AtClient(ccx, step);
-  const Team all(ccx.Workers(), &ccx.Grid());
-  return Agreed(ccx, [&] {
-    if (!ccx.instance.TalksToClients()) return HelpToBuildFactors(all);
-    const ClientLink::Alone alone(ccx.client);
-    const Status status = Attempt(step);
-    DismissHelpers(all);
-    return status;
-  });
-}
 
 }  // namespace
 
@@ -248,8 +235,7 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const
   if (built) made->method = built->method;
   MethodBuild build(ccx, found, *made, tables);
   RETURN_IF_FAILED(build.Prepare(built.get()));
-  RETURN_IF_FAILED(
-      RunWithHelp(ccx, question.methodKind, [&] { return build.Run(where.empty() ? nullptr : &chosen); }));
+  RETURN_IF_FAILED(build.Run(where.empty() ? nullptr : &chosen));
   RETURN_IF_FAILED(build.Finish());
   built = made;
   return {};

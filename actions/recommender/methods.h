@@ -1,5 +1,4 @@
-// The methods of a recommender. All processes know which there are and how they were built; what they have
-// learned lies where clients are talked to.
+// The methods of a recommender, which all processes build together.
 #pragma once
 
 #include <vector>

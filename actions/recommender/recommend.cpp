@@ -1,5 +1,5 @@
-// Asks recommenders what users would like. The ratings and what is learned lie where the client is talked to;
-// the others help to read tables and keep those that are made.
+// Asks recommenders what users would like. All processes find it; who is asked for, and the answer, lie where
+// the client is talked to.
 #include "actions/recommender/learn.h"
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
@@ -88,17 +88,21 @@ Status HearUsers(RequestContext& ccx, std::size_t longest, std::vector<std::stri
   }
 }
 
-Status FindItems(RequestContext& ccx, const RecommendQuestion& question, const std::vector<bool>& isWanted,
+Status FindItems(RequestContext& ccx, const RecommendQuestion& question, std::vector<char> isWanted,
                  Recommendations& found) {
   if (question.nRecommend < 0) return ZOLT_E_INVALID_OPTION;
   const std::size_t most = question.nRecommend == 0 ? 10 : static_cast<std::size_t>(question.nRecommend);
-  std::vector<std::uint32_t> numbers;
-  for (const std::string& user : found.users) numbers.push_back(found.Of().FindUser(user));
   SharedMethod method = found.method->method;
   if (found.method->kind == MethodKind::Arm && question.Has(question.kBasketsByName)) {
     method = ByNamesOfItems(method);
   }
-  return Recommend(ccx.Workers(), *method, numbers, most, isWanted, found.items);
+  const Team team(ccx.Workers(), &ccx.Grid());
+  return team.Do([&]() -> Status {
+    std::vector<std::uint32_t> numbers;
+    RETURN_IF_FAILED(found.Of().FindUsers(team, found.users, numbers));
+    RETURN_IF_FAILED(team.Tell(isWanted));
+    return Recommend(team, *method, numbers, most, isWanted, found.items);
+  });
 }
 
 Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& question,
@@ -124,13 +128,11 @@ Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& questio
   const bool isChosen = !ccx.work.where.empty() || HidesRows(ccx.work);
   TextKeys chosen;
   if (isChosen) RETURN_IF_FAILED(ChooseItems(ccx, recommender, chosen));
-  return AtClient(ccx, [&] {
-    std::vector<bool> isWanted;
-    for (std::uint32_t i = 0; isChosen && i < found.Of().ItemCount(); ++i) {
-      isWanted.push_back(chosen.Find(found.Of().items[i]) != TextKeys::kNone);
-    }
-    return FindItems(ccx, question, isWanted, found);
-  });
+  std::vector<char> isWanted;
+  for (std::uint32_t i = 0; isChosen && i < found.Of().ItemCount(); ++i) {
+    isWanted.push_back(chosen.Find(found.Of().items[i]) != TextKeys::kNone);
+  }
+  return FindItems(ccx, question, std::move(isWanted), found);
 }
 
 // What the table of the items tells of one of them.

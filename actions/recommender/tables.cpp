@@ -103,9 +103,9 @@ QJTable RecommenderDetail(const KeptRecommender& recommender) {
   rows.Add(ZOLT_T_RECOMINFO_95F, TextView(recommender.where));
   for (const KeptTable& table : now->tables) Describe(table, rows);
   if (now->ratings) {
-    const double users = (now->users ? now->users->Names() : now->ratings->users).Size();
+    const double users = now->users ? now->users->Names().Size() : now->ratings->UserCount();
     const double items = (now->items ? now->items->Names() : now->ratings->items).Size();
-    const auto count = static_cast<double>(now->ratings->rows.byUser.Entries());
+    const double count = now->ratings->count;
     rows.Add(ZOLT_T_RECOMINFO_8CB, count);
     rows.Add(ZOLT_T_RECOMINFO_8CC, users);
     rows.Add(ZOLT_T_RECOMINFO_8CD, items);

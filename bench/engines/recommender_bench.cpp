@@ -199,7 +199,7 @@ void held_out_errors(benchmark::State& state) {
   });
   HeldOut heldOut;
   heldOut.rules = {.proportion = 0.9, .perUser = 10, .seed = 1};
-  Check(heldOut.Draw(ratings->rows));
+  Check(heldOut.Draw(All().pool, ratings->rows));
   RatingRows known;
   Check(ratings->rows.Without(All().pool, heldOut.ratings, known));
   const auto judge = [&](const char* name, const SharedMethod& method) {

@@ -56,6 +56,19 @@ double ValueForTrees(std::uint64_t row, std::uint64_t column) {
 }
 const std::vector<TextView> kColumnsForTrees{U"class", U"a", U"b", U"c", U"d", U"e", U"f", U"g", U"h", U"i",
                                              U"j",     U"k", U"l", U"m", U"n", U"o", U"p", U"q", U"r", U"s"};
+
+const std::vector<TextView> kColumnsOfRatings{U"user", U"item", U"rating"};
+double ValueOfRatings(std::uint64_t row, std::uint64_t column) {
+  return column == 2 ? double(1 + Pick(row, 2, 5)) : double(Skewed(row, column, 4, column ? 13 : 17));
+}
+template <typename Ask>
+void AskRecommender(const ServerAddress& address, Ask ask) {
+  MakeRecommender(address, "R", {.user = U"user", .item = U"item", .rating = U"rating"});
+  TeachRecommender(address, "R", TaughtBy::Ratings, {"rows"});
+  ask();
+  DropRecommender(address, "R");
+}
+
 const std::array kQuestions{
     Question{"paths",
              50'000,
@@ -92,20 +105,23 @@ const std::array kQuestions{
              [](const ServerAddress& address) { AskTrees(address, false); }},
     Question{"forest", 300'000, kColumnsForTrees, ValueForTrees,
              [](const ServerAddress& address) { AskTrees(address, true); }},
-    Question{"factors",
-             2'000'000,
-             {U"user", U"item", U"rating"},
-             [](std::uint64_t row, std::uint64_t column) {
-               return column == 2 ? double(1 + Pick(row, 2, 5))
-                                  : double(Skewed(row, column, 4, column ? 13 : 17));
-             },
+    Question{"ratings", 2'000'000, kColumnsOfRatings, ValueOfRatings,
+             [](const ServerAddress& address) { AskRecommender(address, [] {}); }},
+    Question{"factors", 2'000'000, kColumnsOfRatings, ValueOfRatings,
              [](const ServerAddress& address) {
-               MakeRecommender(address, "R", {.user = U"user", .item = U"item", .rating = U"rating"});
-               TeachRecommender(address, "R", TaughtBy::Ratings, {"rows"});
-               RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
-               parameters.svdTechnique = parameters.kAlternating;
-               BuildMethod(address, "R", parameters);
-               DropRecommender(address, "R");
+               AskRecommender(address, [&] {
+                 RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+                 parameters.svdTechnique = parameters.kAlternating;
+                 BuildMethod(address, "R", parameters);
+               });
+             }},
+    Question{"neighbours", 2'000'000, kColumnsOfRatings, ValueOfRatings,
+             [](const ServerAddress& address) {
+               AskRecommender(address, [&] {
+                 RecommendationWish wish;
+                 for (int user = 0; user < 10'000; ++user) wish.users.push_back(std::to_string(user));
+                 AskRecommendations(address, "R", UsualRecommendParms(MethodKind::Knn), wish);
+               });
              }},
 };
 

@@ -36,18 +36,23 @@ class Clusters final : public RecommenderMethod {
 
   Clusters(const Clusters& other, const NeighbourRules& itsRules) : Clusters(other) { rules = itsRules; }
 
-  Status Build(WorkerPool& pool, const RatingRows& rows) {
+  Status Build(const Team& team, const RatingRows& rows) {
+    const OwnItems mine(team, ratings->ItemCount());
     if (alike.ofUsers) {
-      if (&rows == &ratings->rows) return {};
-      const auto copy = std::make_shared<RatingRows>();
-      RETURN_IF_FAILED(rows.Without(pool, {}, *copy));
-      known = copy;
-      return {};
+      if (team.IsAlone() && &rows == &ratings->rows) return {};
+      KnownRatings all;
+      SparseMatrix<double> byItem;
+      const auto ofMine = std::make_shared<SparseMatrix<double>>();
+      RETURN_IF_FAILED(all.GatherAll(team, rows));
+      RETURN_IF_FAILED(all.Turn(team.Workers(), mine, byItem));
+      known = ofMine;
+      return byItem.Transpose(team.Workers(), *ofMine);
     }
     ofIdentical.resize(alike.clusters.size());
-    return RunJobs(pool, ofIdentical.size(), ofIdentical.size() / 16 + 1, [&](std::size_t item) {
+    return RunJobs(team.Workers(), mine.Size(), mine.Size() / 16 + 1, [&](std::size_t place) {
+      const std::uint32_t item = mine.All()[place];
       Neighbours all;
-      FindNeighbours(static_cast<std::uint32_t>(item), all);
+      FindNeighbours(item, all);
       ofIdentical[item] = WeightOfIdentical(all);
       return Status();
     });
@@ -58,9 +63,9 @@ class Clusters final : public RecommenderMethod {
     alike.ofUsers ? PredictByUsers(user, items, predicted) : PredictByItems(user, items, predicted);
   }
 
-  Status LearnAnew(WorkerPool& pool, SharedRatings others, const RatingRows& some,
+  Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& some,
                    SharedMethod& made) const override {
-    return BuildClusters(pool, std::move(others), some, alike, rules, made);
+    return BuildClusters(team, std::move(others), some, alike, rules, made);
   }
 
   void Describe(const Tell& tell) const override {
@@ -134,7 +139,7 @@ class Clusters final : public RecommenderMethod {
     std::vector<Opinion> opinions(ratings->ItemCount());
     for (const auto& [similarity, other, change] : neighbours) {
       if (!Counts(similarity)) break;
-      const auto [rated, values] = known->byUser[other];
+      const auto [rated, values] = (*known)[other];
       const double weight = similarity < kIdentical ? similarity : identical;
       std::uint32_t last = TextKeys::kNone;
       for (std::size_t i = 0; i < rated.size(); ++i) {
@@ -180,17 +185,18 @@ class Clusters final : public RecommenderMethod {
 
   const Likeness alike;
   NeighbourRules rules;
-  std::vector<std::vector<std::uint32_t>> members;                   // of each cluster
-  std::shared_ptr<const RatingRows> known{ratings, &ratings->rows};  // where users are clustered
-  std::vector<double> ofIdentical;                                   // weights, where items are
+  std::vector<std::vector<std::uint32_t>> members;  // of each cluster
+  // Where users are clustered: what all have said of the process's items.
+  std::shared_ptr<const SparseMatrix<double>> known{ratings, &ratings->rows.byUser};
+  std::vector<double> ofIdentical;  // weights, where items are
 };
 
 }  // namespace
 
-Status BuildClusters(WorkerPool& pool, SharedRatings ratings, const RatingRows& known, Likeness alike,
+Status BuildClusters(const Team& team, SharedRatings ratings, const RatingRows& known, Likeness alike,
                      const NeighbourRules& rules, SharedMethod& built) {
   auto made = std::make_shared<Clusters>(std::move(ratings), std::move(alike), rules);
-  RETURN_IF_FAILED(made->Build(pool, known));
+  RETURN_IF_FAILED(made->Build(team, known));
   built = std::move(made);
   return {};
 }

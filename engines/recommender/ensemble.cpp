@@ -42,13 +42,14 @@ class Ensemble final : public RecommenderMethod {
   }
 
   bool HasGlance() const override { return std::ranges::any_of(members, &RecommenderMethod::HasGlance); }
-  Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const override {
-    const std::size_t items = ratings->ItemCount();
+  Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
+                Glance& seen) const override {
+    const std::size_t items = mine.Size();
     CheckInterruption(2 * users.size() * items * sizeof(float));
     Glance its(users.size(), items);
     std::vector<float> used(areShares ? users.size() * items : 0);
     for (std::size_t member = 0; member < members.size(); ++member) {
-      RETURN_IF_FAILED(members[member]->LookAt(pool, users, its));
+      RETURN_IF_FAILED(members[member]->LookAt(pool, users, mine, its));
       const auto weight = static_cast<float>(weights[member]);
       RETURN_IF_FAILED(RunJobs(pool, users.size(), users.size(), [&](std::size_t user) {
         const auto first = seen.ratings.begin() + static_cast<std::ptrdiff_t>(user * items);
@@ -81,17 +82,17 @@ class Ensemble final : public RecommenderMethod {
   const bool areShares;
 };
 
-// A list of some ratings, by user and item.
+// Some ratings of all processes, by user and item.
 template <typename IsWanted>
-std::vector<Rating> Choose(const SparseMatrix<double>& byUser, IsWanted isWanted) {
-  std::vector<Rating> some;
-  for (std::uint32_t user = 0; user < byUser.Rows(); ++user) {
-    const auto [items, values] = byUser[user];
+Status Choose(const Team& team, const SparseMatrix<double>& byUser, std::uint32_t first, IsWanted isWanted,
+              std::vector<Rating>& some) {
+  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
+    const auto [items, values] = byUser[row];
     for (std::size_t i = 0; i < items.size(); ++i) {
-      if (isWanted(user, items[i])) some.push_back({user, items[i], values[i]});
+      if (isWanted(first + row, items[i])) some.push_back({first + row, items[i], values[i]});
     }
   }
-  return some;
+  return team.Gather(some);
 }
 
 // What members say of ratings that they haven't seen.
@@ -108,19 +109,19 @@ struct Opinions {
 // The members of an ensemble, as they would be had they learned less.
 class Members {
  public:
-  Members(WorkerPool& itsPool, const Ratings& itsRatings, std::span<const EnsembleMember> itsMembers)
-      : pool(itsPool), all(itsRatings), members(itsMembers) {}
+  Members(const Team& itsTeam, const Ratings& itsRatings, std::span<const EnsembleMember> itsMembers)
+      : team(itsTeam), all(itsRatings), members(itsMembers) {}
 
   // `hidden` are in the order of users and items.
   Status Without(std::span<const Rating> hidden, std::vector<SharedMethod>& made) const {
     RatingRows left;
-    RETURN_IF_FAILED(all.rows.Without(pool, hidden, left));
+    RETURN_IF_FAILED(all.rows.Without(team.Workers(), hidden, left));
     const auto rest = std::make_shared<Ratings>();
-    RETURN_IF_FAILED(all.Choose(pool, std::move(left), *rest));
+    RETURN_IF_FAILED(all.Choose(team, std::move(left), *rest));
     for (const auto& [method, known] : members) {
       RatingRows its;
-      if (known) RETURN_IF_FAILED(known->Without(pool, hidden, its));
-      RETURN_IF_FAILED(method->LearnAnew(pool, rest, known ? its : rest->rows, made.emplace_back()));
+      if (known) RETURN_IF_FAILED(known->Without(team.Workers(), hidden, its));
+      RETURN_IF_FAILED(method->LearnAnew(team, rest, known ? its : rest->rows, made.emplace_back()));
     }
     return {};
   }
@@ -130,15 +131,15 @@ class Members {
     heard.told.resize(some.size());
     for (std::size_t member = 0; member < some.size(); ++member) {
       std::vector<double> told;
-      const SparseMatrix<double>& known = some[member]->ratings->rows.byUser;
-      RETURN_IF_FAILED(zolt::Hear(pool, *some[member], ratings, known, told));
+      const RatingRows& known = some[member]->ratings->rows;
+      RETURN_IF_FAILED(zolt::Hear(team, *some[member], ratings, known, told));
       heard.told[member].insert(heard.told[member].end(), told.begin(), told.end());
     }
     return {};
   }
 
  private:
-  WorkerPool& pool;
+  const Team& team;
   const Ratings& all;
   const std::span<const EnsembleMember> members;
 };
@@ -252,21 +253,24 @@ class WeightFit {
 
 }  // namespace
 
-Status BuildEnsemble(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
+Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& known,
                      std::span<const EnsembleMember> members, const EnsembleRules& rules,
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built,
                      SharedMethod& judged) {
   constexpr std::uint64_t kParts = 10, kMixed = 0x9E3779B97F4A7C15;  // the same in all processes
   constexpr std::size_t kEnough = 10'000;                            // ratings, to find some weights
-  const Members all(pool, *ratings, members);
+  const Members all(team, *ratings, members);
   WeightFit fit(*ratings, rules, history);
   const auto isAny = [](std::uint32_t, std::uint32_t) { return true; };
-  const std::vector<Rating> heldOut = Choose(known.heldOut, isAny);
+  std::vector<Rating> heldOut;
+  RETURN_IF_FAILED(Choose(team, known.heldOut, known.first, isAny, heldOut));
   // One part of the ratings after the other is hidden from the members, until enough have been heard.
   for (std::uint64_t part = 0; part < kParts && fit.known.ratings.size() < kEnough; ++part) {
-    const std::vector<Rating> some = Choose(known.byUser, [=](std::uint64_t user, std::uint32_t item) {
+    const auto isOfPart = [=](std::uint64_t user, std::uint32_t item) {
       return Numbering::Mix(user << 32 | item, kMixed) % kParts == part;
-    });
+    };
+    std::vector<Rating> some;
+    RETURN_IF_FAILED(Choose(team, known.byUser, known.first, isOfPart, some));
     if (some.empty()) continue;
     std::vector<Rating> hidden;
     std::ranges::merge(some, heldOut, std::back_inserter(hidden), {}, CellOf, CellOf);

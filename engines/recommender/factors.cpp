@@ -19,40 +19,73 @@ FitHistory::Errors MeansOf(double squares, double absolutes, double count) {
   return {std::sqrt(squares / count), absolutes / count};
 }
 
-// Ratings that a team goes through. The last process has them.
-struct TeamRatings {
-  Status Deal(const Team& team, const RatingRows* known) {
-    heldOut = known ? &known->heldOut : nullptr;
-    RETURN_IF_FAILED(byUser.Deal(team, known ? &known->byUser : nullptr));
-    return byItem.Deal(team, known ? &known->byItem : nullptr);
+// A way to find factors: all processes have them, and ratings that they go through together.
+class FactorFit {
+ public:
+  FactorFit(const Team& itsTeam, const FactorRules& itsRules, std::uint32_t itsWidth, FitHistory& itsHistory)
+      : team(itsTeam), rules(itsRules), width(itsWidth), history(itsHistory) {}
+
+  Status Deal(const RatingRows& known, std::uint32_t users) {
+    RETURN_IF_FAILED(known.byUser.Transpose(team.Workers(), turned, known.first));
+    RETURN_IF_FAILED(byUser.Deal(team, known.byUser, known.first, users));
+    RETURN_IF_FAILED(byItem.Deal(team, turned, 0, turned.Rows()));
+    if (!team.IsAlone()) turned = {};
+    return heldOut.Deal(team, known.heldOut, known.first, users);
   }
 
-  DealtMatrix<double> byUser, byItem;
-  const SparseMatrix<double>* heldOut = nullptr;
+  // Nothing is known of factors that no rating has changed: they are missing.
+  Status Forget(std::vector<double>& ofUsers, std::vector<double>& ofItems) const {
+    RETURN_IF_FAILED(Forget(byUser, ofUsers));
+    return Forget(byItem, ofItems);
+  }
+
+ protected:
+  const Team& team;
+  const FactorRules& rules;
+  const std::uint32_t width;
+  FitHistory& history;
+  DealtMatrix<double> byUser, byItem, heldOut;
+
+ private:
+  Status Forget(const DealtMatrix<double>& rows, std::vector<double>& factors) const {
+    struct Unrated {
+      double* factors;
+      std::size_t width;
+      void Add(std::uint32_t number, const SparseRow<double>& row) {
+        const auto isMissing = [](double rating) { return std::isnan(rating); };
+        if (std::ranges::all_of(row.values, isMissing))
+          std::fill_n(factors + number * width, width, kMissing);
+      }
+      void Merge(const Unrated&) {}
+    } unrated{factors.data(), width};
+    RETURN_IF_FAILED(rows.Run(team, unrated));
+    rows.Share(team, factors, width);
+    return {};
+  }
+
+  SparseMatrix<double> turned;
 };
 
 // Follows the gradient of the loss in all factors at once.
-class FactorSearch {
+class FactorSearch : public FactorFit {
  public:
-  FactorSearch(const Team& itsTeam, const FactorRules& itsRules, std::uint32_t itsWidth,
-               FitHistory& itsHistory)
-      : team(itsTeam), rules(itsRules), width(itsWidth), history(itsHistory) {}
+  using FactorFit::FactorFit;
 
   // The last process searches, and the others help it to evaluate points.
-  Status Run(const RatingRows* ratings, std::vector<double>& ofUsers, std::vector<double>& ofItems) {
-    return team.Do([&]() -> Status {
-      RETURN_IF_FAILED(known.Deal(team, ratings));
-      bool goesOn = false;
-      if (ratings) {
-        RETURN_IF_FAILED(Search(ofUsers, ofItems));
-        return Tell(goesOn);
-      }
+  Status Run(std::vector<double>& ofUsers, std::vector<double>& ofItems) {
+    bool goesOn = false;
+    if (team.IsLast()) {
+      RETURN_IF_FAILED(Search(ofUsers, ofItems));
+      RETURN_IF_FAILED(Tell(goesOn));
+    } else {
       for (;;) {
         RETURN_IF_FAILED(Tell(goesOn));
-        if (!goesOn) return {};
+        if (!goesOn) break;
         RETURN_IF_FAILED(FindSlopes());
       }
-    });
+    }
+    RETURN_IF_FAILED(team.Tell(ofUsers));
+    return team.Tell(ofItems);
   }
 
  private:
@@ -186,51 +219,38 @@ class FactorSearch {
   Status FindSlopes() {
     RETURN_IF_FAILED(team.Tell(point));
     slopes.resize(point.size());
-    const std::size_t itemsBegin = std::size_t{known.byUser.Rows()} * width;
+    const std::size_t itemsBegin = std::size_t{byUser.Rows()} * width;
     const double* const items = point.data() + itemsBegin;
     Side ofUsers{*this, point.data(), items, slopes.data()};
     Side ofItems{*this, items, point.data(), slopes.data() + itemsBegin};
     Side ofHeldOut{*this, point.data(), items, nullptr};
-    RETURN_IF_FAILED(known.byUser.Run(team, ofUsers));
-    known.byUser.Share(team, std::span(slopes).first(itemsBegin), width);
-    RETURN_IF_FAILED(known.byItem.Run(team, ofItems));
-    known.byItem.Share(team, std::span(slopes).subspan(itemsBegin), width);
-    if (known.heldOut) RETURN_IF_FAILED(known.heldOut->Run(team.Workers(), ofHeldOut));
+    RETURN_IF_FAILED(byUser.Run(team, ofUsers));
+    byUser.Share(team, std::span(slopes).first(itemsBegin), width);
+    RETURN_IF_FAILED(byItem.Run(team, ofItems));
+    byItem.Share(team, std::span(slopes).subspan(itemsBegin), width);
+    RETURN_IF_FAILED(heldOut.Run(team, ofHeldOut));
     value = ofUsers.errors.loss + ofUsers.errors.penalties + ofItems.errors.penalties;
     history.evaluations.push_back({value, ofUsers.errors.Means(), ofHeldOut.errors.Means()});
     return {};
   }
 
-  const Team& team;
-  const FactorRules& rules;
-  const std::uint32_t width;
-  FitHistory& history;
-  TeamRatings known;
   std::vector<double> point, slopes;  // of the users, then of the items
   double value = 0;
   Status status;
 };
 
-// Finds the best factors of the users for those of the items, then the other way round, and so on. The last
-// process of the team has the ratings and the factors to begin with.
-class Alternation {
+// Finds the best factors of the users for those of the items, then the other way round, and so on.
+class Alternation : public FactorFit {
  public:
-  Alternation(const Team& itsTeam, const FactorRules& itsRules, std::uint32_t itsWidth,
-              FitHistory& itsHistory)
-      : team(itsTeam), rules(itsRules), width(itsWidth), history(itsHistory) {}
+  using FactorFit::FactorFit;
 
-  Status Run(const RatingRows* ratings, std::vector<double>& ofUsers, std::vector<double>& ofItems) {
-    return team.Do([&]() -> Status {
-      RETURN_IF_FAILED(known.Deal(team, ratings));
-      RETURN_IF_FAILED(team.Tell(ofUsers));
-      RETURN_IF_FAILED(team.Tell(ofItems));
-      while (history.end == history.kTooManySteps && std::ssize(history.evaluations) < rules.evaluations) {
-        RETURN_IF_FAILED(Solve(known.byUser, ofItems, ofUsers));
-        RETURN_IF_FAILED(Solve(known.byItem, ofUsers, ofItems));
-        RETURN_IF_FAILED(Evaluate(ofUsers, ofItems));
-      }
-      return {};
-    });
+  Status Run(std::vector<double>& ofUsers, std::vector<double>& ofItems) {
+    while (history.end == history.kTooManySteps && std::ssize(history.evaluations) < rules.evaluations) {
+      RETURN_IF_FAILED(Solve(byUser, ofItems, ofUsers));
+      RETURN_IF_FAILED(Solve(byItem, ofUsers, ofItems));
+      RETURN_IF_FAILED(Evaluate(ofUsers, ofItems));
+    }
+    return {};
   }
 
  private:
@@ -303,8 +323,8 @@ class Alternation {
       ofItem.push_back(hzvdot11(&ofItems[i], &ofItems[i], width));
     }
     Errors errors{ofUsers.data(), ofItems.data(), width, ofItem}, ofHeldOut = errors;
-    RETURN_IF_FAILED(known.byUser.Run(team, errors));
-    if (known.heldOut) RETURN_IF_FAILED(known.heldOut->Run(team.Workers(), ofHeldOut));
+    RETURN_IF_FAILED(byUser.Run(team, errors));
+    RETURN_IF_FAILED(heldOut.Run(team, ofHeldOut));
     const FitHistory::Errors means = errors.Means();
     const double error = means.rootMeanSquare;
     const bool isFirst = history.evaluations.empty();
@@ -317,31 +337,7 @@ class Alternation {
         {errors.sums.squares + rules.penalty * errors.sums.penalties, means, ofHeldOut.Means()});
     return {};
   }
-
-  const Team& team;
-  const FactorRules& rules;
-  const std::uint32_t width;
-  FitHistory& history;
-  TeamRatings known;
 };
-
-// Factors that the last process of a team wants, of which the others hear here.
-struct WantedFactors {
-  std::uint32_t width = 0;  // 0: no more
-  FactorRules rules{};
-
-  // Only the last process has ratings and factors to begin with.
-  Status Find(const Team& team, const RatingRows* ratings, FitHistory& history, std::vector<double>& ofUsers,
-              std::vector<double>& ofItems) const {
-    return rules.isAlternating ? Alternation(team, rules, width, history).Run(ratings, ofUsers, ofItems)
-                               : FactorSearch(team, rules, width, history).Run(ratings, ofUsers, ofItems);
-  }
-};
-
-WantedFactors HearWanted(const Team& team, WantedFactors wanted = {}) {
-  team.TellLittle(wanted);
-  return wanted;
-}
 
 class Factors final : public RecommenderMethod {
  public:
@@ -349,14 +345,13 @@ class Factors final : public RecommenderMethod {
       : RecommenderMethod(std::move(all)),
         rules(WithLeastPenalty(itsRules)),
         width(std::min(
-            {static_cast<std::uint32_t>(rules.factors), ratings->users.Size(), ratings->items.Size()})) {}
+            {static_cast<std::uint32_t>(rules.factors), ratings->UserCount(), ratings->ItemCount()})) {}
 
   // The same ones that another method has.
-  Status Take(const Factors& former) {
-    if (!HaveSameKeys(ratings->users, former.ratings->users) ||
-        !HaveSameKeys(ratings->items, former.ratings->items)) {
-      return ZOLT_E_RECOM_METHOD_OUTDATED;
-    }
+  Status Take(const Team& team, const Factors& former) {
+    const bool areSame = HaveSameKeys(ratings->users, former.ratings->users) &&
+                         HaveSameKeys(ratings->items, former.ratings->items);
+    if (!team.AreAll(areSame)) return ZOLT_E_RECOM_METHOD_OUTDATED;
     width = former.width;
     ofUsers = former.ofUsers;
     ofItems = former.ofItems;
@@ -367,7 +362,7 @@ class Factors final : public RecommenderMethod {
     return {};
   }
   Status Begin() {
-    const std::size_t users = ratings->users.Size(), items = ratings->items.Size();
+    const std::size_t users = ratings->UserCount(), items = ratings->ItemCount();
     CheckInterruption((users + items) * width * sizeof(double));
     ofUsers.resize(users * width);
     ofItems.resize(items * width);
@@ -384,10 +379,14 @@ class Factors final : public RecommenderMethod {
 
   Status Build(const Team& team, const RatingRows& known, FitHistory& history) {
     if (width == 0) return {};  // nobody has rated anything
-    const WantedFactors wanted = HearWanted(team, {width, rules});
-    RETURN_IF_FAILED(wanted.Find(team, &known, history, ofUsers, ofItems));
-    Forget(known.byUser, ofUsers);
-    Forget(known.byItem, ofItems);
+    RETURN_IF_FAILED(rules.isAlternating ? Find<Alternation>(team, known, history)
+                                         : Find<FactorSearch>(team, known, history));
+    const OwnItems mine(team, ratings->ItemCount());
+    for (const std::uint32_t item : mine.All()) {
+      if (mine.AreAll()) break;
+      const auto its = ofItems.begin() + static_cast<std::ptrdiff_t>(std::size_t{item} * width);
+      ofMine.insert(ofMine.end(), its, its + width);
+    }
     return {};
   }
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
@@ -398,29 +397,32 @@ class Factors final : public RecommenderMethod {
           user, item);
     });
   }
-  void PredictAll(std::span<const Profile> users, std::span<double> predicted) const override {
-    if (width == 0) return;
+  void PredictAll(std::span<const Profile> users, const OwnItems& mine,
+                  std::span<double> predicted) const override {
+    if (width == 0 || mine.Size() == 0) return;
     std::vector<double> theirs(users.size() * width);
     for (std::size_t i = 0; i < users.size(); ++i) {
       if (users[i].user == TextKeys::kNone) continue;
       std::copy_n(&ofUsers[std::size_t{users[i].user} * width], width, &theirs[i * width]);
     }
-    const auto items = static_cast<std::int32_t>(ratings->ItemCount()), length = static_cast<int>(width);
+    const auto items = static_cast<std::int32_t>(mine.Size()), length = static_cast<int>(width);
     cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, static_cast<std::int32_t>(users.size()), items,
-                length, 1, theirs.data(), length, ofItems.data(), length, 0, predicted.data(), items);
+                length, 1, theirs.data(), length, mine.AreAll() ? ofItems.data() : ofMine.data(), length, 0,
+                predicted.data(), items);
+    auto its = predicted.begin();
     for (const Profile& user : users) {
-      for (std::uint32_t item = 0; item < ratings->ItemCount(); ++item) {
-        double& its = predicted[static_cast<std::size_t>(&user - users.data()) * ratings->ItemCount() + item];
-        its = OrGuess(its, user, item);
+      for (const std::uint32_t item : mine.All()) {
+        *its = OrGuess(*its, user, item);
+        ++its;
       }
     }
   }
   std::size_t FewestRatings() const override { return 1; }
   bool TellsRatings() const override { return std::isnan(rules.liked); }
-  Status LearnAnew(WorkerPool& pool, SharedRatings others, const RatingRows& known,
+  Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& known,
                    SharedMethod& made) const override {
     FitHistory history;
-    return BuildFactors(pool, std::move(others), known, rules, history, made);
+    return BuildFactors(team, std::move(others), known, rules, history, made);
   }
 
   void Describe(const Tell& tell) const override {
@@ -443,15 +445,14 @@ class Factors final : public RecommenderMethod {
     return a.Size() == b.Size();
   }
 
-  // Nothing is known of factors that no rating has changed: they are missing.
-  void Forget(const SparseMatrix<double>& rows, std::vector<double>& factors) const {
-    for (std::uint32_t row = 0; row < rows.Rows(); ++row) {
-      const auto isMissing = [](double rating) { return std::isnan(rating); };
-      if (std::ranges::all_of(rows[row].values, isMissing)) {
-        std::fill_n(&factors[std::size_t{row} * width], width, kMissing);
-      }
-    }
+  template <typename Fit>
+  Status Find(const Team& team, const RatingRows& known, FitHistory& history) {
+    Fit fit(team, rules, width, history);
+    RETURN_IF_FAILED(fit.Deal(known, ratings->UserCount()));
+    RETURN_IF_FAILED(fit.Run(ofUsers, ofItems));
+    return fit.Forget(ofUsers, ofItems);
   }
+
   static double OrGuess(double predicted, const Profile& user, std::uint32_t item) {
     return std::isnan(predicted) ? user.Guess(item) : predicted;
   }
@@ -459,6 +460,7 @@ class Factors final : public RecommenderMethod {
   const FactorRules rules;
   std::uint32_t width;                   // factors of a user or item
   std::vector<double> ofUsers, ofItems;  // row after row
+  std::vector<double> ofMine;            // of the process's items, unless it has all
 };
 
 }  // namespace
@@ -467,22 +469,10 @@ Status BuildFactors(const Team& team, SharedRatings ratings, const RatingRows& k
                     const FactorRules& rules, FitHistory& history, SharedMethod& built) {
   auto made = std::make_shared<Factors>(std::move(ratings), rules);
   const auto* const former = dynamic_cast<const Factors*>(built.get());
-  RETURN_IF_FAILED(former ? made->Take(*former) : made->Begin());
+  RETURN_IF_FAILED(former ? made->Take(team, *former) : made->Begin());
   RETURN_IF_FAILED(made->Build(team, known, history));
   built = std::move(made);
   return {};
 }
-
-Status HelpToBuildFactors(const Team& team) {
-  Status status;
-  for (WantedFactors wanted; (wanted = HearWanted(team)).width > 0;) {
-    FitHistory history;
-    std::vector<double> ofUsers, ofItems;
-    KeepFirst(status, wanted.Find(team, nullptr, history, ofUsers, ofItems));
-  }
-  return status;
-}
-
-void DismissHelpers(const Team& team) { (void)HearWanted(team); }
 
 }  // namespace zolt

@@ -43,61 +43,96 @@ FitHistory::Errors RatingErrors::Means() const {
   return {std::sqrt(squares / count), absolutes / count};
 }
 
-Status Hear(WorkerPool& pool, const RecommenderMethod& method, std::span<const Rating> some,
-            const SparseMatrix<double>& known, std::vector<double>& told) {
-  std::vector<std::size_t> begins;  // of the users
+Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
+            const RatingRows& known, std::vector<double>& told) {
+  constexpr std::size_t kTogether = std::size_t{1} << 14;  // users
+  const OwnItems mine(team, method.ratings->ItemCount());
+  std::vector<std::uint32_t> users;
+  std::vector<std::size_t> begins;
   for (std::size_t i = 0; i < some.size(); ++i) {
-    if (i == 0 || some[i].row != some[i - 1].row) begins.push_back(i);
+    if (i > 0 && some[i].row == some[i - 1].row) continue;
+    users.push_back(some[i].row);
+    begins.push_back(i);
   }
   begins.push_back(some.size());
-  told.resize(some.size());
-  std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& worker) -> Status {
-    Profile profile(*method.ratings);
-    std::vector<std::uint32_t> items;
-    for (std::size_t i; (i = next++) + 1 < begins.size() && !worker.MustStop();) {
-      profile.Show(some[begins[i]].row, known);
-      items.clear();
-      for (std::size_t k = begins[i]; k < begins[i + 1]; ++k) items.push_back(some[k].column);
-      method.PredictAny(profile, items, std::span(told).subspan(begins[i], items.size()));
-    }
-    return {};
-  });
+  told.assign(some.size(), 0);
+  for (std::size_t first = 0; first < users.size(); first += kTogether) {
+    const auto batch = std::span(users).subspan(first, std::min(users.size() - first, kTogether));
+    KnownRatings rows;
+    RETURN_IF_FAILED(rows.Gather(team, known, batch));
+    std::atomic<std::size_t> next = 0;
+    RETURN_IF_FAILED(team.Workers().Run([&](Worker& worker) -> Status {
+      Profile profile(*method.ratings);
+      std::vector<std::uint32_t> items;
+      std::vector<std::size_t> places;
+      std::vector<double> predicted;
+      for (std::size_t i; (i = next++) < batch.size() && !worker.MustStop();) {
+        profile.Show(batch[i], rows[i]);
+        items.clear();
+        places.clear();
+        for (std::size_t k = begins[first + i]; k < begins[first + i + 1]; ++k) {
+          if (!mine.Has(some[k].column)) continue;
+          items.push_back(some[k].column);
+          places.push_back(k);
+        }
+        predicted.resize(items.size());
+        method.PredictAny(profile, items, predicted);
+        for (std::size_t k = 0; k < places.size(); ++k) told[places[k]] = predicted[k];
+      }
+      return {};
+    }));
+  }
+  RETURN_IF_FAILED(team.Agree());
+  team.Unite(std::span(told));
+  return {};
 }
 
-Status HeldOut::Draw(const RatingRows& all) {
+// All processes draw the same. Who has the ratings of a user knows which ones these are, and the others how
+// many items he has rated.
+Status HeldOut::Draw(const Team& team, const RatingRows& all) {
+  std::vector<std::uint32_t> sizes;
+  for (std::uint32_t row = 0; row < all.byUser.Rows(); ++row) {
+    const std::span<const std::uint32_t> items = all.byUser[row].columns;
+    std::uint32_t size = 0;
+    for (std::size_t i = 0; i < items.size(); ++i) size += i == 0 || items[i] != items[i - 1];
+    sizes.push_back(size);
+  }
+  RETURN_IF_FAILED(team.Gather(sizes));
   Random random(rules.seed);
-  const double wanted = rules.proportion * all.byUser.Rows();
-  if (!(wanted <= all.byUser.Rows())) return ZOLT_E_RECOM_HOLDOUT;
+  const double wanted = rules.proportion * static_cast<double>(sizes.size());
+  if (!(wanted <= static_cast<double>(sizes.size()))) return ZOLT_E_RECOM_HOLDOUT;
   const auto count = std::max(static_cast<std::int64_t>(wanted), std::int64_t{1});
   const auto size = static_cast<std::size_t>(std::abs(rules.perUser));
-  std::vector<std::uint32_t> order(all.byUser.Rows());
+  std::vector<std::uint32_t> order(sizes.size()), items;
   std::iota(order.begin(), order.end(), 0);
   for (std::size_t i = 0; i < order.size() && users < count; ++i) {
     random.Draw(order, i);
-    const SparseRow<double> row = all.byUser[order[i]];
-    std::vector<std::uint32_t> items(row.columns.begin(), row.columns.end());
-    items.erase(std::unique(items.begin(), items.end()), items.end());
-    if (items.size() <= size) continue;
+    const std::uint32_t user = order[i];
+    if (sizes[user] <= size) continue;
+    ++users;
+    items.resize(sizes[user]);
+    const bool isHere = user >= all.first && user - all.first < all.byUser.Rows();
+    const SparseRow<double> row = isHere ? all[user] : SparseRow<double>();
+    std::unique_copy(row.columns.begin(), row.columns.end(), items.begin());
     for (std::size_t k = 0; k < size; ++k) random.Draw(items, k);
+    if (!isHere) continue;
     const auto drawn = items.begin() + static_cast<std::ptrdiff_t>(size);
     rules.perUser > 0 ? items.erase(drawn, items.end()) : items.erase(items.begin(), drawn);
     std::ranges::sort(items);
     for (std::size_t k = 0; k < row.columns.size(); ++k) {
       if (std::ranges::binary_search(items, row.columns[k])) {
-        ratings.push_back({order[i], row.columns[k], row.values[k]});
+        ratings.push_back({user, row.columns[k], row.values[k]});
       }
     }
-    ++users;
   }
   if (users < count) return ZOLT_E_RECOM_HOLDOUT;
   std::ranges::stable_sort(ratings, {}, CellOf);
-  return {};
+  return team.Gather(ratings);
 }
 
-Status HeldOut::Judge(WorkerPool& pool, const RecommenderMethod& method, const RatingRows& known) {
+Status HeldOut::Judge(const Team& team, const RecommenderMethod& method, const RatingRows& known) {
   std::vector<double> told;
-  RETURN_IF_FAILED(Hear(pool, method, ratings, known.byUser, told));
+  RETURN_IF_FAILED(Hear(team, method, ratings, known, told));
   RatingErrors errors;
   for (std::size_t i = 0; i < ratings.size(); ++i) {
     const auto& [user, item, rating] = ratings[i];

@@ -27,21 +27,22 @@ struct RatingErrors {
   FitHistory::Errors Means() const;
 };
 
-// What a method says of some ratings, which are in the order of their users, by what is known of these.
-Status Hear(WorkerPool& pool, const RecommenderMethod& method, std::span<const Rating> some,
-            const SparseMatrix<double>& known, std::vector<double>& told);
+// What a method says of some ratings, which are in the order of their users, by what is known of these. All
+// processes ask for the same ones. Within a step of the team, as what follows.
+Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
+            const RatingRows& known, std::vector<double>& told);
 
 struct HeldOut {
   HoldOutRules rules;
   std::int64_t users = 0;
-  std::vector<Rating> ratings;     // by user and item
+  std::vector<Rating> ratings;     // of all processes, by user and item
   std::array<double, 4> counts{};  // as RatingErrors has them
   double rootMeanSquare = kMissing;
 
   // Draws users and their items. Fails with ZOLT_E_RECOM_HOLDOUT when too few have rated enough.
-  Status Draw(const RatingRows& all);
+  Status Draw(const Team& team, const RatingRows& all);
   // By what the method says of users whose other ratings it knows.
-  Status Judge(WorkerPool& pool, const RecommenderMethod& method, const RatingRows& known);
+  Status Judge(const Team& team, const RecommenderMethod& method, const RatingRows& known);
 };
 
 // Precision, recall, specificity and accuracy; missing where nothing tells them.

@@ -21,15 +21,17 @@ namespace zolt {
 
 // Numbers for some items in a row, on which a processor works together. What has some must be aligned as they
 // are, which compilers forget where a processor may not know them.
-constexpr std::size_t kLanes = 8, kLaneBytes = 4 * kLanes;
+constexpr std::size_t kLanes = OwnItems::kInARow, kLaneBytes = 4 * kLanes;
 using Lanes = float __attribute__((vector_size(kLaneBytes)));
 using LaneInts = std::int32_t __attribute__((vector_size(kLaneBytes)));
 
-// Something of each pair of items for which there is any, kept once for both: memory follows the ratings, not
-// the square of the items. Value() stands for nothing.
+// Something of each pair of items for which there is any: memory follows the ratings, not the square of the
+// items. Value() stands for nothing.
 //
-// Each kLanes items in a row, a strip, have a list of the later items with which one of them has something in
-// common. So what they share with any kLanes items in a row lies together as well.
+// Each kLanes items in a row, a strip, have a list of the items with which one of them has something in
+// common. So what they share with any kLanes items in a row lies together as well. A process that is alone
+// keeps pairs once for both, and lists have later items only. Others have the strips of their own items, with
+// all of a list.
 template <typename Value>
 class ItemPairs {
  public:
@@ -43,24 +45,25 @@ class ItemPairs {
     if (areMany) GiveBackMemory();
   }
 
-  // `add(sums, rating, otherRating)` for all who have rated an item and a later one, then the pair's value is
-  // `make(item, other, sums)`.
+  // `add(sums, rating, otherRating)` for all who have rated two items, then the pair's value is `make(item,
+  // other, sums)`. Within a step of the team.
   template <typename Sums, typename Add, typename Make>
-  Status Build(WorkerPool& pool, const RatingRows& known, Add add, Make make);
+  Status Build(const Team& team, const RatingRows& known, Add add, Make make);
 
-  // As the first of them sees it.
+  // As the first of them sees it, which is one of this process.
   Value operator()(std::size_t a, std::size_t b) const {
-    const std::size_t first = std::min(a, b), second = std::max(a, b);
+    const bool isFirst = size > 1 || a < b;  // in whose list the other one is
+    const std::size_t first = isFirst ? a : b, second = isFirst ? b : a;
     Value value{};
     Read(first / kLanes, second, second + 1,
          [&](std::size_t, const Row& its) { value = its[first % kLanes]; });
-    return a < b ? value : value.Turned();
+    return isFirst ? value : value.Turned();
   }
 
   using Row = std::array<Value, kLanes>;
-  // Calls use(i, row) for each of `others` with which kLanes items from `first` on have something in common,
-  // as these see it. `first` grows from one call to the next with the same `ahead`: in the list of each strip
-  // nothing comes before that item any more.
+  // Calls use(i, row) for each of `others` with which kLanes own items from `first` on have something in
+  // common, as these see it. `first` grows from one call to the next with the same `ahead`: in the list of
+  // each strip nothing comes before that item any more.
   template <typename Use>
   void Visit(std::size_t first, std::span<const std::uint32_t> others, std::vector<std::size_t>& ahead,
              Use use) const;
@@ -77,11 +80,15 @@ class ItemPairs {
     std::vector<std::uint32_t> words;
   };
 
+  const Strip& ListOf(std::size_t strip) const { return strips[size == 1 ? strip : strip / size]; }
+  // The first item that a strip's list may have.
+  std::size_t BeginOf(std::size_t strip) const { return size > 1 ? 0 : strip * kLanes; }
+
   // To be called some time before `Read`.
   void Fetch(std::size_t strip, std::size_t item) const {
     constexpr std::size_t kTogether = 16;
-    const Strip& its = strips[strip];
-    const std::size_t piece = (item - strip * kLanes) >> its.shift;
+    const Strip& its = ListOf(strip);
+    const std::size_t piece = (item - BeginOf(strip)) >> its.shift;
     for (std::size_t i = its.begins[piece]; i < its.begins[piece + 1]; i += kTogether) {
       __builtin_prefetch(&its.words[i]);
     }
@@ -90,9 +97,9 @@ class ItemPairs {
   // Nothing else comes before the item that is returned.
   template <typename Use>
   std::size_t Read(std::size_t strip, std::size_t begin, std::size_t end, Use use) const {
-    const Strip& its = strips[strip];
-    const std::size_t piece = (begin - strip * kLanes) >> its.shift;
-    const std::size_t first = strip * kLanes + (piece << its.shift);
+    const Strip& its = ListOf(strip);
+    const std::size_t piece = (begin - BeginOf(strip)) >> its.shift;
+    const std::size_t first = BeginOf(strip) + (piece << its.shift);
     const std::uint32_t* word = its.words.data() + its.begins[piece];
     const std::uint32_t* const last = its.words.data() + its.begins[piece + 1];
     while (word != last) {
@@ -151,6 +158,7 @@ class ItemPairs {
     std::vector<State> touched;
   };
 
+  std::size_t size = 1;  // of the team
   std::vector<Strip> strips;
 };
 
@@ -163,7 +171,7 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
   ahead.resize(strips.size());
   std::size_t i = 0, next;
   // In the lists of earlier strips and of this one.
-  for (; i < others.size() && others[i] < end; i = next) {
+  for (; size == 1 && i < others.size() && others[i] < end; i = next) {
     const std::size_t strip = others[i] / kLanes;
     for (next = i + 1; next < others.size() && others[next] / kLanes == strip;) ++next;
     if (ahead[strip] >= end) continue;
@@ -183,11 +191,12 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
     }
   }
   // In its own list.
-  const int shift = strips[own].shift;
+  const int shift = ListOf(own).shift;
+  const std::size_t begin = BeginOf(own);
   for (std::size_t k = i; k < std::min(i + kAhead, others.size()); ++k) Fetch(own, others[k]);
   while (i < others.size()) {
     if (i + kAhead < others.size()) Fetch(own, others[i + kAhead]);
-    const std::size_t endOfPiece = first + ((((others[i] - first) >> shift) + 1) << shift);
+    const std::size_t endOfPiece = begin + ((((others[i] - begin) >> shift) + 1) << shift);
     Read(own, others[i], endOfPiece, [&](std::size_t item, const Row& row) {
       while (i < others.size() && others[i] < item) ++i;
       if (i < others.size() && others[i] == item) use(i, row);
@@ -236,23 +245,30 @@ typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t fir
 
 template <typename Value>
 template <typename Sums, typename Add, typename Make>
-Status ItemPairs<Value>::Build(WorkerPool& pool, const RatingRows& known, Add add, Make make) {
-  const std::size_t items = known.byItem.Rows();
-  strips.resize((items + kLanes - 1) / kLanes);
+Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add add, Make make) {
+  const OwnItems mine(team, known.byUser.Columns());
+  const std::size_t items = known.byUser.Columns();
+  KnownRatings byUser;
+  SparseMatrix<double> byItem;
+  RETURN_IF_FAILED(byUser.GatherAll(team, known));
+  RETURN_IF_FAILED(byUser.Turn(team.Workers(), mine, byItem));
+  size = static_cast<std::size_t>(team.Size());
+  strips.resize((mine.Size() + kLanes - 1) / kLanes);
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& worker) -> Status {
+  return team.Workers().Run([&](Worker& worker) -> Status {
     CheckInterruption(items * (sizeof(Sums) + kLanes * sizeof(Value)));
     std::vector<Sums> sums(items);
     Finding found(items);
     for (std::size_t strip; (strip = next++) < strips.size() && !worker.MustStop();) {
-      const std::size_t first = strip * kLanes;
+      const std::size_t first = mine.All()[strip * kLanes];
       for (std::size_t item = first; item < std::min(first + kLanes, items); ++item) {
-        const auto [users, ratings] = known.byItem[static_cast<std::uint32_t>(item)];
+        const std::size_t least = mine.AreAll() ? item + 1 : 0;  // of those in its list
+        const auto [users, ratings] = byItem[static_cast<std::uint32_t>(item)];
         for (std::size_t i = 0; i < users.size(); ++i) {
           if (std::isnan(ratings[i])) continue;
-          const auto [others, values] = known.byUser[users[i]];
-          for (std::size_t k = others.size(); k-- > 0 && others[k] > item;) {
-            if (std::isnan(values[k])) continue;
+          const auto [others, values] = byUser[users[i]];
+          for (std::size_t k = others.size(); k-- > 0 && others[k] >= least;) {
+            if (std::isnan(values[k]) || others[k] == item) continue;
             add(sums[others[k]], ratings[i], values[k]);
             found.Touch(others[k]);
           }
@@ -261,7 +277,7 @@ Status ItemPairs<Value>::Build(WorkerPool& pool, const RatingRows& known, Add ad
           found.Put(other, item - first, make(item, other, std::exchange(sums[other], Sums())));
         });
       }
-      strips[strip] = found.Take(first);
+      strips[strip] = found.Take(mine.AreAll() ? first : 0);
     }
     return {};
   });
@@ -282,13 +298,13 @@ struct Voice {
 //   void Tell(const Profile& user, std::span<const Voice> voices, float* told);  // kLanes numbers
 template <typename Listener>
 Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const Profile> users,
-                     const Listener& original, Glance& seen) {
-  const std::size_t items = ratings.ItemCount();
-  std::vector<std::uint32_t> places(items), others;
+                     const OwnItems& mine, const Listener& original, Glance& seen) {
+  const std::size_t items = mine.Size();
+  std::vector<std::uint32_t> places(ratings.ItemCount()), others;
   for (const Profile& user : users) {
     for (const std::uint32_t item : user.items) places[item] = 1;
   }
-  for (std::uint32_t item = 0; item < items; ++item) {
+  for (std::uint32_t item = 0; item < places.size(); ++item) {
     if (std::exchange(places[item], others.size()) > 0) others.push_back(item);
   }
   std::vector<std::vector<Voice>> voices(users.size());
@@ -315,7 +331,7 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
     for (std::size_t first = 0, end = 0; !worker.MustStop(); first += kLanes) {
       if (first == end) end = (first = next.fetch_add(together)) + together;
       if (first >= items) break;
-      listener.Turn(first, others);
+      listener.Turn(mine.All()[first], others);
       for (std::size_t i = 0; i < users.size(); ++i) {
         float* const its = &seen.ratings[i * items + first];
         if (first + kLanes <= items) {

@@ -31,7 +31,7 @@ class ItemRules final : public RecommenderMethod {
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
     std::vector<double> scores = popularity;
-    const SparseRow<double> owned = ItemsOf(user);
+    const SparseRow<double>& owned = user.row;  // what he has, as in the baskets: rated or not
     if (!owned.columns.empty()) {
       std::isnan(leastConfidence) ? FindSupports(owned, items, scores) : FindConfidences(owned, scores);
     }
@@ -53,10 +53,6 @@ class ItemRules final : public RecommenderMethod {
   double SupportOf(std::span<const std::uint32_t> set) const {
     Itemset found;
     return known.sets.Find(set, found) ? known.sets.CountOf(found) / known.baskets : kMissing;
-  }
-  // With those that he has not rated: it counts what he has, as in the baskets.
-  SparseRow<double> ItemsOf(const Profile& user) const {
-    return user.user == kNone ? SparseRow<double>() : ratings->rows.byUser[user.user];
   }
   // In the numbers of the sets.
   std::vector<std::uint32_t> NumbersOf(std::span<const std::uint32_t> items) const {

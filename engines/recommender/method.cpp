@@ -27,14 +27,13 @@ class Means final : public RecommenderMethod {
 
 SharedMethod MeanMethod(SharedRatings ratings) { return std::make_shared<Means>(std::move(ratings)); }
 
-void Profile::Show(std::uint32_t number, const SparseMatrix<double>& byUser) {
+void Profile::Show(std::uint32_t number, const SparseRow<double>& itsRow) {
   items.clear();
   values.clear();
   user = number;
+  row = itsRow;
   mean = ratings.ofAll.mean;
-  if (user == TextKeys::kNone) return;
-  if (ratings.ofUsers[user].count > 0) mean = ratings.ofUsers[user].mean;
-  const SparseRow<double> row = byUser[user];
+  if (user != TextKeys::kNone && ratings.ofUsers[user].count > 0) mean = ratings.ofUsers[user].mean;
   for (std::size_t i = 0; i < row.columns.size(); ++i) {
     if (std::isnan(row.values[i])) continue;
     items.push_back(row.columns[i]);
@@ -42,24 +41,24 @@ void Profile::Show(std::uint32_t number, const SparseMatrix<double>& byUser) {
   }
 }
 
-void RecommenderMethod::PredictAll(std::span<const Profile> users, std::span<double> predicted) const {
-  std::vector<std::uint32_t> items(ratings->ItemCount());
-  std::iota(items.begin(), items.end(), 0);
+void RecommenderMethod::PredictAll(std::span<const Profile> users, const OwnItems& mine,
+                                   std::span<double> predicted) const {
   for (std::size_t i = 0; i < users.size(); ++i) {
     if (users[i].items.size() < std::min(FewestRatings(), std::size_t{1})) continue;
-    Predict(users[i], items, predicted.subspan(i * items.size(), items.size()));
+    Predict(users[i], mine.All(), predicted.subspan(i * mine.Size(), mine.Size()));
   }
 }
 
 // It is as near as its numbers, which are shorter.
-Status RecommenderMethod::LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const {
+Status RecommenderMethod::LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
+                                 Glance& seen) const {
   constexpr std::size_t kTogether = 16;
   constexpr double kShare = 0x1p-23;
-  const std::size_t items = ratings->ItemCount(), pieces = (users.size() + kTogether - 1) / kTogether;
+  const std::size_t items = mine.Size(), pieces = (users.size() + kTogether - 1) / kTogether;
   return RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
     const std::size_t first = piece * kTogether, end = std::min(first + kTogether, users.size());
     std::vector<double> predicted((end - first) * items);
-    PredictAll(users.subspan(first, end - first), predicted);
+    PredictAll(users.subspan(first, end - first), mine, predicted);
     for (std::size_t user = first, i = 0; user < end; ++user) {
       double largest = 0;
       for (std::size_t item = 0; item < items; ++item, ++i) {
@@ -110,43 +109,55 @@ void BestItems::OfferAll(std::span<const Number> ratings) {
 
 namespace {
 
-// Picks from what a method says of all items to a user.
+using List = std::vector<BestItems::Entry>;
+
+// Picks from what a method says of a process's items to a user.
 class Picker {
  public:
-  Picker(const RecommenderMethod& itsMethod, std::size_t itsMost, const std::vector<bool>& itsWanted)
-      : method(itsMethod), most(itsMost), isWanted(itsWanted) {}
+  Picker(const RecommenderMethod& itsMethod, const OwnItems& itsItems, std::size_t itsMost,
+         const std::vector<char>& itsWanted)
+      : method(itsMethod), mine(itsItems), most(itsMost), isWanted(itsWanted) {}
 
-  std::vector<BestItems::Entry> Pick(const Profile& user, std::span<double> predicted) const {
+  List Pick(const Profile& user, std::span<double> predicted) const {
     if (user.items.size() < method.FewestRatings()) {
-      for (std::uint32_t item = 0; item < predicted.size(); ++item) predicted[item] = user.Guess(item);
+      std::ranges::transform(mine.All(), predicted.begin(),
+                             [&](std::uint32_t item) { return user.Guess(item); });
     }
     HideKnown(user, predicted);
-    std::vector<BestItems::Entry> found = Pick(predicted);
-    for (const bool isHidden : {true, false}) {
-      if (!found.empty() || method.Popularity().empty()) break;
-      std::ranges::copy(method.Popularity(), predicted.begin());
-      if (isHidden) HideKnown(user, predicted);
-      found = Pick(predicted);
-    }
-    return found;
+    return Pick(predicted);
+  }
+  // What most people have.
+  List PickPopular(const Profile& user, bool hidesKnown) const {
+    std::vector<double> popularity;
+    for (const std::uint32_t item : mine.All()) popularity.push_back(method.Popularity()[item]);
+    if (hidesKnown) HideKnown(user, std::span(popularity));
+    return Pick(popularity);
   }
 
-  // After a glance at all items. Those that may be among the best take a closer look.
-  std::vector<BestItems::Entry> Pick(const Profile& user, std::span<float> seen, double error) const {
+  // How good those are at least that seem to be the best after a glance. Others are hidden from it.
+  List Glimpse(const Profile& user, std::span<float> seen, double error) const {
     HideKnown(user, seen);
     HideUnwanted(seen);
     BestItems likely(most);
-    if (most < seen.size()) likely.OfferAll(std::span<const float>(seen));
-    const double least = std::max(likely.Least() - 2 * error, std::numeric_limits<double>::lowest());
+    likely.OfferAll(std::span<const float>(seen));
+    List found = likely.Take();
+    for (auto& [item, rating] : found) rating -= error;
+    return found;
+  }
+  // A closer look at all that may be better than the last one of them.
+  List Pick(const Profile& user, std::span<const float> seen, double error, const List& likely) const {
+    const double least = likely.size() < most
+                             ? std::numeric_limits<double>::lowest()
+                             : std::max(likely.back().rating - error, std::numeric_limits<double>::lowest());
     std::vector<std::uint32_t> items;
-    for (std::uint32_t item = 0; item < seen.size(); ++item) {
-      if (!(seen[item] < least)) items.push_back(item);
+    for (std::size_t place = 0; place < seen.size(); ++place) {
+      if (!(seen[place] < least)) items.push_back(mine.All()[place]);
     }
     std::vector<double> predicted(items.size());
     method.Predict(user, items, predicted);
     BestItems best(most);
     for (std::size_t i = 0; i < items.size(); ++i) best.Offer(items[i], predicted[i]);
-    return Take(best);
+    return best.Take();
   }
 
  private:
@@ -155,118 +166,189 @@ class Picker {
 
   template <typename Number>
   void HideKnown(const Profile& user, std::span<Number> predicted) const {
-    if (user.user == TextKeys::kNone) return;
-    for (const std::uint32_t item : user.ratings.rows.byUser[user.user].columns) {
-      predicted[item] = kHidden<Number>;
+    for (const std::uint32_t item : user.row.columns) {
+      if (mine.Has(item)) predicted[mine.PlaceOf(item)] = kHidden<Number>;
     }
   }
   template <typename Number>
   void HideUnwanted(std::span<Number> predicted) const {
-    for (std::uint32_t item = 0; item < isWanted.size(); ++item) {
-      if (!isWanted[item]) predicted[item] = kHidden<Number>;
+    for (std::size_t place = 0; place < predicted.size() && !isWanted.empty(); ++place) {
+      if (!isWanted[mine.All()[place]]) predicted[place] = kHidden<Number>;
     }
   }
-  std::vector<BestItems::Entry> Pick(std::span<double> predicted) const {
+  List Pick(std::span<double> predicted) const {
     HideUnwanted(predicted);
     BestItems best(most);
     best.OfferAll(std::span<const double>(predicted));
-    return Take(best);
-  }
-  // What would be better than the best rating comes first, but is called no better.
-  std::vector<BestItems::Entry> Take(BestItems& best) const {
-    std::vector<BestItems::Entry> found = best.Take();
-    for (auto& [item, rating] : found) {
-      if (method.TellsRatings()) rating = method.ratings->Within(rating);
-    }
+    List found = best.Take();
+    for (auto& [item, rating] : found) item = mine.All()[item];
     return found;
   }
 
   const RecommenderMethod& method;
+  const OwnItems& mine;
   const std::size_t most;
-  const std::vector<bool>& isWanted;
+  const std::vector<char>& isWanted;
 };
 
-// By glances at some users at a time: what many have in common is looked up once.
-Status RecommendAtAGlance(WorkerPool& pool, const RecommenderMethod& method, const Picker& picker,
-                          std::span<const std::uint32_t> users,
-                          std::vector<std::vector<BestItems::Entry>>& found) {
-  constexpr std::size_t kNumbers = std::size_t{1} << 26;
-  const Ratings& ratings = *method.ratings;
-  const std::size_t items = ratings.ItemCount();
-  const std::size_t together = std::clamp(kNumbers / (items + 1), std::size_t{1}, users.size());
-  CheckInterruption(together * items * sizeof(float));
-  Glance seen(together, items);
-  std::vector<Profile> profiles(together, Profile(ratings));
-  for (std::size_t first = 0; first < users.size(); first += together) {
-    const std::size_t count = std::min(users.size() - first, together);
-    for (std::size_t i = 0; i < count; ++i) profiles[i].Show(users[first + i], ratings.rows.byUser);
-    RETURN_IF_FAILED(method.LookAt(pool, std::span(profiles).first(count), seen));
-    RETURN_IF_FAILED(RunJobs(pool, count, count, [&](std::size_t i) {
-      if (profiles[i].items.size() < method.FewestRatings()) {
-        std::vector<double> predicted(items);
-        found[first + i] = picker.Pick(profiles[i], predicted);
-      } else {
-        found[first + i] =
-            picker.Pick(profiles[i], std::span(seen.ratings).subspan(i * items, items), seen.errors[i]);
+// Lists for some users. Each process has the best of its items for each of them, and all merge these.
+class ListMaker {
+ public:
+  ListMaker(const Team& itsTeam, const RecommenderMethod& itsMethod, std::size_t itsMost,
+            const std::vector<char>& isWanted)
+      : team(itsTeam),
+        method(itsMethod),
+        mine(team, method.ratings->ItemCount()),
+        most(itsMost),
+        picker(method, mine, most, isWanted) {}
+
+  // They are in the order of their numbers.
+  Status Run(std::span<const std::uint32_t> users, std::vector<List>& found) const {
+    const Ratings& ratings = *method.ratings;
+    KnownRatings known;
+    RETURN_IF_FAILED(known.Gather(team, ratings.rows, users));
+    std::vector<Profile> profiles(users.size(), Profile(ratings));
+    for (std::size_t i = 0; i < users.size(); ++i) profiles[i].Show(users[i], known[i]);
+    found.assign(users.size(), {});
+    RETURN_IF_FAILED(method.HasGlance() ? LookAt(profiles, found) : Predict(profiles, found));
+    RETURN_IF_FAILED(Merge(found));
+    if (!method.Popularity().empty()) RETURN_IF_FAILED(FillEmpty(profiles, found));
+    // What would be better than the best rating comes first, but is called no better.
+    for (List& list : found) {
+      for (auto& [item, rating] : list) {
+        if (method.TellsRatings()) rating = ratings.Within(rating);
       }
+    }
+    return {};
+  }
+
+ private:
+  // What many have in common is looked up once.
+  Status LookAt(std::span<const Profile> users, std::vector<List>& found) const {
+    CheckInterruption(users.size() * mine.Size() * sizeof(float));
+    Glance seen(users.size(), mine.Size());
+    RETURN_IF_FAILED(method.LookAt(team.Workers(), users, mine, seen));
+    const auto ofUser = [&](std::size_t i) {
+      return std::span(seen.ratings).subspan(i * mine.Size(), mine.Size());
+    };
+    const auto isNew = [&](std::size_t i) { return users[i].items.size() < method.FewestRatings(); };
+    std::vector<List> likely(users.size());
+    RETURN_IF_FAILED(RunJobs(team.Workers(), users.size(), users.size(), [&](std::size_t i) {
+      if (!isNew(i)) likely[i] = picker.Glimpse(users[i], ofUser(i), seen.errors[i]);
       return Status();
     }));
+    RETURN_IF_FAILED(Merge(likely));
+    return RunJobs(team.Workers(), users.size(), users.size(), [&](std::size_t i) {
+      if (isNew(i)) {
+        std::vector<double> predicted(mine.Size());
+        found[i] = picker.Pick(users[i], predicted);
+      } else {
+        found[i] = picker.Pick(users[i], ofUser(i), seen.errors[i], likely[i]);
+      }
+      return Status();
+    });
   }
-  return {};
-}
 
-// All workers for one user, each with some of the items.
-Status PredictTogether(WorkerPool& pool, const RecommenderMethod& method, const Profile& user,
-                       std::span<double> predicted) {
-  constexpr std::size_t kItems = 2560;
-  std::vector<std::uint32_t> items(predicted.size());
-  std::iota(items.begin(), items.end(), 0);
-  const std::size_t pieces = (items.size() + kItems - 1) / kItems;
-  return RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
-    const std::size_t first = piece * kItems, count = std::min(kItems, items.size() - first);
-    method.Predict(user, std::span(items).subspan(first, count), predicted.subspan(first, count));
-    return Status();
-  });
-}
+  Status Predict(std::span<const Profile> users, std::vector<List>& found) const {
+    constexpr std::size_t kTogether = 16;
+    if (users.size() < team.Workers().Size()) {
+      std::vector<double> predicted(mine.Size());
+      for (std::size_t i = 0; i < users.size(); ++i) {
+        const bool isKnown = users[i].items.size() >= method.FewestRatings();
+        if (isKnown) RETURN_IF_FAILED(PredictTogether(users[i], predicted));
+        found[i] = picker.Pick(users[i], predicted);
+      }
+      return {};
+    }
+    const std::size_t pieces = (users.size() + kTogether - 1) / kTogether;
+    std::atomic<std::size_t> next = 0;
+    return team.Workers().Run(std::min(pieces, team.Workers().Size()), [&](Worker& worker) -> Status {
+      std::vector<double> predicted(std::min(users.size(), kTogether) * mine.Size());
+      for (std::size_t piece; (piece = next++) < pieces && !worker.MustStop();) {
+        const std::size_t first = piece * kTogether, count = std::min(users.size() - first, kTogether);
+        method.PredictAll(users.subspan(first, count), mine, predicted);
+        for (std::size_t i = 0; i < count; ++i) {
+          found[first + i] =
+              picker.Pick(users[first + i], std::span(predicted).subspan(i * mine.Size(), mine.Size()));
+        }
+      }
+      return {};
+    });
+  }
+
+  // All workers for one user, each with some of the items.
+  Status PredictTogether(const Profile& user, std::span<double> predicted) const {
+    constexpr std::size_t kItems = 2560;
+    const std::size_t pieces = (mine.Size() + kItems - 1) / kItems;
+    return RunJobs(team.Workers(), pieces, pieces, [&](std::size_t piece) {
+      const std::size_t first = piece * kItems, count = std::min(kItems, mine.Size() - first);
+      method.Predict(user, mine.All().subspan(first, count), predicted.subspan(first, count));
+      return Status();
+    });
+  }
+
+  Status FillEmpty(std::span<const Profile> users, std::vector<List>& found) const {
+    for (const bool hidesKnown : {true, false}) {
+      std::vector<List> popular(users.size());
+      for (std::size_t i = 0; i < users.size(); ++i) {
+        if (found[i].empty()) popular[i] = picker.PickPopular(users[i], hidesKnown);
+      }
+      RETURN_IF_FAILED(Merge(popular));
+      for (std::size_t i = 0; i < users.size(); ++i) {
+        if (found[i].empty()) found[i] = std::move(popular[i]);
+      }
+    }
+    return {};
+  }
+
+  // The best of what all processes have found.
+  Status Merge(std::vector<List>& found) const {
+    if (team.IsAlone()) return {};
+    struct Choice {
+      std::uint32_t user, item;
+      double rating;
+    };
+    std::vector<Choice> choices;
+    for (std::uint32_t user = 0; user < found.size(); ++user) {
+      for (const auto& [item, rating] : found[user]) choices.push_back({user, item, rating});
+    }
+    RETURN_IF_FAILED(team.Gather(choices));
+    std::ranges::sort(choices, {}, &Choice::item);  // the first of equals counts
+    std::vector<BestItems> best(found.size(), BestItems(most));
+    for (const auto& [user, item, rating] : choices) best[user].Offer(item, rating);
+    std::ranges::transform(best, found.begin(), [](BestItems& its) { return its.Take(); });
+    return {};
+  }
+
+  const Team& team;
+  const RecommenderMethod& method;
+  const OwnItems mine;
+  const std::size_t most;
+  const Picker picker;
+};
 
 }  // namespace
 
-Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<const std::uint32_t> users,
-                 std::size_t most, const std::vector<bool>& isWanted,
+Status Recommend(const Team& team, const RecommenderMethod& method, std::span<const std::uint32_t> users,
+                 std::size_t most, const std::vector<char>& isWanted,
                  std::vector<std::vector<BestItems::Entry>>& found) {
-  const Ratings& ratings = *method.ratings;
-  const std::size_t items = ratings.ItemCount();
-  const Picker picker(method, most, isWanted);
-  found.resize(users.size());
-  if (users.empty()) return {};
-  if (method.HasGlance()) return RecommendAtAGlance(pool, method, picker, users, found);
-  if (users.size() < pool.Size()) {
-    Profile profile(ratings);
-    std::vector<double> predicted(items);
-    for (std::size_t i = 0; i < users.size(); ++i) {
-      profile.Show(users[i], ratings.rows.byUser);
-      const bool isKnown = profile.items.size() >= method.FewestRatings();
-      if (isKnown) RETURN_IF_FAILED(PredictTogether(pool, method, profile, predicted));
-      found[i] = picker.Pick(profile, predicted);
-    }
-    return {};
+  constexpr std::size_t kNumbers = std::size_t{1} << 26, kUsers = std::size_t{1} << 14;
+  const ListMaker maker(team, method, most, isWanted);
+  std::vector<std::uint32_t> order(users.size()), some;
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](std::uint32_t place) { return users[place]; });
+  const std::size_t together =
+      std::clamp(kNumbers / (method.ratings->ItemCount() + 1), std::size_t{1}, kUsers);
+  if (team.IsLast()) found.resize(users.size());
+  std::vector<List> lists;
+  for (std::size_t first = 0; first < users.size(); first += together) {
+    const auto batch = std::span(order).subspan(first, std::min(users.size() - first, together));
+    some.clear();
+    for (const std::uint32_t place : batch) some.push_back(users[place]);
+    RETURN_IF_FAILED(maker.Run(some, lists));
+    for (std::size_t i = 0; i < batch.size() && team.IsLast(); ++i) found[batch[i]] = std::move(lists[i]);
   }
-  constexpr std::size_t together = 16;
-  const std::size_t pieces = (users.size() + together - 1) / together;
-  std::atomic<std::size_t> next = 0;
-  return pool.Run(std::min(pieces, pool.Size()), [&](Worker& worker) -> Status {
-    std::vector<Profile> profiles(std::min(users.size(), together), Profile(ratings));
-    std::vector<double> predicted(profiles.size() * items);
-    for (std::size_t piece; (piece = next++) < pieces && !worker.MustStop();) {
-      const std::size_t first = piece * together, count = std::min(users.size() - first, together);
-      for (std::size_t i = 0; i < count; ++i) profiles[i].Show(users[first + i], ratings.rows.byUser);
-      method.PredictAll(std::span(profiles).first(count), predicted);
-      for (std::size_t i = 0; i < count; ++i) {
-        found[first + i] = picker.Pick(profiles[i], std::span(predicted).subspan(i * items, items));
-      }
-    }
-    return {};
-  });
+  return {};
 }
 
 }  // namespace zolt

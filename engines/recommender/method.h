@@ -24,8 +24,8 @@ class Profile {
  public:
   explicit Profile(const Ratings& all) : ratings(all) {}
 
-  // TextKeys::kNone stands for one whom nobody knows.
-  void Show(std::uint32_t number, const SparseMatrix<double>& byUser);
+  // With his ratings, which stay where they are. TextKeys::kNone stands for one whom nobody knows.
+  void Show(std::uint32_t number, const SparseRow<double>& itsRow);
   // Whether one of his ratings is of the same item as the one before, which counts then.
   bool IsAgain(std::size_t i) const { return i > 0 && items[i] == items[i - 1]; }
   // Where nothing better is known, means do.
@@ -33,12 +33,13 @@ class Profile {
 
   const Ratings& ratings;
   std::uint32_t user = TextKeys::kNone;
+  SparseRow<double> row;             // all that he knows
   double mean = kMissing;            // of his ratings, or of all
   std::vector<std::uint32_t> items;  // that he has rated, ascending
   std::vector<double> values;        // none is missing
 };
 
-// What a method says of all items to some users, near enough to leave most of them out.
+// What a method says of a process's items to some users, near enough to leave most of them out.
 struct Glance {
   static constexpr float kNothing = -std::numeric_limits<float>::infinity();
 
@@ -65,15 +66,17 @@ class RecommenderMethod {
   explicit RecommenderMethod(SharedRatings itsRatings) : ratings(std::move(itsRatings)) {}
   virtual ~RecommenderMethod() = default;
 
-  // Of some items in their order; missing where that can't be told. What the user has said of an item doesn't
-  // count for it.
+  // Of some of the process's items; missing where that can't be told. What the user has said of an item
+  // doesn't count for it.
   virtual void Predict(const Profile& user, std::span<const std::uint32_t> items,
                        std::span<double> predicted) const = 0;
-  // Of all items for each of some users, one after the other. What it says to new users doesn't matter.
-  virtual void PredictAll(std::span<const Profile> users, std::span<double> predicted) const;
+  // Of all of them for each of some users, one after the other. What it says to new users doesn't matter.
+  virtual void PredictAll(std::span<const Profile> users, const OwnItems& mine,
+                          std::span<double> predicted) const;
   // Whether a glance at all items takes much less than that.
   virtual bool HasGlance() const { return false; }
-  virtual Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const;
+  virtual Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
+                        Glance& seen) const;
   // Who has fewer ratings is a new user, for whom means must do.
   virtual std::size_t FewestRatings() const { return 2; }
   // Of each item, for users for whom nothing else is found: even what they know, when there is no other.
@@ -82,7 +85,7 @@ class RecommenderMethod {
   virtual bool TellsRatings() const { return true; }
   virtual void Describe(const Tell&) const {}
   // The same method for other ratings of the same users and items. Those can that may be in an ensemble.
-  virtual Status LearnAnew(WorkerPool&, SharedRatings, const RatingRows&, SharedMethod&) const {
+  virtual Status LearnAnew(const Team&, SharedRatings, const RatingRows&, SharedMethod&) const {
     return ZOLT_E_INVALID_OPTION;
   }
 
@@ -95,10 +98,11 @@ class RecommenderMethod {
 // By the means of the user and of the item, each with the weight of its ratings.
 SharedMethod MeanMethod(SharedRatings ratings);
 
-// Methods learn from `known`, which may be less than all ratings.
+// Methods learn from `known`, which may be less than all ratings. All processes build them, and what follows
+// are steps of a team; each knows what it takes to speak for its items.
 
 // By how much better or worse an item is than those that the user has rated.
-Status BuildSlopeOne(WorkerPool& pool, SharedRatings ratings, const RatingRows& known, SharedMethod& built);
+Status BuildSlopeOne(const Team& team, SharedRatings ratings, const RatingRows& known, SharedMethod& built);
 
 struct NeighbourRules {
   enum Measure { kCosine = 1, kPearson = 2, kAdjustedCosine = 3 };
@@ -110,7 +114,7 @@ struct NeighbourRules {
   bool withoutNegative = false;
 };
 // By the user's ratings of similar items.
-Status BuildNeighbours(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
+Status BuildNeighbours(const Team& team, SharedRatings ratings, const RatingRows& known,
                        const NeighbourRules& rules, SharedMethod& built);
 
 struct FactorRules {
@@ -148,13 +152,8 @@ struct FitHistory {
 };
 // By factors of users and items whose products come near to the ratings. Goes on from those of a method that
 // is given; one of other users or items fails with ZOLT_E_RECOM_METHOD_OUTDATED.
-//
-// The last process of a team calls this, as often as it likes, and then DismissHelpers. The others have no
-// ratings but those that they are given, and help until then.
 Status BuildFactors(const Team& team, SharedRatings ratings, const RatingRows& known,
                     const FactorRules& rules, FitHistory& history, SharedMethod& built);
-void DismissHelpers(const Team& team);
-Status HelpToBuildFactors(const Team& team);
 
 // Which users or items are alike, by what is known of them beside the ratings.
 struct Likeness {
@@ -163,12 +162,12 @@ struct Likeness {
   std::size_t count = 0;  // of the clusters
   Distance distance{};
   // By their numbers among the ratings.
-  std::vector<std::int32_t> clusters;  // below 0: in none
+  std::vector<std::int32_t> clusters{};  // below 0: in none
   std::size_t dimension = 0;
-  std::vector<double> points;  // one after the other
+  std::vector<double> points{};  // one after the other
 };
 // By what similar users say, or by what the user says of similar items. Only those of a cluster are alike.
-Status BuildClusters(WorkerPool& pool, SharedRatings ratings, const RatingRows& known, Likeness alike,
+Status BuildClusters(const Team& team, SharedRatings ratings, const RatingRows& known, Likeness alike,
                      const NeighbourRules& rules, SharedMethod& built);
 // The same clusters, of which others count.
 SharedMethod WithRules(const SharedMethod& clusters, const NeighbourRules& rules);
@@ -200,7 +199,7 @@ struct EnsembleMember {
 // By what other methods say, each with a weight. These begin as they are given, and are found by what the
 // members would say of ratings that they haven't seen. So is `judged`, the same ensemble without what is held
 // out of `known`; there is none where nothing is.
-Status BuildEnsemble(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
+Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& known,
                      std::span<const EnsembleMember> members, const EnsembleRules& rules,
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built,
                      SharedMethod& judged);
@@ -233,9 +232,9 @@ class BestItems {
 };
 
 // For each user what he would like best of the items that he hasn't rated. Without a list of those that are
-// wanted all are.
-Status Recommend(WorkerPool& pool, const RecommenderMethod& method, std::span<const std::uint32_t> users,
-                 std::size_t most, const std::vector<bool>& isWanted,
+// wanted all are. A step of the team, whose last process gets what is found.
+Status Recommend(const Team& team, const RecommenderMethod& method, std::span<const std::uint32_t> users,
+                 std::size_t most, const std::vector<char>& isWanted,
                  std::vector<std::vector<BestItems::Entry>>& found);
 
 }  // namespace zolt

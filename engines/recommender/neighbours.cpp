@@ -82,7 +82,7 @@ class Neighbours final : public RecommenderMethod {
   Neighbours(SharedRatings all, const NeighbourRules& itsRules)
       : RecommenderMethod(std::move(all)), rules(itsRules), hasAny(ratings->ItemCount()) {}
 
-  Status Build(WorkerPool& pool, const RatingRows& known) {
+  Status Build(const Team& team, const RatingRows& known) {
     struct Products {
       double xy = 0, xx = 0, yy = 0;
     };
@@ -102,8 +102,8 @@ class Neighbours final : public RecommenderMethod {
       return counts ? Similarity(similarity) : Similarity();
     };
     RatingRows centred;
-    RETURN_IF_FAILED(Centre(pool, known, centred));
-    return similarities.Build<Products>(pool, rules.measure == rules.kCosine ? known : centred, add, make);
+    RETURN_IF_FAILED(Centre(team.Workers(), known, centred));
+    return similarities.Build<Products>(team, rules.measure == rules.kCosine ? known : centred, add, make);
   }
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
@@ -122,13 +122,14 @@ class Neighbours final : public RecommenderMethod {
   }
 
   bool HasGlance() const override { return true; }
-  Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const override {
-    return GlanceAtPairs(pool, *ratings, users, Listener{*this}, seen);
+  Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
+                Glance& seen) const override {
+    return GlanceAtPairs(pool, *ratings, users, mine, Listener{*this}, seen);
   }
 
-  Status LearnAnew(WorkerPool& pool, SharedRatings others, const RatingRows& known,
+  Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& known,
                    SharedMethod& made) const override {
-    return BuildNeighbours(pool, std::move(others), known, rules, made);
+    return BuildNeighbours(team, std::move(others), known, rules, made);
   }
 
   void Describe(const Tell& tell) const override {
@@ -231,10 +232,10 @@ class Neighbours final : public RecommenderMethod {
 
 }  // namespace
 
-Status BuildNeighbours(WorkerPool& pool, SharedRatings ratings, const RatingRows& known,
+Status BuildNeighbours(const Team& team, SharedRatings ratings, const RatingRows& known,
                        const NeighbourRules& rules, SharedMethod& built) {
   auto made = std::make_shared<Neighbours>(std::move(ratings), rules);
-  RETURN_IF_FAILED(made->Build(pool, known));
+  RETURN_IF_FAILED(made->Build(team, known));
   built = std::move(made);
   return {};
 }

@@ -1,6 +1,9 @@
 #include "engines/recommender/ratings.h"
 
 #include <algorithm>
+#include <array>
+#include <iterator>
+#include <numeric>
 
 #include "groups/group_by.h"
 #include "groups/key_pairs.h"
@@ -32,22 +35,53 @@ std::vector<std::uint32_t> FindNumbers(const TextKeys& keys, const TextKeys& all
   return numbers;
 }
 
-RatingMean MeanOf(std::span<const double> ratings) {
-  RatingMean mean;
-  double sum = 0;
-  for (const double rating : ratings) {
-    if (std::isnan(rating)) continue;
-    sum += rating;
-    ++mean.count;
+// Some users of this process, with their ratings if there are any.
+struct SomeUsers {
+  const TextKeys* names;
+  const SparseMatrix<double>* rows = nullptr;
+};
+
+// Numbers the users of two lists together, of which each process has some.
+struct UnitedUsers {
+  TextKeys users;  // of this process
+  DealtNumbers dealt;
+  std::array<std::vector<std::uint32_t>, 2> numbers;  // of those in each list
+
+  Status Find(const Team& team, const std::array<SomeUsers, 2>& lists) {
+    if (team.IsAlone()) {
+      users = Unite(*lists[0].names, *lists[1].names);
+      dealt = {{users.Size()}, 0};
+      for (std::size_t i = 0; i < lists.size(); ++i) numbers[i] = FindNumbers(*lists[i].names, users);
+      return {};
+    }
+    SharedKeys keys(team.Workers());
+    std::vector<std::uint32_t> ratings;  // of each
+    RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& worker) {
+      TextKeys& all = keys.Of(worker);
+      for (std::size_t i = 0; i < lists.size(); ++i) {
+        const auto [names, rows] = lists[i];
+        for (std::uint32_t user = 0; user < names->Size(); ++user) {
+          numbers[i].push_back(all.FindOrAdd((*names)[user]));
+          ratings.resize(all.Size());
+          if (rows) ratings[numbers[i].back()] += static_cast<std::uint32_t>((*rows)[user].columns.size());
+        }
+      }
+      return Status();
+    }));
+    RETURN_IF_FAILED(team.Agree());
+    RETURN_IF_FAILED(keys.Deal(*team.Grid(), {&ratings, 1}));
+    for (std::vector<std::uint32_t>& its : numbers) {
+      for (std::uint32_t& number : its) number = keys.NumbersOf(0)[number];
+    }
+    CopyKeys(keys.All(), users);
+    dealt = keys.Dealt();
+    return {};
   }
-  if (mean.count > 0) mean.mean = sum / mean.count;
-  return mean;
-}
+};
 
 // Takes the entries apart, piece by piece; `add(entry, list)` keeps those that are wanted.
-template <typename Add>
-Status Collect(WorkerPool& pool, const SparseMatrix<double>& byUser, std::vector<std::vector<Rating>>& lists,
-               Add add) {
+template <typename Rows, typename Add>
+Status Collect(WorkerPool& pool, const Rows& byUser, std::vector<std::vector<Rating>>& lists, Add add) {
   constexpr std::uint64_t kPieces = 64;
   lists.resize(kPieces);
   return RunJobs(pool, kPieces, byUser.Entries() / 4096 + 1, [&](std::size_t piece) {
@@ -64,13 +98,31 @@ Status Collect(WorkerPool& pool, const SparseMatrix<double>& byUser, std::vector
 }
 
 // Puts the ratings of a table to others, by other numbers of users and items.
-Status Collect(WorkerPool& pool, const Ratings& from, const TextKeys& users, const TextKeys& items,
-               std::vector<std::vector<Rating>>& lists) {
-  const std::vector<std::uint32_t> ofUsers = FindNumbers(from.users, users);
+Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint32_t> ofUsers,
+               const TextKeys& items, std::vector<std::vector<Rating>>& lists) {
   const std::vector<std::uint32_t> ofItems = FindNumbers(from.items, items);
-  return Collect(pool, from.rows.byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
-    list.push_back({ofUsers[rating.row], ofItems[rating.column], rating.value});
-  });
+  std::vector<std::vector<Rating>> more;
+  RETURN_IF_FAILED(
+      Collect(pool, from.rows.byUser, more, [&](const Rating& rating, std::vector<Rating>& list) {
+        list.push_back({ofUsers[rating.row], ofItems[rating.column], rating.value});
+      }));
+  std::ranges::move(more, std::back_inserter(lists));
+  return {};
+}
+
+// Ratings by the numbers that all know, for the processes of their users.
+Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
+            std::vector<std::vector<Rating>>& lists, RatingRows& made) {
+  if (!team.IsAlone()) {
+    RETURN_IF_FAILED(team.Agree());
+    RETURN_IF_FAILED(MoveRecords(
+        *team.Grid(), [&](const Rating& rating) { return users.OwnerOf(rating.row); }, lists));
+  }
+  made.first = users.First();
+  for (std::vector<Rating>& list : lists) {
+    for (Rating& rating : list) rating.row -= made.first;
+  }
+  return made.byUser.Make(team.Workers(), lists, users.ends[users.own] - made.first, items, kKeepBoth);
 }
 
 }  // namespace
@@ -103,33 +155,72 @@ Status RatingRows::OrderRepeated(WorkerPool& pool) {
   return {};
 }
 
-Status RatingRows::MakeByItem(WorkerPool& pool) {
-  std::vector<std::vector<Rating>> lists;
-  RETURN_IF_FAILED(Collect(pool, byUser, lists, [](const Rating& rating, std::vector<Rating>& list) {
-    list.push_back({rating.column, rating.row, rating.value});
-  }));
-  return byItem.Make(pool, lists, byUser.Columns(), byUser.Rows(), kKeepBoth);
-}
-
 Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const {
+  const auto end = first + byUser.Rows();
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(pool, byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
-    if (!std::ranges::binary_search(some, CellOf(rating), {}, CellOf)) list.push_back(rating);
+    const std::pair cell{first + rating.row, rating.column};
+    if (!std::ranges::binary_search(some, cell, {}, CellOf)) list.push_back(rating);
   }));
   RETURN_IF_FAILED(left.byUser.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth));
-  const std::vector<Rating> others(some.begin(), some.end());
-  RETURN_IF_FAILED(left.heldOut.Make(pool, {&others, 1}, byUser.Rows(), byUser.Columns(), kKeepBoth));
-  return left.MakeByItem(pool);
+  std::vector<Rating> others;
+  for (const auto& [user, item, value] : some) {
+    if (user >= first && user < end) others.push_back({user - first, item, value});
+  }
+  left.first = first;
+  return left.heldOut.Make(pool, {&others, 1}, byUser.Rows(), byUser.Columns(), kKeepBoth);
 }
 
 Status RatingRows::Mapped(WorkerPool& pool, const std::function<double(const Rating&)>& value,
                           RatingRows& made) const {
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(pool, byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
-    list.push_back({rating.row, rating.column, value(rating)});
+    list.push_back({rating.row, rating.column, value({first + rating.row, rating.column, rating.value})});
   }));
-  RETURN_IF_FAILED(made.byUser.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth));
-  return made.MakeByItem(pool);
+  made.first = first;
+  return made.byUser.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth);
+}
+
+Status KnownRatings::Gather(const Team& team, const RatingRows& rows, std::span<const std::uint32_t> users) {
+  const auto begin = std::ranges::lower_bound(users, rows.first);
+  const auto end = std::ranges::lower_bound(users, rows.first + rows.byUser.Rows());
+  RETURN_IF_FAILED(GatherOwn(team, rows, {begin, end}));
+  ends.resize(users.size() + 1, ends.back());
+  return {};
+}
+
+Status KnownRatings::GatherAll(const Team& team, const RatingRows& rows) {
+  if (team.IsAlone()) return all = &rows.byUser, Status();
+  std::vector<std::uint32_t> users(rows.byUser.Rows());
+  std::iota(users.begin(), users.end(), rows.first);
+  return GatherOwn(team, rows, users);
+}
+
+Status KnownRatings::GatherOwn(const Team& team, const RatingRows& rows,
+                               std::span<const std::uint32_t> users) {
+  itemCount = rows.byUser.Columns();
+  std::vector<std::uint32_t> sizes;
+  for (const std::uint32_t user : users) {
+    const SparseRow<double> row = rows[user];
+    sizes.push_back(static_cast<std::uint32_t>(row.columns.size()));
+    AskForRoom(values, values.size() + row.values.size());
+    items.insert(items.end(), row.columns.begin(), row.columns.end());
+    values.insert(values.end(), row.values.begin(), row.values.end());
+  }
+  RETURN_IF_FAILED(team.Gather(sizes));
+  RETURN_IF_FAILED(team.Gather(items));
+  RETURN_IF_FAILED(team.Gather(values));
+  for (const std::uint32_t size : sizes) ends.push_back(ends.back() + size);
+  return {};
+}
+
+Status KnownRatings::Turn(WorkerPool& pool, const OwnItems& mine, SparseMatrix<double>& byItem) const {
+  if (all) return all->Transpose(pool, byItem);
+  std::vector<std::vector<Rating>> lists;
+  RETURN_IF_FAILED(Collect(pool, *this, lists, [&](const Rating& rating, std::vector<Rating>& list) {
+    if (mine.Has(rating.column)) list.push_back({rating.column, rating.row, rating.value});
+  }));
+  return byItem.Make(pool, lists, itemCount, Rows(), kKeepBoth);
 }
 
 Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns& names) {
@@ -150,62 +241,87 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
   itemNames = {keys.keys[1].width, item->type == qjVar::kNumeric};
   encoding = work.table->encoding;
   KeyPairs<double> pairs(ccx.Workers());
-  const PairColumns places{keys.keys[0], keys.keys[1], PlaceOf(*rating)};
-  RETURN_IF_FAILED(pairs.Read(ccx, work, places, GroupsAt::General, kKeepBoth));
-  return Agreed(ccx, [&]() -> Status {
-    if (!ccx.instance.TalksToClients()) return {};
+  const PairColumns places{
+      .row = keys.keys[0], .column = keys.keys[1], .value = PlaceOf(*rating), .dealRows = true};
+  RETURN_IF_FAILED(pairs.Read(ccx, work, places, GroupsAt::TheirOwner, kKeepBoth));
+  const Team team(ccx.Workers(), &ccx.Grid());
+  return team.Do([&]() -> Status {
     CopyKeys(pairs.rows->All(), users);
     CopyKeys(pairs.columns->All(), items);
+    numbers = pairs.rows->Dealt();
+    rows.first = numbers.First();
     rows.byUser = std::move(pairs.matrix);
     RETURN_IF_FAILED(rows.OrderRepeated(ccx.Workers()));
-    RETURN_IF_FAILED(rows.MakeByItem(ccx.Workers()));
-    return Describe(ccx.Workers());
+    return Describe(team);
   });
 }
 
-Status Ratings::Join(WorkerPool& pool, const Ratings& first, const Ratings& second) {
-  users = Unite(first.users, second.users);
+Status Ratings::Join(const Team& team, const Ratings& first, const Ratings& second) {
+  UnitedUsers both;
+  RETURN_IF_FAILED(
+      both.Find(team, {{{&first.users, &first.rows.byUser}, {&second.users, &second.rows.byUser}}}));
+  users = std::move(both.users);
+  numbers = both.dealt;
   items = Unite(first.items, second.items);
   userNames = {std::max(first.userNames.width, second.userNames.width), first.userNames.areNumbers};
   itemNames = {std::max(first.itemNames.width, second.itemNames.width), first.itemNames.areNumbers};
   encoding = first.encoding;
   std::vector<std::vector<Rating>> lists;
-  for (const Ratings* const each : {&first, &second}) {
-    RETURN_IF_FAILED(Collect(pool, *each, users, items, lists));
-  }
-  RETURN_IF_FAILED(rows.byUser.Make(pool, lists, users.Size(), items.Size(), kKeepBoth));
-  RETURN_IF_FAILED(rows.OrderRepeated(pool));
-  RETURN_IF_FAILED(rows.MakeByItem(pool));
-  return Describe(pool);
+  RETURN_IF_FAILED(Collect(team.Workers(), first, both.numbers[0], items, lists));
+  RETURN_IF_FAILED(Collect(team.Workers(), second, both.numbers[1], items, lists));
+  RETURN_IF_FAILED(Deal(team, numbers, items.Size(), lists, rows));
+  RETURN_IF_FAILED(rows.OrderRepeated(team.Workers()));
+  return Describe(team);
 }
 
-Status Ratings::Choose(WorkerPool& pool, RatingRows some, Ratings& made) const {
+Status Ratings::Choose(const Team& team, RatingRows some, Ratings& made) const {
   made.users = users;
+  made.numbers = numbers;
   made.items = items;
   made.userNames = userNames;
   made.itemNames = itemNames;
   made.encoding = encoding;
   made.rows = std::move(some);
-  return made.Describe(pool);
+  return made.Describe(team);
 }
 
-Status Ratings::Find(WorkerPool& pool, const Ratings& some, RatingRows& found) const {
+Status Ratings::Find(const Team& team, const Ratings& some, RatingRows& found) const {
+  UnitedUsers both;
+  RETURN_IF_FAILED(both.Find(team, {{{&users, &rows.byUser}, {&some.users}}}));
+  if (both.dealt.Total() != UserCount()) return ZOLT_E_RECOM_METHOD_OUTDATED;  // some aren't of them
   std::vector<std::vector<Rating>> lists;
-  RETURN_IF_FAILED(Collect(pool, some, users, items, lists));
-  RETURN_IF_FAILED(found.byUser.Make(pool, lists, users.Size(), items.Size(), kKeepBoth));
-  return found.MakeByItem(pool);
+  RETURN_IF_FAILED(Collect(team.Workers(), some, both.numbers[1], items, lists));
+  return Deal(team, numbers, items.Size(), lists, found);
 }
 
-Status Ratings::Describe(WorkerPool& pool) {
-  ofUsers.resize(users.Size());
-  ofItems.resize(items.Size());
-  RETURN_IF_FAILED(rows.byUser.ForEachRow(
-      pool, [&](std::uint32_t user, const SparseRow<double>& row) { ofUsers[user] = MeanOf(row.values); }));
-  RETURN_IF_FAILED(rows.byItem.ForEachRow(
-      pool, [&](std::uint32_t item, const SparseRow<double>& row) { ofItems[item] = MeanOf(row.values); }));
+Status Ratings::Describe(const Team& team) {
+  struct Sums {
+    PerWorker<std::vector<RatingSum>>* all;
+    std::vector<RatingMean>* ofUsers;
+    std::uint32_t items;
+    std::vector<RatingSum>* ofItems = nullptr;
+
+    void Begin(Worker& worker) {
+      ofItems = &all->Of(worker);
+      ofItems->resize(items);
+    }
+    void Add(std::uint32_t user, const SparseRow<double>& row) {
+      RatingSum his;
+      for (std::size_t i = 0; i < row.columns.size(); ++i) {
+        if (std::isnan(row.values[i])) continue;
+        for (RatingSum* const sum : {&his, &(*ofItems)[row.columns[i]]}) {
+          sum->Add(row.values[i]);
+          ++sum->count;
+        }
+      }
+      (*ofUsers)[user] = RatingMean(his);
+    }
+    void Merge(const Sums&) {}
+  };
   struct Range {
-    double least = std::numeric_limits<double>::infinity(), most = -least;
+    double least = std::numeric_limits<double>::infinity(), most = -least, count = 0;
     void Add(std::uint32_t, const SparseRow<double>& row) {
+      count += static_cast<double>(row.values.size());
       for (const double rating : row.values) {  // no missing one
         least = std::min(least, rating);
         most = std::max(most, rating);
@@ -214,30 +330,69 @@ Status Ratings::Describe(WorkerPool& pool) {
     void Merge(const Range& other) {
       least = std::min(least, other.least);
       most = std::max(most, other.most);
+      count += other.count;
     }
   } range;
-  RETURN_IF_FAILED(rows.byUser.Run(pool, range));
+  PerWorker<std::vector<RatingSum>> found(team.Workers());
+  Sums sums{&found, &ofUsers, items.Size()};
+  ofUsers.resize(users.Size());
+  RETURN_IF_FAILED(rows.byUser.Run(team.Workers(), sums));
+  RETURN_IF_FAILED(rows.byUser.Run(team.Workers(), range));
+  std::vector<RatingSum> sumsOfItems(items.Size());
+  found.ForEach([&](const std::vector<RatingSum>& some) {
+    for (std::size_t i = 0; i < some.size(); ++i) sumsOfItems[i].Merge(some[i]);
+  });
+  RETURN_IF_FAILED(team.Gather(ofUsers));
+  team.Merge(std::span(sumsOfItems));
+  team.Merge(std::span(&range, 1));
+  count = range.count;
   if (range.least <= range.most) {
     least = range.least;
     most = range.most;
     largest = std::max(std::abs(least), std::abs(most));
   }
-  double sum = 0;
-  for (const RatingMean& user : ofUsers) {
-    if (user.count == 0) continue;
-    ofAll.count += user.count;
-    sum += user.count * user.mean;
+  RatingSum sum;
+  for (const RatingSum& item : sumsOfItems) {
+    ofItems.emplace_back(item);
+    sum.Merge(item);
   }
-  ofAll.mean = ofAll.count > 0 ? sum / ofAll.count : 0;
+  ofAll = RatingMean(sum);
+  if (ofAll.count == 0) ofAll.mean = 0;
   return {};
 }
 
-std::uint32_t Ratings::FindUser(std::string_view name) const {
-  std::string key(TrimRight(name));
+Status Ratings::FindUsers(const Team& team, std::span<const std::string> names,
+                          std::vector<std::uint32_t>& found) const {
   const auto [width, areNumbers] = userNames;
-  if (key.size() > width) return TextKeys::kNone;  // and not the one whose name is its beginning
-  if (areNumbers) key.insert(0, width - key.size(), ' ');
-  return users.Find({key});
+  std::vector<std::size_t> ends;
+  std::string keys;
+  for (const std::string& name : names) {
+    const std::string_view key = TrimRight(name);
+    // Longer ones are nobody's, and not those of the one whose name is their beginning.
+    if (areNumbers && key.size() < width) keys.append(width - key.size(), ' ');
+    keys += key;
+    ends.push_back(keys.size());
+  }
+  RETURN_IF_FAILED(team.Tell(ends));
+  RETURN_IF_FAILED(team.Tell(keys));
+  found.clear();
+  std::size_t begin = 0;
+  for (const std::size_t end : ends) {
+    const std::uint32_t user = users.Find({std::string_view(keys).substr(begin, end - begin)});
+    found.push_back(user == TextKeys::kNone ? 0 : numbers.First() + user + 1);
+    begin = end;
+  }
+  RETURN_IF_FAILED(team.Agree());
+  team.Unite(std::span(found));
+  for (std::uint32_t& user : found) --user;  // from 0 to kNone
+  return {};
+}
+
+Status CountTogether(const Team& team, const TextKeys& some, const TextKeys& others, std::uint32_t& count) {
+  UnitedUsers both;
+  RETURN_IF_FAILED(both.Find(team, {{{&some}, {&others}}}));
+  count = both.dealt.Total();
+  return {};
 }
 
 }  // namespace zolt

@@ -3,9 +3,10 @@
 //
 //   Ratings ratings;
 //   RETURN_IF_FAILED(ratings.Read(ccx, work, {U"user", U"item", U"rate"}));
-//   const auto [items, values] = ratings.rows.byUser[ratings.FindUser("17")];
+//   const auto [items, values] = ratings.rows[user];
 //
-// All processes read their rows; the ratings lie where the client is talked to.
+// Each process that holds rows has the ratings of its users, whose numbers follow each other. All know all
+// items, and what is known of everybody.
 #pragma once
 
 #include <algorithm>
@@ -14,14 +15,17 @@
 #include <functional>
 #include <limits>
 #include <span>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "groups/shared_keys.h"
 #include "groups/sparse_matrix.h"
 #include "groups/text_keys.h"
 #include "host/api/missing.h"
 #include "request/request.h"
+#include "scan/team.h"
 
 namespace zolt {
 
@@ -33,20 +37,96 @@ inline std::pair<std::uint32_t, std::uint32_t> CellOf(const Rating& rating) {
 // A missing rating says only that its user knows the item. Who has rated an item more than once has as many
 // entries there, the best one first.
 struct RatingRows {
-  SparseMatrix<double> byUser, byItem;
-  SparseMatrix<double> heldOut;  // by user: what is kept back to judge methods by
+  std::uint32_t first = 0;  // the number of the first user here
+  SparseMatrix<double> byUser;
+  SparseMatrix<double> heldOut;  // what is kept back to judge methods by
+
+  SparseRow<double> operator[](std::uint32_t user) const { return byUser[user - first]; }
 
   // Rows may come in any order, and from any process.
   Status OrderRepeated(WorkerPool& pool);
-  Status MakeByItem(WorkerPool& pool);
   // The others. `some` are in the order of users and items; all ratings of such a pair are left out.
   Status Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const;
   // The same with other values.
   Status Mapped(WorkerPool& pool, const std::function<double(const Rating&)>& value, RatingRows& made) const;
 };
 
+// The items for which a process speaks, ascending. They are dealt in turn, some in a row at a time, so that
+// each process has its part of the popular ones.
+class OwnItems {
+ public:
+  static constexpr std::uint32_t kInARow = 8;
+
+  OwnItems(const Team& team, std::uint32_t items)
+      : rank(static_cast<std::uint32_t>(team.Rank())), size(static_cast<std::uint32_t>(team.Size())) {
+    for (std::uint32_t item = 0; item < items; ++item) {
+      if (Has(item)) all.push_back(item);
+    }
+  }
+
+  bool AreAll() const { return size == 1; }
+  bool Has(std::uint32_t item) const { return item / kInARow % size == rank; }
+  std::size_t PlaceOf(std::uint32_t item) const { return item / kInARow / size * kInARow + item % kInARow; }
+  std::span<const std::uint32_t> All() const { return all; }
+  std::size_t Size() const { return all.size(); }
+
+ private:
+  const std::uint32_t rank, size;
+  std::vector<std::uint32_t> all;
+};
+
+// What some users have rated, in all processes.
+class KnownRatings {
+ public:
+  // Users are in the order of their numbers; nothing is known of those who have none. Within a step of the
+  // team.
+  Status Gather(const Team& team, const RatingRows& rows, std::span<const std::uint32_t> users);
+  // Of all users. A process that is alone needs `rows` as long as this.
+  Status GatherAll(const Team& team, const RatingRows& rows);
+
+  // A row for each of the process's items, and none of the others.
+  Status Turn(WorkerPool& pool, const OwnItems& mine, SparseMatrix<double>& byItem) const;
+
+  std::uint32_t Rows() const { return all ? all->Rows() : static_cast<std::uint32_t>(ends.size() - 1); }
+  std::size_t Entries() const { return all ? all->Entries() : values.size(); }
+  SparseRow<double> operator[](std::size_t place) const {
+    if (all) return (*all)[static_cast<std::uint32_t>(place)];
+    const std::size_t begin = ends[place], size = ends[place + 1] - begin;
+    return {std::span(items).subspan(begin, size), std::span(values).subspan(begin, size)};
+  }
+
+ private:
+  Status GatherOwn(const Team& team, const RatingRows& rows, std::span<const std::uint32_t> users);
+
+  const SparseMatrix<double>* all = nullptr;
+  std::uint32_t itemCount = 0;
+  std::vector<std::size_t> ends{0};
+  std::vector<std::uint32_t> items;
+  std::vector<double> values;
+};
+
+// Adds numbers up so that their order doesn't matter: what each step rounds off is kept as well.
+struct RatingSum {
+  double count = 0, sum = 0, rest = 0;
+
+  void Add(double number) {
+    const double next = sum + number, added = next - sum;
+    rest += (sum - (next - added)) + (number - added);
+    sum = next;
+  }
+  void Merge(const RatingSum& other) {
+    Add(other.sum);
+    rest += other.rest;
+    count += other.count;
+  }
+};
+
 struct RatingMean {
   double count = 0, mean = kMissing;
+
+  RatingMean() = default;
+  explicit RatingMean(const RatingSum& of)
+      : count(of.count), mean(of.count > 0 ? (of.sum + of.rest) / of.count : kMissing) {}
 };
 
 struct RatingColumns {
@@ -68,32 +148,39 @@ struct NameForm {
 struct Ratings {
   // Collective.
   Status Read(RequestContext& ccx, const Work& work, const RatingColumns& names);
-  // Those of two tables.
-  Status Join(WorkerPool& pool, const Ratings& first, const Ratings& second);
 
+  // What follows are steps of a team. Those of two tables:
+  Status Join(const Team& team, const Ratings& first, const Ratings& second);
   // The same users and items with only some of their ratings.
-  Status Choose(WorkerPool& pool, RatingRows some, Ratings& made) const;
-
+  Status Choose(const Team& team, RatingRows some, Ratings& made) const;
   // Some of these ratings that were read apart, by the numbers that their users and items have here.
-  Status Find(WorkerPool& pool, const Ratings& some, RatingRows& found) const;
+  Status Find(const Team& team, const Ratings& some, RatingRows& found) const;
+  // Of those for whom the last process asks, for all; TextKeys::kNone for those whom nobody knows.
+  Status FindUsers(const Team& team, std::span<const std::string> names,
+                   std::vector<std::uint32_t>& numbers) const;
 
-  // TextKeys::kNone for one whom nobody knows.
-  std::uint32_t FindUser(std::string_view name) const;
+  std::uint32_t UserCount() const { return numbers.Total(); }
   std::uint32_t ItemCount() const { return items.Size(); }
   // The nearest rating that anybody could give.
   double Within(double predicted) const { return std::clamp(predicted, least, most); }
 
-  TextKeys users, items;
+  TextKeys users;  // of this process
+  DealtNumbers numbers;
+  TextKeys items;
   NameForm userNames, itemNames;
   const Transcoder* encoding = nullptr;  // of the texts
   RatingRows rows;
   std::vector<RatingMean> ofUsers, ofItems;
   RatingMean ofAll;
+  double count = 0;                                                        // with those that are missing
   double least = -std::numeric_limits<double>::infinity(), most = -least;  // of all, where there are any
   double largest = 0;                                                      // whatever their signs
 
  private:
-  Status Describe(WorkerPool& pool);
+  Status Describe(const Team& team);
 };
+
+// How many users there are in both lists, of which each process has some. Within a step of the team.
+Status CountTogether(const Team& team, const TextKeys& some, const TextKeys& others, std::uint32_t& count);
 
 }  // namespace zolt

@@ -63,7 +63,7 @@ class SlopeOne final : public RecommenderMethod {
  public:
   explicit SlopeOne(SharedRatings all) : RecommenderMethod(std::move(all)) {}
 
-  Status Build(WorkerPool& pool, const RatingRows& known) {
+  Status Build(const Team& team, const RatingRows& known) {
     struct Sums {
       double sum = 0;
       std::int32_t count = 0;
@@ -73,9 +73,11 @@ class SlopeOne final : public RecommenderMethod {
       ++sums.count;
     };
     Units found;
-    RETURN_IF_FAILED(ratings->rows.byUser.Run(pool, found));
+    RETURN_IF_FAILED(ratings->rows.byUser.Run(team.Workers(), found));
+    RETURN_IF_FAILED(team.Agree());
+    team.Merge(std::span(&found, 1));
     units = found.Of1();
-    return differences.Build<Sums>(pool, known, add, [&](std::size_t, std::size_t, const Sums& sums) {
+    return differences.Build<Sums>(team, known, add, [&](std::size_t, std::size_t, const Sums& sums) {
       return Difference{static_cast<float>(InUnits(sums.sum)), sums.count};
     });
   }
@@ -90,13 +92,14 @@ class SlopeOne final : public RecommenderMethod {
   }
 
   bool HasGlance() const override { return true; }
-  Status LookAt(WorkerPool& pool, std::span<const Profile> users, Glance& seen) const override {
-    return GlanceAtPairs(pool, *ratings, users, Listener{differences, units.value_or(1)}, seen);
+  Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
+                Glance& seen) const override {
+    return GlanceAtPairs(pool, *ratings, users, mine, Listener{differences, units.value_or(1)}, seen);
   }
 
-  Status LearnAnew(WorkerPool& pool, SharedRatings others, const RatingRows& known,
+  Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& known,
                    SharedMethod& made) const override {
-    return BuildSlopeOne(pool, std::move(others), known, made);
+    return BuildSlopeOne(team, std::move(others), known, made);
   }
 
   void Describe(const Tell& tell) const override {
@@ -147,9 +150,9 @@ class SlopeOne final : public RecommenderMethod {
 
 }  // namespace
 
-Status BuildSlopeOne(WorkerPool& pool, SharedRatings ratings, const RatingRows& known, SharedMethod& built) {
+Status BuildSlopeOne(const Team& team, SharedRatings ratings, const RatingRows& known, SharedMethod& built) {
   auto made = std::make_shared<SlopeOne>(std::move(ratings));
-  RETURN_IF_FAILED(made->Build(pool, known));
+  RETURN_IF_FAILED(made->Build(team, known));
   built = std::move(made);
   return {};
 }

@@ -2,6 +2,8 @@
 // rating behind each user, with a point for a missing one.
 #pragma once
 
+#include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -42,6 +44,28 @@ class RecommenderTest : public ServiceTest {
     UploadRatings("T", ratings);
     MakeRecommender(address, "R", {});
     Teach("T");
+  }
+
+  // Of many users and items, which are called by their numbers from 1000 on. Who says nothing of an item has
+  // no rating of it. Tells how the users are called.
+  std::vector<std::string> Learn(int userCount, int itemCount,
+                                 const std::function<std::optional<double>(int user, int item)>& rate) const {
+    std::vector<std::string> names, users, items;
+    std::vector<double> rates;
+    for (int user = 0; user < userCount; ++user) {
+      names.push_back(std::to_string(1000 + user));
+      for (int item = 0; item < itemCount; ++item) {
+        const std::optional<double> its = rate(user, item);
+        if (!its) continue;
+        users.push_back(names.back());
+        items.push_back(std::to_string(1000 + item));
+        rates.push_back(*its);
+      }
+    }
+    AddTable("T", {{U"user", {}, users}, {U"item", {}, items}, {U"rate", rates}});
+    MakeRecommender(address, "R", {});
+    Teach("T");
+    return names;
   }
 
   // Items with what the user would say of them.

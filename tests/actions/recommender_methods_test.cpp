@@ -78,35 +78,23 @@ TEST_P(RecommenderMethodsTest, WeighsWhatOtherMethodsSay) {
 // Members know the ratings that are held out of the ensemble, which must not help it.
 TEST_P(RecommenderMethodsTest, TellsHowGoodAnEnsembleIsForNewRatings) {
   constexpr int kUsers = 300, kItems = 60;
-  std::vector<std::string> names, users, items;
-  std::vector<double> rates;
   std::map<std::pair<std::string, std::string>, double> unseen;
   const auto pick = [](int i, int salt) { return std::sin(12.9898 * i + 78.233 * salt) * 43758.5453; };
   const auto draw = [&](int i, int salt) { return pick(i, salt) - std::floor(pick(i, salt)) - 0.5; };
-  for (int user = 0; user < kUsers; ++user) {
-    names.push_back(std::to_string(1000 + user));
-    for (int item = 0; item < kItems; ++item) {
-      const int cell = user * kItems + item;
-      if (draw(cell, 1) > -0.3) continue;
-      const std::string film = std::to_string(100 + item);
-      const double rate = std::round(3 + 2 * draw(user, 2) + 2 * draw(item, 3) + 2.5 * draw(cell, 4));
-      if (draw(cell, 5) > 0.4) {
-        unseen[{names.back(), film}] = rate;
-        continue;
-      }
-      users.push_back(names.back());
-      items.push_back(film);
-      rates.push_back(rate);
-    }
-  }
-  AddTable("T", {{U"user", {}, users}, {U"item", {}, items}, {U"rate", rates}});
-  MakeRecommender(address, "R", {});
-  Teach("T");
+  const auto rate = [&](int user, int item) -> std::optional<double> {
+    const int cell = user * kItems + item;
+    if (draw(cell, 1) > -0.3) return {};
+    const double its = std::round(3 + 2 * draw(user, 2) + 2 * draw(item, 3) + 2.5 * draw(cell, 4));
+    if (draw(cell, 5) <= 0.4) return its;
+    unseen[{std::to_string(1000 + user), std::to_string(1000 + item)}] = its;
+    return {};
+  };
+  const std::vector<std::string> names = Learn(kUsers, kItems, rate);
   RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
   nearest.neighbourhoodMode = 1;
   nearest.numNeighbours = 5;
   BuildMethod(address, "R", nearest);
-  BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne), U"item ne '100'");
+  BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne), U"item ne '1000'");
   RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
   parameters.holdProportion = 0.9;
   parameters.perUserCount = 2;
@@ -354,7 +342,7 @@ TEST_P(RecommenderMethodsTest, HasNothingToSayWithoutRatings) {
   EXPECT_TRUE(Best(UsualRecommendParms(MethodKind::Arm), "x").empty());
 }
 
-TEST_P(RecommenderMethodsTest, FindsTheSameFactorsWhoeverHelps) {
+TEST_P(RecommenderMethodsTest, TellsTheSameOnAnyNumberOfProcesses) {
   TestColumn user{U"user", {}}, item{U"item", {}}, rate{U"rate", {}};
   for (std::uint64_t i = 0; i < 20'000; ++i) {
     const std::uint64_t random = (i + 1) * 0x9E3779B97F4A7C15 >> 20;
@@ -366,26 +354,35 @@ TEST_P(RecommenderMethodsTest, FindsTheSameFactorsWhoeverHelps) {
   std::vector<std::vector<double>> found;
   for (const ServerAddress& server : {address, alone.Address()}) {
     std::vector<double>& numbers = found.emplace_back();
-    Upload(server, "T", TestRows({user, item, rate}));
-    MakeRecommender(server, "R", {});
-    TeachRecommender(server, "R", TaughtBy::Ratings, {"T"});
-    for (const std::int32_t technique : {RecommendParms::kSearch, RecommendParms::kAlternating}) {
-      RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
-      parameters.recomFlags = parameters.kDetails;
-      parameters.svdTechnique = technique;
-      parameters.factorCount = 5;
-      parameters.svdLambda = 0.05;
-      parameters.maxIterations = parameters.maxFuncEvals = 15;
-      parameters.holdProportion = 0.1;
-      parameters.seed = 2;
-      std::vector<QJTable> tables = BuildMethod(server, "R", parameters);
-      tables.push_back(AskRecommendations(server, "R", parameters, {.users = {"1", "500"}}));
+    const auto keep = [&](const std::vector<QJTable>& tables) {
       for (const QJTable& table : tables) {
         for (const QJTabColumn& column : table.Columns()) {
           numbers.insert(numbers.end(), column.Numbers().begin(), column.Numbers().end());
         }
       }
+    };
+    Upload(server, "T", TestRows({user, item, rate}));
+    Upload(server, "V", TestRows({{U"user", {2000, 3}}, {U"item", {1, 400}}, {U"rate", {4, 2}}}));
+    MakeRecommender(server, "R", {});
+    for (const char* const table : {"T", "V"}) TeachRecommender(server, "R", TaughtBy::Ratings, {table});
+    const auto build = [&](RecommendParms parameters, const Text& where = {}) {
+      parameters.recomFlags = parameters.kDetails;
+      parameters.holdProportion = 0.1;
+      parameters.seed = 2;
+      keep(BuildMethod(server, "R", parameters, where));
+      keep({AskRecommendations(server, "R", parameters, {.users = {"3", "500", "nobody", "2000"}})});
+    };
+    build(UsualRecommendParms(MethodKind::Knn), U"item > 20");
+    build(UsualRecommendParms(MethodKind::SlopeOne));
+    for (const std::int32_t technique : {RecommendParms::kSearch, RecommendParms::kAlternating}) {
+      RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+      parameters.svdTechnique = technique;
+      parameters.factorCount = 5;
+      parameters.svdLambda = 0.05;
+      parameters.maxIterations = parameters.maxFuncEvals = 15;
+      build(parameters);
     }
+    build(UsualRecommendParms(MethodKind::Ensemble));
   }
   EXPECT_GT(found[0].size(), 100);
   EXPECT_THAT(found[0], testing::Pointwise(testing::NanSensitiveDoubleEq(), found[1]));

@@ -125,20 +125,10 @@ TEST_P(RecommenderTest, KeepsNeighboursThatTie) {
 }
 
 TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
-  std::vector<std::string> names, users, items;
-  std::vector<double> rates;
-  for (int user = 0; user < 60; ++user) {
-    names.push_back(std::to_string(100 + user));
-    for (int item = 0; item < 200; ++item) {
-      if ((user * 7 + item * item) % 11 > 3) continue;
-      users.push_back(names.back());
-      items.push_back(std::to_string(100 + item));
-      rates.push_back(1 + (user * item + item / 7) % 5);
-    }
-  }
-  AddTable("T", {{U"user", {}, users}, {U"item", {}, items}, {U"rate", rates}});
-  MakeRecommender(address, "R", {});
-  Teach("T");
+  const std::vector<std::string> names = Learn(60, 200, [](int user, int item) -> std::optional<double> {
+    if ((user * 7 + item * item) % 11 > 3) return {};
+    return 1 + (user * item + item / 7) % 5;
+  });
   RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
   nearest.neighbourhoodMode = 1;
   nearest.numNeighbours = 25;

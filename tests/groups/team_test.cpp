@@ -55,14 +55,27 @@ TEST_F(TeamTest, GoesThroughDealtRowsAsOneProcessDoes) {
     ASSERT_TRUE(matrix.Run(pool, alone).Ok());
     for (const int processes : {1, 2, 5}) {
       Together(processes, [&](const Team& team) {
-        Sums sums;
-        DealtMatrix<double> dealt;
-        const Status status = team.Do([&]() -> Status {
-          RETURN_IF_FAILED(dealt.Deal(team, team.Rank() == processes - 1 ? &matrix : nullptr));
-          return dealt.Run(team, sums);
-        });
-        EXPECT_TRUE(status.Ok());
-        EXPECT_EQ(sums.sums, alone.sums) << rows << ' ' << processes;
+        for (const bool areWhole : {true, false}) {  // rows, or there are some columns in each process
+          const auto first = static_cast<std::uint32_t>(areWhole ? team.BeginOf(team.Rank(), rows) : 0);
+          const auto end = areWhole ? team.BeginOf(team.Rank() + 1, rows) : rows;
+          std::vector<std::vector<SparseEntry<double>>> some(1);
+          for (const auto& [row, column, value] : entries[0]) {
+            const bool isMine = areWhole ? row >= first && row < end
+                                         : column >= team.BeginOf(team.Rank(), 100) &&
+                                               column < team.BeginOf(team.Rank() + 1, 100);
+            if (isMine) some[0].push_back({row - first, column, value});
+          }
+          Sums sums;
+          SparseMatrix<double> mine;
+          DealtMatrix<double> dealt;
+          const Status status = team.Do([&]() -> Status {
+            RETURN_IF_FAILED(mine.Make(team.Workers(), some, static_cast<std::uint32_t>(end - first), 100));
+            RETURN_IF_FAILED(dealt.Deal(team, mine, first, rows));
+            return dealt.Run(team, sums);
+          });
+          EXPECT_TRUE(status.Ok());
+          EXPECT_EQ(sums.sums, alone.sums) << rows << ' ' << processes << ' ' << areWhole;
+        }
       });
     }
   }
