@@ -199,6 +199,19 @@ class ItemsetTree {
 
 namespace {
 
+// Those that have any entries, one after the other.
+template <typename Entry>
+std::uint32_t NumberBaskets(std::vector<std::vector<Entry>>& lists) {
+  std::uint32_t count = 0;
+  for (std::vector<Entry>& list : lists) {
+    for (std::uint32_t last = Itemsets::kNone; Entry & entry : list) {
+      count += std::exchange(last, entry.row) != entry.row;
+      entry.row = count - 1;
+    }
+  }
+  return count;
+}
+
 template <typename Value, typename Of>
 Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Of>& its,
                     std::uint32_t least, FrequentBaskets<Value>& frequent) {
@@ -235,8 +248,9 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
     return its.Run(pool, collector);
   });
   RETURN_IF_FAILED(status);
-  // Each process looks for the sets that begin with some of the items, for which it needs all baskets.
-  if (grid.Size() > 1) RETURN_IF_FAILED(ShareEntries(grid, collector.lists));
+  RETURN_IF_FAILED(DealEntries(
+      grid, collector.lists, [](const Entry& entry) { return entry.row; },
+      [](const Entry& entry) { return entry.column; }));
   return Agreed(grid, [&] {
     const auto merge = [&](Value& value, const Value& next) {
       if constexpr (!std::is_empty_v<Value>) {
@@ -245,7 +259,8 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
       }
     };
     const auto items = static_cast<std::uint32_t>(frequent.items.size());
-    RETURN_IF_FAILED(frequent.matrix.Make(pool, collector.lists, baskets.baskets->Total(), items, merge));
+    const std::uint32_t count = NumberBaskets(collector.lists);
+    RETURN_IF_FAILED(frequent.matrix.Make(pool, collector.lists, count, items, merge));
     return frequent.matrix.Transpose(pool, frequent.byItem);
   });
 }

@@ -220,7 +220,9 @@ Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, 
   RETURN_IF_FAILED(Agreed(grid, [&] { return matrix.Run(pool, collector); }));
   isDone = grid.Maximum(collector.hasMissingTimes) == 0;
   if (!isDone) return {};
-  if (grid.Size() > 1) RETURN_IF_FAILED(ShareEntries(grid, collector.lists));
+  RETURN_IF_FAILED(DealEntries(
+      grid, collector.lists, [](const Event& event) { return event.basket; },
+      [](const Event& event) { return event.item; }));
   std::vector<Findings> sequences(events.items.size());
   RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
     for (std::vector<Event>& list : collector.lists) {

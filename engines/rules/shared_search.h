@@ -1,11 +1,14 @@
-// How processes look for what is frequent: each has all baskets, and looks for what begins with some of the
-// items.
+// How processes look for what is frequent: each looks for what begins with some of the items, and has as much
+// of the baskets as that takes.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "engines/rules/baskets.h"
+#include "groups/move_records.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {
@@ -26,28 +29,32 @@ std::uint32_t LeastCount(double wanted);
 // All processes get what was found below all items. Item i was looked at by the process i % processes.
 Status ShareFindings(Communicator& grid, std::vector<Findings>& found);
 
-// From now on all processes have what each had.
-template <typename Entry>
-Status ShareEntries(Communicator& grid, std::vector<std::vector<Entry>>& lists) {
-  std::vector<Entry> mine;
+// From now on each process has of all baskets what stands there from the first of its items on: that is all
+// that its search goes through. Those of a basket are in one list, in the order of the search.
+template <typename Entry, typename BasketOf, typename ItemOf>
+Status DealEntries(Communicator& grid, std::vector<std::vector<Entry>>& lists, BasketOf basketOf,
+                   ItemOf itemOf) {
+  if (grid.Size() == 1) return {};
+  std::vector<std::vector<Entry>> out(static_cast<std::size_t>(grid.Size()));
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    std::size_t count = 0;
-    for (const auto& list : lists) count += list.size();
-    AskForRoom(mine, count);
-    mine.reserve(count);
-    for (auto& list : lists) {
-      mine.insert(mine.end(), list.begin(), list.end());
-      list = {};
+    for (std::vector<Entry>& list : lists) {
+      const std::vector<Entry> entries = std::exchange(list, {});
+      std::vector<bool> isWanted;  // by each process, from here on
+      for (std::size_t i = 0; i < entries.size(); ++i) {
+        const bool isNext = i == 0 || basketOf(entries[i]) != basketOf(entries[i - 1]);
+        if (isNext) isWanted.assign(out.size(), false);
+        isWanted[itemOf(entries[i]) % out.size()] = true;
+        for (std::size_t process = 0; process < out.size(); ++process) {
+          if (!isWanted[process]) continue;
+          AskForRoom(out[process], out[process].size() + 1);
+          out[process].push_back(entries[i]);
+        }
+      }
     }
-    lists.assign(static_cast<std::size_t>(grid.Size()), {});
     return Status();
   }));
-  for (int rank = 0; rank < grid.Size(); ++rank) {
-    std::vector<Entry>& its = lists[static_cast<std::size_t>(rank)];
-    if (rank == grid.Rank()) its = std::move(mine);
-    BroadcastWhole(grid, rank, its);
-  }
-  return {};
+  lists = std::move(out);
+  return ExchangeLists(grid, lists);
 }
 
 }  // namespace zolt
