@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <functional>
 #include <mutex>
 #include <new>
 #include <string>
@@ -55,6 +56,7 @@ class Promises {
 // what is there once. Where there is no memory to share each process keeps its own.
 class SharedPromises {
  public:
+  SharedPromises() = default;  // of this process alone
   explicit SharedPromises(const char* kind) : name("/zolt_promises_" + std::to_string(geteuid()) + kind) {
     file = Descriptor(shm_open(name.c_str(), O_RDWR | O_CREAT, 0600));
     struct stat found {};
@@ -65,7 +67,9 @@ class SharedPromises {
   }
 
   // Nothing stays when the last process has ended. Those that are left keep what they share.
-  ~SharedPromises() { shm_unlink(name.c_str()); }
+  ~SharedPromises() {
+    if (!name.empty()) shm_unlink(name.c_str());
+  }
   SharedPromises(const SharedPromises&) = delete;
   SharedPromises& operator=(const SharedPromises&) = delete;
 
@@ -84,6 +88,33 @@ class SharedPromises {
   Promises own{};
   Promises* promises = &own;
 };
+
+// Whether isKept(used, most, promises) says so of each limit.
+using IsKept = std::function<bool(double used, double most, SharedPromises& promises)>;
+bool AreKept(const MemoryLimit& limits, const IsKept& isKept) {
+  static SharedPromises ofProcess, ofMachine(""), ofGroup("_group");
+  if (limits.virtualBytes > 0) {
+    const std::string report = ReadReport("/proc/self/status");
+    const double used = NumberInReport(report, "VmSize:");
+    if (report.empty() || (used >= 0 && !isKept(used * 1024, limits.virtualBytes, ofProcess))) return false;
+  }
+  if (limits.percent <= 0 || limits.percent >= 100) return true;
+
+  const auto isBelow = [&](const MemoryState& state, SharedPromises& promises) {
+    return isKept(state.used, state.total * limits.percent / 100, promises);
+  };
+  const auto machine = MemoryOfMachine(), group = MemoryOfGroup();
+  return machine && isBelow(*machine, ofMachine) && (!group || isBelow(*group, ofGroup));
+}
+
+// Who takes what the process keeps at hand needs no more from the system. It counts as used until then.
+bool IsAtHand(const MemoryLimit& limits, double bytes) {
+  static SharedPromises promises;
+  const double spare = MemoryAtHand();
+  return promises.Admit(bytes, -spare, 0, 0) &&
+         AreKept(limits,
+                 [=](double used, double most, SharedPromises&) { return used - spare + bytes < most; });
+}
 
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
   if (bytes < kMapFrom) return static_cast<std::byte*>(::operator new(bytes));
@@ -140,8 +171,8 @@ RowMemory::Area::~Area() {
 }
 
 Status MemoryLimit::CheckMemLimit(double bytes) const {
-  if (Admit(bytes).Ok()) return {};
-  GiveBackMemory();  // what is at hand counts as used
+  if (Admit(bytes).Ok() || IsAtHand(*this, bytes)) return {};
+  GiveBackMemory();
   const Status status = Admit(bytes);
   if (status.Ok() || !spare || !spare->GiveBack()) return status;
   GiveBackMemory();
@@ -149,25 +180,10 @@ Status MemoryLimit::CheckMemLimit(double bytes) const {
 }
 
 Status MemoryLimit::Admit(double bytes, double shareLeft) const {
-  static std::mutex lock;
-  static Promises ofProcess{};
-  static SharedPromises ofMachine(""), ofGroup("_group");
-  if (virtualBytes > 0) {
-    const std::lock_guard guard(lock);
-    const std::string report = ReadReport("/proc/self/status");
-    const double used = NumberInReport(report, "VmSize:");
-    const bool refused =
-        report.empty() || (used >= 0 && !ofProcess.Admit(bytes, used * 1024, virtualBytes, shareLeft));
-    if (refused) return ZOLT_E_MEMORY_LIMIT;
-  }
-  if (percent <= 0 || percent >= 100) return {};
-
-  const auto hasRoom = [&](const MemoryState& state, SharedPromises& promises) {
-    return promises.Admit(bytes, state.used, state.total * percent / 100, shareLeft);
+  const auto admit = [=](double used, double most, SharedPromises& promises) {
+    return promises.Admit(bytes, used, most, shareLeft);
   };
-  const auto machine = MemoryOfMachine(), group = MemoryOfGroup();
-  const bool admitted = machine && hasRoom(*machine, ofMachine) && (!group || hasRoom(*group, ofGroup));
-  return admitted ? Status() : ZOLT_E_MEMORY_LIMIT;
+  return AreKept(*this, admit) ? Status() : ZOLT_E_MEMORY_LIMIT;
 }
 
 Status MemoryLimit::Take(std::size_t bytes, RowMemory& memory) const {

@@ -64,6 +64,14 @@ class SpareAreas {
     }
     munmap(area, bytes);
   }
+  bool HasRoom(std::size_t bytes) {
+    const std::lock_guard guard(lock);
+    return atHand + bytes <= most;
+  }
+  double AtHand() {
+    const std::lock_guard guard(lock);
+    return static_cast<double>(atHand);
+  }
   void GiveBack() {
     std::multimap<std::size_t, void*> all;
     {
@@ -87,15 +95,21 @@ SpareAreas& Spare() {
 
 }  // namespace
 
+double MemoryAtHand() { return Spare().AtHand(); }
+
 void* TakeArea(std::size_t bytes) {
+  // Threads that ask the system at the same time wait for each other, also for pages that it clears. So it
+  // gives much at once, and the next ones find the rest.
+  constexpr std::size_t kAtOnce = std::size_t{64} << 20;
   if (void* const area = Spare().Take(bytes)) return area;
-  // The system lets areas of whole huge pages begin with one. What is too much goes back.
   const std::size_t used = InPages(bytes);
+  // The system lets areas of whole huge pages begin with one. What is too much goes back.
   const std::size_t whole = used < kHugePage ? used : (used + kHugePage - 1) / kHugePage * kHugePage;
-  void* const area = mmap(nullptr, whole, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  const std::size_t taken = Spare().HasRoom(kAtOnce) ? std::max(whole, kAtOnce) : whole;
+  void* const area = mmap(nullptr, taken, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (area == MAP_FAILED) return nullptr;
-  if (whole > used) munmap(static_cast<std::byte*>(area) + used, whole - used);
-  UseHugePages(area, used);
+  UseHugePages(area, taken);
+  if (taken > used) Spare().Free(static_cast<std::byte*>(area) + used, taken - used);
   return area;
 }
 

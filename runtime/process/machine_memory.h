@@ -29,4 +29,7 @@ std::optional<MemoryState> MemoryOfGroup(const std::string& folder);
 // The smaller of the two.
 double TotalMemory();
 
+// What this process has freed and will use again before it asks the system for more.
+double MemoryAtHand();
+
 }  // namespace zolt
