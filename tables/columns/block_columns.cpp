@@ -25,13 +25,14 @@ Listed& AllListed() {
 }
 std::atomic<std::size_t> allBytes = 0;
 
-// No question waits long for what only others gain from: columns come a little at a time.
+// No question waits long for what only others gain from: columns come a little at a time. That much is a few
+// milliseconds for all threads, and the third question about ten million rows finds most of its columns.
 class Pace {
  public:
   bool Admit(std::size_t bytes) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds kMoment{100};
-    constexpr std::size_t kMost = std::size_t{16} << 20;  // bytes
+    constexpr std::size_t kMost = std::size_t{128} << 20;  // bytes
     const std::lock_guard guard(lock);
     if (const auto now = Clock::now(); now - begin > kMoment) {
       begin = now;
