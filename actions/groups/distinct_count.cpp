@@ -148,15 +148,22 @@ void SendDistinctToClient(RequestContext& ccx, const DistinctAnswer& answer) {
   }
   ccx.client.Write(static_cast<std::int32_t>(answer.order.size()));
   ccx.client.Write(columnCount);
-  for (const GroupPlace group : answer.order) {
-    const std::string key = KeyForClient(answer.groups.Keys(group), group.number);
-    ccx.client.Write(static_cast<std::int32_t>(key.size()));
-    if (ccx.header.flags2 & flag2::firstRecordOnly) return;
-    ccx.client.WriteBytes(key);
-    for (std::size_t i = 0; i < answer.columns.size(); ++i) {
-      ccx.client.Write(MakeRecord(*answer.columns[i], answer.groups[group][i], LimitOf(ccx)));
+  const auto recordsOf = [&](std::size_t begin, std::size_t end) {
+    std::vector<std::byte> records;
+    for (const GroupPlace group : std::span(answer.order).subspan(begin, end - begin)) {
+      const std::string key = KeyForClient(answer.groups.Keys(group), group.number);
+      Append(records, static_cast<std::int32_t>(key.size()));
+      if (ccx.header.flags2 & flag2::firstRecordOnly) break;
+      Append(records, std::string_view(key));
+      for (std::size_t i = 0; i < answer.columns.size(); ++i) {
+        Append(records, MakeRecord(*answer.columns[i], answer.groups[group][i], LimitOf(ccx)));
+      }
     }
-  }
+    return records;
+  };
+  if (ccx.header.flags2 & flag2::firstRecordOnly)
+    return ccx.client.Write(recordsOf(0, std::min<std::size_t>(answer.order.size(), 1)));
+  SendRecords(ccx, answer.order.size(), answer.columns.size(), recordsOf);
 }
 
 }  // namespace
