@@ -46,6 +46,8 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
   constexpr std::size_t kAhead = 8;
   const std::size_t count = byValue.partitions.size(), workers = byValue.Size() / kWorthAWorker;
 
+  while (found.partitions.size() < count) found.partitions.push_back(found.partitions.front().Fresh());
+
   // Most numbers are just what their texts say: then each has a text of its own.
   if (const auto shared = SharedTexts(pool, byValue.partitions[0].keys, found.partitions[0].keys)) {
     for (std::size_t i = 0; i < count; ++i) {

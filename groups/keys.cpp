@@ -45,13 +45,6 @@ void GroupKeys::TakeOver() {
 
 std::size_t GroupKeys::Size() const { return columns.size() == 1 ? columns[0].Size() : combinations.Size(); }
 
-std::uint32_t GroupKeys::Level(std::uint32_t group, std::size_t column) const {
-  if (columns.size() == 1) return group;
-  std::uint32_t level;
-  std::memcpy(&level, combinations[group].data() + column * sizeof level, sizeof level);
-  return level;
-}
-
 void GroupKeys::Find(const SelectedRows& rows, std::uint32_t* groups) {
   Own();
   const std::size_t width = columns.size(), count = rows.Size();
@@ -109,6 +102,42 @@ void GroupKeys::FindAtAGlance(std::size_t rows, std::uint32_t* groups) {
   }
 }
 
+bool GroupKeys::Pack() {
+  constexpr int kWord = 63;  // bits; the last one keeps shifts below the width
+  const std::size_t width = columns.size(), size = combinations.Size();
+  const auto bitsOf = [&](std::size_t column) {
+    return static_cast<int>(std::bit_width((*shared)[column].Size()));
+  };
+  bool isThere = !shifts.empty();
+  for (std::size_t i = 0; isThere && i < width; ++i) isThere = bitsOf(i) <= shifts[i + 1] - shifts[i];
+  if (isThere || (shifts.empty() && size > 0)) return isThere;
+
+  std::vector<int> wider{0};
+  for (std::size_t i = 0; i < width; ++i) wider.push_back(wider.back() + bitsOf(i));
+  if (wider.back() > kWord) wider.clear();
+  Numbering all(wider.empty() ? width * sizeof(std::uint32_t) : sizeof(std::uint64_t));
+  for (std::uint32_t group = 0; group < size; ++group) {
+    std::uint64_t word = 0;
+    for (std::size_t i = 0; i < width; ++i) {
+      levels[i] = Level(group, i);
+      if (!wider.empty()) word |= std::uint64_t{levels[i]} << wider[i];
+    }
+    (void)all.FindOrAdd(wider.empty() ? reinterpret_cast<const char*>(levels.data())
+                                      : reinterpret_cast<const char*>(&word));
+  }
+  combinations = std::move(all);
+  shifts = std::move(wider);
+  return !shifts.empty();
+}
+
+void GroupKeys::FindWords(std::span<const std::uint64_t> words, std::uint32_t* groups) {
+  const auto keyOf = [&](std::size_t i) { return reinterpret_cast<const char*>(&words[i]); };
+  if (combinations.FindMany(words.size(), keyOf, groups)) return;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    if (groups[i] == kNoGroup) groups[i] = combinations.FindOrAdd(keyOf(i));
+  }
+}
+
 void GroupKeys::Combine(std::size_t count, std::uint32_t* groups) {
   const std::size_t width = columns.size();
   const auto keyOf = [&](std::size_t i) { return reinterpret_cast<const char*>(&levels[i * width]); };
@@ -131,6 +160,7 @@ std::uint32_t GroupKeys::Take(const GroupKeys& other, std::uint32_t group) {
 }
 
 bool GroupKeys::TakeExact(const GroupKeys& values) {
+  if (values.shared) return false;  // those who share levels take them once
   for (std::size_t i = 0; i < columns.size(); ++i) {
     if (!columns[i].TakeExact(values.Column(i))) return false;
   }

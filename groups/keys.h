@@ -68,10 +68,18 @@ class GroupKeys {
   using SharedLevels = std::shared_ptr<const std::vector<Levels>>;
   void Share(SharedLevels all) { shared = std::move(all); }
   const SharedLevels& Shared() const { return shared; }  // null: this has levels of its own
-  // Groups by shared levels, of which levelOf(i, column) is one.
+  // Groups by shared levels, of which levelOf(i, column) is one. At most kMost at once.
   template <typename LevelOf>
   void FindByLevels(std::size_t count, LevelOf levelOf, std::uint32_t* groups) {
     const std::size_t width = columns.size();
+    if (Pack()) {
+      std::uint64_t words[SelectedRows::kMost] = {};
+      for (std::size_t column = 0; column < width; ++column) {
+        const int shift = shifts[column];
+        for (std::size_t i = 0; i < count; ++i) words[i] |= std::uint64_t{levelOf(i, column)} << shift;
+      }
+      return FindWords({words, count}, groups);
+    }
     for (std::size_t column = 0; column < width; ++column) {
       for (std::size_t i = 0; i < count; ++i) levels[i * width + column] = levelOf(i, column);
     }
@@ -81,6 +89,7 @@ class GroupKeys {
   void TakeShared(SharedLevels all, GroupKeys& values) {
     shared = std::move(all);
     combinations = std::move(values.combinations);
+    shifts = std::move(values.shifts);
   }
 
   // The last column has an axis: the group that differs from another one in its step there alone.
@@ -102,7 +111,19 @@ class GroupKeys {
   std::size_t Size() const;
   std::size_t ColumnCount() const { return columns.size(); }
   const Levels& Column(std::size_t column) const { return shared ? (*shared)[column] : columns[column]; }
-  std::uint32_t Level(std::uint32_t group, std::size_t column) const;
+  std::uint32_t Level(std::uint32_t group, std::size_t column) const {
+    if (columns.size() == 1) return group;
+    const char* const key = combinations[group].data();
+    if (shifts.empty()) {
+      std::uint32_t level;
+      std::memcpy(&level, key + column * sizeof level, sizeof level);
+      return level;
+    }
+    std::uint64_t word;
+    std::memcpy(&word, key, sizeof word);
+    return static_cast<std::uint32_t>(word >> shifts[column] &
+                                      ((std::uint64_t{1} << (shifts[column + 1] - shifts[column])) - 1));
+  }
   // Brings the key of a group from memory, for those who will soon need it.
   void Fetch(std::uint32_t group) const {
     if (columns.size() != 1) return __builtin_prefetch(combinations[group].data());
@@ -149,6 +170,10 @@ class GroupKeys {
   // Where some rows miss a key, finds the groups of the others. What those rows have in the other columns
   // isn't learned: it would stand for the text of a group that may have no such value.
   bool FindWhole(const SelectedRows& rows, std::uint32_t* groups);
+  // Shared levels of all columns fit into a word as a rule, which is found sooner than they are one by one.
+  // Makes room there for all that there are by now; groups keep their numbers. False when they are too many.
+  bool Pack();
+  void FindWords(std::span<const std::uint64_t> words, std::uint32_t* groups);
   // From the levels of all columns.
   void FindCombined(const SelectedRows& rows, std::uint32_t* groups);
   // The same from those that are in `byColumn`.
@@ -162,10 +187,11 @@ class GroupKeys {
   }
 
   std::vector<Levels> columns;
-  SharedLevels shared;                  // in the place of these, which are empty
-  bool hidesValues;                     // behind the texts of several columns
-  Numbering combinations;               // of levels; with one column its levels are the groups
-  std::vector<std::uint32_t> levels;    // of the rows in work, one for each column
+  SharedLevels shared;                // in the place of these, which are empty
+  bool hidesValues;                   // behind the texts of several columns
+  Numbering combinations;             // of levels; with one column its levels are the groups
+  std::vector<int> shifts;            // of the levels in a word, then its end; empty: they stand side by side
+  std::vector<std::uint32_t> levels;  // of the rows in work, one for each column
   std::vector<std::uint32_t> byColumn;  // the same, column by column
   CombinationTable table;
 };

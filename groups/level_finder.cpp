@@ -4,28 +4,33 @@
 
 namespace zolt {
 
-LevelFinder::LevelFinder(std::span<const KeyColumn> keys) {
+LevelFinder::LevelFinder(std::span<const KeyColumn> keys, const KeyRanges* itsRanges) : ranges(itsRanges) {
   for (const KeyColumn& key : keys) columns.push_back({Levels(key)});
 }
 
 void LevelFinder::FindPartitions(const SelectedRows& rows, std::size_t partitions, std::uint16_t* ofRows) {
-  std::uint64_t hashes[SelectedRows::kMost] = {};
+  std::uint64_t words[SelectedRows::kMost] = {};
   bool isMissing[SelectedRows::kMost] = {};
-  for (auto& [levels, known, numbers, found] : columns) {
+  for (std::size_t column = 0; column < columns.size(); ++column) {
+    auto& [levels, known, numbers, found] = columns[column];
     levels.Find(rows, found);
     while (known.size() < levels.Size()) {
-      known.push_back(HashOfKey(levels.Raw(static_cast<std::uint32_t>(known.size())), 0));
+      const std::string_view value = levels.Raw(static_cast<std::uint32_t>(known.size()));
+      known.push_back(ranges ? ranges->WordOf(column, value) : HashOfKey(value, 0));
     }
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (found[i] == kNoGroup) {
         isMissing[i] = true;
       } else {
-        hashes[i] = JoinHashes(hashes[i], known[found[i]]);
+        const std::uint64_t word = known[found[i]];
+        words[i] = ranges ? words[i] | word : JoinHashes(words[i], word);
       }
     }
   }
   for (std::size_t i = 0; i < rows.Size(); ++i) {
-    ofRows[i] = isMissing[i] ? kNoPartition : GroupKeys::PlaceOf(hashes[i], partitions);
+    ofRows[i] = isMissing[i] ? kNoPartition
+                : ranges     ? ranges->Find(words[i])
+                             : GroupKeys::PlaceOf(words[i], partitions);
   }
 }
 
@@ -39,7 +44,7 @@ void LevelFinder::Copy(std::size_t count, char** places) const {
 }
 
 void LevelFinder::Translate(std::size_t column, Levels& all) {
-  auto& [levels, hashes, numbers, found] = columns[column];
+  auto& [levels, words, numbers, found] = columns[column];
   for (auto level = static_cast<std::uint32_t>(numbers.size()); level < levels.Size(); ++level) {
     numbers.push_back(all.Take(levels, level));
   }

@@ -13,13 +13,14 @@
 #include <span>
 #include <vector>
 
-#include "groups/keys.h"
+#include "groups/key_ranges.h"
 
 namespace zolt {
 
 class LevelFinder {
  public:
-  explicit LevelFinder(std::span<const KeyColumn> keys);
+  // The partitions are `ranges`, which are the caller's, or by the hashes of keys.
+  LevelFinder(std::span<const KeyColumn> keys, const KeyRanges* itsRanges);
 
   std::size_t KeptLength() const { return columns.size() * sizeof(std::uint32_t); }
   // As for GroupKeys.
@@ -36,10 +37,11 @@ class LevelFinder {
  private:
   struct Column {
     Levels levels;
-    std::vector<std::uint64_t> hashes{};   // by level
+    std::vector<std::uint64_t> words{};    // by level: for ranges, or hashes
     std::vector<std::uint32_t> numbers{};  // among all
     std::uint32_t found[SelectedRows::kMost]{};
   };
+  const KeyRanges* const ranges;
   std::vector<Column> columns;
 };
 

@@ -85,7 +85,8 @@ void SortTogether(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlik
       entries.insert(entries.end(), begin + static_cast<std::ptrdiff_t>(begins[i][range]),
                      begin + static_cast<std::ptrdiff_t>(begins[i][range + 1]));
     }
-    SortByBeginning(entries);
+    // Where partitions are ranges of the keys, they follow each other as they are.
+    if (!std::ranges::is_sorted(entries, {}, &Entry::beginning)) SortByBeginning(entries);
     for (auto begin = entries.begin(), end = begin; begin != entries.end(); begin = end) {
       end = std::find_if(begin, entries.end(),
                          [=](const Entry& it) { return it.beginning != begin->beginning; });
@@ -247,6 +248,7 @@ std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions
   std::vector<Entries> groups(partitions.size());
   ForEach(pool, partitions.size(), [&](std::size_t i) {
     const auto partition = static_cast<std::uint32_t>(i);
+    groups[i].reserve(partitions[i]->Size());
     for (std::uint32_t group = 0; group < partitions[i]->Size(); ++group) {
       // The ranks side by side decide. Where there is no room for them, all entries begin alike.
       std::uint64_t word = 0;

@@ -55,6 +55,13 @@ bool KeepsValues(const Parts& parts) {
 template <typename Parts>
 concept KeepsAllRows = CanKeepRows<Parts> && Parts::kKeepsAllRows;
 
+// Where nobody looks for groups again once all are found, partitions may be ranges of their keys: then what
+// an answer shows side by side lies so in memory, too.
+template <typename Parts>
+concept AreOnlyRead = requires {
+  requires Parts::kAreOnlyRead;
+};
+
 template <typename Parts>
 class GroupPass {
  public:
@@ -84,6 +91,7 @@ class GroupPass {
       const bool looksAhead = !chosen && (mayKeep || fresh.BytesPerGroup() >= kLargeGroup);
       if (looksAhead) RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return LookAhead(fresh); }));
     }
+    if (ranges) result = Groups<Parts>(keyColumns, fresh, ranges->Count());
     for (next = 0; next < pieces.size();) {
       found.clear();
       found.resize(pieces.size() - next);
@@ -108,7 +116,7 @@ class GroupPass {
   }
 
  private:
-  static constexpr std::size_t kMostWaiting = std::size_t{256} << 20;  // bytes
+  static constexpr std::size_t kMostWaiting = std::size_t{512} << 20;  // bytes
   static constexpr std::size_t kMuch = std::size_t{1} << 20;
   static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
   static constexpr std::size_t kLargeGroup = std::size_t{64} << 10;
@@ -116,6 +124,7 @@ class GroupPass {
   // Unless those of a piece stay in a cache, and have enough rows each.
   static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 16;
   static constexpr std::size_t kMostShared = 500'000;  // levels, which one thread numbers
+  static constexpr std::size_t kRanges = 256;          // groups of one are at hand together
 
   struct FinishedPiece {
     WorkerGroups* worker;
@@ -178,7 +187,8 @@ class GroupPass {
     if (!isLarge && (!mayKeep || pieces.size() < kSamples)) return {};
     RowReader reader(source);
     const std::size_t samples = std::min(kSamples, pieces.size());
-    std::size_t seen = 0;  // rows
+    std::size_t seen = 0;             // rows
+    std::vector<std::uint32_t> some;  // of their groups
     for (std::size_t i = 0; i < samples; ++i) {
       const Share& piece = pieces[i * pieces.size() / samples];
       if (piece.empty() || piece.front().place->block->compressed) return {};
@@ -188,6 +198,8 @@ class GroupPass {
       if (!rows) continue;
       keys.Find(*rows, groups);
       seen += rows->Size();
+      std::copy_if(groups, groups + rows->Size(), std::back_inserter(some),
+                   [](std::uint32_t group) { return group != kNoGroup; });
     }
     if (isLarge) CheckInterruption(keys.Size() * bytesPerGroup);
     if (!mayKeep || samples < kSamples || keys.Size() < kMostInPiece) return {};
@@ -203,8 +215,9 @@ class GroupPass {
       return LikelyCount(keys.Column(i).Size(), seen) <= kMostShared;
     };
     for (std::size_t i = 0; i < keyColumns.size(); ++i) mayShare = mayShare && areFew(i);
-    if (keepsAll && mayShare)
-      levels = std::make_shared<std::vector<Levels>>(keyColumns.begin(), keyColumns.end());
+    if (!keepsAll || !mayShare) return {};
+    levels = std::make_shared<std::vector<Levels>>(keyColumns.begin(), keyColumns.end());
+    if (AreOnlyRead<Parts>) ranges.emplace(keys, some, kRanges);
     return {};
   }
 
@@ -225,7 +238,8 @@ class GroupPass {
 
   Status FindGroups(Worker& worker, std::size_t first, std::size_t partitions, const Parts& fresh) {
     RowReader& reader = readers.Of(worker, source);
-    WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen, levels != nullptr);
+    WorkerGroups& groups =
+        workers.Of(worker, keyColumns, partitions, chosen, levels != nullptr, ranges ? &*ranges : nullptr);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
       PieceInWork piece{groups, partitions, RowsIn(pieces[i]), keepsAll, mayKeep, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
@@ -303,6 +317,7 @@ class GroupPass {
   bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on
   bool mayKeep = CanKeepRows<Parts>;
   std::shared_ptr<std::vector<Levels>> levels;  // that partitions share; null: each has its own
+  std::optional<KeyRanges> ranges;              // for partitions; none: these are by hashes
   std::vector<std::optional<FinishedPiece>> found;
   std::atomic<std::size_t> next = 0;     // piece
   std::atomic<std::size_t> waiting = 0;  // bytes

@@ -75,6 +75,15 @@ void AddPlace(const KeyColumn& column, double place, RowWriter& row) {
   row.Add(place).Add(column.TextOf(place));
 }
 
+// The same where groups don't share their levels.
+void FetchLevels(const GroupKeys& keys, std::uint32_t group) {
+  for (std::size_t i = 0; i < keys.ColumnCount(); ++i) {
+    const std::uint32_t level = keys.Level(group, i);
+    __builtin_prefetch(keys.Column(i).Raw(level).data());
+    __builtin_prefetch(keys.Column(i).Identity(level).data());
+  }
+}
+
 // The smallest values that the rows of each group have in the columns of its keys, side by side.
 class SmallestValues {
  public:
@@ -249,10 +258,9 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
       const GroupKeys& keys = *partitions[order[i].partition];
       rows.soon = order[std::min(i + kAhead, order.size() - 1)];
       partitions[rows.soon.partition]->Fetch(rows.soon.number);
-      if (areShared) {
-        const GroupPlace near = order[std::min(i + kNear, order.size() - 1)];
-        images.Fetch(*partitions[near.partition], near.number);
-      }
+      const GroupPlace near = order[std::min(i + kNear, order.size() - 1)];
+      const GroupKeys& keysOfNear = *partitions[near.partition];
+      areShared ? images.Fetch(keysOfNear, near.number) : FetchLevels(keysOfNear, near.number);
       if (known.AreNeeded()) known.Write(keys, order[i].number, values);
       rows.Begin(keys, order[i].number,
                  known.AreNeeded() ? values.data()

@@ -507,6 +507,7 @@ TEST_P(AggregateTest, KeepsManyGroupsOfSeveralKeys) {
     const std::unique_ptr<RowStream> found = OpenRows(address, {.rows = {made}});
     const std::vector<RowStream::Column>& columns = found->Columns();
     std::size_t count = 0;
+    std::pair<std::string, double> before;
     for (const char* row; (row = found->Next()); ++count) {
       const double number = RowStream::Number(row, columns[2]);
       const auto group = expected.find({std::string(RowStream::TextOf(row, columns[0])), number});
@@ -514,6 +515,7 @@ TEST_P(AggregateTest, KeepsManyGroupsOfSeveralKeys) {
       ASSERT_EQ(RowStream::Number(row, columns[4]), group->second);
       ASSERT_EQ(RowStream::TextOf(row, columns[1]), group->first.first);
       ASSERT_EQ(TextToNumber(RowStream::TextOf(row, columns[3])), number);
+      ASSERT_LT(std::exchange(before, group->first), group->first);
     }
     EXPECT_EQ(count, expected.size());
     AskDrop(address, "MANY");

@@ -311,6 +311,37 @@ TEST_F(GroupsTest, HaveOneOrderHoweverManyWorkersFindIt) {
   }
 }
 
+// Levels that come later need more room in a word than there was, and then more than it has.
+TEST_F(GroupsTest, KeepTheirNumbersWhileLevelsCome) {
+  const std::vector<KeyColumn> columns(20, {.place = kY, .byValue = true});
+  const auto levels = std::make_shared<std::vector<Levels>>(columns.begin(), columns.end());
+  GroupKeys keys(columns);
+  keys.Share(levels);
+  std::map<std::vector<std::uint32_t>, std::uint32_t> expected;
+  std::mt19937 random(7);
+  for (const std::uint32_t most : {1, 2, 3, 10, 100}) {
+    for (Levels& column : *levels) {
+      while (column.Size() < most) {
+        const auto number = static_cast<double>(column.Size());
+        const char* const bytes = reinterpret_cast<const char*>(&number);
+        (void)column.Add(bytes, bytes);
+      }
+    }
+    std::vector<std::vector<std::uint32_t>> rows(200, std::vector<std::uint32_t>(columns.size()));
+    for (auto& row : rows) row[random() % row.size()] = row[0] = static_cast<std::uint32_t>(random()) % most;
+    std::uint32_t groups[200];
+    keys.FindByLevels(
+        rows.size(), [&](std::size_t i, std::size_t column) { return rows[i][column]; }, groups);
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+      ASSERT_EQ(expected.try_emplace(rows[i], groups[i]).first->second, groups[i]);
+    }
+    ASSERT_EQ(keys.Size(), expected.size());
+    for (const auto& [row, group] : expected) {
+      for (std::size_t i = 0; i < row.size(); ++i) ASSERT_EQ(keys.Level(group, i), row[i]);
+    }
+  }
+}
+
 // Processes meet different values of one text, and so do the partitions that they merge.
 TEST_F(GroupsTest, StayTogetherWhereValuesShareATextOnly) {
   const std::vector<KeyColumn> keys{{.place = kX, .format = std::make_shared<Whole>(), .width = 3},
