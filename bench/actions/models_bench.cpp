@@ -141,6 +141,9 @@ BENCHMARK(Dsyrk<250'000, 501>)->MeasureProcessCPUTime()->UseRealTime()->Unit(ben
 MODEL(fit_2500_columns_of_10000_rows, {10'000, 2501}, {2500});
 MODEL(fit_6300_levels_of_10000_rows, {10'000, 5, 6'300}, {1, false, false, Family::kNone, true});
 MODEL(logistic_6300_levels_of_10000_rows, {10'000, 5, 6'300}, {1, false, false, Family::kBinary, true});
+MODEL(fit_100000_levels_of_1000000_rows, {1'000'000, 5, 100'000}, {1, false, false, Family::kNone, true});
+MODEL(logistic_100000_levels_of_1000000_rows, {1'000'000, 5, 100'000},
+      {1, false, false, Family::kBinary, true});
 
 MODEL(logistic_9_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, true, false, Family::kBinary});
 MODEL(logistic_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kBinary});

@@ -16,7 +16,12 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
   if (size > options.parameterLimit) {
     return ccx.journal->Report(ZOLT_E_MODEL_TOO_LARGE, {std::int64_t{options.parameterLimit}});
   }
-  const double bytes = static_cast<double>(PackedRow(size + 1)) * sizeof(double);
+  std::int64_t elements = PackedRow(size + 1);
+  if (design.groups.keys.empty()) {
+    const Shifts none{std::vector<double>(plain + 1), std::vector<double>(columns.Effects().size())};
+    elements = ShapeOf(design, options, DesignColumns(design, none, columns.Of("")).ranges).Row(size + 1);
+  }
+  const double bytes = static_cast<double>(elements) * sizeof(double);
   return Agreed(ccx, [&] { return CheckForResults(ccx, bytes); });
 }
 

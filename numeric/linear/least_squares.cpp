@@ -148,6 +148,10 @@ void Fill(LinearFit& fit) {
   if (fit.shape.apart.count == 0) return;
   const std::vector<double> products = std::move(fit.matrix);
   const PackedShape shape = std::exchange(fit.shape, {});
+  const auto size = static_cast<std::size_t>(PackedRow(fit.columns + 1));
+  fit.matrix.clear();
+  AskForRoom(fit.matrix, size);
+  fit.matrix.reserve(size);
   for (std::int32_t i = 0; i <= fit.columns; ++i) {
     for (std::int32_t j = 0; j <= i; ++j) fit.matrix.push_back(shape.Get(products, i, j));
   }
