@@ -30,6 +30,10 @@ bool IsWorkedOut(const ServerTable& table, const qjVar& column) {
          PlaceOf(column).offset < static_cast<std::int64_t>(table.computed->RowLength());
 }
 
+void Use(const Work& work, const qjVar& column) {
+  if (work.wantsComputed && IsWorkedOut(*work.table, column)) *work.wantsComputed = true;
+}
+
 template <typename Condition>
 std::vector<const qjVar*> Choose(const Work& work, Condition isWanted) {
   std::vector<const qjVar*> chosen;
@@ -77,14 +81,20 @@ Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
 
 }  // namespace
 
+bool IsHidden(const Work& work, const qjVar& column) {
+  if (!IsHidden(work, column.name)) return false;
+  const qjVar* const seen = work.computed ? work.computed->columns->FindName(column.name) : nullptr;
+  return !seen || seen->offset != column.offset;
+}
+
 Status CheckName(RequestContext& ccx, const Work& work, TextView name) {
-  if (!IsHidden(work, name)) return {};
+  if (!IsHidden(work, name) || (work.computed && work.computed->columns->FindName(name))) return {};
   return ccx.journal->Report(ZOLT_E_VAR_NOT_GRANTED, {name, TextView(work.table->wideName)});
 }
 
 bool IsGranted(const Work& work, const qjVar& column) {
-  if (work.wantsComputed && IsWorkedOut(*work.table, column)) *work.wantsComputed = true;
-  return !IsHidden(work, column.name);
+  Use(work, column);
+  return !IsHidden(work, column);
 }
 
 const qjVarList& ColumnsOf(const Work& work) {
@@ -226,44 +236,34 @@ std::vector<TextView> FormatCatalogs(const RequestContext& ccx, const ServerTabl
   return catalogs;
 }
 
-namespace {
-
-Status Compile(RequestContext& ccx, const Work& work, TextView text, const std::vector<TextView>& catalogs,
-               Visible visible, std::shared_ptr<const WhereClause>& clause) {
+// The filter of a grant and what the client wants can't get in each other's way: the filter knows the columns
+// and the formats of the table alone, the client those that he may see and has brought.
+Status CompileClause(RequestContext& ccx, const Work& work, TextView where,
+                     std::shared_ptr<const WhereClause>& clause) {
+  clause = nullptr;
   const auto find = [&](TextView name) -> std::optional<ValuePlace> {
-    const qjVar* const column = ColumnsOf(work).FindName(name);
-    if (!column || (!IsGranted(work, *column) && visible == Visible::Granted)) return {};
+    const qjVar* const column = work.table->columns->FindName(name);
+    if (!column) return {};
+    Use(work, *column);
     return PlaceOf(*column);
   };
-  const WhereOptions options{work.table->encoding, catalogs, ccx.journal.get()};
+  const auto findSeen = [&](TextView name) -> std::optional<ValuePlace> {
+    const qjVar* const column = ColumnsOf(work).FindName(name);
+    return column && IsGranted(work, *column) ? std::optional(PlaceOf(*column)) : std::nullopt;
+  };
+  const std::vector<TextView> own = FormatCatalogs(*work.table), all = FormatCatalogs(ccx, *work.table);
+  std::vector<WhereText> texts;
+  if (HidesRows(work)) texts.push_back({work.grant->rowFilter, find, own});
+  if (!where.empty()) texts.push_back({where, findSeen, all});
+  if (texts.empty()) return {};
+  const WhereOptions options{work.table->encoding, ccx.journal.get()};
   return Supervise(
-      ccx, [&] { return CompileWhere(text, options, find, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID; });
+      ccx, [&] { return CompileWhere(texts, options, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID; });
 }
 
-}  // namespace
-
-// What the client wants must compile alone and see no more than the client may, so that it can't get round
-// the filter of the grant that is put in front of it. The filter must compile alone, too: then it has found
-// all of its formats in the table, where they come before those of the client.
 Status ChooseRows(RequestContext& ccx, Work& work, Text where) {
   work.where = std::move(where);
-  work.clause = nullptr;
-  if (!work.where.empty()) RETURN_IF_FAILED(SetupWhere(ccx, work, work.where, work.clause));
-  if (!HidesRows(work)) return {};
-  const Text& filter = work.grant->rowFilter;
-  RETURN_IF_FAILED(SetupWhere(ccx, work, filter, work.clause, Visible::All));
-  if (work.where.empty()) return {};
-  std::vector<TextView> catalogs = FormatCatalogs(*work.table);
-  catalogs.emplace_back(ccx.body.formatCatalog);
-  return Compile(ccx, work, U"(" + filter + U") AND (" + work.where + U")", catalogs, Visible::All,
-                 work.clause);
-}
-
-Status SetupWhere(RequestContext& ccx, const Work& work, TextView text,
-                  std::shared_ptr<const WhereClause>& clause, Visible visible) {
-  const bool isFilter = visible == Visible::All;
-  return Compile(ccx, work, text, isFilter ? FormatCatalogs(*work.table) : FormatCatalogs(ccx, *work.table),
-                 visible, clause);
+  return CompileClause(ccx, work, work.where, work.clause);
 }
 
 }  // namespace zolt

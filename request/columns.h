@@ -11,11 +11,16 @@
 
 namespace zolt {
 
-// All of them, whoever may use them.
+// Those that may be named. A request that has brought some finds no hidden ones here, whose names it may have
+// given to its own; else IsGranted tells them apart.
 const qjVarList& ColumnsOf(const Work& work);
 
-// Fails with ZOLT_E_VAR_NOT_GRANTED, journaled, for any name that the grant of the request lacks: whoever
-// guesses names mustn't learn which ones the table has.
+// Whether the grant of the request lacks a column, which may have the name of one that the request has
+// brought.
+bool IsHidden(const Work& work, const qjVar& column);
+
+// Fails with ZOLT_E_VAR_NOT_GRANTED, journaled, for any name that neither the grant of the request nor its
+// own columns have: whoever guesses names mustn't learn which ones the table has.
 Status CheckName(RequestContext& ccx, const Work& work, TextView name);
 
 // Whether the request may use a column, which it then does. For those who leave out others without a word.
@@ -107,11 +112,8 @@ inline std::vector<TextView> FormatCatalogs(const RequestContext& ccx) {
 // From now on `work` has those of its rows that the request may see and that `where` selects; an empty text
 // selects all. What the client has asked for in its header holds for the request's own table already.
 Status ChooseRows(RequestContext& ccx, Work& work, Text where);
-
-// Compiles a clause over the columns of `work`. A row filter uses all of them, and no formats but those of
-// the table.
-enum class Visible { Granted, All };
-Status SetupWhere(RequestContext& ccx, const Work& work, TextView text,
-                  std::shared_ptr<const WhereClause>& clause, Visible visible = Visible::Granted);
+// The same as a clause alone, which is null for all rows.
+Status CompileClause(RequestContext& ccx, const Work& work, TextView where,
+                     std::shared_ptr<const WhereClause>& clause);
 
 }  // namespace zolt

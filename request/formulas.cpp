@@ -105,12 +105,12 @@ void FormulaCompiler::BindInputs(const qjVarList& all) {
     compiler->AddFormatCatalog(catalog);
   }
   for (const qjVar& column : all) {
-    if (column.offset >= 0 || owner == Owner::Request) columns->AddVar(column);
+    const bool isInput = owner == Owner::Table ? column.offset >= 0 : !IsHidden(ccx.work, column);
+    if (isInput) columns->AddVar(column);
   }
   compiler->DeclareArray();  // the row
   compiler->DeclareArray();  // its computed values
   for (const qjVar& column : *columns) {
-    if (owner == Owner::Request && IsHidden(ccx.work, column.name)) continue;  // as if it weren't there
     if (compiler->FindSymbol(column.name)) continue;  // the first one of a name is meant
     ProgramSymbol* const symbol = Bind(column);
     symbol->isInput = true;
@@ -343,7 +343,7 @@ Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
   const bool isText = symbol && symbol->isText;
   qjVar column = isText ? CharacterColumn(name, symbol->length) : NumberOf(symbol);
   column.name = name;
-  column.tag = static_cast<std::int32_t>(columns->size()) + 1;
+  column.tag = columns->empty() ? 1 : (*columns)[columns->size() - 1].tag + 1;
   column.offset = -static_cast<std::int32_t>(start.size() / kSlot) - 1;
   const auto slots = (static_cast<std::size_t>(column.length) + kSlot - 1) / kSlot;
 
@@ -380,21 +380,13 @@ Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& question, 
 }
 
 void SeeTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought) {
-  Work& work = TermsOf(ccx).work;
-  if (work.grant && !work.grant->columns.empty()) {
-    auto grant = std::make_shared<Grant>(*work.grant);
-    for (const Text& name : brought->formulas.front().names) grant->columns.insert(name);
-    work.grant = std::move(grant);
-  }
-  work.computed = std::move(brought);
+  TermsOf(ccx).work.computed = std::move(brought);
 }
 
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
-  Work& work = TermsOf(ccx).work;
+  const Work& work = ccx.work;
   auto made = std::make_shared<ComputedColumns>();
-  if (work.grant && !work.grant->rowFilter.empty()) {
-    RETURN_IF_FAILED(SetupWhere(ccx, work, work.grant->rowFilter, made->visible, Visible::All));
-  }
+  RETURN_IF_FAILED(CompileClause(ccx, work, {}, made->visible));
   made->kept = work.table->computed;
   if (made->kept) made->start = made->kept->start;
   made->formulas.push_back(std::move(formula));

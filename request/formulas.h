@@ -20,7 +20,7 @@ Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Form
 
 // The request sees further columns behind those of its table. A formula uses what the request may see.
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula);
-// The same with those that another request has brought.
+// The same with those that another request has brought to the same columns.
 void SeeTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought);
 
 // A program that gives stored columns of the request's table new values in place: its first area is the row,

@@ -23,17 +23,13 @@ Text FormulasOf(const std::shared_ptr<const ComputedColumns>& columns) {
   return formulas;
 }
 
-// The same for grants that allow the same; empty when all is allowed. What the request has brought itself
-// doesn't count.
+// The same for grants that allow the same; empty when all is allowed.
 Text RightsOf(const Work& work) {
   if (!work.grant) return {};
   std::vector<Text> columns(work.grant->columns.begin(), work.grant->columns.end());
-  std::erase_if(columns, [&](const Text& name) {
-    return work.computed && std::ranges::count(work.computed->formulas.front().names, name) > 0;
-  });
   std::ranges::sort(columns);
   Text rights = work.grant->rowFilter;
-  if (!work.grant->columns.empty()) rights += U'\0';  // even if none of them is left
+  if (!columns.empty()) rights += U'\0';
   for (const Text& column : columns) (rights += column) += U'\0';
   return rights;
 }
@@ -110,9 +106,11 @@ Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<cons
   return {};
 }
 
-// Columns may have come since.
+// Columns may have come since, but not between those of the table and those that the order has brought.
 bool HasChanged(const ServerTable& table, const KeptOrder& order) {
-  return table.file != order.table->file || !FormulasOf(table.computed).starts_with(order.formulas);
+  const Text formulas = FormulasOf(table.computed);
+  const bool isSame = order.computed ? formulas == order.formulas : formulas.starts_with(order.formulas);
+  return table.file != order.table->file || !isSame;
 }
 
 }  // namespace

@@ -61,7 +61,7 @@ void SelectRows(benchmark::State& state, TextView text) {
     return ValuePlace{.isText = false, .offset = 8 * static_cast<std::int64_t>(name.back() - '1')};
   };
   std::shared_ptr<const WhereClause> clause;
-  if (CompileWhere(text, {.encoding = CreateTranscoder(kUtf8)}, resolve, clause).Failed()) return;
+  if (CompileWhere({{text, resolve}}, {.encoding = CreateTranscoder(kUtf8)}, clause).Failed()) return;
   const char* rows = Rows().data();
   std::size_t selected[kThreads];
   for (auto _ : state) {

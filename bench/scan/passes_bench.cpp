@@ -75,7 +75,7 @@ class Rows {
     computed.start.resize(sizeof(double));
 
     const auto resolve = [](TextView) { return Column(0); };
-    if (CompileWhere(U"v1 > 1.2", {.encoding = CreateTranscoder(kUtf8)}, resolve, where).Failed())
+    if (CompileWhere({{U"v1 > 1.2", resolve}}, {.encoding = CreateTranscoder(kUtf8)}, where).Failed())
       std::abort();
   }
 

@@ -88,7 +88,8 @@ void Pass(benchmark::State& state, TextView where = {}) {
   std::shared_ptr<const WhereClause> clause;
   const auto resolve = [](TextView name) { return Column(name.back() - U'1'); };
   if (!where.empty()) {
-    if (CompileWhere(where, {.encoding = CreateTranscoder(kUtf8)}, resolve, clause).Failed()) std::abort();
+    if (CompileWhere({{where, resolve}}, {.encoding = CreateTranscoder(kUtf8)}, clause).Failed())
+      std::abort();
     source.where = clause.get();
   }
   for (auto _ : state) {

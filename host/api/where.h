@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "host/api/kernel.h"
 #include "host/api/language.h"
@@ -82,18 +83,24 @@ class WhereClause {
   virtual std::unique_ptr<WhereProgram> CreateProgram() const = 0;
 };
 
-struct WhereOptions {
-  const Transcoder* encoding = nullptr;        // of the rows' texts
-  std::span<const TextView> formatCatalogs{};  // what `put` knows beside the built-in formats
-  QJJournal* journal = nullptr;                // is told where and why a text doesn't compile
-};
-
-// Asked once for each name in the clause, whatever its case. Nothing refuses the name.
+// Asked once for each name in the text, whatever its case. Nothing refuses the name.
 using WhereResolver = std::function<std::optional<ValuePlace>(TextView name)>;
 
-// The whole text must be one expression, so that a clause put in parentheses stays inside them. Fails with
-// ZOLT_E_WHERE_INVALID, or with QJ_E_WHERE_UNKNOWN_NAME for an unknown column or function.
-Status CompileWhere(TextView text, const WhereOptions& options, const WhereResolver& resolver,
+// A condition for rows: one expression, with names and formats that mean nothing in another text.
+struct WhereText {
+  TextView text;
+  WhereResolver resolver;
+  std::span<const TextView> formatCatalogs{};  // what `put` knows beside the built-in formats
+};
+
+struct WhereOptions {
+  const Transcoder* encoding = nullptr;  // of the rows' texts
+  QJJournal* journal = nullptr;          // is told where and why a text doesn't compile
+};
+
+// Selects the rows that all texts select.
+// Fails with ZOLT_E_WHERE_INVALID, or with QJ_E_WHERE_UNKNOWN_NAME for an unknown column or function.
+Status CompileWhere(const std::vector<WhereText>& texts, const WhereOptions& options,
                     std::shared_ptr<const WhereClause>& clause);
 
 }  // namespace zolt

@@ -56,7 +56,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const Transcoder& utf8 = *CreateTranscoder(kUtf8);
   std::shared_ptr<const WhereClause> clause;
   const Text text = utf8.Decode({reinterpret_cast<const char*>(data), size});
-  if (CompileWhere(text, {.encoding = &utf8}, Resolve, clause).Failed()) return 0;
+  if (CompileWhere({{text, Resolve}}, {.encoding = &utf8}, clause).Failed()) return 0;
   const auto program = clause->CreateProgram();
   const char* rows = Rows().data();
   const auto selected = program->Select({rows, kRowLength, kRows, rows, kRowLength});

@@ -123,7 +123,7 @@ class KeptColumnsTest : public ScanTest {
       return name == U"few" || name == U"FEW" ? kFew : name == U"many" || name == U"MANY" ? kMany : kValue;
     };
     std::shared_ptr<const WhereClause> where;
-    EXPECT_TRUE(CompileWhere(text, {.encoding = CreateTranscoder(kUtf8)}, resolve, where).Ok());
+    EXPECT_TRUE(CompileWhere({{text, resolve}}, {.encoding = CreateTranscoder(kUtf8)}, where).Ok());
     return where;
   }
 };

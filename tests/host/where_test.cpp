@@ -39,7 +39,7 @@ class WhereTest : public testing::Test {
   }
 
   Status Compile(std::string_view text, std::shared_ptr<const WhereClause>& clause) const {
-    return CompileWhere(Utf8().Decode(text), {.encoding = encoding}, Resolve, clause);
+    return CompileWhere({{Utf8().Decode(text), Resolve}}, {.encoding = encoding}, clause);
   }
 
   // The numbers of the selected rows, after a check that both ways of evaluation agree.

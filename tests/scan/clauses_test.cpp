@@ -123,9 +123,9 @@ TEST_F(ClausesTest, SelectTheSameRowsByRanksAsByValues) {
   for (int i = 0; i < 600; ++i) {
     const std::string text = clauses.Next();
     std::shared_ptr<const WhereClause> clause;
-    ASSERT_TRUE(
-        CompileWhere(Text(text.begin(), text.end()), {.encoding = CreateTranscoder(kUtf8)}, Resolve, clause)
-            .Ok())
+    ASSERT_TRUE(CompileWhere({{Text(text.begin(), text.end()), Resolve}},
+                             {.encoding = CreateTranscoder(kUtf8)}, clause)
+                    .Ok())
         << text;
     SelectedNumbers expected;
     const std::unique_ptr<WhereProgram> program = clause->CreateProgram();

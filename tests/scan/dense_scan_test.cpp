@@ -44,9 +44,8 @@ TEST_F(ScanTest, DenseRowsAreTheSameInEachPassWhateverTheMemory) {
   constexpr std::size_t kColumns = 150;  // more than is taken without a question
   const MemoryLimit unlimited{0, 0}, exhausted{1e-9, 0};
   std::shared_ptr<const WhereClause> where;
-  ASSERT_TRUE(CompileWhere(
-                  U"mod(number, 1000) < 990", {.encoding = CreateTranscoder(kUtf8)},
-                  [](TextView) { return kNumber; }, where)
+  ASSERT_TRUE(CompileWhere({{U"mod(number, 1000) < 990", [](TextView) { return kNumber; }}},
+                           {.encoding = CreateTranscoder(kUtf8)}, where)
                   .Ok());
   const auto isSeen = [](std::int64_t row) { return row % 1000 < 990 && row % 7 != 0; };
   const auto plain = MakeFile({kRows / 2, 1, kRows / 2 - 1}, false);

@@ -51,7 +51,7 @@ TEST_F(ScanTest, ShowsEverySelectedRowOnceAndInOrder) {
   std::shared_ptr<const WhereClause> where;
   const auto resolve = [](TextView) { return kNumber; };
   ASSERT_TRUE(
-      CompileWhere(U"mod(number, 7) > 2", {.encoding = CreateTranscoder(kUtf8)}, resolve, where).Ok());
+      CompileWhere({{U"mod(number, 7) > 2", resolve}}, {.encoding = CreateTranscoder(kUtf8)}, where).Ok());
   const auto isSelected = [](double number) { return static_cast<int>(number) % 7 > 2; };
   const auto isDeleted = [](std::size_t row) { return row % 3 == 0 || (row >= 256 && row < 1024); };
 

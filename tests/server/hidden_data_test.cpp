@@ -30,7 +30,7 @@ class HiddenDataTest : public AskingTest {
   // What grants hide: rows, which come last, and columns beside `kind`, `x` and `y`.
   struct Hidden {
     std::vector<Row> rows;
-    std::int64_t nameLength;
+    std::int64_t bossLength;
     double salary;  // of the rows that are seen
   };
 
@@ -40,14 +40,14 @@ class HiddenDataTest : public AskingTest {
     layout.AddNumVar(U"x");
     layout.AddNumVar(U"y");
     layout.AddNumVar(U"salary");
-    layout.AddChrVar(U"name", hidden.nameLength);
+    layout.AddChrVar(U"boss", hidden.bossLength);
     TableUpload upload(address, "T", *layout.Columns(),
                        {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
                         .withLevels = withLevels,
                         .partitionBy = Text(partitionBy)});
     RowWriter rows(layout);
     const auto add = [&](const Row& row, double salary) {
-      rows.Add(row.kind).Add(row.x).Add(row.y).Add(salary).Add(hidden.nameLength > 5 ? "Grace" : "Ada");
+      rows.Add(row.kind).Add(row.x).Add(row.y).Add(salary).Add(hidden.bossLength > 5 ? "Grace" : "Ada");
     };
     for (const Row& row : kSeen) add(row, hidden.salary);
     for (const Row& row : hidden.rows) add(row, 5000 + std::abs(row.y));
@@ -63,6 +63,7 @@ class HiddenDataTest : public AskingTest {
     std::uint32_t flags = 0, flags2 = 0;
     std::int32_t actionCount = 0;
     bool isDirect = false;  // the client takes the rows from the processes that have them
+    Text columnName = U"z";
   };
 
   static std::string Bytes(TextView text) {
@@ -92,8 +93,9 @@ class HiddenDataTest : public AskingTest {
     }
     if (!wish.column.empty()) {
       header.flags |= flag::computedColumns;
-      body += Says(QJPLIM_COMPUTEDCOL_PARMS{{U'z'}, static_cast<std::int32_t>(wish.column.size()), {}}) +
-              Bytes(wish.column);
+      QJPLIM_COMPUTEDCOL_PARMS column{{}, static_cast<std::int32_t>(wish.column.size()), {}};
+      FillField(column.name, wish.columnName);
+      body += Says(column) + Bytes(wish.column);
     }
     for (;;) {
       std::filesystem::remove(folder + "/t.ulbhdat");  // which no grant replaces
@@ -223,30 +225,58 @@ TEST_P(HiddenDataTest, ChangesNoAnswer) {
 // Some actions want all columns.
 TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({Others(), 5, 10}, {Many(), 5, 10}, {}); }
 
-// Whoever guesses names doesn't learn which ones the table has.
+// Whoever guesses names doesn't learn which ones the table has, whatever he does with them.
 TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
   Load({kFew, 5, 10}, {});
-  const auto ask = [&](const Smallest& question, std::size_t number, const Text& name) {
-    const Wish wishes[] = {
-        {.name = "clause", .where = name + U" > 15"},
-        {.name = "groups", .by = name + U'\0'},
-        {.name = "order", .order = name + U'\0'},
-        {.name = "column", .column = U"z = x + " + name},
-        {.name = "variable", .column = name + U" = 1; z = x + " + name},
-    };
-    if (number == std::size(wishes)) return std::string();
-    std::string answer = Ask(question, wishes[number], TextView(U"kind\0x\0y\0", 9));
-    for (const std::string& told : {Bytes(U"salary"), Bytes(U"celery"), ToUtf8(name)}) {
+  const auto ask = [&](const Smallest& question, const Wish& wish, const Text& name) {
+    std::string answer = Ask(question, wish, TextView(U"kind\0x\0y\0", 9));
+    for (const std::string& told : {Bytes(name), ToUtf8(name)}) {
       for (std::size_t at; (at = answer.find(told)) != answer.npos;) answer.replace(at, told.size(), "?");
     }
-    return answer + "!";
+    return answer;
   };
+  const auto wishesFor = [](const Text& name) -> std::vector<Wish> {
+    const Text list = name + U'\0', own = name + U" = x + 2000";
+    return {
+        {.name = "clause", .where = name + U" > 15"},
+        {.name = "groups", .by = list},
+        {.name = "order", .order = list},
+        {.name = "column", .column = U"z = x + " + name},
+        {.name = "variable", .column = name + U" = 1; z = x + " + name},
+        {.name = "own column", .column = own, .columnName = name},
+        {.name = "clause about it", .where = name + U" > 2002", .column = own, .columnName = name},
+        {.name = "its groups", .by = list, .column = own, .columnName = name},
+        {.name = "its order", .order = list, .column = own, .columnName = name},
+    };
+  };
+  // In the place of each name that the parameters have.
+  const auto parametersWith = [](const std::string& parameters, const Text& name) {
+    std::vector<std::string> all;
+    for (const TextView known : {U"kind", U"x", U"y"}) {
+      for (std::size_t at = 0; (at = parameters.find(Bytes(known), at)) != parameters.npos; ++at) {
+        const std::string changed = std::string(parameters).replace(at, Bytes(name).size(), Bytes(name));
+        if (changed.size() == parameters.size()) all.push_back(changed);
+      }
+    }
+    return all;
+  };
+  const std::vector<Wish> hidden = wishesFor(U"salary"), absent = wishesFor(U"celery");
   for (const Smallest& question : AllSmallest()) {
     if (question.action == action::addSortOrder) continue;  // it numbers its answers
-    for (std::size_t i = 0;; ++i) {
-      const std::string answer = ask(question, i, U"salary");
-      if (answer.empty()) break;
-      EXPECT_TRUE(IsSame(answer, ask(question, i, U"celery"))) << i << ", action " << question.action;
+    for (std::size_t i = 0; i < hidden.size(); ++i) {
+      const std::string answer = ask(question, hidden[i], U"salary");
+      EXPECT_TRUE(IsSame(answer, ask(question, absent[i], U"celery")))
+          << hidden[i].name << ", action " << question.action;
+      const bool isOwn = !hidden[i].columnName.starts_with(U'z');
+      EXPECT_FALSE(isOwn && question.action == action::fetchRows && answer.starts_with("refused")) << answer;
+    }
+    const std::vector<std::string> other = parametersWith(question.parameters, U"bobs");
+    for (std::size_t i = 0; i < other.size(); ++i) {
+      const Smallest known{question.action, parametersWith(question.parameters, U"boss")[i]};
+      for (const Wish& wish : {Wish{"alone"}, {.name = "table", .flags2 = flag2::resultAsTable}}) {
+        EXPECT_TRUE(IsSame(ask(known, wish, U"boss"), ask({question.action, other[i]}, wish, U"bobs")))
+            << wish.name << ", parameter " << i << " of action " << question.action;
+      }
     }
   }
   AskDrop(address, "T");

@@ -104,25 +104,29 @@ void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Clause& clause
   }
 }
 
-std::shared_ptr<const Clause> Compile(TextView text, const WhereOptions& options,
-                                      const WhereResolver& resolver) {
-  Surroundings surroundings(*options.encoding);
-  for (const TextView catalog : options.formatCatalogs) surroundings.formatter.AddFormatCatalog(catalog);
-  Lexer lexer(text);
-  Tree tree;
-  SymbolTable symbols;
-  ExpressionParser parser(lexer, tree, symbols, surroundings);
-  const Node* condition = parser.Parse();
-  if (lexer.Current().kind != Token::End) parser.Fail("the expression should end");
-
+// `current` is the text that is read.
+std::shared_ptr<const Clause> Compile(const std::vector<WhereText>& texts, const Transcoder& encoding,
+                                      TextView& current) {
   auto clause = std::make_shared<Clause>();
   Code& code = clause->code;
-  code.encoding = options.encoding;
-  Resolve(symbols, resolver, *clause);
+  code.encoding = &encoding;
+  Tree tree;
+  std::deque<SymbolTable> symbols;
+  std::vector<const Node*> conditions;
+  for (const auto& [text, resolver, formatCatalogs] : texts) {
+    current = text;
+    Surroundings surroundings(encoding);
+    for (const TextView catalog : formatCatalogs) surroundings.formatter.AddFormatCatalog(catalog);
+    Lexer lexer(text);
+    ExpressionParser parser(lexer, tree, symbols.emplace_back(), surroundings);
+    conditions.push_back(parser.Parse());
+    if (lexer.Current().kind != Token::End) parser.Fail("the expression should end");
+    Resolve(symbols.back(), resolver, *clause);
+  }
   for (Node& node : tree.nodes) FindType(node);
   Emitter emitter(code, tree);
   Label isFalse;
-  emitter.JumpIf(*condition, false, isFalse);
+  for (const Node* const condition : conditions) emitter.JumpIf(*condition, false, isFalse);
   emitter.Return(kChosen);
   emitter.Bind(isFalse);
   emitter.Finish();
@@ -132,10 +136,11 @@ std::shared_ptr<const Clause> Compile(TextView text, const WhereOptions& options
 
 }  // namespace
 
-Status CompileWhere(TextView text, const WhereOptions& options, const WhereResolver& resolver,
+Status CompileWhere(const std::vector<WhereText>& texts, const WhereOptions& options,
                     std::shared_ptr<const WhereClause>& clause) {
+  TextView text;
   try {
-    clause = std::make_shared<CompiledClause>(Compile(text, options, resolver));
+    clause = std::make_shared<CompiledClause>(Compile(texts, *options.encoding, text));
     return {};
   } catch (const CompileError& error) {
     Report(options.journal, text, error);
