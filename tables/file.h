@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -86,10 +87,11 @@ class TableFile {
   // longer stay plain.
   static constexpr std::size_t kMostPacked = std::size_t{4} << 20;
 
-  // Rows that come a few at a time stay together in one process up to the next multiple of so many.
+  // In a grid no process gets more rows that follow each other. After a multiple of so many comes another
+  // one.
   std::int64_t RowsTogether() const {
     constexpr std::size_t kBytes = std::size_t{1} << 20;
-    return static_cast<std::int64_t>(std::max(kBytes / rowLength, std::size_t{1}));
+    return static_cast<std::int64_t>(std::bit_floor(std::max(kBytes / rowLength, std::size_t{1})));
   }
 
   // Rows are kept compressed when `compressRows` is set, as far as that makes them smaller.

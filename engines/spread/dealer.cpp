@@ -1,6 +1,7 @@
 #include "engines/spread/dealer.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "engines/spread/exchange.h"
@@ -61,52 +62,46 @@ Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
 
 Status RowDealer::Add(std::span<const std::byte> rows) {
   if (KeepsRows()) return file.AddBufToFile(rows);
-  Status status;
-  const std::vector<Hand> hands = owners ? CutByOwner(rows, status) : CutInOrder(rows);
-  return status.Ok() ? Deal(hands) : status;
+  if (owners) return DealByOwner(rows);
+  while (rows.size() >= file.RowLength()) RETURN_IF_FAILED(Deal(TakeRound(rows)));
+  return {};
 }
 
-std::vector<RowDealer::Hand> RowDealer::CutByOwner(std::span<const std::byte> rows, Status& status) {
+Status RowDealer::DealByOwner(std::span<const std::byte> rows) {
   std::vector<std::uint32_t> chosen(rows.size() / file.RowLength());
   owners->Look(rows.data(), file.RowLength(), chosen);
-  status = sorted.Sort({&rows, 1}, file.RowLength(), chosen, file.Limit());
+  RETURN_IF_FAILED(sorted.Sort({&rows, 1}, file.RowLength(), chosen, file.Limit()));
   std::vector<Hand> hands(workers);
-  for (std::size_t worker = 0; status.Ok() && worker < workers; ++worker)
-    hands[worker].rows = sorted.Of(worker);
-  return hands;
+  for (std::size_t worker = 0; worker < workers; ++worker) hands[worker].rows = sorted.Of(worker);
+  return Deal(hands);
 }
 
-// Each worker gets as many as the others. Few rows for a table that has some join its last ones, until the
-// next worker takes his turn.
-std::vector<RowDealer::Hand> RowDealer::CutInOrder(std::span<const std::byte> rows) {
-  const auto length = static_cast<std::int64_t>(file.RowLength()), count = std::ssize(rows) / length;
-  const auto all = static_cast<std::int64_t>(workers), together = file.RowsTogether();
-  const std::int64_t before = file.globalRows + next;
+// As many rows as stay together with the one that has this number, which begins them or stands among them.
+// That depends on those before it alone: whoever sees a part of a table mustn't learn from where its rows lie
+// how many others there are behind them. The more there are, the more stay together, but nobody has much more
+// than his share.
+std::int64_t RowDealer::RowsTogether(std::int64_t row) const {
+  constexpr std::int64_t kTurns = 4;  // of each worker until there are twice as many rows
+  const std::int64_t wanted = row / (kTurns * static_cast<std::int64_t>(workers));
+  const auto whole = std::bit_floor(static_cast<std::uint64_t>(std::max(wanted, std::int64_t{1})));
+  return std::min(static_cast<std::int64_t>(whole), file.RowsTogether());
+}
+
+// Takes some off the rows, for one turn of each worker at most.
+std::vector<RowDealer::Hand> RowDealer::TakeRound(std::span<const std::byte>& rows) {
+  const std::size_t length = file.RowLength();
   std::vector<Hand> hands(workers);
-  const auto give = [&](std::int64_t worker, std::int64_t begin, std::int64_t end) {
-    hands[static_cast<std::size_t>(worker)] = {rows.subspan(static_cast<std::size_t>(begin * length),
-                                                            static_cast<std::size_t>((end - begin) * length)),
-                                               next + begin};
-  };
-  if (places == Places::First) {
-    give(0, 0, count);
-  } else if (file.globalRows > 0 && count <= together * (all - 1)) {
-    for (std::int64_t begin = 0; begin < count;) {
-      const std::int64_t turn = (before + begin) / together;
-      const std::int64_t end = std::min((turn + 1) * together - before, count);
-      give(turn % all, begin, end);
-      begin = end;
-    }
-  } else {
-    std::int64_t begin = 0;
-    for (std::int64_t worker = 0; worker < all; ++worker) {
-      const auto shareOf = [&](std::int64_t dealt) { return (dealt + all - 1 - worker) / all; };
-      const std::int64_t end = begin + shareOf(next + count) - shareOf(next);
-      give(worker, begin, end);
-      begin = end;
-    }
+  while (rows.size() >= length) {
+    const auto left = static_cast<std::int64_t>(rows.size() / length);
+    const std::int64_t number = file.globalRows + next, together = RowsTogether(number);
+    const std::int64_t turn = number / together;
+    const bool isForFirst = places == Places::First;
+    Hand& hand = hands[isForFirst ? 0 : static_cast<std::size_t>(turn) % workers];
+    if (!hand.rows.empty()) break;
+    const std::int64_t count = isForFirst ? left : std::min((turn + 1) * together - number, left);
+    hand = {rows.first(static_cast<std::size_t>(count) * length), std::exchange(next, next + count)};
+    rows = rows.subspan(hand.rows.size());
   }
-  next += count;
   return hands;
 }
 

@@ -47,8 +47,9 @@ class RowDealer {
     std::int64_t number = -1;  // of the first one, among all that are dealt
   };
 
-  std::vector<Hand> CutByOwner(std::span<const std::byte> rows, Status& status);
-  std::vector<Hand> CutInOrder(std::span<const std::byte> rows);
+  Status DealByOwner(std::span<const std::byte> rows);
+  std::int64_t RowsTogether(std::int64_t row) const;
+  std::vector<Hand> TakeRound(std::span<const std::byte>& rows);
   Status Deal(std::span<const Hand> hands);
 
   Communicator& grid;

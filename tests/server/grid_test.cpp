@@ -411,7 +411,7 @@ std::vector<double> ReadRuns(QJSocket& captain, std::size_t recordLength) {
 }
 
 TEST_F(GridTablesTest, WorkersSendTheirRowsThemselves) {
-  constexpr int kRows = 9000;  // 3000 on each worker, in more than one run
+  constexpr int kRows = 9216;  // 3072 on each worker, in more than one run
   RowLayout layout;
   layout.AddNumVar(U"x");
   layout.AddNumVar(U"y");
@@ -460,9 +460,9 @@ TEST_F(GridTablesTest, WorkersSendTheirRowsThemselves) {
     EXPECT_EQ(values.size(), std::accumulate(sent.begin(), sent.end(), std::size_t{0}));
     EXPECT_FALSE(values.contains(4));
   };
-  ask(0, kRows, {}, {2999, 3000, 3000});
+  ask(0, kRows, {}, {3071, 3072, 3072});
   ask(2, 4, {}, {3, 3, 3});
-  ask(2999, kRows, {U"x\0z\0", 4}, {0, 1, 1});
+  ask(3071, kRows, {U"x\0z\0", 4}, {0, 1, 1});
   ask(1, 0, {}, {0, 0, 0});
 }
 

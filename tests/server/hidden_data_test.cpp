@@ -206,24 +206,20 @@ class HiddenDataTest : public AskingTest {
     };
   }
 
-  static std::vector<Row> Many(double from = 1e6) {
+  static std::vector<Row> Many() {
     std::vector<Row> rows;
-    for (int i = 0; i < 3000; ++i) rows.push_back({i % 2 ? "z" : "b", from + i, -i * 100.0});
+    for (int i = 0; i < 3000; ++i) rows.push_back({i % 2 ? "z" : "b", 1e6 + i, -i * 100.0});
     return rows;
   }
-  // How many rows there are decides where a grid keeps them, and so the last bits of sums.
-  static std::vector<Row> Others() { return GetParam() > 1 ? Many(-500) : kFew; }
 
   static inline const Text kKind{U"kind\0", 5}, kX{U"x\0", 2};
   static inline const std::vector<Row> kFew{{"b", 700, 1}, {"b", -1, 800}, {"a", 3, 1}};
 };
 
-TEST_P(HiddenDataTest, ChangesNoAnswer) {
-  Compare({Others(), 5, 10}, {Many(), 40, 20}, {U"kind\0x\0y\0", 9});
-}
+TEST_P(HiddenDataTest, ChangesNoAnswer) { Compare({kFew, 5, 10}, {Many(), 40, 20}, {U"kind\0x\0y\0", 9}); }
 
 // Some actions want all columns.
-TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({Others(), 5, 10}, {Many(), 5, 10}, {}); }
+TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({kFew, 5, 10}, {Many(), 5, 10}, {}); }
 
 // Whoever guesses names doesn't learn which ones the table has, whatever he does with them.
 TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
