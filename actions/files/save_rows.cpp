@@ -136,7 +136,10 @@ Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, Store
     if (stretch.owner == ccx.Grid().Rank()) firsts[stretch.index] = stretch.first;
   }
   for (const auto& [stretch, before] : places) numbers.push_back(firsts[stretch] + before);
-  stored.mostRuns = static_cast<std::size_t>(ccx.Grid().Maximum(std::ssize(stretches)));
+  // Those of hidden rows alone would tell how many these are.
+  const std::int64_t runs =
+      std::ranges::count_if(stretches, [](const Stretch& each) { return each.rows > 0; });
+  stored.mostRuns = static_cast<std::size_t>(ccx.Grid().Maximum(runs));
   return {};
 }
 
