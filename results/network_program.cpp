@@ -193,11 +193,8 @@ class NetworkProgram {
     text.Add("_sumval_ = 0.0;");
     for (std::size_t node = network.inputs, first = node; node < network.nodes.size(); ++node) {
       AddNode(weights, node);
-      const NetworkNode& each = network.nodes[node];
-      const bool isLast = node + 1 == network.nodes.size() || network.nodes[node + 1].layer != each.layer ||
-                          network.nodes[node + 1].activation != each.activation;
-      if (!isLast) continue;
-      if (each.activation == Activation::Softmax) AddShares(first, node + 1);
+      if (!network.EndsActivation(node)) continue;
+      if (network.nodes[node].activation == Activation::Softmax) AddShares(first, node + 1);
       first = node + 1;
     }
     if (network.hasLoops) AddRepetition(next);

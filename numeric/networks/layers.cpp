@@ -147,9 +147,9 @@ bool LayeredNetwork::IsLayered(const Network& network) {
   std::int32_t lastWithShares = std::numeric_limits<std::int32_t>::min();
   for (std::size_t i = network.inputs; i < nodes.size(); ++i) {
     const NetworkNode &a = nodes[i - 1], &b = nodes[i];
-    const bool isFirst = i == network.inputs || a.layer != b.layer;
     if (i > network.inputs && b.layer < a.layer) return false;
-    if (b.activation != Activation::Softmax || (!isFirst && a.activation == b.activation)) continue;
+    const bool isFirst = i == network.inputs || network.EndsActivation(i - 1);
+    if (b.activation != Activation::Softmax || !isFirst) continue;
     if (std::exchange(lastWithShares, b.layer) == b.layer) return false;
   }
   const auto leadsOn = [&](const NodeConnection& each) {
@@ -175,9 +175,8 @@ LayeredNetwork::LayeredNetwork(const Network& network)
     ++layer.count;
     ++layer.activated;
     if (layer.count > 1 || i == 0 || node.activation != Activation::Softmax) continue;
-    const NetworkNode& before = network.nodes[i - 1];
-    const bool isShared = before.layer == node.layer && before.activation == node.activation;
-    if (isShared) layer.activated += std::exchange(layers[layers.size() - 2].activated, 0);
+    if (!network.EndsActivation(i - 1))
+      layer.activated += std::exchange(layers[layers.size() - 2].activated, 0);
   }
   for (const auto& [link, begin] : matrices.begins) links.push_back({link.second, link.first, begin});
   std::vector<char> hasDeltas(layers.size());  // those that lead nowhere keep the zeros of their room

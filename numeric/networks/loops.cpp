@@ -70,16 +70,13 @@ void LoopRoom::Sweep(const Network& network, const NetworkWeights& weights, cons
         break;
     }
   }
-  // Neighbours that do the same make a layer, whose shares add up to 1.
   for (std::size_t first = inputs, node = inputs; node < network.nodes.size(); ++node) {
     const NetworkNode& each = network.nodes[node];
     if (each.combination == Combination::Linear || !hasSources[node]) {
       double* const target = &now[(node - inputs) * NetworkRows::kMost];
       for (std::size_t row = 0; row < rows.count; ++row) target[row] += weights.biases[node];
     }
-    const bool isLast = node + 1 == network.nodes.size() || network.nodes[node + 1].layer != each.layer ||
-                        network.nodes[node + 1].activation != each.activation;
-    if (!isLast) continue;
+    if (!network.EndsActivation(node)) continue;
     Activate(each.activation, &now[(first - inputs) * NetworkRows::kMost], node + 1 - first,
              NetworkRows::kMost, rows.count);
     first = node + 1;

@@ -37,6 +37,13 @@ struct Network {
   std::int32_t mostSweeps = 10;
   double tolerance = 1e-8;
 
+  // Some activations take all neighbours of a layer at once that have the same one. Whether these end here.
+  bool EndsActivation(std::size_t node) const {
+    const NetworkNode& its = nodes[node];
+    return node + 1 == nodes.size() || nodes[node + 1].layer != its.layer ||
+           nodes[node + 1].activation != its.activation;
+  }
+
   std::size_t FirstOutput() const { return nodes.size() - outputs; }
   std::size_t Hidden() const { return nodes.size() - inputs - outputs; }
 };
