@@ -3,13 +3,12 @@
 
 #include <cstdint>
 
+#include "numeric/random/hash.h"
+
 namespace zolt {
 
 inline std::uint64_t Made(std::uint64_t row, std::uint64_t column) {
-  std::uint64_t x = (row * 64 + column + 1) * 0x9E3779B97F4A7C15;
-  x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
-  x = (x ^ x >> 27) * 0x94D049BB133111EB;
-  return x ^ x >> 31;
+  return smix64((row * 64 + column + 1) * kGoldenRatio);
 }
 inline double Fraction(std::uint64_t row, std::uint64_t column) {  // from 0 to 1
   return static_cast<double>(Made(row, column) >> 11) * 0x1p-53;

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <vector>
 
+#include "bench/made_rows.h"
 #include "bench/own_server.h"
 #include "client/networks.h"
 #include "client/tables.h"
@@ -16,14 +17,6 @@ namespace zolt {
 namespace {
 
 constexpr std::int32_t kRows = 1'000'000, kInputs = 20, kHidden = 50;
-
-// Between 0 and 1, the same in other programs.
-double Fraction(std::uint64_t row, std::uint64_t column) {
-  std::uint64_t x = (row * 64 + column + 1) * 0x9E3779B97F4A7C15;
-  x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
-  x = (x ^ x >> 27) * 0x94D049BB133111EB;
-  return static_cast<double>((x ^ x >> 31) >> 11) * 0x1p-53;
-}
 
 struct NetworkServer : OwnServer {
   NetworkServer() {

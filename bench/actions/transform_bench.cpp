@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "bench/made_rows.h"
 #include "bench/memory_peak.h"
 #include "bench/own_server.h"
 #include "client/administration.h"
@@ -18,16 +19,9 @@
 namespace zolt {
 namespace {
 
-std::uint64_t Made(std::uint64_t row, std::uint64_t column) {
-  std::uint64_t x = (row * 1024 + column + 1) * 0x9E3779B97F4A7C15;
-  x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
-  x = (x ^ x >> 27) * 0x94D049BB133111EB;
-  return x ^ x >> 31;
-}
-
 // The last column has classes, the others 5 percent of missing values.
 double Value(std::uint64_t row, std::uint64_t column, bool isClass) {
-  const std::uint64_t made = Made(row, column);
+  const std::uint64_t made = Made(16 * row, column);  // of up to 1,024 columns
   if (isClass) return static_cast<double>(made % 10);
   return made % 20 == 0 ? kMissing : std::exp(3 * static_cast<double>(made >> 11) / 0x1p53);
 }

@@ -6,18 +6,15 @@
 #include <cstring>
 #include <memory>
 
+#include "bench/made_rows.h"
 #include "engines/graphs/measures.h"
 #include "engines/graphs/path_measures.h"
 
 namespace zolt {
 namespace {
 
-// Numbers that don't repeat, as other systems get them in the same way.
-std::uint32_t Pick(std::uint64_t row, std::uint64_t column, std::uint64_t choices) {
-  std::uint64_t x = (row * 64 + column + 1) * 0x9E3779B97F4A7C15;
-  x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
-  x = (x ^ x >> 27) * 0x94D049BB133111EB;
-  return static_cast<std::uint32_t>((x ^ x >> 31) % choices);
+std::uint32_t PickVertex(std::uint64_t row, std::uint64_t column, std::uint64_t choices) {
+  return static_cast<std::uint32_t>(Pick(row, column, choices));
 }
 
 struct Pool {
@@ -42,8 +39,8 @@ std::vector<std::vector<GraphEdge>> MakeEdges(std::size_t count, EdgeOf edgeOf) 
 // Ten million rows that name two of a million vertices each, which have eight parts.
 constexpr std::size_t kRowLength = 32, kRows = 10'000'000, kVertices = 1'000'000, kParts = 8;
 std::pair<std::uint32_t, std::uint32_t> EndsOf(std::size_t row) {
-  const std::uint32_t start = Pick(row, 0, kVertices);
-  return {start, (start + kParts * Pick(row, 1, kVertices / kParts)) % kVertices};
+  const std::uint32_t start = PickVertex(row, 0, kVertices);
+  return {start, (start + kParts * PickVertex(row, 1, kVertices / kParts)) % kVertices};
 }
 
 void ConnectedPartsOfRows(benchmark::State& state) {
@@ -94,8 +91,9 @@ BENCHMARK(ConnectedParts)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRea
 void Betweenness(benchmark::State& state) {
   constexpr std::uint32_t kSize = 5'000;
   Pool pool(state);
-  auto edges =
-      MakeEdges(25'000, [](std::size_t row) { return std::pair(Pick(row, 0, kSize), Pick(row, 1, kSize)); });
+  auto edges = MakeEdges(25'000, [](std::size_t row) {
+    return std::pair(PickVertex(row, 0, kSize), PickVertex(row, 1, kSize));
+  });
   GraphParts parts;
   (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kSize, parts);
   std::vector<PathMeasures> found(parts[0].size);
@@ -108,7 +106,7 @@ BENCHMARK(Betweenness)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTi
 void Layout(benchmark::State& state) {
   constexpr std::uint32_t kSize = 10'000, kGroups = 100, kEdges = 30'000;
   const auto ends = [](std::size_t row) {
-    const std::uint32_t a = Pick(row, 0, kSize), b = Pick(row, 1, kSize);
+    const std::uint32_t a = PickVertex(row, 0, kSize), b = PickVertex(row, 1, kSize);
     return std::pair(a, row % 10 ? b / kGroups * kGroups + a % kGroups : b);
   };
   Pool pool(state);
@@ -127,7 +125,7 @@ void Layout(benchmark::State& state) {
   for (std::uint32_t a = 0; a < graph.size; ++a) {
     for (const std::uint32_t b : graph[a]) {
       near += distance(a, b);
-      far += distance(a, Pick(b, a, graph.size));
+      far += distance(a, PickVertex(b, a, graph.size));
     }
   }
   state.counters["edges"] = near / far;
@@ -145,7 +143,7 @@ double StressOf(const GraphView& graph, const std::vector<Point>& places) {
   constexpr std::uint32_t kSources = 20;
   double scaled = 0, squares = 0, count = 0;
   for (std::uint32_t source = 0; source < kSources; ++source) {
-    const std::uint32_t first = Pick(source, 7, graph.size);
+    const std::uint32_t first = PickVertex(source, 7, graph.size);
     std::vector<std::uint32_t> steps(graph.size), order{first};
     for (std::size_t i = 0; i < order.size(); ++i) {
       for (const std::uint32_t other : graph[order[i]]) {
@@ -171,7 +169,7 @@ void LayoutOfTree(benchmark::State& state) {
   Pool pool(state);
   auto edges = MakeEdges(kSize - 1, [](std::size_t row) {
     const auto i = static_cast<std::uint32_t>(row);
-    return std::pair(i + 1, Pick(row, 0, i + 1));
+    return std::pair(i + 1, PickVertex(row, 0, i + 1));
   });
   GraphParts parts;
   (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kSize, parts);
@@ -218,7 +216,7 @@ void AllMeasures(benchmark::State& state) {
   Pool pool(state);
   const auto all = MakeEdges(areMany ? kSize / 2 : kSize - 1, [=](std::size_t row) {
     const auto i = static_cast<std::uint32_t>(row);
-    return areMany ? std::pair(2 * i, 2 * i + 1) : std::pair(i + 1, Pick(row, 0, i + 1));
+    return areMany ? std::pair(2 * i, 2 * i + 1) : std::pair(i + 1, PickVertex(row, 0, i + 1));
   });
   const std::uint32_t vertices[] = {0, kSize};
   GraphWishes wishes{.places = true, .communities = true, .colors = true};

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "host/api/interruption.h"
+#include "numeric/random/hash.h"
 #include "runtime/util/numbering.h"
 
 namespace zolt {
@@ -62,12 +63,8 @@ class LabelCounts {
     if (one.count != other.count) return one.count > other.count;
     return one.steps != other.steps ? one.steps < other.steps : RankOf(a) > RankOf(b);
   }
-  static std::uint64_t RankOf(std::uint32_t label) {
-    std::uint64_t rank = label + 0x9E3779B97F4A7C15;  // by chance, but always the same
-    rank = (rank ^ rank >> 30) * 0xBF58476D1CE4E5B9;
-    rank = (rank ^ rank >> 27) * 0x94D049BB133111EB;
-    return rank ^ rank >> 31;
-  }
+  // By chance, but always the same.
+  static std::uint64_t RankOf(std::uint32_t label) { return smix64(label + kGoldenRatio); }
 
   std::vector<Count> counts;
 };
@@ -131,7 +128,8 @@ void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uin
     std::iota(order.begin(), order.end(), 0);
     std::iota(target.begin(), target.end(), 0);
     std::ranges::stable_sort(order, {}, [&](std::uint32_t group) { return groups.members[group]; });
-    // As many at once as don't change each other's choice. One that others have joined only becomes a better one.
+    // As many at once as don't change each other's choice. One that others have joined only becomes a better
+    // one.
     std::vector<bool> isJoined(count);
     std::uint32_t left = count;
     for (const std::uint32_t group : order) {

@@ -9,16 +9,14 @@
 
 #include "engines/graphs/far_forces.h"
 #include "host/api/interruption.h"
+#include "numeric/random/hash.h"
 
 namespace zolt {
 namespace {
 
 // Numbers from -1 to 1 that look random and are always the same.
 double Scatter(std::uint64_t number) {
-  number += 0x9E3779B97F4A7C15;
-  number = (number ^ number >> 30) * 0xBF58476D1CE4E5B9;
-  number = (number ^ number >> 27) * 0x94D049BB133111EB;
-  return std::ldexp(static_cast<double>((number ^ number >> 31) >> 11), -52) - 1;
+  return std::ldexp(static_cast<double>(smix64(number + kGoldenRatio) >> 11), -52) - 1;
 }
 Point ScatteredPoint(std::uint64_t number, bool isFlat) {
   return {Scatter(3 * number), Scatter(3 * number + 1), isFlat ? 0 : Scatter(3 * number + 2)};

@@ -25,6 +25,15 @@ constexpr std::uint64_t fmix64(std::uint64_t x) {
   return x ^ x >> 33;
 }
 
+// That of SplitMix64, for numbers that follow each other (Steele, Lea and Flood, OOPSLA 2014). They are first
+// moved or multiplied by the golden ratio.
+inline constexpr std::uint64_t kGoldenRatio = 0x9E3779B97F4A7C15;
+constexpr std::uint64_t smix64(std::uint64_t x) {
+  x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
+  x = (x ^ x >> 27) * 0x94D049BB133111EB;
+  return x ^ x >> 31;
+}
+
 }  // namespace zolt
 
 ZOLT_EXPORT std::uint32_t zmurmur32(const void* bytes, std::int32_t length, std::uint32_t seed);
