@@ -137,7 +137,7 @@ bool HasMethod(const ServerAddress& server, std::string_view name, MethodKind ki
   const std::vector<QJTable> told = AskRecommender(server, name);
   const QJTable& methods = told.at(1);
   for (std::size_t row = 0; row < methods.Rows(); ++row) {
-    if (methods.Columns()[2].TextAt(row) == kUsualLabels[static_cast<std::size_t>(kind)]) return true;
+    if (methods.Columns()[2].TextAt(row) == UsualLabel(kind)) return true;
   }
   return false;
 }
@@ -149,7 +149,7 @@ bool HasMethod(const ServerAddress& server, std::string_view name, MethodKind ki
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where,
                                  const MethodParts& parts) {
-  const bool goesOn = parameters.recomFlags & parameters.kAnew && parameters.methodKind != MethodKind::Knn;
+  const bool goesOn = parameters.recomFlags & parameters.kGoOn && parameters.methodKind != MethodKind::Knn;
   if (!goesOn && HasMethod(server, name, parameters.methodKind)) {
     Connection connection = Open(server, name, recommender::dropMethod);
     connection.ProveRight();

@@ -231,7 +231,7 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const
   const auto made = std::make_shared<KeptMethod>(
       KeptMethod{question.methodKind, question.LabelOf(question.methodKind), {}, {}, question, where});
   made->question.users.clear();
-  made->question.recomFlags &= ~question.kAnew;
+  made->question.recomFlags &= ~question.kGoOn;
   if (built) made->method = built->method;
   MethodBuild build(ccx, found, *made, tables);
   RETURN_IF_FAILED(build.Prepare(built.get()));

@@ -3,7 +3,7 @@
 namespace zolt {
 
 std::string RecommendQuestion::LabelOf(MethodKind kind) const {
-  return label.empty() ? std::string(kUsualLabels[static_cast<std::size_t>(kind)]) : label;
+  return label.empty() ? std::string(UsualLabel(kind)) : label;
 }
 
 HoldOutRules RecommendQuestion::HoldOut() const {

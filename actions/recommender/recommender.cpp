@@ -15,7 +15,7 @@ namespace {
 // rights to its tables then.
 bool IsBuiltForGood(const RecommendQuestion& question, const SharedKeptMethod& method) {
   if (!method) return false;
-  if (method->kind == MethodKind::SlopeOne) return !question.Has(question.kAnew);
+  if (method->kind == MethodKind::SlopeOne) return !question.Has(question.kGoOn);
   return method->kind == MethodKind::Knn && !method->question.Neighbours().byThreshold;
 }
 
@@ -27,16 +27,16 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
   if (!method) RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
   if (IsBuiltForGood(question, method)) return {};
-  const bool looksAtTables = !method || method->kind != MethodKind::Arm || !question.Has(question.kAnew);
+  const bool looksAtTables = !method || method->kind != MethodKind::Arm || !question.Has(question.kGoOn);
   if (looksAtTables) RETURN_IF_FAILED(AtClient(ccx, [&] { return AskForNothing(ccx); }));
-  if (method && method->kind == MethodKind::Svd && !question.Has(question.kAnew)) return {};
-  if (!method && question.methodKind == MethodKind::Ensemble && question.Has(question.kAnew)) {
+  if (method && method->kind == MethodKind::Svd && !question.Has(question.kGoOn)) return {};
+  if (!method && question.methodKind == MethodKind::Ensemble && question.Has(question.kGoOn)) {
     const std::string label = question.LabelOf(question.methodKind);
     return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
   }
   RecommendQuestion wanted = question;
   if (method && method->kind == MethodKind::Knn) wanted.KeepNeighbours(method->question);
-  if (!question.Has(question.kAnew)) method = nullptr;  // nothing of it stays
+  if (!question.Has(question.kGoOn)) method = nullptr;  // nothing of it stays
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.work.where, found, method, tables));
   return KeepMethod(ccx, found, method);
 }

@@ -25,8 +25,11 @@ inline constexpr std::int32_t createAgain = 12;
 }  // namespace recommender
 
 enum class MethodKind : std::int32_t { ByLabel, Avg, SlopeOne, Knn, Cluster, Svd, Ensemble, Arm };
-// Of methods whose clients name none.
-inline constexpr std::string_view kUsualLabels[] = {"", "", "SlopeOne", "KNN", "CLUSTER", "SVD", "EM", "ARM"};
+// Of a method whose client names none.
+constexpr std::string_view UsualLabel(MethodKind kind) {
+  constexpr std::string_view kLabels[] = {"", "", "SlopeOne", "KNN", "CLUSTER", "SVD", "EM", "ARM"};
+  return kLabels[static_cast<std::size_t>(kind)];
+}
 
 struct RecommenderCreate {
   char recName[64];
@@ -45,7 +48,7 @@ static_assert(offsetof(RecommenderCreate, recNameLength) == 624);
 // Four texts follow: users, one that has no meaning, the label of a method, and labels of several ones.
 struct RecommendParms {
   static constexpr std::uint32_t kRowsSeparately = 0x80;
-  static constexpr std::uint32_t kAnew = 0x100;  // a fit goes on from what is known
+  static constexpr std::uint32_t kGoOn = 0x100;  // a fit goes on from what is known
   static constexpr std::uint32_t kWithoutNegative = 0x200;
   static constexpr std::uint32_t kDetails = 0x400;
   static constexpr std::uint32_t kShares = 0x800;  // of the members of an ensemble: they make 1 together

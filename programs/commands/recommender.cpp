@@ -31,11 +31,6 @@ constexpr const char* kMethodHelp = "avg, slopeone, knn, cluster, svd, ensemble 
 const std::map<std::string, TaughtBy> kContents = {
     {"ratings", TaughtBy::Ratings}, {"items", TaughtBy::Items}, {"users", TaughtBy::Users}};
 
-// As the server calls them.
-const std::map<MethodKind, std::string> kLabels = {
-    {MethodKind::SlopeOne, "SlopeOne"}, {MethodKind::Knn, "KNN"},     {MethodKind::Cluster, "CLUSTER"},
-    {MethodKind::Svd, "SVD"},           {MethodKind::Ensemble, "EM"}, {MethodKind::Arm, "ARM"}};
-
 // Missing where the description has none.
 double NumberOf(const QJTable& description, std::string_view label) {
   for (std::size_t row = 0; row < description.Rows(); ++row) {
@@ -144,7 +139,7 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
   double least = std::numeric_limits<double>::infinity();
   for (const MethodKind kind : {MethodKind::Ensemble, MethodKind::Svd, MethodKind::Knn, MethodKind::SlopeOne,
                                 MethodKind::Cluster, MethodKind::Arm}) {
-    const std::string& label = kLabels.at(kind);
+    const std::string label(UsualLabel(kind));
     const auto isIt = [&](std::size_t row) { return built.Columns()[2].TextAt(row) == label; };
     const auto rows = std::views::iota(std::size_t{0}, built.Rows());
     if (std::ranges::none_of(rows, isIt)) continue;
@@ -219,7 +214,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
     }
     BuildMethod(server, options->name, options->Parameters(), Decode(options->where), options->Parts());
     if (options->method == MethodKind::Avg) return;
-    Print(AskRecommender(server, options->name, {kLabels.at(options->method)}).at(0), 1);
+    Print(AskRecommender(server, options->name, {std::string(UsualLabel(options->method))}).at(0), 1);
   });
 
   CLI::App& wish = AddPart(command, "for", "Tell what a user would like", *options);

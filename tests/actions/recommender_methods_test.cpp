@@ -140,7 +140,7 @@ TEST_P(RecommenderMethodsTest, RefusesEnsemblesThatCannotBe) {
             ZOLT_E_RECOM_METHOD_NOT_FOUND);
   BuildMethod(address, "R", Nearest());
   RecommendParms goingOn = parameters;
-  goingOn.recomFlags = parameters.kAnew;
+  goingOn.recomFlags = parameters.kGoOn;
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", goingOn); }), ZOLT_E_RECOM_METHOD_OUTDATED);
   UploadRatings("V", "e:i1j2");
   Teach("V");
@@ -162,7 +162,7 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarUsers) {
   const QJTable detail = AskRecommender(address, "R", {"CLUSTER"}).at(0);
   const std::string members(detail.Columns()[2].TextAt(detail.Rows() - 1));
   EXPECT_EQ(AskRows(address, {.rows = {members}, .columns = {U"x"}}).Rows(), 4u);
-  parameters.recomFlags = parameters.kAnew;
+  parameters.recomFlags = parameters.kGoOn;
   parameters.numNeighbours = 1;  // the nearest one alone counts now
   BuildMethod(address, "R", parameters, {}, TwoClusters());
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.75"));
@@ -202,7 +202,7 @@ TEST_P(RecommenderMethodsTest, LearnsWhatComesTogether) {
   EXPECT_EQ(AskRows(address, {.rows = {sets}, .columns = {U"_SetSize_"}}).Rows(), 14u);
 
   parts.rules.minConfidence = kMissing;
-  parameters.recomFlags = parameters.kAnew;
+  parameters.recomFlags = parameters.kGoOn;
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.5"));
   // Who knows everything is told what most people have.
@@ -321,7 +321,7 @@ TEST_P(RecommenderMethodsTest, GoesOnWithFactors) {
   ASSERT_EQ(first.size(), 3u);
   EXPECT_EQ(first[0].Name(), U"RecommenderLBFGSInfo");
   EXPECT_EQ(first[0].Rows(), 4u);  // the start, too
-  parameters.recomFlags |= parameters.kAnew;
+  parameters.recomFlags |= parameters.kGoOn;
   const std::vector<QJTable> second = BuildMethod(address, "R", parameters);
   EXPECT_EQ(second.at(0).Columns()[3].Numbers()[0], first[0].Columns()[3].Numbers()[3]);
   UploadRatings("V", "w:p1");

@@ -226,7 +226,7 @@ TEST_P(RecommenderTablesTest, FindsNeighboursAnew) {
   Learn(kKnown);
   RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
   BuildMethod(address, "R", nearest);
-  nearest.recomFlags |= nearest.kAnew;
+  nearest.recomFlags |= nearest.kGoOn;
   BuildMethod(address, "R", nearest, U"user ne 'c'");
   EXPECT_EQ(Best(nearest, "a").size(), 1u);
 }
@@ -310,7 +310,7 @@ TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
   Learn(kKnown);
   UploadRatings("U", "e:i5j3k4l1 f:i3j1k2l3");
   RecommendParms anew = slopeOne;  // whether others have built it or not
-  anew.recomFlags = anew.kAnew;
+  anew.recomFlags = anew.kGoOn;
   std::atomic<int> answered = 0;
   std::vector<std::jthread> clients;
   for (unsigned client = 0; client < 20; ++client) {
