@@ -5,6 +5,14 @@
 namespace zolt {
 namespace {
 
+// The lines below have methods by these codes, and bins by 1 for equal ones and 2 for those between cuts.
+static_assert(kNoPhase == 99 && int(Imputation::Value) == 3);
+static_assert(int(OutlierTreatment::Trim) == 1 && int(OutlierTreatment::Winsor) == 2);
+static_assert(int(FunctionType::Center) == 1 && int(FunctionType::Standardize) == 2 &&
+              int(FunctionType::Range) == 3);
+static_assert(int(FunctionType::Power) == 4 && int(FunctionType::Log) == 7 &&
+              int(FunctionType::BoxCox) == 14);
+
 // The lines of the program for a kind of function.
 std::string_view LinesOf(FunctionType type) {
   switch (type) {
@@ -238,7 +246,7 @@ if (missing(_numval_) | (_numval_ < (_lb_ - _fuzcmp_)) |
       goto _tnn_done_;
    end;)");
   if (hasEqual) {
-    // The small number is that of ValueBins: a value on an edge has the same bin here, and so narrow a range
+    // The small number is kNegligible: a value on an edge has the same bin here, and so narrow a range
     // is one bin there, too.
     text.AddLines(R"(
 if _tnn_binttype_{_i_} = 1 then

@@ -4,10 +4,10 @@
 #include <cmath>
 #include <vector>
 
+#include "engines/transform/tolerances.h"
+
 namespace zolt {
 namespace {
-
-constexpr double kSmallestOdds = 2.220446049250313e-12;
 
 double Known(double value) { return IsMissing(value) ? kMissing : value; }
 
@@ -30,7 +30,6 @@ void FindEvidence(const ClassedBins& bins, std::uint32_t statistics, Association
 }
 
 void CompareClasses(const ClassedBins& bins, std::uint32_t statistics, Association& found) {
-  constexpr double kLeastExpected = 1e-6;
   std::vector<double> ofClass(bins.classes);
   double all = 0, filled = 0;
   for (std::size_t bin = 0; bin < bins.bins.size(); ++bin) {
@@ -76,7 +75,7 @@ void CompareMeans(const ClassedBins& bins, Association& found) {
   found.binDF = filled - 1;
   found.rowDF = freedom;
   const double variance = within / freedom;
-  if (freedom > 0 && variance > 2.220446049250313e-16) found.f = between / found.binDF / variance;
+  if (freedom > 0 && variance > kRoundingOfOne) found.f = between / found.binDF / variance;
 }
 
 }  // namespace
@@ -90,7 +89,7 @@ Evidence::Evidence(const ClassedBins& itsBins) : bins(itsBins) {
 
 double Evidence::operator()(std::size_t bin) const {
   const double odds = ShareOfEvents(bin) / ShareOfOthers(bin);
-  return odds >= kSmallestOdds && std::isfinite(odds) ? std::log(odds) : kMissing;
+  return std::isfinite(odds) ? SafeLog(odds) : kMissing;
 }
 
 Association Associate(const ClassedBins& bins, std::uint32_t statistics) {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "engines/transform/tolerances.h"
 #include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "numeric/distributions/chi_square.h"
@@ -11,10 +12,6 @@
 
 namespace zolt {
 namespace {
-
-constexpr double kNegligible = 2.220446049250313e-12;
-
-double SafeLog(double x) { return x >= kNegligible ? std::log(x) : kMissing; }
 
 // Small bins that lie side by side.
 struct Run {
@@ -69,7 +66,6 @@ ClassEntropy EntropyOf(const RunCounts& counts, Run run) {
 }
 
 double ChiSquare(const RunCounts& counts, Run left, Run right) {
-  constexpr double kLeastExpected = 1e-6;
   const double ofLeft = counts.Total(left), ofRight = counts.Total(right), all = ofLeft + ofRight;
   double sum = 0;
   for (std::size_t i = 0; i < counts.Classes(); ++i) {

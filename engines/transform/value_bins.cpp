@@ -4,12 +4,9 @@
 #include <cmath>
 #include <limits>
 
+#include "engines/transform/tolerances.h"
+
 namespace zolt {
-namespace {
-
-constexpr double kNoWidth = 2.220446049250313e-12;
-
-}  // namespace
 
 ValueBins ValueBins::OfEqualWidth(double lower, double upper, std::uint32_t count) {
   ValueBins bins{count, lower, upper, true};
@@ -33,10 +30,11 @@ bool ValueBins::AreNarrow() const {
 void ValueBins::Find(std::span<const double> values, std::uint32_t* bins) const {
   constexpr std::size_t kFewCuts = 24;
   const double width = upper - lower;
-  if (areEqual && width > kNoWidth) {
+  if (areEqual && width > kNegligible) {
     const double all = count, last = all - 1;
     for (std::size_t i = 0; i < values.size(); ++i) {
-      const double place = (values[i] - lower) * all / width + kEdge;
+      // A value on an edge is in the upper bin, however it has been rounded.
+      const double place = (values[i] - lower) * all / width + kNegligible;
       bins[i] = static_cast<std::uint32_t>(place > 0 ? std::min(place, last) : 0);  // nothing for NaNs
     }
   } else if (areEqual || cuts.empty()) {

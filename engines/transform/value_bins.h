@@ -14,8 +14,6 @@ namespace zolt {
 struct ValueBins {
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
   static constexpr double kTolerance = 1e-6;
-  // Keeps a value on the edge of two equal bins in the upper one, however it has been rounded.
-  static constexpr double kEdge = 2.220446049250313e-12;
 
   std::uint32_t count = 0;
   double lower = 0, upper = 0;  // the ends of the first bin and the last

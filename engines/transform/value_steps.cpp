@@ -1,18 +1,13 @@
 #include "engines/transform/value_steps.h"
 
 #include <cmath>
-#include <limits>
 
+#include "engines/transform/tolerances.h"
 #include "numeric/distributions/elementary.h"
+#include "numeric/precision.h"
 
 namespace zolt {
 namespace {
-
-constexpr double kLargest = std::numeric_limits<double>::max();
-constexpr double kLargestExponent = 709.782712893384;
-constexpr double kNothing = 2.220446049250313e-12;        // smaller scales, bases and logarithms' values
-constexpr double kHalfRounding = 1.110223024625157e-16;   // smaller ranges and divisors
-constexpr double kRoundingOfOne = 2.220446049250313e-16;  // smaller logarithms of bases
 
 // Without a look at what is missing, so that this runs on vectors. Infinities have no function either.
 template <typename Function>
@@ -31,9 +26,9 @@ double Power(double x, double exponent) {
 
 void TakeLogarithms(std::span<double> values, double base) {
   const bool isNatural = base == ValueStep::kNaturalBase;
-  const double unit = isNatural ? 1 : base >= kNothing ? std::log(base) : 0;
+  const double unit = isNatural ? 1 : base >= kNegligible ? std::log(base) : 0;
   const bool isBase = std::abs(unit) > kRoundingOfOne;
-  Map(values, [=](double x) { return isBase && x >= kNothing ? std::log(x) / unit : kMissing; });
+  Map(values, [=](double x) { return isBase && x >= kNegligible ? std::log(x) / unit : kMissing; });
 }
 
 }  // namespace
@@ -42,8 +37,8 @@ bool ValueStep::KeepsOrder() const {
   switch (kind) {
     case Winsor: return true;
     case Center: return !IsMissing(a);
-    case Standardize: return !IsMissing(a) && b > kNothing;
-    case Range: return b - a > kHalfRounding && d >= c;
+    case Standardize: return !IsMissing(a) && b > kNegligible;
+    case Range: return b - a > kRounding && d >= c;
     default: return false;
   }
 }
@@ -62,32 +57,32 @@ void ValueStep::Apply(std::span<double> values) const {
       return;
     case Center: return Map(values, [=](double x) { return IsMissing(low) ? kMissing : x - low; });
     case Standardize: {
-      const bool hasScale = !IsMissing(low) && high > kNothing;
+      const bool hasScale = !IsMissing(low) && high > kNegligible;
       return Map(values, [=](double x) { return hasScale ? (x - low) / high : kMissing; });
     }
     case Range: {
       const double range = high - low, factor = (d - c) / range, first = c;
-      const bool hasRange = range > kHalfRounding;
+      const bool hasRange = range > kRounding;
       return Map(values, [=](double x) { return hasRange ? first + factor * (x - low) : kMissing; });
     }
     case Power: return Map(values, [=](double x) { return zolt::Power(x, low); });
     case Exp:
       return Map(values, [](double x) {
-        return x > kLargestExponent ? kMissing : x < -kLargestExponent ? 0 : std::exp(x);
+        return x > kLargestLog ? kMissing : x < -kLargestLog ? 0 : std::exp(x);
       });
     case Sqrt: return Map(values, [](double x) { return x < 0 ? kMissing : std::sqrt(x); });
     case Log: return TakeLogarithms(values, low);
-    case Inverse: return Map(values, [](double x) { return std::abs(x) > kHalfRounding ? 1 / x : kMissing; });
+    case Inverse: return Map(values, [](double x) { return std::abs(x) > kRounding ? 1 / x : kMissing; });
     case ArcSin:
       return Map(values, [](double x) { return x < 0 || x > 1 ? kMissing : std::asin(std::sqrt(x)); });
     case Sinh:
-      return Map(values, [](double x) { return std::abs(x) > kLargestExponent ? kMissing : std::sinh(x); });
+      return Map(values, [](double x) { return std::abs(x) > kLargestLog ? kMissing : std::sinh(x); });
     case Cosh:
-      return Map(values, [](double x) { return std::abs(x) > kLargestExponent ? kMissing : std::cosh(x); });
+      return Map(values, [](double x) { return std::abs(x) > kLargestLog ? kMissing : std::cosh(x); });
     case Tanh: return Map(values, [](double x) { return std::tanh(x); });
     case Abs: return Map(values, [](double x) { return std::abs(x); });
     case BoxCox:
-      if (std::abs(low) < kNothing) return TakeLogarithms(values, kNaturalBase);
+      if (std::abs(low) < kNegligible) return TakeLogarithms(values, kNaturalBase);
       return Map(values, [=](double x) {
         const double power = zolt::Power(x, low);
         return IsMissing(power) ? kMissing : (power - 1) / low;
