@@ -49,7 +49,7 @@ Status Compute(RequestContext& ccx, Parameters<GraphQuestion>& question, GraphAn
         return ccx.journal->Report(ZOLT_E_VAR_TYPE, {TextView(end->name)});
       }
     }
-    if (question.numbers.layout == GraphNumbers::kDistances) question.options.community = 0;
+    SettleCommunities(question.numbers, question.options);
     return ReadGraphWishes(ccx, question.options, question.numbers, question.sizes, wishes);
   }));
   if (!question.graphOutput) return {};

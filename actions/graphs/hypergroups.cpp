@@ -96,8 +96,7 @@ struct HypGrpQuestion : QJPLIM_HYPGRP_PARMS {
     if (numbers.structural & numbers.kColors) options.noColor = 0;
     if (!options.noColor) options.graphPartition = 1;
     if (numbers.structural & numbers.kCommunities) options.community = 1;
-    if (numbers.layout == numbers.kDistances) options.community = 0;
-    if (options.commLayouts || options.commCentrality) options.community = 1;
+    SettleCommunities(numbers, options);
   }
 
   Text ShownNames() const {

@@ -46,6 +46,11 @@ Status ReadLayout(RequestContext& ccx, const GraphFlags& flags, const GraphNumbe
 
 }  // namespace
 
+void SettleCommunities(const GraphNumbers& numbers, GraphFlags& flags) {
+  if (numbers.layout == GraphNumbers::kDistances) flags.community = 0;
+  if (flags.commLayouts || flags.commCentrality) flags.community = 1;
+}
+
 Status ReadGraphWishes(RequestContext& ccx, const GraphFlags& flags, const GraphNumbers& numbers,
                        const GraphSizes& sizes, GraphWishes& wishes) {
   const bool isSprings = numbers.layout == GraphNumbers::kSprings,
@@ -56,7 +61,7 @@ Status ReadGraphWishes(RequestContext& ccx, const GraphFlags& flags, const Graph
   wishes.centrality = flags.centrality;
   wishes.communityPlaces = flags.commLayouts;
   wishes.communityCentrality = flags.commCentrality;
-  wishes.communities = flags.community || flags.commLayouts || flags.commCentrality;
+  wishes.communities = flags.community;
   wishes.colors = !flags.noColor && flags.graphPartition && (isSprings || (isAllPairs && isSeparated));
   wishes.border = numbers.separator == GraphNumbers::kVertices ? Border::OfVertices : Border::None;
   wishes.mostColors = sizes.maxNodes;
