@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "actions/stats/frequency_wire.h"
 #include "actions/stats/wire.h"
 #include "client/selection.h"
 #include "host/api/missing.h"

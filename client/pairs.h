@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "actions/stats/plot_wire.h"
 #include "actions/stats/wire.h"
 #include "client/selection.h"
 #include "host/api/missing.h"

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "actions/stats/wire.h"
+#include "actions/stats/frequency_wire.h"
 #include "numeric/statistics/association.h"
 
 namespace zolt {

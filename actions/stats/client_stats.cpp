@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "actions/stats/frequency_wire.h"
 #include "host/api/missing.h"
 #include "numeric/distributions/f_distribution.h"
 

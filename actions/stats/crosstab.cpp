@@ -7,6 +7,7 @@
 #include "actions/stats/association_records.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/cross_tables.h"
+#include "actions/stats/frequency_wire.h"
 #include "actions/stats/wire.h"
 #include "engines/values/min_max.h"
 #include "groups/smallest_values.h"

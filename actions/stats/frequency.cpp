@@ -4,6 +4,7 @@
 
 #include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
+#include "actions/stats/frequency_wire.h"
 #include "groups/wanted_groups.h"
 #include "host/api/missing.h"
 #include "request/flags_of.h"

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "actions/stats/actions.h"
-#include "actions/stats/wire.h"
+#include "actions/stats/plot_wire.h"
 #include "engines/values/min_max.h"
 #include "groups/list_levels.h"
 #include "groups/scan_groups.h"

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "actions/stats/plot_wire.h"
 #include "actions/stats/wire.h"
 #include "groups/list_levels.h"
 #include "host/api/missing.h"

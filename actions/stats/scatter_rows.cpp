@@ -2,7 +2,7 @@
 #include <limits>
 
 #include "actions/stats/actions.h"
-#include "actions/stats/wire.h"
+#include "actions/stats/plot_wire.h"
 #include "engines/sort/ordered_rows.h"
 #include "request/body.h"
 #include "request/parameters.h"

@@ -1,4 +1,6 @@
 #include "actions/stats/forecast_wire.h"
+#include "actions/stats/frequency_wire.h"
+#include "actions/stats/plot_wire.h"
 #include "actions/stats/wire.h"
 #include "tests/server/smallest_requests.h"
 
