@@ -1,7 +1,7 @@
 // What recommenders know from tables.
 #pragma once
 
-#include "actions/recommender/found.h"
+#include "actions/recommender/find_recommender.h"
 
 namespace zolt {
 

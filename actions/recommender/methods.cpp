@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "actions/recommender/background.h"
+#include "actions/recommender/clusters_and_rules.h"
 #include "actions/recommender/learn.h"
 #include "actions/recommender/tables.h"
 #include "host/api/messages.h"

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "actions/recommender/found.h"
+#include "actions/recommender/find_recommender.h"
 
 namespace zolt {
 

@@ -1,7 +1,7 @@
 // What only clients of the rules action want of baskets. All of it is collective.
 #pragma once
 
-#include "engines/rules/found.h"
+#include "engines/rules/found_itemsets.h"
 
 namespace zolt {
 

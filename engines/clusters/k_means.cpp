@@ -8,8 +8,8 @@
 #include <unordered_map>
 
 #include "engines/clusters/extents.h"
+#include "engines/clusters/first_centres.h"
 #include "engines/clusters/lots.h"
-#include "engines/clusters/starts.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {

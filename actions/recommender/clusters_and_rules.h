@@ -1,7 +1,7 @@
 // What methods learn from tables beside the ratings themselves. All of it is collective.
 #pragma once
 
-#include "actions/recommender/found.h"
+#include "actions/recommender/find_recommender.h"
 #include "engines/clusters/found_cluster.h"
 
 namespace zolt {

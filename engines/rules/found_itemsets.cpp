@@ -1,4 +1,4 @@
-#include "engines/rules/found.h"
+#include "engines/rules/found_itemsets.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "actions/recommender/found.h"
+#include "actions/recommender/find_recommender.h"
 
 #include "actions/recommender/actions.h"
 #include "request/flags.h"

@@ -1,10 +1,10 @@
-#include "actions/recommender/background.h"
+#include "actions/recommender/clusters_and_rules.h"
 
 #include <cstring>
 
 #include "actions/recommender/learn.h"
 #include "engines/clusters/find_clusters.h"
-#include "engines/rules/found.h"
+#include "engines/rules/found_itemsets.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -1,4 +1,4 @@
-#include "engines/clusters/starts.h"
+#include "engines/clusters/first_centres.h"
 
 #include <algorithm>
 #include <cmath>
