@@ -7,7 +7,6 @@
 #include <cstdio>
 #include <limits>
 #include <map>
-#include <ranges>
 
 #include "client/tables.h"
 #include "engines/rules/wire.h"
@@ -97,13 +96,18 @@ CLI::Option* AddMethod(CLI::App& part, const char* name, MethodKind& method, con
       ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
 }
 
+template <typename Condition>
+bool AnyText(const QJTable& table, std::size_t column, Condition holds) {
+  for (std::size_t row = 0; row < table.Rows(); ++row) {
+    if (holds(table.Columns()[column].TextAt(row))) return true;
+  }
+  return false;
+}
+
 bool IsThere(const ServerAddress& server, const std::string& name) {
   const std::vector<QJTable> known = AskRecommender(server, "");
-  if (known.empty()) return false;
-  const auto rows = std::views::iota(std::size_t{0}, known.front().Rows());
-  return std::ranges::any_of(rows, [&](std::size_t row) {
-    return IsSameName(Decode(known.front().Columns()[0].TextAt(row)), Decode(name));
-  });
+  const auto isIt = [&](std::string_view its) { return IsSameName(Decode(its), Decode(name)); };
+  return !known.empty() && AnyText(known.front(), 0, isIt);
 }
 
 void Create(const ServerAddress& server, const RecommenderOptions& options, const std::string& name) {
@@ -140,9 +144,7 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
   for (const MethodKind kind : {MethodKind::Ensemble, MethodKind::Svd, MethodKind::Knn, MethodKind::SlopeOne,
                                 MethodKind::Cluster, MethodKind::Arm}) {
     const std::string label(UsualLabel(kind));
-    const auto isIt = [&](std::size_t row) { return built.Columns()[2].TextAt(row) == label; };
-    const auto rows = std::views::iota(std::size_t{0}, built.Rows());
-    if (std::ranges::none_of(rows, isIt)) continue;
+    if (!AnyText(built, 2, [&](std::string_view its) { return its == label; })) continue;
     if (kind == MethodKind::Ensemble) return kind;
     const double error = ErrorOf(AskRecommender(server, name, {label}).at(0));
     if (best == MethodKind::Avg || error < least) best = kind;
