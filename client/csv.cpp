@@ -150,8 +150,9 @@ std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow e
                          " has a field whose quotes are never closed.");
       }
       if (field.hasMore) {
-        throw std::runtime_error(file.LineOf(lines, field.text.data()) +
-                                 " has more of a field behind its quotes.");
+        throw std::runtime_error(
+            file.LineOf(lines, field.text.data()) +
+            " has more of a field behind its quotes. Within them a quote is written twice.");
       }
       visit(column++, field);
     }
@@ -193,12 +194,33 @@ char CsvFile::TakeSeparator(std::size_t& begin) const {
   return separator;
 }
 
+// Lines such as "# Source: ..." may stand above the names. These, too, may begin with that sign, but then
+// they are as many as the fields below them.
+std::size_t CsvFile::BehindRemarks(std::size_t begin) const {
+  const std::string_view text = file.Read(begin, kTextPiece).text;
+  std::size_t last = 0, next = 0;
+  while (next < text.size() && text[next] == '#') {
+    last = next;
+    next = std::min(text.find('\n', next), text.size() - 1) + 1;
+  }
+  if (next == 0 || next == text.size()) return begin;
+  const CsvDivision its = FindDivision(text.substr(next));
+  const auto countFields = [&](std::size_t at) {
+    std::size_t count = 1;
+    const char* field = text.data() + at;
+    for (CsvField each; NextField(field, text.data() + text.size(), its, each);) ++count;
+    return count;
+  };
+  return begin + (countFields(last) == countFields(next) ? last : next);
+}
+
 void CsvFile::ReadNames() {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   std::size_t begin = file.Read(0, kByteOrderMark.size()).text == kByteOrderMark ? kByteOrderMark.size() : 0;
   CheckIsText(file.Read(0, kTextPiece).text);
   firstRow = begin;
   const char told = TakeSeparator(begin);
+  begin = BehindRemarks(begin);
   division = FindDivision(file.Read(begin, kTextPiece).text);
   if (told != 0 && told != division.separator) division = {told};
   WalkRows(begin, [&](std::size_t end) {

@@ -46,6 +46,7 @@ class CsvFile {
 
  private:
   char TakeSeparator(std::size_t& begin) const;
+  std::size_t BehindRemarks(std::size_t begin) const;
   void ReadNames();
   void NameAllFields();
   template <typename Visit>

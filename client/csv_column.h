@@ -77,7 +77,7 @@ struct CsvFinding {
   bool AreNumbers() const { return hasNumbers && !hasTexts && !hasDates; }
   bool AreDates() const {
     const bool areAlike = !hasMonths || (hasClearMonths && !hasDays);
-    return hasDates && !hasTexts && !hasNumbers && dateOrders != 0 && areAlike;
+    return hasDates && !hasTexts && !hasNumbers && areAlike;
   }
 
  private:

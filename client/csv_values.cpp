@@ -252,18 +252,34 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
     return asSeconds ? usual->day * kDayLength + usual->second.value_or(0) : usual->day;
   }
   const auto parts = SplitDate(text);
-  const auto day = parts ? DayOf(*parts, order) : std::nullopt;
+  if (!parts) return {};
+  // A month with a name, or a year in front, says itself what is what.
+  const bool isClear = parts->namedMonth != 3 || parts->hasFourDigits[0];
+  for (const DateOrder other : {kYearFirst, kDayFirst, kMonthFirst}) {
+    if (isClear && !DayOf(*parts, order) && DayOf(*parts, other)) order = other;
+  }
+  const auto day = DayOf(*parts, order);
   if (!day) return {};
   return asSeconds ? *day * kDayLength + parts->time.value_or(TimeOfDay{}).seconds : *day;
 }
 
 std::optional<double> ReadMonth(std::string_view text) {
   constexpr std::size_t kMonth = 7;
-  const auto first = text.size() == kMonth ? ReadUsualDate(std::string(text) + "-01") : std::nullopt;
-  return first ? std::optional<double>(first->day) : std::nullopt;
+  if (text.size() < kMonth || !IsDigit(text.back())) return {};
+  std::string first(text);
+  if (!IsDigit(text[0])) {
+    const std::string_view year = text.substr(text.size() - 4);
+    std::string_view name = text.substr(0, text.size() - year.size());
+    const std::int32_t month = TakeMonth(name);
+    if (month == 0 || (name != " " && name != "-")) return {};
+    first = std::string(year) + (month < 10 ? "-0" : "-") + std::to_string(month);
+  }
+  const auto date = first.size() == kMonth ? ReadUsualDate(first + "-01") : std::nullopt;
+  return date ? std::optional<double>(date->day) : std::nullopt;
 }
 
 bool MayBeSeason(std::string_view month) {
+  if (!IsDigit(month[0])) return false;
   const auto twoDigits = [&](std::size_t at) { return 10 * (month[at] - '0') + month[at + 1] - '0'; };
   return (twoDigits(2) + 1) % 100 == twoDigits(5);
 }

@@ -167,11 +167,11 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
   }
   for (const std::string& each : loaded.unclearDates) {
     const std::string name = WithoutControls(each);
-    std::fprintf(
-        stderr,
-        "Whether days or months come first in \"%s\" can't be seen: it has texts. With --date %s:dmy or "
-        "%s:mdy it has dates.\n",
-        name.c_str(), name.c_str(), name.c_str());
+    const char* const quote = name.find(' ') == name.npos ? "" : "'";
+    std::fprintf(stderr,
+                 "Whether days or months come first in \"%s\" can't be seen: it has texts. With --date "
+                 "%s%s:dmy%s or %s%s:mdy%s it has dates.\n",
+                 name.c_str(), quote, name.c_str(), quote, quote, name.c_str(), quote);
   }
 }
 

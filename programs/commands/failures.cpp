@@ -23,11 +23,19 @@ constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
     {"describe", "summary"}, {"groups", "top"},         {"frequency", "count --by"},
     {"score", "predict"},    {"partition", "copy"},     {"compress", "copy --compress"},
     {"export", "save"},      {"import", "load"},        {"lm", "fit"},
+    {"list", "tables"},      {"sort", "rows --order"},  {"filter", "rows --where"},
+    {"merge", "join"},       {"plot", "scatter"},       {"query", "rows --where"},
     {"regression", "fit"},   {"delete", "delete-rows"},
 };
 
 // Words that options once had, or that fit better to another command.
 constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
+    {" --filter", "--where"},
+    {" --group", "--by"},
+    {" --limit", "-n"},
+    {" --out", "--into"},
+    {" --output", "--into"},
+    {" --sort", "--order"},
     {" --table", "--show"},
     {"aggregate --every", "--time day:month"},
     {"aggregate --order", "--along for what is first and last, or the command top"},

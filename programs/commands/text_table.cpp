@@ -246,6 +246,7 @@ void Print(const QJTable& table, std::size_t firstColumn, const ShowNumber& show
 
 void Print(const std::vector<const QJTable*>& tables, std::size_t firstColumn, const ShowNumber& show) {
   constexpr int kNothing = MissingRank(skMissVal('_'));  // the column doesn't apply
+  static const Text kColumn = U"Column";                 // as other tables call it
   const auto text = [&](const QJTabColumn& column, double value) {
     if (IsMissing(value) && MissingRank(value) == kNothing) return std::string();
     if (column.Label().starts_with(U"Pr >") && !IsMissing(value)) return ProbabilityText(value);
@@ -258,7 +259,8 @@ void Print(const std::vector<const QJTable*>& tables, std::size_t firstColumn, c
   const QJTable& first = *tables.front();
   std::vector<Heading> headings;
   for (const QJTabColumn& column : columnsOf(first)) {
-    const Text& heading = column.Label().empty() ? column.Name() : column.Label();
+    const Text& name = column.Name() == U"VarName" ? kColumn : column.Name();
+    const Text& heading = column.Label().empty() ? name : column.Label();
     const bool isDescription = column.Name() == U"Descr" && column.Label().empty();
     headings.push_back({isDescription ? (TextTable::IsForPeople() ? "" : "Description") : Encode(heading),
                         column.IsNumeric() || HasNumbers(column, first.Rows())});

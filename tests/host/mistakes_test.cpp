@@ -80,6 +80,9 @@ TEST(Mistakes, InClausesAreExplainedWithALineToCopy) {
       {U"!missing(price)", U"Not is written \"not\": not missing(price)"},
       {U"len(region) > 3", U"There is no function len. Do you mean length?"},
       {U"sqr(units) > 3", U"There is no function sqr. Do you mean sqrt?"},
+      {U"rand(1) < 0.7",
+       U"There is no function rand. Do you mean the last digit of some number, as in "
+       U"mod(price * 100, 10) < 7?"},
       {U"region", U""},
       {U"1", U""},
       {U"1 and region = 'East'", U""},

@@ -23,10 +23,10 @@ class LoadTest : public ServerTest {
   LoadTest() { Start(); }
   ~LoadTest() override { std::filesystem::remove(path); }
 
-  SharedTable Load(const std::string& text) {
+  SharedTable Load(const std::string& text, const LoadOptions& options = {}) {
     std::ofstream(path) << text;
     const std::string name = "T" + std::to_string(++tables);
-    LoadCsv(address, path, name);
+    LoadCsv(address, path, name, {}, options);
     SharedTable table;
     EXPECT_TRUE(server->Instance().Kept<LoadedTables>().list.Find(name, table).Ok());
     return table;
@@ -99,6 +99,35 @@ TEST_F(LoadTest, TakesFilesAsOtherProgramsWriteThem) {
   EXPECT_THAT(RowTexts(*spaced), ElementsAre("JAN, 1|340|a 5\"|", "FEB   |318|b c |"));
   EXPECT_THAT(RowTexts(*Load("a, b,c\n1, 2, 3\n4,x,y\n")), ElementsAre("1| 2| 3|", "4|x |y |"));
   EXPECT_THAT(RowTexts(*Load("sep=;\r\na, b;c\r\n1,5;x\r\n")), ElementsAre("1.5|x|"));
+}
+
+TEST_F(LoadTest, KnowsRemarksFromNames) {
+  EXPECT_THAT(Names(*Load("# From here, there, and others\n# Made today\na,b\n1,2\n")),
+              ElementsAre("a", "b"));
+  EXPECT_THAT(Names(*Load("#;Name\n1;x\n")), ElementsAre("#", "Name"));
+  EXPECT_THAT(Names(*Load("# Measured\n#x;y\n1;2\n")), ElementsAre("#x", "y"));
+  EXPECT_THAT(Names(*Load("#x\n1\n")), ElementsAre("#x"));
+}
+
+// What says itself which part is the day is read whatever people say of the others.
+TEST_F(LoadTest, ReadsDatesOfSeveralForms) {
+  const std::string mixed = "d\n2015-01-31\n01.02.2015\n\"Jan 5, 2015\"\n2015/02/07\n7 Feb 2015\n";
+  const auto days = [&](const std::string& text, const std::string& date) {
+    const SharedTable table = Load(text, {.dates = {date}});
+    return RowTexts(*table);
+  };
+  EXPECT_THAT(RowTexts(*Load(mixed)).front(), testing::HasSubstr("2015-01-31"));
+  EXPECT_EQ(days(mixed, "d:dmy"),
+            days("d\n2015-01-31\n2015-02-01\n2015-01-05\n2015-02-07\n2015-02-07\n", "d"));
+  EXPECT_EQ(days("d\n2015-01-31\n01/02/2015\n", "d:mdy"), days("d\n2015-01-31\n2015-01-02\n", "d"));
+  EXPECT_THROW(days("d\n2015-01-31\n31.01.2015\n", "d:mdy"), std::runtime_error);
+}
+
+TEST_F(LoadTest, KnowsMonthsByTheirNames) {
+  const auto firstDays = [&](const std::string& months) { return RowTexts(*Load("m\n" + months)); };
+  EXPECT_EQ(firstDays("Jan 1960\nFebruary 1960\n"), firstDays("1960-01\n1960-02\n"));
+  EXPECT_EQ(firstDays("DEC-1960\n"), firstDays("1960-12\n"));
+  EXPECT_THAT(firstDays("May 1960\nMaybe 1960\n"), ElementsAre("May 1960  |", "Maybe 1960|"));
 }
 
 TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {

@@ -48,7 +48,19 @@ constexpr ForeignPhrase kPhrases[] = {
     {"/ = ...", U"#0 = #0 / (#1)", kChange},
 };
 
+constexpr TextView kByChance = U"the last digit of some number, as in mod(price * 100, 10) < 7",
+                   kAsNumber = U"+ 0, which makes a number of a text";
+
 constexpr std::pair<std::string_view, TextView> kWords[] = {
+    {"rand", kByChance},
+    {"random", kByChance},
+    {"ranuni", kByChance},
+    {"runif", kByChance},
+    {"uniform", kByChance},
+    {"cast", kAsNumber},
+    {"float", kAsNumber},
+    {"input", kAsNumber},
+    {"to_number", kAsNumber},
     {"len", U"length"},
     {"strlen", U"length"},
     {"nchar", U"length"},
