@@ -9,18 +9,15 @@ namespace {
 
 enum Class : std::uint8_t { kBlank, kLetter, kDigit, kJoiner, kSign };
 
-// Stands in addresses and names as letters do.
-constexpr char kAt = '@';
-
 constexpr std::array<Class, 256> kClasses = [] {
   std::array<Class, 256> classes{};
   for (int byte = 0; byte < 256; ++byte) {
     const auto character = static_cast<QJChar>(byte);
-    classes[static_cast<std::size_t>(byte)] = IsAsciiLetter(character) || byte == kAt ? kLetter
-                                              : IsAsciiDigit(character)               ? kDigit
-                                              : byte == '_'                           ? kJoiner
-                                              : byte > ' ' && byte < 127              ? kSign
-                                                                                      : kBlank;
+    classes[static_cast<std::size_t>(byte)] = IsAsciiLetter(character)   ? kLetter
+                                              : IsAsciiDigit(character)  ? kDigit
+                                              : byte == '_'              ? kJoiner
+                                              : byte > ' ' && byte < 127 ? kSign
+                                                                         : kBlank;
   }
   return classes;
 }();
@@ -48,8 +45,8 @@ TokenKind KindOf(std::string_view piece, const Transcoder& utf8) {
 void Tokens::Begin(std::string_view next) {
   text = next;
   at = piece = 0;
-  isAscii = IsAscii(text);
-  if (isAscii) return;
+  isPlain = IsAscii(text) && text.find('@') == text.npos;  // versions of the breaker differ in addresses
+  if (isPlain) return;
   if (!breaker) breaker = CreateWordBreaker(language);
   if (breaker) {
     breaker->Break(text, ends);
@@ -58,10 +55,10 @@ void Tokens::Begin(std::string_view next) {
   }
 }
 
-bool Tokens::Next(Token& token) { return isAscii ? NextInAscii(token) : NextInPieces(token); }
+bool Tokens::Next(Token& token) { return isPlain ? NextInPlain(token) : NextInPieces(token); }
 
 // As the breaker would have it, but far faster.
-bool Tokens::NextInAscii(Token& token) {
+bool Tokens::NextInPlain(Token& token) {
   const char* const bytes = text.data();
   const std::size_t size = text.size();
   while (at < size && ClassOf(bytes[at]) == kBlank) ++at;
@@ -70,7 +67,7 @@ bool Tokens::NextInAscii(Token& token) {
   Class last = ClassOf(bytes[at++]);
   token.kind = TokenKind::Sign;
   if (last != kSign) {
-    bool hasLetters = last == kLetter && bytes[begin] != kAt, hasDigits = last == kDigit;
+    bool hasLetters = last == kLetter, hasDigits = last == kDigit;
     for (; at < size; ++at) {
       Class next = ClassOf(bytes[at]);
       if (next == kBlank) break;
@@ -80,7 +77,7 @@ bool Tokens::NextInAscii(Token& token) {
         ++at;
       }
       last = next;
-      hasLetters |= last == kLetter && bytes[at] != kAt;
+      hasLetters |= last == kLetter;
       hasDigits |= last == kDigit;
     }
     token.kind = hasLetters ? TokenKind::Word : hasDigits ? TokenKind::Number : TokenKind::Sign;

@@ -33,14 +33,14 @@ class Tokens {
   std::string_view Rest() const { return text.substr(at); }
 
  private:
-  bool NextInAscii(Token& token);
+  bool NextInPlain(Token& token);
   bool NextInPieces(Token& token);
 
   const char* const language;
   std::string_view text;
   std::size_t at = 0;
-  bool isAscii = true;
-  // Texts with other characters are broken as a whole.
+  bool isPlain = true;
+  // Others are broken as a whole.
   std::unique_ptr<WordBreaker> breaker;
   std::vector<std::uint32_t> ends;
   std::size_t piece = 0;

@@ -234,10 +234,10 @@ TEST_F(Traps, TellOnceWhereFaultsAre) {
   fail();
   const std::string told = testing::internal::GetCapturedStderr();
   std::smatch frame;
-  ASSERT_TRUE(std::regex_search(told, frame, std::regex(R"(at\n  (\S+)\+(0x[0-9a-f]+) .*ReadForbidden\(\))")))
+  ASSERT_TRUE(std::regex_search(told, frame, std::regex(R"(at\n  (.+)\+(0x[0-9a-f]+) .*ReadForbidden\(\))")))
       << told;
   EXPECT_THAT(told, testing::HasSubstr("TellOnceWhereFaultsAre"));  // who has called it
-  EXPECT_THAT(OutputOf("addr2line -e " + frame.str(1) + " " + frame.str(2)),
+  EXPECT_THAT(OutputOf("addr2line -e '" + frame.str(1) + "' " + frame.str(2)),
               testing::HasSubstr("kernel_test.cpp:"));
 
   testing::internal::CaptureStderr();

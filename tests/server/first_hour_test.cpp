@@ -84,7 +84,7 @@ TEST_F(PublicFiles, AreNotNeededForWhatTheReadmeTells) {
   const std::string root = RunThere("cd ../../..; pwd; mkdir -p " + folder +
                                     "/programs; cp programs/sample.csv " + folder + "/programs")
                                .text.substr(0);
-  const std::string source = root.substr(0, root.find('\n'));
+  const std::string source = "'" + root.substr(0, root.find('\n')) + "'";
   std::istringstream names(Run("cd " + source + "; ls README.md docs/*.md").text);
   int count = 0;
   for (std::string name; std::getline(names, name);) {
