@@ -1,6 +1,7 @@
 #include "actions/tables/actions.h"
 #include "request/parameters.h"
 #include "request/reply.h"
+#include "request/sources.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -23,6 +24,15 @@ void TellAll(ClientLink& client, const ServerTable& table) {
   client.Write(static_cast<std::int64_t>(table.file->StoredBytes()));
 }
 
+// Who may change a lasting table, but not read it, doesn't get it by giving it another name.
+Status CheckNewOwner(RequestContext& ccx, const ServerTable& next) {
+  const ServerTable& old = *ccx.work.table;
+  if (old.isTemporary || !old.keys || !ccx.instance.TalksToClients()) return {};
+  const SharedRights& toRead = KeysToRead(old);
+  const bool mayAllRead = HoldersOf(toRead).IncludeGuests(HoldersOf(old.keys, 1));
+  return mayAllRead ? Status() : CheckOwner(ccx, old.wideName, next.keys, toRead);
+}
+
 }  // namespace
 
 Status Promote(RequestContext& ccx) {
@@ -36,6 +46,7 @@ Status Promote(RequestContext& ccx) {
   table->isTemporary = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewOwner(ccx, *table); }));
   RETURN_IF_FAILED(ReplaceTable(ccx, table));
 
   SendRCAndMessages(ccx, {});

@@ -127,6 +127,23 @@ TEST_P(Sources, StayProtectedWhenTheyAreGone) {
   }
 }
 
+// Who may change a table gives it another name, with keys that are his own.
+TEST_P(Sources, GoToNobodyWhoMayOnlyChangeThem) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  std::filesystem::permissions(keys, std::filesystem::perms(0777));
+  StartGrid(0766);
+  Load("CHANGED", 0722);
+  Load("READ", 0766);
+  const auto take = [&](const std::string& table) {
+    return AsStranger([&] { AskPromote(address, table, "HIS"); });
+  };
+  EXPECT_EQ(take("CHANGED"), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(Read("CHANGED"), Status());
+  EXPECT_EQ(ReadAsStranger("CHANGED"), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(take("READ"), Status());
+  EXPECT_EQ(ReadAsStranger("HIS"), Status());
+}
+
 // Everybody may add tables to this server.
 TEST_P(Sources, ProtectTheirFiles) {
   if (GetParam() == 1) return;  // it saves none
