@@ -132,10 +132,13 @@ TEST_P(RecommenderRights, FreesWhatNobodyReadsAnyMore) {
   const auto processes = static_cast<std::size_t>(GetParam());
   std::vector<std::weak_ptr<const void>> known;
   for (std::size_t i = 0; i < processes; ++i) known.push_back(Kept(i).at(0)->Now()->tables.at(0).work.file);
-  const SharedRatings reader = Kept(processes - 1).at(0)->Now()->ratings;
+  std::vector<SharedRatings> readers;  // each process has the ratings of its users
+  for (std::size_t i = 0; i < processes; ++i) readers.push_back(Kept(i).at(0)->Now()->ratings);
   AskDrop(address, "T");
   DropRecommender(address, "R");
-  EXPECT_EQ(reader->users.Size(), 2u);
+  std::uint32_t users = 0;
+  for (const SharedRatings& reader : readers) users += reader->users.Size();
+  EXPECT_EQ(users, 2u);
   for (std::size_t i = 0; i < processes; ++i) {
     EXPECT_TRUE(Kept(i).empty());
     Await([&] { return known[i].expired(); });  // the last request ends behind its answer
