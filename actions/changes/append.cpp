@@ -6,7 +6,7 @@
 #include "actions/changes/actions.h"
 #include "actions/changes/client_rows.h"
 #include "engines/new_tables/change.h"
-#include "engines/spread/receiver.h"
+#include "engines/new_tables/receiver.h"
 #include "request/access.h"
 #include "request/tables.h"
 #include "tables/append.h"

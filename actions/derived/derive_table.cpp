@@ -3,7 +3,7 @@
 #include "actions/derived/wire.h"
 #include "engines/new_tables/copy.h"
 #include "engines/new_tables/derive.h"
-#include "engines/spread/spread.h"
+#include "engines/new_tables/spread.h"
 #include "request/access.h"
 #include "request/body.h"
 #include "request/parameters.h"

@@ -4,7 +4,7 @@
 
 #include "actions/files/actions.h"
 #include "actions/files/wire.h"
-#include "engines/spread/dealer.h"
+#include "engines/new_tables/dealer.h"
 #include "request/flags.h"
 #include "request/formulas.h"
 #include "request/table_keys.h"

@@ -9,7 +9,7 @@
 #include "actions/files/storage.h"
 #include "engines/hadoop/blocks.h"
 #include "engines/new_tables/choose.h"
-#include "engines/spread/dealer.h"
+#include "engines/new_tables/dealer.h"
 #include "request/tables.h"
 #include "runtime/process/named_values.h"
 #include "runtime/process/portion.h"

@@ -6,7 +6,7 @@
 
 #include "engines/new_tables/known_rows.h"
 #include "engines/new_tables/scored_table.h"
-#include "engines/spread/spread.h"
+#include "engines/new_tables/spread.h"
 #include "groups/result_table.h"
 #include "host/api/missing.h"
 #include "request/table_info.h"

@@ -7,7 +7,7 @@
 
 #include "actions/tables/wire.h"
 #include "engines/new_tables/choose.h"
-#include "engines/spread/receiver.h"
+#include "engines/new_tables/receiver.h"
 #include "request/body.h"
 #include "request/columns.h"
 #include "request/flags.h"

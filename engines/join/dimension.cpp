@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "engines/new_tables/copy.h"
-#include "engines/spread/exchange.h"
-#include "engines/spread/spread.h"
+#include "engines/new_tables/exchange.h"
+#include "engines/new_tables/spread.h"
 #include "request/columns.h"
 #include "request/tables.h"
 #include "scan/computed.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engines/join/join.h"
-#include "engines/spread/spread.h"
+#include "engines/new_tables/spread.h"
 #include "runtime/util/numbering.h"
 #include "scan/row_reader.h"
 #include "tables/columns/row_map.h"

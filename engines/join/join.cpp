@@ -7,7 +7,7 @@
 
 #include "engines/join/dimension.h"
 #include "engines/new_tables/copy.h"
-#include "engines/spread/spread.h"
+#include "engines/new_tables/spread.h"
 #include "request/columns.h"
 
 namespace zolt {

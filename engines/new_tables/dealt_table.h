@@ -11,7 +11,7 @@
 #include <cstddef>
 #include <functional>
 
-#include "engines/spread/dealer.h"
+#include "engines/new_tables/dealer.h"
 #include "request/temporary.h"
 
 namespace zolt {

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "engines/new_tables/copy.h"
-#include "engines/spread/spread.h"
+#include "engines/new_tables/spread.h"
 #include "request/columns.h"
 #include "request/program_log.h"
 #include "scan/seen_rows.h"

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "engines/spread/spread.h"
+#include "engines/new_tables/spread.h"
 #include "groups/shared_keys.h"
 #include "request/tables.h"
 #include "scan/merge_objects.h"

@@ -5,7 +5,7 @@
 
 #include "actions/stats/wire.h"
 #include "client/tables.h"
-#include "engines/spread/dealer.h"
+#include "engines/new_tables/dealer.h"
 #include "request/action_codes.h"
 #include "request/children.h"
 #include "request/flags.h"

@@ -1,4 +1,4 @@
-#include "engines/spread/spread.h"
+#include "engines/new_tables/spread.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "engines/new_tables/copy.h"
-#include "engines/spread/dealer.h"
-#include "engines/spread/exchange.h"
+#include "engines/new_tables/dealer.h"
+#include "engines/new_tables/exchange.h"
 #include "groups/group_by.h"
 #include "request/compressed.h"
 #include "request/copied_columns.h"

@@ -7,7 +7,7 @@
 #include <span>
 #include <utility>
 
-#include "engines/spread/dealer.h"
+#include "engines/new_tables/dealer.h"
 #include "request/client_link.h"
 
 namespace zolt {

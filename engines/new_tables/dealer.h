@@ -8,7 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engines/spread/exchange.h"
+#include "engines/new_tables/exchange.h"
 #include "host/api/grid.h"
 #include "request/request.h"
 #include "tables/partitions.h"

@@ -1,4 +1,4 @@
-#include "engines/spread/exchange.h"
+#include "engines/new_tables/exchange.h"
 
 #include <algorithm>
 #include <numeric>

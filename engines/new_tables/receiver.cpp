@@ -1,4 +1,4 @@
-#include "engines/spread/receiver.h"
+#include "engines/new_tables/receiver.h"
 
 namespace zolt {
 

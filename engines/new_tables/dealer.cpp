@@ -1,10 +1,10 @@
-#include "engines/spread/dealer.h"
+#include "engines/new_tables/dealer.h"
 
 #include <algorithm>
 #include <bit>
 #include <utility>
 
-#include "engines/spread/exchange.h"
+#include "engines/new_tables/exchange.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {
