@@ -99,8 +99,10 @@ Descriptor HoldKey(TextView path) {
 void ClearLeftovers(TextView directory) {
   ClearKeys(ToSystemPath(directory));
   Clear("/dev/shm", R"(runtime_.*_(\d+))");
-  Clear("/dev/shm", R"(vader_segment\..+\.\d+\.[0-9a-f]+\.\d+)");  // of the processes of a grid
+  // Of the processes of a grid and of who has started them, by the names that versions of MPI give.
+  Clear("/dev/shm", R"((?:vader|sm)_segment\..+\.\d+\.[0-9a-f]+\.\d+)");
   Clear(SessionsOfGrids(), R"(pid\.(\d+))");
+  Clear(std::filesystem::temp_directory_path(), R"(prterun\..+\.(\d+)\.\d+)");
   Clear("/tmp", R"(sock_(\d+)_\d+_\d+)");  // of Hadoop's helpers
 }
 

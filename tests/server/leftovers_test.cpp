@@ -32,7 +32,9 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   make(memory + old);
   make(memory + running);
   const std::string ofGrid = "/dev/shm/vader_segment.test.0." + old + ".";
+  const std::string ofNewerGrid = "/dev/shm/sm_segment.test.0." + old + ".0";
   make(ofGrid + "0");
+  make(ofNewerGrid);
   std::ofstream used(ofGrid + "1");
   std::array<char, 256> machine{};
   ASSERT_EQ(gethostname(machine.data(), machine.size() - 1), 0);
@@ -40,7 +42,9 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   sessions +=
       std::string(machine.data(), std::strcspn(machine.data(), ".")) + "." + std::to_string(geteuid());
   const std::filesystem::path ofStarter = sessions + "/pid." + old;
-  std::filesystem::create_directories(ofStarter / "0");
+  const std::filesystem::path ofNewerStarter =
+      std::filesystem::temp_directory_path() / ("prterun.test." + old + ".0");
+  for (const auto& folder : {ofStarter, ofNewerStarter}) std::filesystem::create_directories(folder / "0");
 
   Start();
   server.reset();  // with its own files
@@ -50,8 +54,10 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   EXPECT_THAT(left, testing::UnorderedElementsAreArray(others));
   EXPECT_FALSE(std::filesystem::exists(memory + old));
   EXPECT_TRUE(std::filesystem::remove(memory + running));
-  EXPECT_FALSE(std::filesystem::exists(ofGrid + "0"));
-  EXPECT_FALSE(std::filesystem::exists(ofStarter));
+  for (const std::filesystem::path& gone :
+       {std::filesystem::path(ofGrid + "0"), std::filesystem::path(ofNewerGrid), ofStarter, ofNewerStarter}) {
+    EXPECT_FALSE(std::filesystem::exists(gone)) << gone;
+  }
   EXPECT_TRUE(std::filesystem::remove(ofGrid + "1"));
   for (const std::string& name : left) std::filesystem::remove(directory / name);
   EXPECT_EQ(waitpid(ended, nullptr, 0), ended);
