@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/api/interruption.h"
+#include "runtime/util/free_room.h"
 #include "runtime/util/numbering.h"
 
 namespace zolt {
@@ -42,7 +43,7 @@ class KeySet {
   }
   // Forgets its keys. Its room stays for others, unless they would leave most of it free.
   void Clear() {
-    if (size * 16 < places.size()) places = {};
+    if (size * 16 < places.size()) FreeRoom(places);
     size = 0;
   }
   // Nobody can foresee which places are free, so there is no branch for it.

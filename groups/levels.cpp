@@ -5,6 +5,7 @@
 
 #include "groups/bytes.h"
 #include "host/api/missing.h"
+#include "runtime/util/free_room.h"
 
 namespace zolt {
 namespace {
@@ -134,7 +135,7 @@ bool Levels::FindWhole(const SelectedRows& rows, std::uint32_t* levels) {
     levels[i] = ofWhole[places[i]];
     areAllKnown &= levels[i] != kUnknown;
   }
-  if (!areWhole) ofWhole = {};
+  if (!areWhole) FreeRoom(ofWhole);
   if (!areWhole || areAllKnown) return areWhole;
   FindHashed(rows, levels);
   for (std::size_t i = 0; i < rows.Size(); ++i) ofWhole[places[i]] = levels[i];

@@ -9,6 +9,7 @@
 
 #include "host/api/interruption.h"
 #include "runtime/process/agree.h"
+#include "runtime/util/free_room.h"
 
 namespace zolt {
 
@@ -77,7 +78,7 @@ Status MoveToLast(Communicator& grid, std::vector<Record>& records) {
     records.reserve(count);
     for (std::vector<Record>& list : lists) {
       records.insert(records.end(), list.begin(), list.end());
-      list = {};
+      FreeRoom(list);
     }
     return Status();
   });

@@ -1,6 +1,7 @@
 #include "groups/over_grid.h"
 
 #include <algorithm>
+#include "runtime/util/free_room.h"
 
 namespace zolt {
 
@@ -23,7 +24,7 @@ std::vector<std::byte> Pack(std::vector<PartitionMail::Letter>& letters) {
     Append(message, partition);
     Append(message, std::uint64_t{bytes.size()});
     message.insert(message.end(), bytes.begin(), bytes.end());
-    bytes = {};
+    FreeRoom(bytes);
   }
   return message;
 }

@@ -8,6 +8,7 @@
 #include "groups/bytes.h"
 #include "groups/move_records.h"
 #include "runtime/process/agree.h"
+#include "runtime/util/free_room.h"
 #include "runtime/util/text_order.h"
 #include "workers/sort.h"
 
@@ -264,7 +265,7 @@ Status SharedKeys::Number(std::span<WaitingKeys> waiting) {
     for (const std::uint8_t share : std::exchange(list.shares, {})) {
       list.numbers.push_back(*next[share]++ * kShares + share);
     }
-    for (std::vector<std::uint32_t>& numbers : list.found) numbers = {};
+    for (std::vector<std::uint32_t>& numbers : list.found) FreeRoom(numbers);
     return Status();
   });
 }

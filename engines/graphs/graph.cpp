@@ -7,6 +7,7 @@
 #include "groups/move_records.h"
 #include "host/api/interruption.h"
 #include "runtime/process/agree.h"
+#include "runtime/util/free_room.h"
 
 namespace zolt {
 namespace {
@@ -37,7 +38,7 @@ class Neighbours {
       CheckInterruption(counts.size() * sizeof(std::size_t));
       begins.reserve(counts.size() + 1);
       for (const std::uint32_t count : counts) begins.push_back(begins.back() + count);
-      counts = {};
+      FreeRoom(counts);
       return Status();
     });
   }
@@ -67,7 +68,7 @@ class Neighbours {
     }
     SparseMatrix<NoValue> ends;
     RETURN_IF_FAILED(ends.Make(pool, edges, end - begin, 2 * vertices));
-    edges.clear();
+    FreeRoom(edges);
     CheckInterruption(ends.Entries() * sizeof(std::uint32_t));
     all.resize(ends.Entries());
     counts.resize(end - begin);
@@ -177,8 +178,8 @@ Status GraphParts::Link(WorkerPool& pool, Visit visit) {
 }
 
 void GraphParts::ForgetEdges() {
-  neighbourBegins = {};
-  neighbours = {};
+  FreeRoom(neighbourBegins);
+  FreeRoom(neighbours);
 }
 
 Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels, GraphParts& made) const {

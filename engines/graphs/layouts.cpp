@@ -10,6 +10,7 @@
 #include "engines/graphs/far_forces.h"
 #include "host/api/interruption.h"
 #include "numeric/random/hash.h"
+#include "runtime/util/free_room.h"
 
 namespace zolt {
 namespace {
@@ -101,8 +102,9 @@ Status Settle(const Team& team, const GraphView& graph, std::span<const double> 
   return {};
 }
 
-// A coarser graph is laid out first, and its vertices give their places to those that they stand for.
-Status PlaceBySprings(const Team& team, const GraphView& graph, const GroupedGraph* held,
+// A coarser graph is laid out first, and its vertices give their places to those that they stand for. What
+// `held` knows of edges is gone then: there are many graphs at once.
+Status PlaceBySprings(const Team& team, const GraphView& graph, GroupedGraph* held,
                       const LayoutOptions& options, std::span<Point> places) {
   constexpr std::uint32_t kSmall = 16;
   std::vector<double> weights(graph.size, 1);
@@ -110,7 +112,9 @@ Status PlaceBySprings(const Team& team, const GraphView& graph, const GroupedGra
   std::vector<std::uint32_t> groups(graph.size);
   const std::uint32_t count = graph.size > kSmall ? PairUp(graph, groups) : graph.size;
   if (count < graph.size) {
-    const GroupedGraph coarse = GroupVertices(graph, groups, count, held);
+    GroupedGraph coarse = GroupVertices(graph, groups, count, held);
+    if (held) FreeRoom(held->edges);
+    coarse.neighbours.shrink_to_fit();
     std::vector<Point> ofGroups(count);
     RETURN_IF_FAILED(PlaceBySprings(team, coarse.View(), &coarse, options, ofGroups));
     const double growth = std::sqrt(static_cast<double>(graph.size) / count);

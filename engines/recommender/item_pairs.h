@@ -16,6 +16,7 @@
 #include "engines/recommender/method.h"
 #include "host/api/interruption.h"
 #include "runtime/process/heap.h"
+#include "runtime/util/free_room.h"
 
 namespace zolt {
 
@@ -41,7 +42,7 @@ class ItemPairs {
   ~ItemPairs() {
     constexpr std::size_t kMany = 100;
     const bool areMany = strips.size() >= kMany;
-    strips = {};
+    FreeRoom(strips);
     if (areMany) GiveBackMemory();
   }
 

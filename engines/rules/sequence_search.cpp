@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "engines/rules/shared_search.h"
+#include "runtime/util/free_room.h"
 
 namespace zolt {
 namespace {
@@ -227,7 +228,7 @@ Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, 
   RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
     for (std::vector<Event>& list : collector.lists) {
       events.Add(list);
-      list = {};
+      FreeRoom(list);
     }
     if (events.all.size() >= Itemsets::kNone) return ZOLT_E_NO_MEMORY;
     events.Finish();

@@ -13,6 +13,7 @@
 #include "runtime/process/agree.h"
 #include "runtime/process/heap.h"
 #include "runtime/process/named_values.h"
+#include "runtime/util/free_room.h"
 
 namespace zolt {
 namespace {
@@ -90,8 +91,8 @@ struct ParsedTexts::Finder {
   // What only further texts would need.
   void Forget() {
     parser.reset();
-    numbers = {};
-    entries = {};
+    FreeRoom(numbers);
+    FreeRoom(entries);
   }
 
   // Of a term among the words.
@@ -311,7 +312,7 @@ Status ParsedTexts::TakeCells(const Terms& terms, const std::function<double(std
           }
           ++text;
         });
-        if (firsts[piece] >= begin && firsts[piece + 1] <= end) pieces[piece].entries = {};
+        if (firsts[piece] >= begin && firsts[piece + 1] <= end) FreeRoom(pieces[piece].entries);
       }
       cells.SetBlock(block, entries);
       return Status();
