@@ -11,7 +11,11 @@ bool WantsCompressed(const RequestContext& ccx) {
 Status PackRows(std::shared_ptr<TableFile>& rows) {
   const auto packed = std::make_shared<TableFile>(rows->RowLength(), rows->Limit(), true);
   for (const TableFile::Place& place : rows->Blocks()) {
-    RETURN_IF_FAILED(packed->AddBlockToFile(place.block->stored, place.block->bytes, place.numbers.begin));
+    TableFile parts(rows->RowLength(), rows->Limit(), true);
+    RETURN_IF_FAILED(parts.AddBlockToFile(place.block->stored, place.block->bytes));
+    // Numbers may be those of the rows that these were made of, fewer or more: they hold for all parts.
+    for (const TableFile::Place& part : parts.Blocks())
+      packed->ShareBlock(part.block, nullptr, place.numbers);
   }
   rows = packed;
   return {};
