@@ -382,13 +382,18 @@ struct FirstRows {
   }
 };
 
+// They may lie in many blocks: rows that came a few at a time do.
 Status ReadFirstRows(RequestContext& ccx, const Work& work, FirstRows& first) {
-  constexpr std::int64_t kEnough = 4096;
+  std::int64_t wanted = 4096;
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, work, rows));
-  if (!rows.file || rows.file->Blocks().empty()) return {};
-  const TableFile::Place& place = rows.file->Blocks().front();
-  const Share share{{&place, 0, std::min(place.block->rows, kEnough)}};
+  if (!rows.file) return {};
+  Share share;
+  for (const TableFile::Place& place : rows.file->Blocks()) {
+    if (wanted == 0) break;
+    share.push_back({&place, 0, std::min(place.block->rows, wanted)});
+    wanted -= share.back().end;
+  }
   return ccx.Workers().Run(1, [&](Worker& worker) -> Status {
     RowReader reader(rows);
     return AddRows(worker, reader, share, first);
