@@ -1,6 +1,8 @@
 #include "engines/models/least_squares_models.h"
 
 #include <algorithm>
+#include <cmath>
+#include <span>
 #include <utility>
 
 #include "engines/models/fit_design.h"
@@ -122,6 +124,33 @@ void PutInOrder(const ModelDesign& design, SentModels& models, FittedModels& fit
   }
 }
 
+// Shifts come from the first rows. Where one that weighs far more stands behind these, sums about them lose
+// what all others say, but tell where that one is: about there they have to be made anew. Collective.
+bool MoveShifts(RequestContext& ccx, const ModelDesign& design, const Groups<ModelSums>& sums,
+                Shifts& shifts) {
+  constexpr double kMuch = 1e6, kRounding = 1e-9;
+  const std::vector<double> before = shifts.plain;
+  const auto move = [&](const ModelSums::Group& its, std::size_t column) {
+    constexpr std::size_t kIntercept = 1;
+    const double sum = its.Product(column, kIntercept), squares = its.Product(column, column);
+    const double mean = sum / its.Product(kIntercept, kIntercept);
+    const bool isLost = squares - mean * sum < squares / kMuch;
+    if (isLost && std::abs(mean) > kRounding * std::abs(before[column])) shifts.plain[column] += mean;
+  };
+  for (const GroupPlace group : OrderGroups(sums, design.groups.orders)) {
+    if (!design.hasIntercept) break;
+    move(sums[group], 0);
+    std::size_t column = 0;
+    for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
+      if (!design.effects.Effects()[i]->classVars.empty()) continue;
+      ++column;
+      if (design.BaseOf(i) >= 0) move(sums[group], column);
+    }
+  }
+  ccx.Grid().Broadcast(std::as_writable_bytes(std::span(shifts.plain)), ccx.Grid().Size() - 1);
+  return shifts.plain != before;
+}
+
 }  // namespace
 
 Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOptions& options,
@@ -129,9 +158,14 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   Shifts shifts;
   RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
   Groups<ModelSums> sums;
-  const ModelSums fresh(design, fitted.columns, shifts);
   const GroupsAt place = design.groups.keys.empty() ? GroupsAt::General : GroupsAt::TheirOwner;
-  RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, sums, place));
+  const auto addUp = [&] {
+    sums = {};
+    const ModelSums fresh(design, fitted.columns, shifts);
+    return ScanGroups(ccx, design.rows, design.groups, fresh, sums, place);
+  };
+  RETURN_IF_FAILED(addUp());
+  if (place == GroupsAt::General && MoveShifts(ccx, design, sums, shifts)) RETURN_IF_FAILED(addUp());
   SentModels models;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return FitGroups(ccx, design, options, shifts, sums, fitted, models); }));

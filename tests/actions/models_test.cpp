@@ -518,6 +518,27 @@ TEST_P(ModelsTest, SeesEffectsBesideOneLargeWeight) {
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), 0.2754082972, 1e-8);
 }
 
+// Also where that weight comes after all that a fit looks at before it begins.
+TEST_P(ModelsTest, SeesEffectsBeforeOneLargeWeight) {
+  constexpr int kRows = 30'000, kHeavy = 29'000;
+  constexpr double kWeight = 1e15;
+  const auto xOf = [](int i) { return i * 37 % 23 / 4.0; };
+  const auto yOf = [](int i) { return i * 53 % 17 - 8.0; };
+  std::vector<Column> columns{{U"x", {}}, {U"y", {}}, {U"w", {}}};
+  double x = 0, y = 0, xx = 0, xy = 0;  // about the row that weighs so much
+  for (int i = 0; i < kRows; ++i) {
+    const double row[] = {xOf(i), yOf(i), i == kHeavy ? kWeight : 1};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+    const double dx = xOf(i) - xOf(kHeavy), dy = yOf(i) - yOf(kHeavy);
+    x += dx, y += dy, xx += dx * dx, xy += dx * dy;
+  }
+  AddTable("M", columns);
+  const double all = kWeight + kRows - 1;
+  const ModelAnswer answer = Fit({.response = U"y", .effects = {{U"x"}}, .weight = U"w"});
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), (xy - x * y / all) / (xx - x * x / all),
+              1e-9);
+}
+
 // Squares that no number can hold tell nothing.
 TEST_P(ModelsTest, IsNotSureWithoutSquares) {
   std::vector<double> x, small, large;
