@@ -5,9 +5,12 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
+#include <utility>
 
 #include "runtime/process/machine_memory.h"
 
@@ -38,29 +41,24 @@ class SpareAreas {
   // Null when none is large enough. What is much too large is divided.
   void* Take(std::size_t bytes) {
     const std::lock_guard guard(lock);
-    const auto found = spare.lower_bound(bytes);
-    if (found == spare.end()) return nullptr;
+    const auto found = bySize.lower_bound({bytes, nullptr});
+    if (found == bySize.end()) return nullptr;
     const auto [size, area] = *found;
-    spare.erase(found);
-    atHand -= size;
+    Remove(spare.find(area));
     const std::size_t used = InPages(bytes);
     if (size > used + bytes / 4) {
-      spare.emplace(size - used, static_cast<std::byte*>(area) + used);
-      atHand += size - used;
-    } else if (size > bytes) {
+      Add(area + used, size - used);
+    } else if (size > used) {
       larger.emplace(area, size);
     }
     return area;
   }
   void Free(void* area, std::size_t bytes) {
+    bytes = InPages(bytes);
     {
       const std::lock_guard guard(lock);
       if (const auto known = larger.extract(area)) bytes = known.mapped();
-      if (atHand + bytes <= most) {
-        spare.emplace(bytes, area);
-        atHand += bytes;
-        return;
-      }
+      if (atHand + bytes <= most) return Join(static_cast<std::byte*>(area), bytes);
     }
     munmap(area, bytes);
   }
@@ -73,19 +71,49 @@ class SpareAreas {
     return static_cast<double>(atHand);
   }
   void GiveBack() {
-    std::multimap<std::size_t, void*> all;
+    Areas all;
     {
       const std::lock_guard guard(lock);
       all.swap(spare);
+      bySize.clear();
       atHand = 0;
     }
-    for (const auto& [bytes, area] : all) munmap(area, bytes);
+    for (const auto& [area, bytes] : all) munmap(area, bytes);
   }
 
  private:
+  using Areas = std::map<std::byte*, std::size_t>;  // and their sizes
+
+  void Add(std::byte* area, std::size_t bytes) {
+    spare.emplace(area, bytes);
+    bySize.emplace(bytes, area);
+    atHand += bytes;
+  }
+  Areas::iterator Remove(Areas::iterator area) {
+    atHand -= area->second;
+    bySize.erase({area->second, area->first});
+    return spare.erase(area);
+  }
+  // Areas that lie side by side become one: many small ones serve whoever wants a large one next.
+  void Join(std::byte* area, std::size_t bytes) {
+    auto next = spare.lower_bound(area);
+    if (next != spare.end() && area + bytes == next->first) {
+      bytes += next->second;
+      next = Remove(next);
+    }
+    if (next != spare.begin() && std::prev(next)->first + std::prev(next)->second == area) {
+      const auto before = std::prev(next);
+      area = before->first;
+      bytes += before->second;
+      Remove(before);
+    }
+    Add(area, bytes);
+  }
+
   std::mutex lock;
-  std::size_t most = 0, atHand = 0;         // bytes
-  std::multimap<std::size_t, void*> spare;  // by their sizes
+  std::size_t most = 0, atHand = 0;  // bytes
+  Areas spare;
+  std::set<std::pair<std::size_t, std::byte*>> bySize;
   std::map<void*, std::size_t> larger;  // sizes of areas that are in use, where these are more than asked for
 };
 SpareAreas& Spare() {

@@ -3,8 +3,12 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <vector>
+
+#include "runtime/process/heap.h"
 
 namespace zolt {
 namespace {
@@ -43,6 +47,30 @@ TEST_F(ControlGroups, LimitTheProcessesInThem) {
 TEST_F(ControlGroups, MayBeTheOnlyOne) {
   Write("", "memory.max", "2000000000\n");
   EXPECT_EQ(FindLimitedGroup(root, "0::/\n"), root);
+}
+
+// What many small areas have left serves a large one, in whatever order they were freed.
+TEST(FreedAreas, BecomeOneAgain) {
+  constexpr std::size_t kSmall = (std::size_t{3} << 20) + 100;
+  KeepMemoryAtHand();
+  GiveBackMemory();
+  std::vector<void*> areas;
+  for (int i = 0; i < 8; ++i) areas.push_back(TakeArea(kSmall));
+  for (std::size_t i = 0; i < areas.size(); ++i) std::memset(areas[i], static_cast<int>(i), kSmall);
+  for (std::size_t i = 0; i < areas.size(); ++i) {
+    EXPECT_EQ(static_cast<const char*>(areas[i])[kSmall - 1], static_cast<char>(i));
+  }
+  for (const std::size_t i : {3u, 1u, 2u, 7u, 0u, 5u, 6u, 4u}) FreeArea(areas[i], kSmall);
+  const double all = MemoryAtHand();
+  ASSERT_GT(all, 8 * kSmall);
+
+  void* const whole = TakeArea(static_cast<std::size_t>(all));
+  EXPECT_EQ(MemoryAtHand(), 0);
+  std::memset(whole, 1, static_cast<std::size_t>(all));
+  FreeArea(whole, static_cast<std::size_t>(all));
+  EXPECT_EQ(MemoryAtHand(), all);
+  GiveBackMemory();
+  EXPECT_EQ(MemoryAtHand(), 0);
 }
 
 }  // namespace
