@@ -123,6 +123,11 @@ const std::array kQuestions{
                  AskRecommendations(address, "R", UsualRecommendParms(MethodKind::Knn), wish);
                });
              }},
+    Question{"differences", 2'000'000, kColumnsOfRatings, ValueOfRatings,
+             [](const ServerAddress& address) {
+               AskRecommender(address,
+                              [&] { BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne)); });
+             }},
 };
 
 void QuestionsOfAll(benchmark::State& state) {

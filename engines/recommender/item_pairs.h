@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "engines/recommender/method.h"
+#include "groups/move_records.h"
 #include "host/api/interruption.h"
 #include "runtime/process/heap.h"
 #include "runtime/util/free_room.h"
@@ -32,7 +33,7 @@ using LaneInts = std::int32_t __attribute__((vector_size(kLaneBytes)));
 // Each kLanes items in a row, a strip, have a list of the items with which one of them has something in
 // common. So what they share with any kLanes items in a row lies together as well. A process that is alone
 // keeps pairs once for both, and lists have later items only. Others have the strips of their own items, with
-// all of a list.
+// all of a list: earlier items are told by the process that has added up what they have in common.
 template <typename Value>
 class ItemPairs {
  public:
@@ -76,20 +77,19 @@ class ItemPairs {
   // For each later item a word with its place in its piece and a bit for each lane, then the values of these
   // as the lanes see them. Where many have one all stand there, which is much faster to read.
   struct Strip {
+    std::size_t first = 0;              // item that the list may have
     int shift = 0;                      // a piece has 1 << shift items
     std::vector<std::uint32_t> begins;  // of the pieces, then the end
     std::vector<std::uint32_t> words;
   };
 
   const Strip& ListOf(std::size_t strip) const { return strips[size == 1 ? strip : strip / size]; }
-  // The first item that a strip's list may have.
-  std::size_t BeginOf(std::size_t strip) const { return size > 1 ? 0 : strip * kLanes; }
 
   // To be called some time before `Read`.
   void Fetch(std::size_t strip, std::size_t item) const {
     constexpr std::size_t kTogether = 16;
     const Strip& its = ListOf(strip);
-    const std::size_t piece = (item - BeginOf(strip)) >> its.shift;
+    const std::size_t piece = (item - its.first) >> its.shift;
     for (std::size_t i = its.begins[piece]; i < its.begins[piece + 1]; i += kTogether) {
       __builtin_prefetch(&its.words[i]);
     }
@@ -99,8 +99,8 @@ class ItemPairs {
   template <typename Use>
   std::size_t Read(std::size_t strip, std::size_t begin, std::size_t end, Use use) const {
     const Strip& its = ListOf(strip);
-    const std::size_t piece = (begin - BeginOf(strip)) >> its.shift;
-    const std::size_t first = BeginOf(strip) + (piece << its.shift);
+    const std::size_t piece = (begin - its.first) >> its.shift;
+    const std::size_t first = its.first + (piece << its.shift);
     const std::uint32_t* word = its.words.data() + its.begins[piece];
     const std::uint32_t* const last = its.words.data() + its.begins[piece + 1];
     while (word != last) {
@@ -121,7 +121,19 @@ class ItemPairs {
     return first + (std::size_t{1} << its.shift);
   }
 
-  // What a strip has in common with later items, as long as it is being found.
+  // Calls use(item, lane, value) for what the strip that begins with `first` has of these items.
+  template <typename Use>
+  void ForEach(std::uint32_t first, std::size_t begin, std::size_t end, Use use) const {
+    while (begin < end) {
+      begin = Read(first / kLanes, begin, end, [&](std::size_t item, const Row& row) {
+        for (std::uint32_t lane = 0; lane < kLanes; ++lane) {
+          if (!(row[lane] == Value())) use(static_cast<std::uint32_t>(item), lane, row[lane]);
+        }
+      });
+    }
+  }
+
+  // What a strip has in common with other items, as long as it is being found.
   class Finding {
    public:
     explicit Finding(std::size_t items)
@@ -159,6 +171,9 @@ class ItemPairs {
     std::vector<State> touched;
   };
 
+  // Completes lists that have later items only. Within a step of the team.
+  Status TellOthers(const Team& team, const OwnItems& mine, std::uint32_t items);
+
   std::size_t size = 1;  // of the team
   std::vector<Strip> strips;
 };
@@ -193,7 +208,7 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
   }
   // In its own list.
   const int shift = ListOf(own).shift;
-  const std::size_t begin = BeginOf(own);
+  const std::size_t begin = ListOf(own).first;
   for (std::size_t k = i; k < std::min(i + kAhead, others.size()); ++k) Fetch(own, others[k]);
   while (i < others.size()) {
     if (i + kAhead < others.size()) Fetch(own, others[i + kAhead]);
@@ -218,6 +233,7 @@ typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t fir
   });
   const std::size_t span = lanes.size() - first;
   Strip its;
+  its.first = first;
   its.shift = std::clamp(static_cast<int>(std::bit_width(kOfPiece * span / (words + 1))), 3, kMostBits);
   const std::size_t pieces = ((span - 1) >> its.shift) + 1;
   CheckInterruption((words + pieces) * sizeof(std::uint32_t));
@@ -248,7 +264,7 @@ template <typename Value>
 template <typename Sums, typename Add, typename Make>
 Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add add, Make make) {
   const OwnItems mine(team, known.byUser.Columns());
-  const std::size_t items = known.byUser.Columns();
+  const std::uint32_t items = known.byUser.Columns();
   KnownRatings byUser;
   SparseMatrix<double> byItem;
   RETURN_IF_FAILED(byUser.GatherAll(team, known));
@@ -256,20 +272,19 @@ Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add ad
   size = static_cast<std::size_t>(team.Size());
   strips.resize((mine.Size() + kLanes - 1) / kLanes);
   std::atomic<std::size_t> next = 0;
-  return team.Workers().Run([&](Worker& worker) -> Status {
+  const auto addUp = [&](Worker& worker) -> Status {
     CheckInterruption(items * (sizeof(Sums) + kLanes * sizeof(Value)));
     std::vector<Sums> sums(items);
     Finding found(items);
     for (std::size_t strip; (strip = next++) < strips.size() && !worker.MustStop();) {
       const std::size_t first = mine.All()[strip * kLanes];
-      for (std::size_t item = first; item < std::min(first + kLanes, items); ++item) {
-        const std::size_t least = mine.AreAll() ? item + 1 : 0;  // of those in its list
+      for (std::size_t item = first; item < std::min<std::size_t>(first + kLanes, items); ++item) {
         const auto [users, ratings] = byItem[static_cast<std::uint32_t>(item)];
         for (std::size_t i = 0; i < users.size(); ++i) {
           if (std::isnan(ratings[i])) continue;
           const auto [others, values] = byUser[users[i]];
-          for (std::size_t k = others.size(); k-- > 0 && others[k] >= least;) {
-            if (std::isnan(values[k]) || others[k] == item) continue;
+          for (std::size_t k = others.size(); k-- > 0 && others[k] > item;) {
+            if (std::isnan(values[k])) continue;
             add(sums[others[k]], ratings[i], values[k]);
             found.Touch(others[k]);
           }
@@ -278,10 +293,63 @@ Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add ad
           found.Put(other, item - first, make(item, other, std::exchange(sums[other], Sums())));
         });
       }
-      strips[strip] = found.Take(mine.AreAll() ? first : 0);
+      strips[strip] = found.Take(first);
     }
     return {};
-  });
+  };
+  RETURN_IF_FAILED(team.Workers().Run(addUp));
+  byUser = {};
+  byItem = {};
+  return team.IsAlone() ? Status() : TellOthers(team, mine, items);
+}
+
+// Some items at a time hear of earlier ones, so that little is under way. The last ones are the first: nobody
+// has to read their lists after that.
+template <typename Value>
+Status ItemPairs<Value>::TellOthers(const Team& team, const OwnItems& mine, std::uint32_t items) {
+  constexpr std::size_t kMostTimes = 32, kWorthATime = 16;  // strips
+  const std::size_t all = (items + kLanes - 1) / kLanes, times = std::min(all / kWorthATime + 1, kMostTimes);
+  for (std::size_t time = times; time-- > 0;) {
+    const auto begin = static_cast<std::uint32_t>(all * time / times * kLanes);
+    const auto end = std::min(static_cast<std::uint32_t>(all * (time + 1) / times * kLanes), items);
+    std::vector<std::vector<SparseEntry<Value>>> told(strips.size());
+    RETURN_IF_FAILED(RunJobs(team.Workers(), strips.size(), strips.size(), [&](std::size_t strip) {
+      const std::uint32_t first = mine.All()[strip * kLanes];
+      ForEach(first, std::max(begin, first), end, [&](std::uint32_t item, std::uint32_t lane, Value value) {
+        AskForRoom(told[strip], told[strip].size() + 1);
+        told[strip].push_back({item - begin, first + lane, value.Turned()});
+      });
+      return Status();
+    }));
+    RETURN_IF_FAILED(team.Agree());
+    const auto ownerOf = [&](const auto& pair) { return (begin + pair.row) / kLanes % size; };
+    RETURN_IF_FAILED(MoveRecords(*team.Grid(), ownerOf, told));
+    SparseMatrix<Value> earlier;
+    const auto neverMeet = [](Value&, const Value&) {};
+    RETURN_IF_FAILED(earlier.Make(team.Workers(), told, end - begin, items, neverMeet));
+
+    std::atomic<std::size_t> next = 0;
+    RETURN_IF_FAILED(team.Workers().Run([&](Worker& worker) -> Status {
+      CheckInterruption(items * kLanes * sizeof(Value));
+      Finding found(items);
+      const auto put = [&](std::uint32_t item, std::uint32_t lane, Value value) {
+        found.Touch(item);
+        found.Put(item, lane, value);
+      };
+      for (std::size_t strip; (strip = next++) < strips.size() && !worker.MustStop();) {
+        const std::uint32_t first = mine.All()[strip * kLanes];
+        if (first < begin || first >= end) continue;
+        ForEach(first, first, items, put);
+        for (std::uint32_t lane = 0; lane < std::min<std::uint32_t>(kLanes, end - first); ++lane) {
+          const auto [others, values] = earlier[first - begin + lane];
+          for (std::size_t i = 0; i < others.size(); ++i) put(others[i], lane, values[i]);
+        }
+        strips[strip] = found.Take(0);
+      }
+      return {};
+    }));
+  }
+  return {};
 }
 
 // One of a user's ratings, with the place of what is known of its item.

@@ -103,7 +103,11 @@ class Neighbours final : public RecommenderMethod {
     };
     RatingRows centred;
     RETURN_IF_FAILED(Centre(team.Workers(), known, centred));
-    return similarities.Build<Products>(team, rules.measure == rules.kCosine ? known : centred, add, make);
+    RETURN_IF_FAILED(
+        similarities.Build<Products>(team, rules.measure == rules.kCosine ? known : centred, add, make));
+    RETURN_IF_FAILED(team.Agree());
+    team.Unite(std::span(hasAny));
+    return {};
   }
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
@@ -226,7 +230,7 @@ class Neighbours final : public RecommenderMethod {
   }
 
   const NeighbourRules rules;
-  std::vector<std::atomic<bool>> hasAny;  // whether an item has any similar ones
+  std::vector<std::atomic<bool>> hasAny;  // whether an item has any similar ones, as all processes know
   ItemPairs<Similarity> similarities;
 };
 
