@@ -249,10 +249,21 @@ Status BindFurtherTables(RequestContext& ccx) {
 Status CheckNewName(RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
   const std::string name = NewName(ccx);
-  const bool mayBeNamed = table.isTemporary || ccx.header.subAction == kRenameLasting;
+  // New keys come with the name, and a grant to name what the client has made says nothing of other tables.
+  const bool mayRename = ccx.header.subAction == kRenameLasting && !(ccx.header.flags & flag::isSigned);
+  const bool mayBeNamed = table.isTemporary || mayRename;
   if (!mayBeNamed) return ccx.journal->Report(ZOLT_E_TABLE_NOT_TEMPORARY, {TextView(table.wideName)});
   if (name.empty()) return ccx.journal->Report(ZOLT_E_NEW_TABLE_NAME_EMPTY, {TextView(table.wideName)});
   return CheckIsFree(ccx, name);
+}
+
+// A grant to make tables is for any name, but of private files it opens only the one that it names.
+bool IsForOtherFile(RequestContext& ccx) {
+  const bool isPrivate = !ccx.sources.empty();
+  std::shared_ptr<const Grant> grant;
+  return isPrivate && ccx.header.flags & flag::isSigned &&
+         VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, ccx.header.TableName(), grant)
+             .Failed();
 }
 
 Status AskToAdd(RequestContext& ccx, TableUse use) {
@@ -260,8 +271,12 @@ Status AskToAdd(RequestContext& ccx, TableUse use) {
   const bool isLoaded = ccx.header.action == action::directZolt;
   const ProtectionEntry& toAdd = ccx.instance.protection[InstanceState::kAddTables];
   const ProtectionEntry& right = isLoaded ? RightToLoad(ccx) : toAdd;
-  if (&right != &toAdd)
-    return Challenge(ccx, right, ZOLT_E_NOT_AUTHORIZED, U"This file is for other people.");
+  constexpr TextView kRefusal = U"This file is for other people.";
+  if (isLoaded && IsForOtherFile(ccx)) {
+    ccx.journal->Message(StatusLevel::Error, kRefusal);
+    return ZOLT_E_NOT_AUTHORIZED;
+  }
+  if (&right != &toAdd) return Challenge(ccx, right, ZOLT_E_NOT_AUTHORIZED, kRefusal);
   return Challenge(ccx, use == TableUse::Publish ? AskedOf(ccx, right) : right, ZOLT_E_PERMISSION_VALUE);
 }
 

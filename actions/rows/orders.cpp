@@ -118,7 +118,9 @@ bool HasChanged(const ServerTable& table, const KeptOrder& order) {
 Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindUsable(ccx, number, order); }));
   if (HasChanged(*ccx.work.table, *order)) RETURN_IF_FAILED(SeeTable(ccx, order->table));
-  if (order->computed && !ccx.work.computed) SeeTemporaryColumns(ccx, order->computed);
+  // They stand beside the columns that their client may see: others may see more.
+  const bool areForRequest = order->computed && !ccx.work.computed && RightsOf(ccx.work) == order->rights;
+  if (areForRequest) SeeTemporaryColumns(ccx, order->computed);
   return {};
 }
 

@@ -51,8 +51,8 @@ KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order);
 bool MayUse(const Work& work, const KeptOrder& order);
 
 // ZOLT_E_SORT_ORDER_NOT_FOUND when the table has no order of the number any more, or none that the request
-// may use. Else the request sees the table as it was when the order was made; without columns of its own also
-// those that the order was made with. Collective.
+// may use. Else the request sees the table as it was when the order was made; with the same rights and
+// without columns of its own also those that the order was made with. Collective.
 Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order);
 
 }  // namespace zolt

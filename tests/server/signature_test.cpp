@@ -1,6 +1,9 @@
 // Grants: what they open, and that nobody else can make or widen one.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstring>
+
 #include "actions/changes/wire.h"
 #include "actions/networks/wire.h"
 #include "actions/stats/wire.h"
@@ -16,6 +19,7 @@
 #include "request/tables.h"
 #include "request/wire.h"
 #include "tables/columns/row_layout.h"
+#include "tests/failure.h"
 #include "tests/server/server_fixture.h"
 #include "tests/upload.h"
 
@@ -451,6 +455,21 @@ TEST_F(SignatureTest, KeepsWhatARequestDoesNotSee) {
         append::replaceRows);
   EXPECT_EQ(connection.ReadStatus().status, Status());
   EXPECT_EQ(ask(action::dropTable, 0, {}), Status());
+}
+
+// It is for any temporary table, whose name nobody can guess, and brings permanent keys.
+TEST_F(SignatureTest, RenamesNoLastingTable) {
+  Serve(kKey);
+  QJPLIM_ACTION header = MakeHeader(action::promote, "STAFF");
+  std::ranges::copy(std::string_view("MINE"), header.tableName + std::strlen("STAFF") + 1);
+  header.flags |= flag::isSigned;
+  header.subAction = kRenameLasting;
+  for (const std::string_view name : {"", "MINE", "STAFF"}) {
+    Connection connection(address);
+    (void)Begin(connection, header, MakeToken(kKey, {.action = action::promote, .tableName = name}), {});
+    EXPECT_EQ(FailureOf([&] { connection.ProveRight(); }), ZOLT_E_TABLE_NOT_TEMPORARY);
+  }
+  EXPECT_TRUE(HasTable(address, "STAFF"));
 }
 
 // Who may read some of a kept network doesn't get its weights by training it further.

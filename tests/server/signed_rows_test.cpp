@@ -43,13 +43,16 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
     Text columns{};  // each ended by a NUL
   };
 
-  Connection Ask(std::int32_t action, const Right* right, std::uint32_t flags = flag::readByGeneral) {
+  // `own` works out a column z of the request.
+  Connection Ask(std::int32_t action, const Right* right, std::uint32_t flags = flag::readByGeneral,
+                 TextView own = {}) {
     const QJPLIM_MULTITABLE tables{};  // no further ones
     QJPLIM_ACTION header = MakeHeader(action, "STAFF");
     header.flags = flags;
     header.flags2 |= flag2::clearRows;
     if (action == action::streamScore) header.flags2 |= flag2::multiTable;
     if (right) header.flags |= flag::isSigned;
+    if (!own.empty()) header.flags |= flag::computedColumns;
     Connection connection(address);
     connection.Write(header);
     if (right) {
@@ -58,13 +61,17 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
       connection.Write(static_cast<std::int32_t>(token.size()));
       connection.Write(std::as_bytes(std::span(token)));
     }
+    if (!own.empty()) {
+      connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'z'}, static_cast<std::int32_t>(own.size()), {}});
+      connection.WriteText(own);
+    }
     if (action == action::streamScore) connection.Write(tables);
     connection.ProveRight();
     return connection;
   }
 
-  std::int32_t Sort(TextView column, const Right* right) {
-    Connection connection = Ask(action::addSortOrder, right);
+  std::int32_t Sort(TextView column, const Right* right, TextView own = {}) {
+    Connection connection = Ask(action::addSortOrder, right, flag::readByGeneral, own);
     QJPLIM_SORT_PARMS parameters{};
     parameters.nameCount = 1;
     parameters.nameChars = static_cast<std::int32_t>(column.size()) + 1;
@@ -89,11 +96,13 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
       return {};
     }
     const FetchedRecords fetched = ReadRecords(connection);
+    seen = fetched.names;
     EXPECT_GE(fetched.answer.mostRows, std::ssize(fetched.records));
     std::vector<double> values;
     for (const std::vector<double>& record : fetched.records) values.push_back(record.front());
     return values;
   }
+  Text seen;  // the columns that it has told of
 
   StatusReply Score(TextView program, TextView columns, const Right& right) {
     Connection connection = Ask(action::score, &right);
@@ -128,6 +137,16 @@ TEST_P(SignedRows, UseOrdersOfTheirOwnRightsOnly) {
   const Right both{U"age < 23", Text(U"id\0age\0", 7)};
   EXPECT_THAT(Fetch(some, &both, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());
   EXPECT_THAT(Fetch(Sort(U"age", &both), &both), ElementsAre(0, 1, 2));
+}
+
+// Who sees more than the one who has made an order goes on doing so.
+TEST_P(SignedRows, KeepNoColumnsFromOwners) {
+  const Right right{U"age < 23", Text(U"id\0age\0", 7)};
+  const std::int32_t order = Sort(U"z", &right, U"z = 0 - age");
+  EXPECT_THAT(Fetch(order, &right), ElementsAre(2, 1, 0));
+  EXPECT_EQ(seen, Text(U"id\0age\0z\0", 9));
+  EXPECT_THAT(Fetch(order, nullptr), ElementsAre(2, 1, 0));
+  EXPECT_EQ(seen, Text(U"id\0age\0salary\0", 14));
 }
 
 TEST_P(SignedRows, LetProgramsSeeNoMore) {

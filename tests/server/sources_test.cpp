@@ -15,8 +15,12 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "engines/rules/wire.h"
+#include "request/action_codes.h"
+#include "request/flags.h"
 #include "request/saved_files.h"
+#include "request/signature.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/process/users.h"
 #include "tests/failure.h"
 #include "tests/other_user.h"
@@ -28,6 +32,7 @@ namespace {
 
 class Sources : public GridTest, public testing::WithParamInterface<int> {
  protected:
+  static constexpr std::uint64_t kSigningKey = 4711;
   static constexpr unsigned kPrivate = 0700, kOpen = 0744;
 
   Sources() {
@@ -44,7 +49,11 @@ class Sources : public GridTest, public testing::WithParamInterface<int> {
   }
 
   void StartGrid(unsigned access = 0) {
-    Start({.threads = 2, .access = access, .directory = keys.u32string(), .memoryPercent = 100},
+    Start({.threads = 2,
+           .access = access,
+           .directory = keys.u32string(),
+           .signingKey = kSigningKey,
+           .memoryPercent = 100},
           GetParam() - 1);
   }
   void Load(const std::string& name, unsigned access,
@@ -163,6 +172,30 @@ TEST_P(Sources, ProtectTheirFiles) {
     EXPECT_EQ(ReadAsStranger(loaded), isOpen ? Status() : ZOLT_E_NOT_AUTHORIZED);
     EXPECT_EQ(Read(loaded), Status());
   }
+}
+
+// Who may load by a grant alone would find out by clauses what is in any other file.
+TEST_P(Sources, OpenFilesToGrantsThatNameThem) {
+  if (GetParam() == 1) return;
+  StartGrid();
+  for (const std::string table : {"OPEN", "SECRET"}) {
+    Load(table, table == "OPEN" ? kOpen : kPrivate);
+    (void)AskSave(address, {table}, {.path = table});
+  }
+  const auto load = [&](const std::string& path, std::string_view granted) {
+    QJPLIM_ACTION header = MakeHeader(action::directZolt, path);
+    header.flags |= flag::isSigned;
+    const std::string token = MakeToken(kSigningKey, {.action = action::directZolt, .tableName = granted});
+    Connection connection(address);
+    connection.Write(header);
+    connection.Write(static_cast<std::int32_t>(token.size()));
+    connection.Write(std::as_bytes(std::span(token)));
+    return FailureOf([&] { connection.AnswerChallenge(17); });
+  };
+  EXPECT_EQ(load("SECRET", "SECRET"), Status());
+  EXPECT_EQ(load("SECRET", ""), Status());
+  EXPECT_EQ(load("SECRET", "OPEN"), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(load("OPEN", "NEW"), Status());
 }
 
 TEST_P(Sources, LetOnlyWhoMayChangeThemReplaceFiles) {
