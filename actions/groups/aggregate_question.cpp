@@ -210,7 +210,8 @@ bool IsInOrder(const ServerTable& table, const GroupBy& groupBy, const qjVar& ti
   }
   TextView order = table.orderBy;
   const auto [name, isDescending] = TakeOrderedName(order);
-  return name == time.name && !isDescending && order.empty();
+  const qjVar* const first = table.columns->FindName(name);  // a request may call a column of its own so
+  return first && first->offset == time.offset && !isDescending && order.empty();
 }
 
 void ChooseWindows(AggregateQuestion& question, bool isInOrder, const Axis& axis, AggregatePlan& plan) {

@@ -5,7 +5,9 @@
 #include <regex>
 
 #include "actions/changes/wire.h"
+#include "actions/groups/wire.h"
 #include "actions/rows/wire.h"
+#include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/signature.h"
 #include "runtime/process/clock.h"
@@ -34,7 +36,7 @@ class HiddenDataTest : public AskingTest {
     double salary;  // of the rows that are seen
   };
 
-  void Load(const Hidden& hidden, TextView partitionBy, bool withLevels = true) {
+  void Load(const Hidden& hidden, TextView partitionBy, bool withLevels = true, TextView orderBy = {}) {
     RowLayout layout;
     layout.AddChrVar(U"kind", 1);
     layout.AddNumVar(U"x");
@@ -44,7 +46,8 @@ class HiddenDataTest : public AskingTest {
     TableUpload upload(address, "T", *layout.Columns(),
                        {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
                         .withLevels = withLevels,
-                        .partitionBy = Text(partitionBy)});
+                        .partitionBy = Text(partitionBy),
+                        .orderBy = Text(orderBy)});
     RowWriter rows(layout);
     const auto add = [&](const Row& row, double salary) {
       rows.Add(row.kind).Add(row.x).Add(row.y).Add(salary).Add(hidden.bossLength > 5 ? "Grace" : "Ada");
@@ -159,6 +162,13 @@ class HiddenDataTest : public AskingTest {
     return WithoutTimes(all.append(rest, answer.end()));
   }
 
+  static std::string WithoutName(std::string answer, TextView name) {
+    for (const std::string& told : {Bytes(name), ToUtf8(name)}) {
+      for (std::size_t at; (at = answer.find(told)) != answer.npos;) answer.replace(at, told.size(), "?");
+    }
+    return answer;
+  }
+
   // Asks the same about two tables.
   void Compare(const Hidden& one, const Hidden& other, TextView columns) {
     std::map<std::pair<const char*, std::int32_t>, std::string> answers;
@@ -225,11 +235,7 @@ TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({kFew, 5, 10}, 
 TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
   Load({kFew, 5, 10}, {});
   const auto ask = [&](const Smallest& question, const Wish& wish, const Text& name) {
-    std::string answer = Ask(question, wish, TextView(U"kind\0x\0y\0", 9));
-    for (const std::string& told : {Bytes(name), ToUtf8(name)}) {
-      for (std::size_t at; (at = answer.find(told)) != answer.npos;) answer.replace(at, told.size(), "?");
-    }
-    return answer;
+    return WithoutName(Ask(question, wish, TextView(U"kind\0x\0y\0", 9)), name);
   };
   const auto wishesFor = [](const Text& name) -> std::vector<Wish> {
     const Text list = name + U'\0', own = name + U" = x + 2000";
@@ -275,6 +281,30 @@ TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
       }
     }
   }
+  AskDrop(address, "T");
+}
+
+// The rows of partitions may be in the order of a hidden column, but not in that of another one of its name.
+TEST_P(HiddenDataTest, HasNoOrderOfItsName) {
+  Load({kFew, 5, 10}, kKind, true, U"salary");
+  const auto ask = [&](const Text& name) {
+    AggregateParms parameters{.binEnd = 1,
+                              .idStart = kMissing,
+                              .idEnd = kMissing,
+                              .windowBinStart = kMissing,
+                              .windowBinEnd = kMissing,
+                              .aggregateFlags = AggregateParms::kInOrder};
+    FillField(parameters.idVarName, name);
+    const Wish wish{.name = "windows",
+                    .column = name + U" = 0 - x",
+                    .partitionBy = kKind,
+                    .flags = flag::byPartition,
+                    .columnName = name};
+    return WithoutName(Ask({action::aggregate, Says(parameters)}, wish, TextView(U"kind\0x\0y\0", 9)), name);
+  };
+  const std::string answer = ask(U"celery");
+  EXPECT_FALSE(answer.starts_with("refused")) << answer;
+  EXPECT_TRUE(IsSame(ask(U"salary"), answer));
   AskDrop(address, "T");
 }
 
