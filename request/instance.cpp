@@ -54,10 +54,12 @@ void InstanceState::GiveBack() {
 }
 
 void InstanceState::Housekeep() {
-  // Once more after the last clients, who may have been leaving the last time.
   const std::int64_t now = connections + ended;
   const bool isQuiet = std::exchange(comingsAndGoings, now) == now;
-  if (!isQuiet || !wasQuiet) GiveBack();
+  // Threads that nobody has needed since the last time may end. Memory stays for as long as clients come, who
+  // want as much as those before.
+  if (isQuiet && !wasQuiet) GiveBackMemory();
+  if (!isQuiet || !wasQuiet) threads.GiveBack();
   wasQuiet = isQuiet;
   std::vector<KeptState*> states;
   {

@@ -63,7 +63,7 @@ void Lines::Housekeep() {
     Tell({.order = Call::kDropLine});
     communicators.pop_back();
   }
-  Tell({.order = Call::kGiveBack});
+  if (quiet > 0) Tell({.order = Call::kGiveBack});
 }
 
 Status Lines::AddLine() {

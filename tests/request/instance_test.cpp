@@ -4,6 +4,8 @@
 #include <fstream>
 
 #include "request/request.h"
+#include "runtime/process/heap.h"
+#include "runtime/process/machine_memory.h"
 #include "workers/pool.h"
 
 namespace zolt {
@@ -40,6 +42,22 @@ TEST(InstanceTest, MemoryOfWorkersGoesBackAfterALongRequest) {
   }
   for (int i = 0; i < 2; ++i) instance.Housekeep();
   EXPECT_LT(ResidentMegabytes() - before, 16);
+}
+
+TEST(InstanceTest, MemoryStaysAtHandWhileClientsCome) {
+  constexpr std::size_t kBytes = 8 << 20;
+  const auto host = CreateHostHandle();
+  const auto grid = CreateLocalGrid();
+  InstanceState instance(*host, *grid, Role::Soloist, {});
+  ClientLink nobody(nullptr, instance.end);
+  for (int client = 0; client < 3; ++client) {
+    const RequestContext ccx(instance, nobody);
+    FreeArea(TakeArea(kBytes), kBytes);
+    instance.Housekeep();
+    EXPECT_GE(MemoryAtHand(), kBytes);
+  }
+  for (int i = 0; i < 2; ++i) instance.Housekeep();
+  EXPECT_EQ(MemoryAtHand(), 0);
 }
 
 }  // namespace
