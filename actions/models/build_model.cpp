@@ -7,6 +7,7 @@
 #include "numeric/likelihood/family.h"
 #include "numeric/random/hash.h"
 #include "request/columns.h"
+#include "request/grants.h"
 #include "results/model_tables.h"
 #include "tables/table.h"
 
@@ -117,7 +118,9 @@ class ModelBuilder {
     RETURN_IF_FAILED(AddRole(FieldText(question.offsetVar), kOffset, design.offset));
     if (question.distribution == Family::kBinomial && !design.trials) return ZOLT_E_MODEL_TRIALS_MISSING;
     design.validation.fraction = question.validationFraction;
-    design.validation.seed = static_cast<std::uint64_t>(question.validationSeed);
+    // Rows are chosen by their numbers, which count hidden ones, too: the choice of a seed would tell of
+    // these.
+    design.validation.seed = HidesRows(ccx.work) ? 0 : static_cast<std::uint64_t>(question.validationSeed);
     design.validation.key =
         design.validation.seed != 0 ? fmix64(design.validation.seed) : NewKey(ccx.instance.host);
     if (!question.Has(question.kRole)) return {};

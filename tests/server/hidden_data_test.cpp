@@ -3,9 +3,11 @@
 #include <cstring>
 #include <map>
 #include <regex>
+#include <set>
 
 #include "actions/changes/wire.h"
 #include "actions/groups/wire.h"
+#include "actions/models/wire.h"
 #include "actions/rows/wire.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
@@ -230,6 +232,20 @@ TEST_P(HiddenDataTest, ChangesNoAnswer) { Compare({kFew, 5, 10}, {Many(), 40, 20
 
 // Some actions want all columns.
 TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({kFew, 5, 10}, {Many(), 5, 10}, {}); }
+
+// Rows that a fit leaves out are chosen by their places among all rows, which the same choice would tell.
+TEST_P(HiddenDataTest, ChoosesNoRowsForAFitTwice) {
+  Load({kFew, 5, 10}, {});
+  const Smallest fit{
+      action::fitModel,
+      Says(
+          QJPLIM_FITMODEL_PARMS{
+              .effectCount = 1, .responseVar = U"y", .validationSeed = 1, .validationFraction = 0.5},
+          QJPLIM_EFFECT_PARMS{.varCount = 1}, std::int32_t{2}, std::int32_t{0})};
+  std::set<std::string> answers;
+  for (int i = 0; i < 20; ++i) answers.insert(Ask(fit, {"alone"}, {}));
+  EXPECT_GT(answers.size(), 1u);
+}
 
 // Whoever guesses names doesn't learn which ones the table has, whatever he does with them.
 TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
