@@ -77,6 +77,9 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
       effort.Spend(kEffort);
       partitions[group] = static_cast<std::uint16_t>(texts.PartitionOf(values, group, count));
     }
+    if constexpr (requires(Parts parts) { parts.FindRows(1u); }) {
+      byValue.partitions[i].parts.FindRows(values.Size());
+    }
     lists[i] = PartitionLists(partitions, count);
     return Status();
   }));

@@ -62,18 +62,29 @@ concept AreOnlyRead = requires {
   requires Parts::kAreOnlyRead;
 };
 
+// How many values there may be, as so many different ones are among some rows: the fewer come twice, the more
+// there are.
+inline std::size_t LikelyCount(std::size_t different, std::size_t rows) {
+  return rows * rows / (2 * (rows - std::min(different, rows)) + 1);
+}
+inline constexpr std::size_t kMostSharedLevels = 500'000;  // of partitions, which one thread numbers
+
+// Whether there are more rows of the groups than those of a pass. Where there are None, partitions of the
+// result may share their levels; where there are others, all may be left to the processes OfOwners.
+enum class OtherRows { Unknown, None, OfOwners };
+
 template <typename Parts>
 class GroupPass {
  public:
-  // `columns` and the choice are the caller's. Partitions of the result may share their levels where they
-  // stay in this process.
+  // `columns` and the choice are the caller's.
   GroupPass(WorkerPool& workerPool, const RowSource& rows, std::span<const KeyColumn> columns,
-            const ChosenGroups* itsChosen = nullptr, bool mayShareLevels = false)
+            const ChosenGroups* itsChosen = nullptr, OtherRows others = OtherRows::Unknown)
       : pool(workerPool),
         source(rows),
         keyColumns(columns),
         chosen(itsChosen),
-        mayShare(mayShareLevels && !itsChosen && columns.size() > 1),
+        mayShare(others == OtherRows::None && !itsChosen && columns.size() > 1),
+        mayLeave(others == OtherRows::OfOwners && !itsChosen),
         pieces(CutForGroups(rows)),
         readers(pool),
         workers(pool) {}
@@ -86,11 +97,10 @@ class GroupPass {
   // Tells `finish` of each partition as soon as it has all its rows. Many workers call it.
   template <typename GoesOn, typename Finish>
   Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn, Finish finish) {
-    if constexpr (!KeepsAllRows<Parts>) {
-      mayKeep = MayKeepRows(fresh);
-      const bool looksAhead = !chosen && (mayKeep || fresh.BytesPerGroup() >= kLargeGroup);
-      if (looksAhead) RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return LookAhead(fresh); }));
-    }
+    mayKeep = MayKeepRows(fresh);
+    const bool looksAhead = !chosen && (mayKeep || fresh.BytesPerGroup() >= kLargeGroup);
+    if (looksAhead) RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return LookAhead(fresh); }));
+    if (isLeft) return {};
     if (ranges) result = Groups<Parts>(keyColumns, fresh, ranges->Count());
     for (next = 0; next < pieces.size();) {
       found.clear();
@@ -115,6 +125,10 @@ class GroupPass {
     return {};
   }
 
+  // Whether there are so few rows of each group that finding it here and merging it with those of others is
+  // more work than sending them (RowsForOwners). Then the result is empty.
+  bool AreLeft() const { return isLeft; }
+
  private:
   static constexpr std::size_t kMostWaiting = std::size_t{512} << 20;  // bytes
   static constexpr std::size_t kMuch = std::size_t{1} << 20;
@@ -123,8 +137,9 @@ class GroupPass {
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
   // Unless those of a piece stay in a cache, and have enough rows each.
   static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 16;
-  static constexpr std::size_t kMostShared = 500'000;  // levels, which one thread numbers
-  static constexpr std::size_t kRanges = 256;          // groups of one are at hand together
+  static constexpr std::size_t kRanges = 256;      // groups of one are at hand together
+  static constexpr std::size_t kWorthMerging = 4;  // rows of a group
+  static constexpr std::size_t kFewPairs = 4;      // of rows in one group, among those that were looked at
 
   struct FinishedPiece {
     WorkerGroups* worker;
@@ -210,21 +225,18 @@ class GroupPass {
       pieces = DealRows(source, most);  // fewer, as the groups of each are to be merged
       return {};
     }
-    keepsAll = keys.CanWait();
+    const bool canWait = keys.CanWait();
+    const bool areSingle = seen - keys.Size() < kFewPairs || rows < kWorthMerging * likely;
+    isLeft = mayLeave && canWait && (areSingle || KeepsValues(fresh));
+    keepsAll = canWait || KeepsAllRows<Parts>;
     const auto areFew = [&](std::size_t i) {
-      return LikelyCount(keys.Column(i).Size(), seen) <= kMostShared;
+      return LikelyCount(keys.Column(i).Size(), seen) <= kMostSharedLevels;
     };
     for (std::size_t i = 0; i < keyColumns.size(); ++i) mayShare = mayShare && areFew(i);
-    if (!keepsAll || !mayShare) return {};
+    if (!canWait || !mayShare) return {};
     levels = std::make_shared<std::vector<Levels>>(keyColumns.begin(), keyColumns.end());
     if (AreOnlyRead<Parts>) ranges.emplace(keys, some, kRanges);
     return {};
-  }
-
-  // How many values there may be, as so many different ones are among some rows: the fewer come twice, the
-  // more there are.
-  static std::size_t LikelyCount(std::size_t different, std::size_t rows) {
-    return rows * rows / (2 * (rows - std::min(different, rows)) + 1);
   }
 
   // Lets all partitions know the levels that workers have met.
@@ -311,6 +323,8 @@ class GroupPass {
   const std::span<const KeyColumn> keyColumns;
   const ChosenGroups* const chosen;
   bool mayShare;
+  const bool mayLeave;
+  bool isLeft = false;
   std::vector<Share> pieces;
   PerWorker<RowReader> readers;
   PerWorker<WorkerGroups> workers;

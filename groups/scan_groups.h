@@ -22,35 +22,41 @@
 #include "groups/group_by.h"
 #include "groups/over_grid.h"
 #include "groups/pass.h"
+#include "groups/rows_for_owners.h"
 
 namespace zolt {
 
-// Levels that partitions share may be those of rows without a group. Nobody counts them, and they stay here.
-inline bool MayShareLevels(RequestContext& ccx, const GroupBy& groupBy) {
-  return ccx.Grid().Size() == 1 && groupBy.mergeLimit == 0;
+// Who watches a limit of levels or groups has to see those of his own rows on the way.
+inline OtherRows WhoHasOthers(RequestContext& ccx, const GroupBy& groupBy, bool mayLeave) {
+  if (groupBy.mergeLimit > 0) return OtherRows::Unknown;
+  if (ccx.Grid().Size() == 1) return OtherRows::None;
+  mayLeave = mayLeave && ccx.Grid().Size() > 2;  // otherwise the only one with rows owns all groups
+  return mayLeave && !groupBy.IsTooMany(kNoGroup) ? OtherRows::OfOwners : OtherRows::Unknown;
 }
 
 // The same groups as by their texts, found by value. `mayBeAll` is false when there are more values than the
 // request takes texts.
 template <typename Parts>
 Status FindByValue(RequestContext& ccx, const RowSource& rows, const GroupBy& groupBy,
-                   std::span<const KeyColumn> keys, const Parts& fresh, Groups<Parts>& found,
-                   bool& mayBeAll) {
+                   std::span<const KeyColumn> keys, const Parts& fresh, Groups<Parts>& found, bool& mayBeAll,
+                   bool* areLeft) {
   Groups<Parts> byValue(keys, fresh, found.partitions.size());
-  GroupPass<Parts> pass(ccx.Workers(), rows, keys, nullptr, MayShareLevels(ccx, groupBy));
+  GroupPass<Parts> pass(ccx.Workers(), rows, keys, nullptr, WhoHasOthers(ccx, groupBy, areLeft));
   const auto goesOn = [&](const GroupKeys& some) {
     std::vector<bool> crowded(keys.size());
     const bool isTooMany = MarkCrowded(groupBy, some, crowded) && groupBy.IsTooMany(some.Size());
     return mayBeAll = mayBeAll && !isTooMany && std::ranges::count(crowded, true) == 0;
   };
   RETURN_IF_FAILED(pass.Run(byValue, fresh, goesOn));
-  return mayBeAll ? GroupByTexts(ccx.Workers(), byValue, found) : Status();
+  if (areLeft) *areLeft = pass.AreLeft();
+  return mayBeAll && !pass.AreLeft() ? GroupByTexts(ccx.Workers(), byValue, found) : Status();
 }
 
-// Those of this process.
+// Those of this process. Where they may be left to their owners, it tells whether they have been: then there
+// are none.
 template <typename Parts>
 Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
-                  Groups<Parts>& found, std::vector<bool>& crowded) {
+                  Groups<Parts>& found, std::vector<bool>& crowded, bool* areLeft = nullptr) {
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, work, rows));
   RETURN_IF_FAILED(LookForCrowded(rows, groupBy, crowded));
@@ -58,18 +64,41 @@ Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
   if constexpr (TakesAnyOrder<Parts>) {
     const std::vector<KeyColumn> keys = KeysByValue(groupBy);
     bool mayBeAll = !keys.empty();
-    if (mayBeAll) RETURN_IF_FAILED(FindByValue(ccx, rows, groupBy, keys, fresh, found, mayBeAll));
+    if (mayBeAll) {
+      RETURN_IF_FAILED(FindByValue(ccx, rows, groupBy, keys, fresh, found, mayBeAll, areLeft));
+    }
     if (mayBeAll) return {};
   }
   GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys, groupBy.chosen.get(),
-                        MayShareLevels(ccx, groupBy));
+                        WhoHasOthers(ccx, groupBy, areLeft));
   bool isTooMany = false;
   const auto goesOn = [&](const GroupKeys& keys) {
     isTooMany |= MarkCrowded(groupBy, keys, crowded) && groupBy.IsTooMany(keys.Size());
     return !isTooMany && std::ranges::count(crowded, true) == 0;
   };
   RETURN_IF_FAILED(pass.Run(found, fresh, goesOn));
+  if (areLeft) *areLeft = pass.AreLeft();
   return isTooMany ? ZOLT_W_GROUP_LIMIT : Status();
+}
+
+// Those that this process owns, from the rows of all, in the place of what it has found. Collective.
+template <typename Parts>
+Status FindOwnGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
+                     Groups<Parts>& found) {
+  const std::vector<KeyColumn> byValue = KeysByValue(groupBy);
+  const std::vector<KeyColumn>& keys = byValue.empty() ? groupBy.keys : byValue;
+  const std::size_t partitions = PartitionCount(ccx.Grid());
+  RowSource rows;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    found = Groups<Parts>(keys, fresh, partitions);
+    return FindRows(ccx, work, rows);
+  }));
+  RETURN_IF_FAILED(RowsForOwners<Parts>(ccx, rows, keys, fresh).Send(found));
+  if (byValue.empty()) return {};
+  return Agreed(ccx, [&] {
+    Groups<Parts> values = std::exchange(found, Groups<Parts>(groupBy.keys, fresh, partitions));
+    return GroupByTexts(ccx.Workers(), values, found);
+  });
 }
 
 // Groups the rows of `work` that a request sees. Fails with ZOLT_W_GROUP_LIMIT when there are as many groups
@@ -81,10 +110,16 @@ Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
   const std::size_t partitions = PartitionCount(ccx.Grid());
   for (;;) {
     std::vector<bool> crowded(groupBy.keys.size());
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
+    bool areLeft = false;
+    const Status status = AttemptTogether(ccx.Grid(), [&] {
       found = Groups<Parts>(groupBy.keys, fresh, partitions);
-      return FindGroups(ccx, work, groupBy, fresh, found, crowded);
-    }));
+      return FindGroups(ccx, work, groupBy, fresh, found, crowded, &areLeft);
+    });
+    double leaving = areLeft;  // processes
+    RETURN_IF_FAILED(TellAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, std::span(&leaving, 1))));
+    if constexpr (CanKeepRows<Parts>) {
+      if (leaving > 0) RETURN_IF_FAILED(FindOwnGroups(ccx, work, groupBy, fresh, found));
+    }
     RETURN_IF_FAILED(FindCrowded(ccx, groupBy, found.AllKeys(), crowded));
     if (std::ranges::count(crowded, true) == 0) break;
     found = {};

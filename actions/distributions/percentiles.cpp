@@ -35,7 +35,6 @@ struct PercentilesAnswer {
 };
 
 Status Tabulate(RequestContext& ccx, const PercentilesQuestion& question, PercentilesAnswer& answer) {
-  const OwnGroups mine(ccx, answer.groupBy, answer.found.groups);
   RowLayout layout;
   AddKeyColumns(answer.groupBy, layout);
   const std::vector<std::string> names = AddNameColumn(ccx, question.columns, layout);
@@ -44,14 +43,14 @@ Status Tabulate(RequestContext& ccx, const PercentilesQuestion& question, Percen
   layout.AddNumVar(U"_Converged_");
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     const std::size_t count = question.percentages.size();
-    const double* value = &answer.found.values[mine.numbers[group.number] * names.size() * count];
+    const double* value = &answer.found.values[group.number * names.size() * count];
     for (const std::string& name : names) {
       for (const double percentage : question.percentages) {
         rows.Add().Add(name).Add(percentage).Add(*value++).Add(1);
       }
     }
   };
-  return MakeGroupTable(ccx, answer.groupBy, {&mine.keys}, layout, write, answer.table);
+  return MakeGroupTable(ccx, answer.groupBy, {&answer.found.groups}, layout, write, answer.table);
 }
 
 Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, PercentilesAnswer& answer) {
@@ -62,7 +61,7 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   const bool isTable = WantsTable(ccx);
   RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, {question.percentages},
-                                   answer.found, isTable));
+                                   answer.found, isTable ? KnownTo::TheirOwner : KnownTo::General));
   if (isTable) return Tabulate(ccx, question, answer);
   constexpr std::size_t kMostRecords = std::numeric_limits<std::int32_t>::max();
   return AtGeneral(ccx,

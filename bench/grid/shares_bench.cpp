@@ -3,16 +3,22 @@
 #include <benchmark/benchmark.h>
 
 #include <array>
+#include <cmath>
 #include <functional>
 #include <vector>
 
 #include "bench/grid/shares.h"
+#include "bench/load_rows.h"
+#include "bench/made_rows.h"
 #include "client/administration.h"
 #include "client/aggregates.h"
 #include "client/distributions.h"
+#include "client/groups.h"
 #include "client/models.h"
 #include "client/rules.h"
 #include "client/statistics.h"
+#include "numeric/likelihood/family.h"
+#include "results/model_tables.h"
 
 namespace zolt {
 namespace {
@@ -22,27 +28,34 @@ struct Question {
   std::function<void(const ServerAddress& address)> ask;
 };
 
-// The rows of `key` are about five in each group; those of `a` are nearly alone.
+Selection By(const Text& column) {
+  Selection rows{"rows"};
+  rows.by.columns = {column};
+  return rows;
+}
+
+void AskFits(const ServerAddress& address, const Text& key, const Text& response, Family::Kind distribution) {
+  ModelQuestion question{.response = response, .effects = {{U"c"}}};
+  question.parameters.distribution = distribution;
+  question.parameters.selectTables = model_table::parameterEstimates;
+  AskFitModel(address, By(key), question);
+}
+
+// The rows of `customer` are about five in each group, those of `shop` fifty; those of `order` are nearly
+// alone.
 const std::array kQuestions{
     Question{"baskets",
              [](const ServerAddress& address) {
-               BasketQuestion question{.basket = U"key", .item = U"item"};
+               BasketQuestion question{.basket = U"customer", .item = U"item"};
                question.parameters.maxNumItems = 2;
                for (const std::string& made : AskRules(address, {"rows"}, question).kept)
                  AskDrop(address, made);
              }},
     Question{"percentiles",
              [](const ServerAddress& address) {
-               Selection rows{"rows"};
-               rows.by.columns = {U"key"};
-               AskDrop(address, AskPercentileTable(address, rows, std::array{Text(U"b")}));
+               AskDrop(address, AskPercentileTable(address, By(U"customer"), std::array{Text(U"b")}));
              }},
-    Question{"fits",
-             [](const ServerAddress& address) {
-               Selection rows{"rows"};
-               rows.by.columns = {U"key"};
-               AskFitModel(address, rows, {.response = U"b", .effects = {{U"c"}}});
-             }},
+    Question{"fits", [](const ServerAddress& address) { AskFits(address, U"shop", U"b", Family::kNone); }},
     Question{"windows",
              [](const ServerAddress& address) {
                AggregationQuestion question{.items = {{.column = U"b"}}};
@@ -51,22 +64,61 @@ const std::array kQuestions{
     Question{"sums",
              [](const ServerAddress& address) {
                AggregationQuestion question{.items = {{.column = U"b"}}};
-               Selection rows{"rows"};
-               rows.by.columns = {U"a"};
-               AskDrop(address, AskAggregateTable(address, rows, question));
+               AskDrop(address, AskAggregateTable(address, By(U"order"), question));
              }},
+    Question{"summary",
+             [](const ServerAddress& address) {
+               AskDrop(address, AskSummaryTable(address, By(U"order"), std::array{Text(U"b")}));
+             }},
+    Question{"summary by two",
+             [](const ServerAddress& address) {
+               Selection rows = By(U"customer");
+               rows.by.columns.push_back(U"day");
+               AskDrop(address, AskSummaryTable(address, rows, std::array{Text(U"b")}));
+             }},
+    Question{"summary by few values",
+             [](const ServerAddress& address) {
+               Selection rows = By(U"item");
+               rows.by.columns.push_back(U"day");
+               AskDrop(address, AskSummaryTable(address, rows, std::array{Text(U"b")}));
+             }},
+    Question{"groups",
+             [](const ServerAddress& address) {
+               AskGroups(address, By(U"order"), {.ranking = {.by = Ranking::Rows}, .most = 10});
+             }},
+    Question{"distinct",
+             [](const ServerAddress& address) {
+               Selection rows = By(U"order");
+               rows.by.most = 10;
+               AskDistinct(address, rows, std::array{Text(U"b")});
+             }},
+    Question{"percentiles of single rows",
+             [](const ServerAddress& address) {
+               AskDrop(address, AskPercentileTable(address, By(U"order"), std::array{Text(U"b")}));
+             }},
+    Question{"logistic models",
+             [](const ServerAddress& address) { AskFits(address, U"shop", U"event", Family::kBinary); }},
 };
+
+double ValueOf(std::uint64_t rows, std::uint64_t row, std::uint64_t column) {
+  const std::array<std::uint64_t, 6> choices{10 * rows, rows / 5, rows / 50, 500, 7000, 2};
+  return column < choices.size() ? static_cast<double>(Pick(row, column, choices[column]))
+                                 : std::trunc(1e6 * Fraction(row, column));
+}
 
 void SharesOfProcesses(benchmark::State& state) {
   const auto& [name, ask] = kQuestions[static_cast<std::size_t>(state.range(1))];
   state.SetLabel(name);
   for (auto _ : state) {
     const auto measure = [&](const ServerAddress& address) {
-      Upload(address, state.range());
-      const std::string keys = std::to_string(state.range() / 5);
-      AskAddColumn(address, "rows", U"key", U"key = mod(a, " + FromAscii(keys) + U")");
-      AskAddColumn(address, "rows", U"item", U"item = mod(b, 500)");
-      AskAddColumn(address, "rows", U"day", U"day = mod(c, 7000)");
+      constexpr std::array<TextView, 8> kColumns{U"order", U"customer", U"shop", U"item",
+                                                 U"day",   U"event",    U"b",    U"c"};
+      const auto count = static_cast<std::uint64_t>(state.range());
+      RowLayout layout;
+      for (const TextView column : kColumns) layout.AddNumVar(column);
+      LoadRows(address, "rows", layout, count, [&](std::uint64_t row, RowWriter& rows) {
+        for (std::uint64_t i = 0; i < kColumns.size(); ++i) rows.Add(ValueOf(count, row, i));
+      });
       MeasureShares(state, [&] { ask(address); });
     };
     WithServer(measure, 1);
@@ -74,7 +126,7 @@ void SharesOfProcesses(benchmark::State& state) {
 }
 BENCHMARK(SharesOfProcesses)
     ->ArgNames({"rows", "question"})
-    ->ArgsProduct({{1'500'000}, benchmark::CreateDenseRange(0, kQuestions.size() - 1, 1)})
+    ->ArgsProduct({{10'000'000}, benchmark::CreateDenseRange(0, kQuestions.size() - 1, 1)})
     ->Iterations(1)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);

@@ -357,6 +357,7 @@ class PlaceSearch {
 class ValuesPerGroup {
  public:
   static constexpr bool kKeepsAllRows = true;
+  static constexpr bool kTakesAnyOrder = true;
 
   explicit ValuesPerGroup(std::span<const ValuePlace> itsColumns) : columns(itsColumns) {}  // the caller's
 
@@ -366,6 +367,7 @@ class ValuesPerGroup {
   }
   void Grow(std::size_t) {}
   ValuesPerGroup Fresh() const { return ValuesPerGroup(columns); }
+  bool KeepsValues() const { return true; }
   std::size_t KeptLength() const { return columns.size() * sizeof(double); }
   void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
@@ -382,7 +384,8 @@ class ValuesPerGroup {
 
   std::size_t Rows() const { return groupOf.size(); }
 
-  // On the way to those who have the groups. Rows are found by their groups before any of these is saved.
+  // On the way to those who have the groups. Rows are found by their groups before any of these is saved or
+  // merged.
   void FindRows(std::size_t groups) {
     begins.assign(groups + 1, 0);
     for (const std::uint32_t group : groupOf) ++begins[group + 1];
@@ -398,6 +401,12 @@ class ValuesPerGroup {
       const auto its = std::as_bytes(std::span(values).subspan(row * columns.size(), columns.size()));
       bytes.insert(bytes.end(), its.begin(), its.end());
     }
+  }
+  void Merge(std::uint32_t mine, const ValuesPerGroup& other, std::uint32_t theirs) {
+    std::vector<std::byte> saved;
+    other.Save(theirs, saved);
+    std::span<const std::byte> bytes = saved;
+    (void)Merge(mine, bytes);
   }
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
     std::uint32_t count;
@@ -572,7 +581,8 @@ Status PutInOrder(RequestContext& ccx, const GroupBy& groupBy, std::size_t colum
 
 // All values at once: a single pass, where groups are many and small. Each owner sorts those of his groups.
 Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
-                  std::span<const ValuePlace> columns, const Cuts& cuts, Percentiles& found, bool& areFew) {
+                  std::span<const ValuePlace> columns, const Cuts& cuts, KnownTo whom, Percentiles& found,
+                  bool& areFew) {
   Groups<ValuesPerGroup> groups;
   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::TheirOwner));
   RETURN_IF_FAILED(BringToOwners(ccx, columns.size(), groups, areFew));
@@ -593,21 +603,41 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   RETURN_IF_FAILED(sorted);
 
   groups = {};
+  const auto putInOrder = [&] { return PutInOrder(ccx, groupBy, columns.size(), cuts, series, found); };
+  if (whom == KnownTo::TheirOwner) return Agreed(ccx, putInOrder);
   if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, series, GroupsAt::General));
-  return AtGeneral(ccx, [&] { return PutInOrder(ccx, groupBy, columns.size(), cuts, series, found); });
+  return AtGeneral(ccx, putInOrder);
+}
+
+// Of those that all processes know.
+Status KeepOwn(RequestContext& ccx, const GroupBy& groupBy, Percentiles& found) {
+  OwnGroups mine(ccx, groupBy, found.groups);
+  const auto keep = [&](auto& all) {
+    const std::size_t ofGroup = all.size() / std::max(found.groups.Size(), std::size_t{1});
+    std::remove_reference_t<decltype(all)> own;
+    for (const std::uint32_t group : mine.numbers) {
+      const auto first = all.begin() + static_cast<std::ptrdiff_t>(group * ofGroup);
+      own.insert(own.end(), first, first + static_cast<std::ptrdiff_t>(ofGroup));
+    }
+    all = std::move(own);
+  };
+  keep(found.stats);
+  keep(found.values);
+  found.groups = std::move(mine.keys);
+  return {};
 }
 
 }  // namespace
 
 Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                        const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found,
-                       bool isForAll) {
+                       KnownTo whom) {
   const std::vector<ValuePlace> places = PlacesOf(columns);
   const std::int64_t rows = ccx.Grid().Maximum(work.file ? work.file->LocalRows() : 0);
   bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(places), 1);
   if (!groupBy.keys.empty() && areFew) {
-    RETURN_IF_FAILED(SortGroups(ccx, work, groupBy, places, cuts, found, areFew));
-    if (areFew && (!isForAll || ccx.Grid().Size() == 1)) return {};
+    RETURN_IF_FAILED(SortGroups(ccx, work, groupBy, places, cuts, whom, found, areFew));
+    if (areFew && (whom != KnownTo::All || ccx.Grid().Size() == 1)) return {};
     if (!ccx.instance.TalksToClients()) found.groups = GroupKeys(groupBy.keys);
     KnownSeries known{found, columns.size(), columns.size() * cuts.Count()};
     if (areFew) return ShareObject(ccx.Grid(), known);
@@ -638,7 +668,8 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   groups = {};
   KnownSeries known{found, columns.size()};
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), known));
-  return PlaceSearch(ccx, work, places, cuts, found).Run();
+  RETURN_IF_FAILED(PlaceSearch(ccx, work, places, cuts, found).Run());
+  return whom == KnownTo::TheirOwner ? Agreed(ccx, [&] { return KeepOwn(ccx, groupBy, found); }) : Status();
 }
 
 Status FindNeighbours(RequestContext& ccx, const Work& work, const MadeColumns& columns, const Cuts& cuts,

@@ -29,11 +29,14 @@ struct Percentiles {
   std::vector<double> values;       // for each of these one a cut; missing where it has no values
 };
 
-// Fails as ScanGroups does. Collective; all processes get the same, or those that don't talk to the client
-// may get nothing.
+// Who needs what is found: the process that talks to the client, so that others may get nothing; all of them
+// the same; or each the groups that it owns, for a table.
+enum class KnownTo { General, All, TheirOwner };
+
+// Fails as ScanGroups does. Collective.
 Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                        const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found,
-                       bool isForAll = true);
+                       KnownTo whom = KnownTo::All);
 
 // Numbers that are made of columns, for all rows, with their statistics.
 struct MadeColumns {

@@ -1,0 +1,214 @@
+// Rows on their way to the owners of their groups.
+//
+// Where the processes of a grid have hardly more than one row of each group, finding the groups in all of
+// them and merging these afterwards is several times the work of one process. So each row travels as its key
+// and what the parts keep of it, and nobody but its owner looks for a group:
+//
+//   Groups<Parts> found(keys, fresh, PartitionCount(grid));
+//   RETURN_IF_FAILED(RowsForOwners<Parts>(ccx, rows, keys, fresh).Send(found));
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "groups/by_group.h"
+#include "groups/kept_rows.h"
+#include "groups/over_grid.h"
+#include "groups/pass.h"
+#include "scan/scan.h"
+
+namespace zolt {
+
+template <typename Parts>
+class RowsForOwners {
+ public:
+  // Values tell the groups apart, and the parts can keep rows. All of these are the caller's.
+  RowsForOwners(RequestContext& request, const RowSource& rows, std::span<const KeyColumn> columns,
+                const Parts& parts)
+      : ccx(request),
+        source(rows),
+        keyColumns(columns),
+        keys(columns),
+        fresh(parts),
+        pieces(CutForGroups(rows)) {}
+
+  // Collective. Parts get the rows in another order than that of the table, but always in the same one.
+  Status Send(Groups<Parts>& found) {
+    constexpr std::size_t kMostAtOnce = std::size_t{64} << 20;  // bytes
+    const std::size_t partitions = found.partitions.size();
+    const auto rounds = static_cast<std::size_t>(
+        ccx.Grid().Maximum(static_cast<std::int64_t>(rowCount * stride / kMostAtOnce + 1)));
+    for (std::size_t i = 0; i < rounds; ++i) {
+      const std::size_t begin = i * pieces.size() / rounds, end = (i + 1) * pieces.size() / rounds;
+      PartitionMail mail;
+      RETURN_IF_FAILED(
+          Agreed(ccx, [&] { return Pack(std::span(pieces).subspan(begin, end - begin), partitions, mail); }));
+      RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), partitions));
+      RETURN_IF_FAILED(Agreed(ccx, [&] {
+        if (i == 0 && keyColumns.size() > 1) ShareLevels(mail, found);
+        return Take(mail, found);
+      }));
+    }
+    return {};
+  }
+
+ private:
+  // Those of some pieces, by partition.
+  struct Waiting {
+    const RowsForOwners* pass;
+    std::size_t partitions, rowsOfPiece;
+    std::vector<std::vector<KeptRows>> pieces{};
+    std::vector<char> lost{};  // what is kept for rows of no group
+
+    void Add(const SelectedRows& rows) {
+      if (pieces.empty()) {
+        pieces.push_back(KeptRows::Lists(partitions, rowsOfPiece, pass->stride));
+        lost.resize(pass->stride);
+      }
+      std::uint16_t ofRows[SelectedRows::kMost];
+      char* places[SelectedRows::kMost];
+      pass->keys.FindPartitions(rows, partitions, ofRows);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        places[i] = ofRows[i] == kNoPartition ? lost.data() : pieces[0][ofRows[i]].Add(pass->stride);
+      }
+      pass->keys.Copy(rows, places);
+      pass->fresh.Keep(rows, places);
+    }
+    void Merge(Waiting& other) {
+      for (std::vector<KeptRows>& piece : other.pieces) pieces.push_back(std::move(piece));
+    }
+  };
+
+  Status Pack(std::span<const Share> some, std::size_t partitions, PartitionMail& mail) {
+    mail.out.resize(static_cast<std::size_t>(ccx.Grid().Size()));
+    if (some.empty() || rowCount == 0) return {};
+    Waiting waiting{this, partitions, rowCount / pieces.size()};
+    RETURN_IF_FAILED(RowScan(pool, source, {some.begin(), some.end()}).Run(waiting));
+    std::vector<std::vector<std::byte>> letters(partitions);
+    RETURN_IF_FAILED(RunJobs(pool, partitions, partitions, [&](std::size_t i) {
+      std::size_t length = 0;
+      for (const std::vector<KeptRows>& piece : waiting.pieces) length += piece[i].Bytes();
+      AskForRoom(letters[i], length);
+      letters[i].reserve(length);
+      for (std::vector<KeptRows>& piece : waiting.pieces) {
+        std::exchange(piece[i], {}).ForEach([&](const char* kept, std::size_t bytes) {
+          const auto first = reinterpret_cast<const std::byte*>(kept);
+          letters[i].insert(letters[i].end(), first, first + bytes);
+        });
+      }
+      return Status();
+    }));
+    for (std::size_t i = 0; i < partitions; ++i) {
+      mail.out[static_cast<std::size_t>(OwnerOf(ccx.Grid(), i))].push_back({i, std::move(letters[i])});
+    }
+    return {};
+  }
+
+  using Letters = std::vector<std::span<const std::byte>>;
+
+  std::size_t CountRows(const Letters& letters) const {
+    std::size_t bytes = 0;
+    for (const std::span<const std::byte> letter : letters) bytes += letter.size();
+    return bytes / stride;
+  }
+  // Calls use(rows, count, place) for some rows after the other, the first of which is in that place.
+  template <typename Use>
+  void ForRows(const Letters& letters, Use use) const {
+    std::size_t place = 0;
+    for (const std::span<const std::byte> letter : letters) {
+      const char* rows = reinterpret_cast<const char*>(letter.data());
+      for (std::size_t left = letter.size() / stride, many; left > 0; left -= many) {
+        many = std::min(left, SelectedRows::kMost);
+        use(rows, many, place);
+        rows += many * stride;
+        place += many;
+      }
+    }
+  }
+
+  // Where columns have few levels, they get their numbers once for all partitions.
+  void ShareLevels(const PartitionMail& mail, Groups<Parts>& found) {
+    constexpr std::size_t kSeen = 4096;  // rows
+    std::vector<Levels> some(keyColumns.begin(), keyColumns.end());
+    std::size_t seen = 0;
+    for (const Letters& letters : mail.in) {
+      ForRows(letters, [&](const char* rows, std::size_t count, std::size_t) {
+        if (seen >= kSeen) return;
+        seen += count;
+        std::uint32_t ofRows[SelectedRows::kMost];
+        for (Levels& column : some) {
+          column.FindCopied(rows, stride, count, ofRows);
+          rows += column.RawLength();
+        }
+      });
+      if (seen >= kSeen) break;
+    }
+    const auto areFew = [&](const Levels& column) {
+      return LikelyCount(column.Size(), seen) <= kMostSharedLevels;
+    };
+    if (seen < kSeen || !std::ranges::all_of(some, areFew)) return;
+    levels = std::make_shared<std::vector<Levels>>(keyColumns.begin(), keyColumns.end());
+    for (ByGroup<Parts>& partition : found.partitions) partition.keys.Share(levels);
+  }
+
+  // The shared levels of all rows, by column and partition. Nothing where there are none.
+  using RowLevels = std::vector<std::vector<std::vector<std::uint32_t>>>;
+  Status FindLevels(const PartitionMail& mail, RowLevels& ofRows) {
+    if (!levels) return {};
+    ofRows.assign(levels->size(), std::vector<std::vector<std::uint32_t>>(mail.in.size()));
+    return RunJobs(pool, levels->size(), levels->size(), [&](std::size_t column) {
+      std::size_t offset = 0;
+      for (std::size_t i = 0; i < column; ++i) offset += (*levels)[i].RawLength();
+      for (std::size_t partition = 0; partition < mail.in.size(); ++partition) {
+        std::vector<std::uint32_t>& its = ofRows[column][partition];
+        its.resize(CountRows(mail.in[partition]));
+        ForRows(mail.in[partition], [&](const char* rows, std::size_t count, std::size_t place) {
+          (*levels)[column].FindCopied(rows + offset, stride, count, &its[place]);
+        });
+      }
+      return Status();
+    });
+  }
+
+  Status Take(const PartitionMail& mail, Groups<Parts>& found) {
+    RowLevels ofRows;
+    RETURN_IF_FAILED(FindLevels(mail, ofRows));
+    return RunJobs(pool, mail.in.size(), mail.in.size(), [&](std::size_t partition) {
+      const Letters& letters = mail.in[partition];
+      ByGroup<Parts>& target = found.partitions[partition];
+      std::vector<std::uint32_t> groups;
+      AskForRoom(groups, CountRows(letters));
+      groups.resize(CountRows(letters));
+      // All come first, so that there is room for as many parts as there are, and not for twice as many.
+      ForRows(letters, [&](const char* rows, std::size_t count, std::size_t place) {
+        if (!levels) return target.keys.FindCopied(rows, stride, count, &groups[place]);
+        const auto levelOf = [&](std::size_t i, std::size_t column) {
+          return ofRows[column][partition][place + i];
+        };
+        target.keys.FindByLevels(count, levelOf, &groups[place]);
+      });
+      target.parts.Grow(target.keys.Size());
+      ForRows(letters, [&](const char* rows, std::size_t count, std::size_t place) {
+        target.parts.AddKept(rows + keyLength, stride, std::span(groups).subspan(place, count));
+      });
+      return Status();
+    });
+  }
+
+  RequestContext& ccx;
+  WorkerPool& pool = ccx.Workers();
+  const RowSource& source;
+  const std::span<const KeyColumn> keyColumns;
+  const GroupKeys keys;
+  const Parts& fresh;
+  const std::size_t rowCount = static_cast<std::size_t>(source.file ? source.file->LocalRows() : 0);
+  const std::vector<Share> pieces;
+  const std::size_t keyLength = keys.CopiedLength();
+  const std::size_t stride = (keyLength + fresh.KeptLength() + 7) / 8 * 8;
+  std::shared_ptr<std::vector<Levels>> levels;  // that partitions share; null: each has its own
+};
+
+}  // namespace zolt

@@ -1,0 +1,169 @@
+// Groups of hardly more than one row each: a grid finds them where they belong, and its answers are those of
+// one process.
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <functional>
+#include <map>
+#include <string_view>
+
+#include "client/administration.h"
+#include "client/aggregates.h"
+#include "client/changes.h"
+#include "client/derived.h"
+#include "client/distributions.h"
+#include "client/groups.h"
+#include "client/models.h"
+#include "client/rows.h"
+#include "client/statistics.h"
+#include "results/model_tables.h"
+#include "tests/row_lines.h"
+#include "tests/server/grid_fixture.h"
+#include "tests/upload.h"
+
+namespace zolt {
+namespace {
+
+// What is the same for the same rows in any order.
+struct Digest {
+  std::size_t rows = 0, sum = 0;
+  void Add(std::string_view row) {
+    ++rows;
+    sum += std::hash<std::string_view>()(row);
+  }
+  bool operator==(const Digest&) const = default;
+};
+std::ostream& operator<<(std::ostream& out, const Digest& digest) { return out << digest.rows << " rows"; }
+
+struct Question {
+  const char* name;
+  std::function<Digest(const ServerAddress& address, const Selection& rows)> ask;
+};
+
+Digest Drop(const ServerAddress& address, const std::string& table, const std::vector<Text>& columns) {
+  Digest digest;
+  const auto rows = OpenRows(address, {.rows = {table}, .columns = columns});
+  const std::size_t length = rows->Columns().back().offset + rows->Columns().back().width;
+  while (const char* const row = rows->Next()) digest.Add({row, length});
+  AskDrop(address, table);
+  return digest;
+}
+
+const std::vector<Question> kQuestions{
+    {"sums",
+     [](const ServerAddress& address, const Selection& rows) {
+       return Drop(address, AskAggregateTable(address, rows, {.items = {{.column = U"b"}}}), {});
+     }},
+    {"summary",
+     [](const ServerAddress& address, const Selection& rows) {
+       const std::string made = AskSummaryTable(address, rows, std::array{Text(U"b")});
+       return Drop(address, made, {U"key", U"key_f", U"_N_", U"_Sum_", U"_Min_", U"_Max_"});
+     }},
+    {"scores",
+     [](const ServerAddress& address, const Selection& rows) {
+       return Drop(address, AskGroupTable(address, rows, {.by = Ranking::Statistic, .score = U"b"}), {});
+     }},
+    {"percentiles",
+     [](const ServerAddress& address, const Selection& rows) {
+       return Drop(address, AskPercentileTable(address, rows, std::array{Text(U"b")}), {});
+     }},
+    {"distinct",
+     [](const ServerAddress& address, const Selection& rows) {
+       Digest digest;
+       for (const DistinctInGroup& group : AskDistinct(address, rows, std::array{Text(U"b")})) {
+         const DistinctValues& found = group.columns.at(0);
+         digest.Add(group.keys.at(0) + std::to_string(found.distinct) + ' ' + std::to_string(found.missing));
+       }
+       return digest;
+     }},
+};
+
+TEST_F(GridTest, FindsGroupsOfSingleRowsAsOneProcess) {
+  constexpr std::size_t kRows = 280'000;  // so many that each process may notice
+  TestColumn key{U"key", {}}, text{U"text", {}}, high{U"high", {}}, low{U"low", {}}, b{U"b", {}};
+  for (std::size_t i = 0; i < kRows; ++i) {
+    const std::size_t number = i * 48271 % 250'007;
+    const double hidden = i % 3 == 0 ? 1e-9 : 0;  // by the text of the number
+    key.values.push_back(i % 50 == 0 ? kMissing : static_cast<double>(number) + hidden);
+    text.texts.push_back(i % 60 == 0 ? "" : "t" + std::to_string(number));
+    high.values.push_back(static_cast<double>(number / 1000) / 4);
+    low.values.push_back(static_cast<double>(number % 1000));
+    b.values.push_back(i % 7 == 0 ? kMissing : static_cast<double>(i % 1000));
+  }
+  const TestRows rows({key, text, high, low, b});
+  std::vector<Digest> expected;
+  for (const int workers : {0, 1, 4}) {
+    SCOPED_TRACE(workers);
+    general.reset();
+    captains.clear();
+    grids.clear();
+    Start({.memoryPercent = 100}, workers);
+    Upload(address, "T", rows);
+    Selection byKind{"T"};
+    byKind.by.columns = {U"kind"};
+    byKind.by.withMissing = true;
+    std::vector<Digest> found;
+    const auto ask = [&](const Selection& some, const Question& question) {
+      found.push_back(question.ask(address, some));
+      EXPECT_GT(found.back().rows, 200'000u) << question.name;
+    };
+    const Selection byKey{.table = "T", .by = {.columns = {U"key"}}};
+    for (const Question& question : kQuestions) ask(byKey, question);
+    const Question& sums = kQuestions[0];
+    ask({.table = "T", .where = U"low < 990", .by = {.columns = {U"key"}, .withMissing = true}}, sums);
+    ask({.table = "T", .by = {.columns = {U"text"}}}, sums);
+    ask({.table = "T", .by = {.columns = {U"high", U"low"}}}, sums);  // few levels each
+    // One worker has all rows, and no other any.
+    ask({.table = AskPartition(address, byKind), .by = {.columns = {U"key"}}}, sums);
+    if (expected.empty()) expected = found;
+    EXPECT_EQ(found, expected);
+  }
+}
+
+// Then each process searches for some of them, with all of their rows.
+TEST_F(GridTest, FitsManyModelsAsOneProcess) {
+  constexpr std::size_t kRows = 48'000, kModels = 1200;
+  TestColumn group{U"group", {}}, x{U"x", {}}, event{U"event", {}};
+  for (std::size_t i = 0; i < kRows; ++i) {
+    const double value = static_cast<double>(i * 7919 % 1013) / 1013;
+    group.values.push_back(i % 100 == 0 ? kMissing : static_cast<double>(i % kModels));
+    x.values.push_back(value);
+    event.values.push_back(i * 48271 % 997 < 200 + 600 * value);
+  }
+  const TestRows rows({group, x, event});
+  std::map<std::string, std::vector<double>> expected;
+  for (const int workers : {0, 3}) {
+    SCOPED_TRACE(workers);
+    general.reset();
+    captains.clear();
+    grids.clear();
+    Start({.memoryPercent = 100}, workers);
+    Upload(address, "T", rows);
+    Selection byGroup{"T"};
+    byGroup.by.columns = {U"group"};
+    ModelQuestion question{.response = U"event", .effects = {{U"x"}}};
+    question.parameters.distribution = Family::kBinary;
+    question.parameters.selectTables = model_table::parameterEstimates;
+    const ModelAnswer answer = AskFitModel(address, byGroup, question);
+    ASSERT_EQ(answer.groups.size(), kModels - kModels / 100);
+    std::map<std::string, std::vector<double>> found;
+    for (std::size_t i = 0; i < answer.groups.size(); ++i) {
+      std::vector<double>& numbers = found[answer.groups[i].key];
+      const QJTable* const estimates = answer.Find(U"ParameterEstimates", i);
+      ASSERT_TRUE(estimates);
+      for (const TextView column : {U"Estimate", U"StdErr"}) {
+        for (const double number : Numbers(*estimates, column)) numbers.push_back(number);
+      }
+    }
+    if (expected.empty()) expected = found;
+    ASSERT_EQ(found.size(), expected.size());
+    for (const auto& [key, numbers] : found) {
+      const std::vector<double>& its = expected[key];
+      ASSERT_EQ(numbers.size(), its.size());
+      for (std::size_t i = 0; i < its.size(); ++i) ASSERT_NEAR(numbers[i], its[i], 1e-6 * std::abs(its[i]));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zolt
