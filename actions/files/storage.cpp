@@ -251,7 +251,11 @@ Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write) 
 
 Status KeepTogether(RequestContext& ccx, NewFile& file) {
   RETURN_IF_FAILED(WriteTogether(ccx, [&] { return file.File().Flush(); }));
-  return WriteTogether(ccx, [&] { return ccx.instance.role == Role::Captain ? Status() : file.Keep(); });
+  return WriteTogether(ccx, [&] {
+    if (ccx.instance.role != Role::Captain) return file.Keep();
+    file = {};  // who is told of the file may load it at once, and maps none that others could still write
+    return Status();
+  });
 }
 
 }  // namespace zolt
