@@ -10,7 +10,7 @@ namespace {
 TEST_F(GridTest, NamesTheMachineThatDiffers) {
   Start();
   Machine alpha = DescribeMachine(general->Instance()), beta = alpha;
-  EXPECT_NE(alpha.build[0], '\0');
+  EXPECT_NE(alpha.build, Machine{}.build);
   std::strcpy(alpha.name, "alpha");
   std::strcpy(beta.name, "beta");
   const struct {
