@@ -199,9 +199,8 @@ std::string_view GraphRows::ValueOf(std::uint32_t vertex) const {
 std::uint32_t GraphRows::GroupOf(std::uint32_t vertex) const {
   if (!columns.groups) return 0;
   std::uint32_t group = 0;
-  for (const char part : KeyOf(vertex).text.substr(0, kGroupLength)) {
-    group = group << 8 | static_cast<unsigned char>(part);
-  }
+  const std::string_view bytes = KeyOf(vertex).text.substr(0, kGroupLength);
+  for (const char part : bytes) group = group << 8 | static_cast<unsigned char>(part);
   return group;
 }
 
