@@ -78,7 +78,18 @@ const std::vector<Question> kQuestions{
      }},
 };
 
-TEST_F(GridTest, FindsGroupsOfSingleRowsAsOneProcess) {
+class ManyGroupsTest : public GridTest {
+ protected:
+  void StartAnew(int workers, const TestRows& rows) {
+    general.reset();
+    captains.clear();
+    grids.clear();
+    Start({.memoryPercent = 100}, workers);
+    Upload(address, "T", rows);
+  }
+};
+
+TEST_F(ManyGroupsTest, FindsGroupsOfSingleRowsAsOneProcess) {
   constexpr std::size_t kRows = 280'000;  // so many that each process may notice
   TestColumn key{U"key", {}}, text{U"text", {}}, high{U"high", {}}, low{U"low", {}}, b{U"b", {}};
   for (std::size_t i = 0; i < kRows; ++i) {
@@ -94,11 +105,7 @@ TEST_F(GridTest, FindsGroupsOfSingleRowsAsOneProcess) {
   std::vector<Digest> expected;
   for (const int workers : {0, 1, 4}) {
     SCOPED_TRACE(workers);
-    general.reset();
-    captains.clear();
-    grids.clear();
-    Start({.memoryPercent = 100}, workers);
-    Upload(address, "T", rows);
+    StartAnew(workers, rows);
     Selection byKind{"T"};
     byKind.by.columns = {U"kind"};
     byKind.by.withMissing = true;
@@ -120,8 +127,8 @@ TEST_F(GridTest, FindsGroupsOfSingleRowsAsOneProcess) {
   }
 }
 
-// Then each process searches for some of them, with all of their rows.
-TEST_F(GridTest, FitsManyModelsAsOneProcess) {
+// Wherever their rows are.
+TEST_F(ManyGroupsTest, FitsManyModelsAsOneProcess) {
   constexpr std::size_t kRows = 48'000, kModels = 1200;
   TestColumn group{U"group", {}}, x{U"x", {}}, event{U"event", {}};
   for (std::size_t i = 0; i < kRows; ++i) {
@@ -134,11 +141,7 @@ TEST_F(GridTest, FitsManyModelsAsOneProcess) {
   std::map<std::string, std::vector<double>> expected;
   for (const int workers : {0, 3}) {
     SCOPED_TRACE(workers);
-    general.reset();
-    captains.clear();
-    grids.clear();
-    Start({.memoryPercent = 100}, workers);
-    Upload(address, "T", rows);
+    StartAnew(workers, rows);
     Selection byGroup{"T"};
     byGroup.by.columns = {U"group"};
     ModelQuestion question{.response = U"event", .effects = {{U"x"}}};
