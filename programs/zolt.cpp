@@ -8,7 +8,7 @@
 #include "programs/commands/patience.h"
 #include "programs/commands/text_table.h"
 #include "programs/usual_port.h"
-#include "server/administration.h"
+#include "server/version.h"
 
 namespace {
 

@@ -15,6 +15,8 @@ namespace zolt {
 // How much of its table a signed request must see.
 enum class MustSee { Nothing, AllRows, AllColumns, All };
 
+using ActionFunction = Status(RequestContext& ccx);
+
 struct Action {
   // How many requests may run at once is limited, but not for those that only look at the server, nor for
   // prompt ones: all processes carry them out at once, as others wait for them that may have a place.
@@ -30,16 +32,16 @@ struct Action {
   std::string_view name{};  // in the action log; without one the code stands there
   // Answers the client, or leaves that to the caller, who replies the status. All processes of the request
   // run it; only one of them has a client to talk to.
-  Status (*run)(RequestContext& ccx);
+  ActionFunction* run;
   Admission admission = Admission::Counted;
   TableUse use = TableUse::Read;  // of the table that the request names
   Reply reply = Reply::FromGeneral;
   GivesTable result = GivesTable::Never;
   // Challenges the client for a right to the server, as `run` does. Called before the other processes come.
-  Status (*ask)(RequestContext& ccx) = nullptr;
+  ActionFunction* ask = nullptr;
   // Lets the client prove its right to something that isn't a table before the other processes come, which
   // strangers must not keep waiting. `run` doesn't ask for it again in a request that has been heard.
-  Status (*prove)(RequestContext& ccx) = nullptr;
+  ActionFunction* prove = nullptr;
 
   // A grant is for one table, but for none yet where the request names a new one, or gives a new name.
   bool isSignedForAnyName = false;

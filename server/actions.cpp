@@ -4,8 +4,6 @@
 #include <vector>
 
 #include "request/action_codes.h"
-#include "server/administration.h"
-#include "server/children/actions.h"
 
 namespace zolt {
 
@@ -15,6 +13,9 @@ namespace zolt {
   }
 #include "server/families.def"  // the folders of actions/
 #undef FAMILY
+
+ActionFunction AskToSetParm, ServerInfo, ServerVersion, SetParm, Terminate;  // of administration.cpp
+ActionFunction AddRankTempTable, AskIfChild, PullTable, TableSize;           // of children/actions.cpp
 
 namespace {
 

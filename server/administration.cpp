@@ -1,5 +1,4 @@
-#include "server/administration.h"
-
+// Actions on the server itself.
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,6 +15,7 @@
 #include "request/wire.h"
 #include "runtime/process/named_values.h"
 #include "runtime/process/users.h"
+#include "server/version.h"
 
 namespace zolt {
 namespace {

@@ -15,8 +15,8 @@
 #include "request/sources.h"
 #include "request/tables.h"
 #include "runtime/process/agree.h"
-#include "server/administration.h"
 #include "server/captain.h"
+#include "server/version.h"
 
 namespace zolt {
 namespace {

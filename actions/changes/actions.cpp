@@ -1,7 +1,10 @@
-#include "actions/changes/actions.h"
-
+// Actions that change the rows of tables.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction AppendTableData, AppendTables, DeleteTheRows, UpdateTableData;
+}
 
 namespace zolt::changes {
 

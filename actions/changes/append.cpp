@@ -3,7 +3,6 @@
 #include <chrono>
 #include <cstdlib>
 
-#include "actions/changes/actions.h"
 #include "actions/changes/client_rows.h"
 #include "engines/new_tables/change.h"
 #include "engines/new_tables/receiver.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <set>
 
-#include "actions/changes/actions.h"
 #include "actions/changes/wire.h"
 #include "engines/new_tables/change.h"
 #include "engines/new_tables/copy.h"

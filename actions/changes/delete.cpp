@@ -4,7 +4,6 @@
 #include <cmath>
 #include <vector>
 
-#include "actions/changes/actions.h"
 #include "actions/changes/wire.h"
 #include "engines/new_tables/change.h"
 #include "request/grants.h"

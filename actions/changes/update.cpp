@@ -7,7 +7,6 @@
 #include <optional>
 #include <utility>
 
-#include "actions/changes/actions.h"
 #include "actions/changes/client_rows.h"
 #include "engines/new_tables/change.h"
 #include "request/columns.h"

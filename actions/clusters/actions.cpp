@@ -1,7 +1,10 @@
-#include "actions/clusters/actions.h"
-
+// Rows that belong together.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction Cluster;
+}
 
 namespace zolt::clusters {
 

@@ -1,7 +1,6 @@
 // Finds clusters of rows and tells of each what it is like. Which row belongs to which one is a table.
 #include <array>
 
-#include "actions/clusters/actions.h"
 #include "engines/clusters/find_clusters.h"
 #include "request/timing.h"
 #include "results/answer.h"

@@ -1,7 +1,10 @@
-#include "actions/derived/actions.h"
-
+// Actions that make tables from others.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction DeriveTable, MakeSchema, RedistributeData;
+}
 
 namespace zolt::derived {
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <string>
 
-#include "actions/derived/actions.h"
 #include "actions/derived/wire.h"
 #include "engines/join/join.h"
 #include "host/api/interruption.h"

@@ -1,5 +1,4 @@
 // Tables that are parts of another one, have the rows of a second one too, or those that a program writes.
-#include "actions/derived/actions.h"
 #include "actions/derived/wire.h"
 #include "engines/new_tables/copy.h"
 #include "engines/new_tables/derive.h"

@@ -1,5 +1,4 @@
 // A copy of a table whose rows are spread anew.
-#include "actions/derived/actions.h"
 #include "actions/derived/wire.h"
 #include "engines/new_tables/spread.h"
 #include "request/body.h"

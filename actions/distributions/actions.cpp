@@ -1,7 +1,10 @@
-#include "actions/distributions/actions.h"
-
+// Actions that show how the values of columns are distributed.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction BoxPlot, GetPercentiles, Histogram, KernelDensityEstimation;
+}
 
 namespace zolt::distributions {
 

@@ -5,7 +5,6 @@
 #include <limits>
 #include <utility>
 
-#include "actions/distributions/actions.h"
 #include "actions/distributions/wire.h"
 #include "engines/values/percentiles.h"
 #include "engines/values/series.h"

@@ -3,7 +3,6 @@
 #include <bit>
 #include <cmath>
 
-#include "actions/distributions/actions.h"
 #include "actions/distributions/wire.h"
 #include "engines/values/percentiles.h"
 #include "numeric/distributions/kernel_density.h"

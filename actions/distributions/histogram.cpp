@@ -5,7 +5,6 @@
 #include <numeric>
 #include <set>
 
-#include "actions/distributions/actions.h"
 #include "actions/distributions/wire.h"
 #include "engines/values/min_max.h"
 #include "engines/values/percentiles.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <limits>
 
-#include "actions/distributions/actions.h"
 #include "actions/distributions/wire.h"
 #include "engines/values/percentiles.h"
 #include "groups/answer.h"

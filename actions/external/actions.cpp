@@ -1,7 +1,10 @@
-#include "actions/external/actions.h"
-
+// Actions whose code comes from outside.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction ExecuteExternal;
+}
 
 namespace zolt::external {
 

@@ -1,7 +1,6 @@
 // Lets a module from outside work on the rows that a request sees. What it writes is a new table.
 #include <algorithm>
 
-#include "actions/external/actions.h"
 #include "actions/external/module_code.h"
 #include "actions/external/processes.h"
 #include "engines/external/module_context.h"

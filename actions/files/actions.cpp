@@ -1,7 +1,10 @@
-#include "actions/files/actions.h"
-
+// Actions that keep tables in files and bring them back.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction DirectZolt, ExportTable, ImportTable, LoadCube, SaveTable;
+}
 
 namespace zolt::files {
 

@@ -1,7 +1,6 @@
 // Loads a table from the folder that the processes of a grid share.
 #include <algorithm>
 
-#include "actions/files/actions.h"
 #include "actions/files/load_rows.h"
 #include "actions/files/storage.h"
 #include "actions/files/wire.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "actions/files/actions.h"
 #include "actions/files/wire.h"
 #include "request/columns.h"
 #include "request/flags.h"

@@ -2,7 +2,6 @@
 // its own connection.
 #include <vector>
 
-#include "actions/files/actions.h"
 #include "actions/files/wire.h"
 #include "engines/new_tables/dealer.h"
 #include "request/flags.h"

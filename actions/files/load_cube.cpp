@@ -3,7 +3,6 @@
 #include <optional>
 #include <vector>
 
-#include "actions/files/actions.h"
 #include "actions/files/cube.h"
 #include "actions/files/storage.h"
 #include "request/saved_files.h"

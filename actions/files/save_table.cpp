@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "actions/files/actions.h"
 #include "actions/files/save_rows.h"
 #include "actions/files/storage.h"
 #include "actions/files/wire.h"

@@ -1,7 +1,10 @@
-#include "actions/graphs/actions.h"
-
+// Actions that see the rows of a table as a graph.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction Graph, HypGrp, HypGrpWhere;
+}
 
 namespace zolt::graphs {
 

@@ -1,7 +1,6 @@
 // Rows that name both ends of an edge: which of them hang together, and what that tells of each vertex.
 #include <algorithm>
 
-#include "actions/graphs/actions.h"
 #include "actions/graphs/graph_tables.h"
 #include "actions/graphs/wishes.h"
 #include "request/parameters.h"

@@ -1,7 +1,6 @@
 // The values of a column in the rows that a clause selects.
 #include <cstring>
 
-#include "actions/graphs/actions.h"
 #include "actions/graphs/wire.h"
 #include "request/parameters.h"
 #include "request/reply.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "actions/graphs/actions.h"
 #include "actions/graphs/graph_tables.h"
 #include "actions/graphs/wishes.h"
 #include "groups/list_levels.h"

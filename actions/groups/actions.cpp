@@ -1,7 +1,10 @@
-#include "actions/groups/actions.h"
-
+// Actions that answer for groups of rows and for different values.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction AggregateRows, DistinctCount, GroupByScores, PartDistinct, TopK;
+}
 
 namespace zolt::groups {
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <optional>
 
-#include "actions/groups/actions.h"
 #include "actions/groups/aggregate_tables.h"
 #include "engines/aggregates/all_steps.h"
 #include "engines/aggregates/most_frequent.h"

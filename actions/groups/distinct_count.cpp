@@ -1,7 +1,6 @@
 // How many different values columns have, in all rows or in each group of them.
 #include <algorithm>
 
-#include "actions/groups/actions.h"
 #include "actions/groups/wire.h"
 #include "engines/values/class_levels.h"
 #include "groups/answer.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <tuple>
 
-#include "actions/groups/actions.h"
 #include "actions/groups/score_columns.h"
 #include "actions/groups/wire.h"
 #include "engines/aggregates/aggregators.h"

@@ -4,7 +4,6 @@
 #include <array>
 #include <optional>
 
-#include "actions/groups/actions.h"
 #include "actions/groups/wire.h"
 #include "groups/distinct.h"
 #include "groups/result_table.h"

@@ -1,7 +1,6 @@
 // The largest and the smallest values of columns, or those that matter most.
 #include <algorithm>
 
-#include "actions/groups/actions.h"
 #include "actions/groups/score_columns.h"
 #include "actions/groups/wire.h"
 #include "groups/best_numbers.h"

@@ -1,7 +1,10 @@
-#include "actions/models/actions.h"
-
+// Actions that explain a column of a table by others.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction Assess, ComputePSplineFit, FitModel, Optimize;
+}
 
 namespace zolt::models {
 

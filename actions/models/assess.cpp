@@ -1,5 +1,4 @@
 // How well columns of predictions explain a target.
-#include "actions/models/actions.h"
 #include "actions/models/assess_tables.h"
 #include "actions/models/wire.h"
 #include "groups/wanted_groups.h"

@@ -5,7 +5,6 @@
 #include <cmath>
 #include <utility>
 
-#include "actions/models/actions.h"
 #include "actions/models/build_model.h"
 #include "actions/models/kept_results.h"
 #include "actions/models/score_code.h"

@@ -1,7 +1,6 @@
 // Finds where a function of the rows, which a client has written as a program, is as large as it can be.
 #include <algorithm>
 
-#include "actions/models/actions.h"
 #include "actions/models/optimize_question.h"
 #include "engines/search/by_partition.h"
 #include "request/body.h"

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "actions/models/actions.h"
 #include "actions/models/wire.h"
 #include "engines/values/curves.h"
 #include "engines/values/min_max.h"

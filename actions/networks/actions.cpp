@@ -1,7 +1,10 @@
-#include "actions/networks/actions.h"
-
+// Neural networks that tell columns from others.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction ArtificialNeuralNet;
+}
 
 namespace zolt::networks {
 

@@ -1,7 +1,6 @@
 // Trains networks, or lets kept ones tell something of the rows of a table.
 #include <algorithm>
 
-#include "actions/networks/actions.h"
 #include "actions/networks/network_question.h"
 #include "actions/networks/score_rows.h"
 #include "engines/networks/kept_networks.h"

@@ -1,7 +1,10 @@
-#include "actions/recommender/actions.h"
-
+// Actions that tell what people would like.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction ProveRightToRecommender, Recommender;
+}
 
 namespace zolt::recommender {
 

@@ -1,6 +1,5 @@
 #include "actions/recommender/find_recommender.h"
 
-#include "actions/recommender/actions.h"
 #include "request/flags.h"
 #include "request/grants.h"
 #include "request/protection.h"

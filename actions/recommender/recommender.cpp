@@ -1,6 +1,4 @@
 // Builds the methods of recommenders, and tells about them.
-#include "actions/recommender/actions.h"
-
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"

@@ -1,7 +1,10 @@
-#include "actions/rows/actions.h"
-
+// The actions that give rows of tables to clients.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction AddSortOrder, FetchRows, ScoreTable, SortOrderInfo, StreamScore;
+}
 
 namespace zolt::rows {
 

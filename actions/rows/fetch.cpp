@@ -3,8 +3,8 @@
 #include <array>
 #include <cstring>
 
-#include "actions/rows/actions.h"
 #include "actions/rows/description.h"
+#include "actions/rows/fetch_direct.h"
 #include "actions/rows/orders.h"
 #include "actions/rows/wire.h"
 #include "engines/sort/ordered_rows.h"

@@ -1,9 +1,9 @@
-// Clients that are connected to every process of a grid get from each of them the rows that it holds. The
-// General only tells what they look like. Nobody waits for the others, so windows of rows are windows of each
-// process.
+// Each process gives the rows that it holds. The General only tells what they look like. Nobody waits for the
+// others, so windows of rows are windows of each process.
+#include "actions/rows/fetch_direct.h"
+
 #include <algorithm>
 
-#include "actions/rows/actions.h"
 #include "actions/rows/description.h"
 #include "engines/sort/ordered_rows.h"
 #include "request/flags.h"

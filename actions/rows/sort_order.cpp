@@ -3,7 +3,6 @@
 #include <optional>
 #include <utility>
 
-#include "actions/rows/actions.h"
 #include "actions/rows/orders.h"
 #include "actions/rows/wire.h"
 #include "request/body.h"

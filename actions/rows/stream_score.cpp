@@ -7,7 +7,6 @@
 #include <unordered_set>
 #include <utility>
 
-#include "actions/rows/actions.h"
 #include "actions/rows/wire.h"
 #include "engines/join/keyed_rows.h"
 #include "engines/new_tables/recode.h"

@@ -1,7 +1,10 @@
-#include "actions/rules/actions.h"
-
+// Actions that tell what goes with what.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction ComputeARM;
+}
 
 namespace zolt::rules {
 

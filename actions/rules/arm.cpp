@@ -1,5 +1,4 @@
 // Finds what comes together in the baskets of a table: sets of items, rules and sequences.
-#include "actions/rules/actions.h"
 #include "actions/rules/lists.h"
 #include "results/answer.h"
 #include "results/layout.h"

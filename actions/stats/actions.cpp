@@ -1,7 +1,12 @@
-#include "actions/stats/actions.h"
-
+// Actions that describe columns and what is in them.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction AskToForecast, ClassLevels, ColumnInfo, Correlation, CrossTab, Dimensioninfo, ForecastSeries,
+    Frequency, MDSummary, NumRows, ParallelCoord, RealScatterPlot, RegCorr, Regression, ScatterPlot,
+    ScatterPlotMatrix, Summary;
+}
 
 namespace zolt::stats {
 

@@ -1,4 +1,3 @@
-#include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "request/flags.h"
 #include "request/reply.h"

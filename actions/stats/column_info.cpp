@@ -1,4 +1,3 @@
-#include "actions/stats/actions.h"
 #include "actions/stats/wire.h"
 #include "request/columns.h"
 #include "request/reply.h"

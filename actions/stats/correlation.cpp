@@ -4,7 +4,6 @@
 #include <cstring>
 #include <utility>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/wire.h"
 #include "host/api/clones.h"
 #include "host/api/missing.h"

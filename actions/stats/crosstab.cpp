@@ -3,7 +3,6 @@
 #include <array>
 #include <optional>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/association_records.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/cross_tables.h"

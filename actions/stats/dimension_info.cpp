@@ -1,4 +1,3 @@
-#include "actions/stats/actions.h"
 #include "request/reply.h"
 #include "request/wire.h"
 #include "tables/table.h"

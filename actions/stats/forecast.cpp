@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/forecast_tables.h"
 #include "engines/forecast/period_axis.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/frequency_wire.h"
 #include "groups/wanted_groups.h"

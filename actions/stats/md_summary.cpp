@@ -1,7 +1,6 @@
 // Statistics of the same columns for several groupings of the rows, each with a clause of its own.
 #include <algorithm>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/group_summary.h"
 #include "actions/stats/wire.h"
 #include "groups/smallest_values.h"

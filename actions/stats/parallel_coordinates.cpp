@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/plot_wire.h"
 #include "engines/values/min_max.h"
 #include "groups/list_levels.h"

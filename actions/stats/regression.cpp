@@ -3,7 +3,6 @@
 #include <limits>
 #include <numeric>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/wire.h"
 #include "engines/values/curves.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/cross_tables.h"
 #include "actions/stats/plot_points.h"

@@ -1,7 +1,6 @@
 // The values of some columns row by row, for clients that draw every point themselves.
 #include <limits>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/plot_wire.h"
 #include "engines/sort/ordered_rows.h"
 #include "request/body.h"

@@ -4,7 +4,6 @@
 #include <optional>
 #include <utility>
 
-#include "actions/stats/actions.h"
 #include "actions/stats/client_stats.h"
 #include "actions/stats/group_summary.h"
 #include "groups/answer.h"

@@ -1,7 +1,11 @@
-#include "actions/tables/actions.h"
-
+// Actions that make, describe and drop tables.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction AddTable, AskToPurge, CompressUncompress, ComputedColumn, CreateTable, DistributionInfo,
+    DropTable, PartitionInfo, Promote, PurgeTemptables, removeTable, Settablelifetime, TableInfo;
+}
 
 namespace zolt::tables {
 

@@ -1,4 +1,3 @@
-#include "actions/tables/actions.h"
 #include "actions/tables/upload.h"
 #include "engines/values/class_levels.h"
 #include "request/flags.h"

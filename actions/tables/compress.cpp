@@ -1,6 +1,5 @@
 // Copies of tables whose rows are compressed or plain, and how much that saves.
 #include "results/compress.h"
-#include "actions/tables/actions.h"
 #include "engines/new_tables/copy.h"
 #include "engines/values/class_levels.h"
 #include "request/action_codes.h"

@@ -1,8 +1,8 @@
-// Columns that a table works out from its others and keeps.
+#include "actions/tables/computed_column.h"
+
 #include <algorithm>
 #include <utility>
 
-#include "actions/tables/actions.h"
 #include "request/body.h"
 #include "request/columns.h"
 #include "request/formulas.h"

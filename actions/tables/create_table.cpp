@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "actions/tables/actions.h"
 #include "actions/tables/wire.h"
 #include "request/body.h"
 #include "request/flags.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "actions/tables/actions.h"
 #include "actions/tables/wire.h"
 #include "request/columns.h"
 #include "request/reply.h"

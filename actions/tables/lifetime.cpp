@@ -1,5 +1,5 @@
 // How long the server keeps a table.
-#include "actions/tables/actions.h"
+#include "actions/tables/computed_column.h"
 #include "request/action_codes.h"
 #include "request/protection.h"
 #include "request/table_keys.h"

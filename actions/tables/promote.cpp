@@ -1,4 +1,3 @@
-#include "actions/tables/actions.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/sources.h"

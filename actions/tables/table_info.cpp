@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "actions/tables/actions.h"
 #include "request/flags_of.h"
 #include "request/reply.h"
 #include "request/statistics_tables.h"

@@ -1,7 +1,10 @@
-#include "actions/texts/actions.h"
-
+// What texts are about.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction TxtParse;
+}
 
 namespace zolt::texts {
 

@@ -4,7 +4,6 @@
 #include <mutex>
 #include <optional>
 
-#include "actions/texts/actions.h"
 #include "actions/texts/text_tables.h"
 #include "engines/texts/target_weights.h"
 #include "request/compressed.h"

@@ -1,7 +1,10 @@
-#include "actions/transform/actions.h"
-
+// Actions that make new columns of old ones.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction Transform;
+}
 
 namespace zolt::transform {
 

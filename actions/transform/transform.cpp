@@ -1,6 +1,5 @@
 // Imputes, treats outliers, applies functions and makes bins, for many columns at once. The result is a new
 // table, a report and a program that does the same to other rows.
-#include "actions/transform/actions.h"
 #include "actions/transform/question.h"
 #include "engines/transform/fit.h"
 #include "engines/transform/transformed_table.h"

@@ -1,7 +1,10 @@
-#include "actions/trees/actions.h"
-
+// Trees that tell the values of a column from those of others, alone or as forests.
 #include "request/action.h"
 #include "request/action_codes.h"
+
+namespace zolt {
+ActionFunction DecisionTree, RandomForest;
+}
 
 namespace zolt::trees {
 

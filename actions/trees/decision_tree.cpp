@@ -2,7 +2,6 @@
 #include <array>
 #include <limits>
 
-#include "actions/trees/actions.h"
 #include "actions/trees/model_table.h"
 #include "actions/trees/node_records.h"
 #include "actions/trees/scored_rows.h"

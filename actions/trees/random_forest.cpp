@@ -1,7 +1,6 @@
 // Grows a forest, or asks one about the rows of a table.
 #include <array>
 
-#include "actions/trees/actions.h"
 #include "actions/trees/model_table.h"
 #include "actions/trees/scored_rows.h"
 #include "request/flags_of.h"

@@ -1,5 +1,4 @@
-#include "server/children/actions.h"
-
+// What the servers of a family ask each other, and nobody else.
 #include "request/children.h"
 #include "request/flags.h"
 #include "request/protection.h"

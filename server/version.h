@@ -1,0 +1,11 @@
+// The version that servers and programs tell.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace zolt {
+
+inline constexpr std::array<std::int32_t, 4> kServerVersion = {1, 0, 9, 13};
+
+}  // namespace zolt
