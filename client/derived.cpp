@@ -6,8 +6,8 @@
 
 #include "actions/derived/wire.h"
 #include "client/column_field.h"
+#include "client/columns.h"
 #include "client/results.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/columns.h"

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "actions/stats/frequency_wire.h"
-#include "actions/stats/wire.h"
 #include "client/selection.h"
 #include "host/api/missing.h"
 

@@ -12,9 +12,9 @@
 
 #include "client/administration.h"
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/csv.h"
 #include "client/hand_over.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "client/together.h"
 #include "host/api/formats.h"

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "client/column_field.h"
+#include "client/columns.h"
 #include "client/results.h"
-#include "client/statistics.h"
 #include "numeric/likelihood/family.h"
 #include "request/action_codes.h"
 #include "request/flags.h"

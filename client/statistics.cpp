@@ -72,31 +72,6 @@ Connection AskForMDSummary(const ServerAddress& server, const Selection& rows,
 
 }  // namespace
 
-std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows) {
-  Connection connection(server);
-  Ask(connection, action::numRows, rows);
-  connection.Expect();
-  return connection.Read<std::int64_t>();
-}
-
-std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::string& table) {
-  Connection connection(server);
-  Ask(connection, action::columnInfo, {table});
-  connection.Expect();
-  std::vector<ColumnInfo> columns(static_cast<std::size_t>(connection.Read<std::int32_t>()));
-  for (auto& [record, label] : columns) {
-    record = connection.Read<QJPLIM_COLINFO>();
-    label = connection.Read<Text>(record.labelLength);
-  }
-  return columns;
-}
-
-const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView name) {
-  const auto found = std::ranges::find_if(
-      columns, [&](const ColumnInfo& column) { return IsSameName(FieldText(column.record.name), name); });
-  return found == columns.end() ? nullptr : &*found;
-}
-
 std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Selection& rows,
                                        std::span<const Text> columns) {
   Connection connection = AskForSummary(server, rows, columns, 0);

@@ -12,14 +12,6 @@
 
 namespace zolt {
 
-struct ColumnInfo {
-  QJPLIM_COLINFO record;
-  Text label;
-};
-
-std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows);
-std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::string& table);
-const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView name);  // null without one
 // Of all numeric columns when none is named.
 std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Selection& rows,
                                        std::span<const Text> columns = {});

@@ -9,7 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include "actions/tables/wire.h"
 #include "client/connection.h"
 #include "request/table_info.h"
 #include "runtime/varlist/varlist.h"

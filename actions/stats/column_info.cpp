@@ -1,4 +1,4 @@
-#include "actions/stats/wire.h"
+#include "actions/stats/column_wire.h"
 #include "request/columns.h"
 #include "request/reply.h"
 #include "request/wire.h"

@@ -14,6 +14,7 @@
 #include "bench/memory_peak.h"
 #include "bench/own_server.h"
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/derived.h"
 #include "client/distributions.h"
 #include "client/frequencies.h"

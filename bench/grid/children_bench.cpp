@@ -7,6 +7,7 @@
 
 #include "actions/stats/wire.h"
 #include "bench/grid/server.h"
+#include "client/columns.h"
 #include "client/distributions.h"
 #include "client/statistics.h"
 #include "request/action_codes.h"

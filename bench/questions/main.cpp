@@ -13,6 +13,7 @@
 #include <thread>
 #include <vector>
 
+#include "client/columns.h"
 #include "client/distributions.h"
 #include "client/statistics.h"
 

@@ -21,6 +21,7 @@
 #include <thread>
 
 #include "client/administration.h"
+#include "client/columns.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"

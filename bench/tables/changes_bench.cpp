@@ -6,7 +6,7 @@
 
 #include "bench/own_server.h"
 #include "client/changes.h"
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
 

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "client/columns.h"
 #include "client/models.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/load.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "client/columns.h"
 #include "client/distributions.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/box.h"
 #include "programs/commands/command.h"

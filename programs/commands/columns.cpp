@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "client/columns.h"
 #include "client/files.h"
 #include "client/frequencies.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/language.h"
 #include "programs/commands/command.h"

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <filesystem>
 #include <stdexcept>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "host/api/formats.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/text_table.h"
@@ -144,63 +143,6 @@ Secret ReadPassword(const std::string& file) {
   return password;
 }
 
-void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed) {
-  PrintNote(WithoutControls(table) + ": " + CountText(loaded.rows, "row") + ", " +
-            CountText(static_cast<std::int64_t>(loaded.columns), "column") + ".");
-  if (loaded.hasNumbersAsNames) {
-    std::fputs("The first line should name the columns, but has numbers: these are their names now.\n",
-               stderr);
-  }
-  for (const auto& [column, text] : loaded.oddTexts) {
-    std::fprintf(stderr, "%s has texts, because of %s.\n", WithoutControls(column).c_str(),
-                 WithoutControls(text).c_str());
-  }
-  if (loaded.longest > 0 && !isCompressed) {
-    std::fprintf(stderr, "The longest text in %s has %s, and all rows take as many for theirs. %s\n",
-                 WithoutControls(loaded.longColumn).c_str(),
-                 CountText(static_cast<std::int64_t>(loaded.longest), "byte").c_str(),
-                 loaded.isPacked ? "They are kept compressed." : "--compress makes them smaller.");
-  }
-  for (const std::string& each : loaded.leftZones) {
-    std::fprintf(stderr, "Times in \"%s\" are what the clocks of their zones show; the zones are left out.\n",
-                 WithoutControls(each).c_str());
-  }
-  for (const std::string& each : loaded.unclearDates) {
-    const std::string name = WithoutControls(each);
-    const char* const quote = name.find(' ') == name.npos ? "" : "'";
-    std::fprintf(stderr,
-                 "Whether days or months come first in \"%s\" can't be seen: it has texts. With --date "
-                 "%s%s:dmy%s or %s%s:mdy%s it has dates.\n",
-                 name.c_str(), quote, name.c_str(), quote, quote, name.c_str(), quote);
-  }
-}
-
 std::string DateTimeText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
-
-LoadOptions TableOfFile::Options() const {
-  return {.where = Decode(where),
-          .withLevels = withLevels,
-          .compress = compress,
-          .label = Decode(label),
-          .dates = dates,
-          .texts = texts,
-          .mayReplace = NewNames::mayReplace};
-}
-
-std::string TableOfFile::TableName(const std::string& file) const {
-  return table.empty() ? std::filesystem::path(file).stem().string() : table;
-}
-
-void AddTableOfFile(CLI::App& command, TableOfFile& table) {
-  AddWhere(command, table.where);
-  command.add_option("--label", table.label, "What the table is about");
-  AddList(command, "--text", table.texts,
-          "Columns of the file that stay as they are written, though they look like numbers or dates");
-  AddList(command, "--date", table.dates, "Columns of the file that must have dates, such as 2015-01-31");
-  NewNames::AddReplace(command);
-  command.add_flag("--compress", table.compress, "Keep the rows compressed");
-  command.add_flag("--levels", table.withLevels,
-                   "Keep the levels of the text columns; the table then takes no more rows");
-}
 
 }  // namespace zolt

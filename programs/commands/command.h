@@ -7,10 +7,9 @@
 #include <utility>
 #include <vector>
 
+#include "client/columns.h"
 #include "client/connection.h"
-#include "client/load.h"
 #include "client/selection.h"
-#include "client/statistics.h"
 #include "host/api/cipher.h"
 #include "programs/commands/words.h"
 
@@ -87,18 +86,6 @@ void AddWhere(CLI::App& command, std::string& where);
 // The option that names a file whose first line is a password: command lines can be seen by everybody.
 CLI::Option* AddPassword(CLI::App& command, std::string& file);
 Secret ReadPassword(const std::string& file);  // none without a file
-
-// What people may want of a table that is made of a file.
-struct TableOfFile : TableRows {
-  std::string label;
-  std::vector<std::string> texts, dates;
-  bool compress = false, withLevels = false;
-
-  LoadOptions Options() const;
-  std::string TableName(const std::string& file) const;  // that of the file where people name none
-};
-void AddTableOfFile(CLI::App& command, TableOfFile& table);
-void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed);
 
 // What the words alone show to be wrong: the program ends with 2 in place of 1.
 struct WrittenWrongly : std::runtime_error {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "client/columns.h"
 #include "client/csv_values.h"
-#include "client/statistics.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
 

@@ -3,8 +3,8 @@
 
 #include <cstdio>
 
+#include "client/columns.h"
 #include "client/files.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"

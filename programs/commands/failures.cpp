@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "client/tables.h"
 #include "host/api/messages.h"
 #include "host/api/nearest_name.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 
 namespace zolt {
 

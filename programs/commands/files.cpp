@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <tuple>
 
+#include "client/columns.h"
 #include "client/files.h"
-#include "client/statistics.h"
 #include "host/api/folder.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"

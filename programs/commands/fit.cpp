@@ -5,8 +5,8 @@
 #include <map>
 #include <sstream>
 
+#include "client/columns.h"
 #include "client/models.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "programs/commands/command.h"

@@ -8,7 +8,6 @@
 
 #include "client/derived.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"

@@ -1,4 +1,5 @@
 #include "client/frequencies.h"
+#include "client/columns.h"
 #include "client/groups.h"
 #include "client/statistics.h"
 

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <map>
 
+#include "client/columns.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"

@@ -6,7 +6,6 @@
 
 #include "actions/files/storage.h"
 #include "client/hand_over.h"
-#include "client/load.h"
 #include "client/together.h"
 #include "host/api/kernel.h"
 #include "programs/commands/made_tables.h"

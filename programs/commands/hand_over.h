@@ -1,7 +1,7 @@
 // Files that several processes of the client read at once, for a grid of as many.
 #pragma once
 
-#include "programs/commands/command.h"
+#include "programs/commands/table_of_file.h"
 
 namespace zolt {
 

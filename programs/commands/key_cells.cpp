@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
 

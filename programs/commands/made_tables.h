@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 
 namespace zolt {
 

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <stdexcept>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "client/tables.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/failures.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstdio>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/model_words.h"

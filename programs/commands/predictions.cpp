@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "client/columns.h"
 #include "client/networks.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "client/trees.h"
 #include "programs/commands/command.h"

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "client/selection.h"
-#include "client/statistics.h"
 #include "host/api/results.h"
 
 namespace zolt {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstdio>
 
+#include "client/columns.h"
 #include "client/groups.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"

@@ -3,7 +3,7 @@
 #include <charconv>
 #include <cstdio>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "programs/commands/arrow_output.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"

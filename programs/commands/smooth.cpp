@@ -1,5 +1,6 @@
 #include <cstdio>
 
+#include "client/columns.h"
 #include "client/models.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <optional>
 
+#include "client/columns.h"
 #include "client/distributions.h"
 #include "client/groups.h"
 #include "programs/commands/command.h"

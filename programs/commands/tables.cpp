@@ -4,7 +4,6 @@
 #include <map>
 
 #include "client/files.h"
-#include "client/load.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"

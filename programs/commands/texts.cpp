@@ -7,9 +7,9 @@
 #include <map>
 #include <stdexcept>
 
+#include "client/columns.h"
 #include "client/frequencies.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "engines/texts/lexicon.h"
 #include "programs/commands/command.h"

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <map>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "client/tables.h"
 #include "engines/transform/transformation.h"
 #include "host/api/formats.h"

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <thread>
 
+#include "client/columns.h"
 #include "client/groups.h"
-#include "client/statistics.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/model_words.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "actions/stats/wire.h"
+#include "actions/stats/column_wire.h"
 #include "client/tables.h"
 #include "engines/new_tables/dealer.h"
 #include "request/action_codes.h"

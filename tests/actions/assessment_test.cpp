@@ -8,6 +8,7 @@
 #include <numeric>
 #include <random>
 
+#include "client/columns.h"
 #include "client/models.h"
 #include "client/rows.h"
 #include "client/statistics.h"

@@ -8,6 +8,7 @@
 #include <numeric>
 #include <thread>
 
+#include "client/columns.h"
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "request/action_codes.h"

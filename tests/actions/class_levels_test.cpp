@@ -5,9 +5,9 @@
 #include <random>
 
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/files.h"
 #include "client/frequencies.h"
-#include "client/statistics.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"

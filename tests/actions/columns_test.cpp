@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/missing.h"

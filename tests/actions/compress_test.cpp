@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "client/columns.h"
 #include "client/frequencies.h"
 #include "client/results.h"
 #include "client/statistics.h"

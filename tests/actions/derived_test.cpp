@@ -13,6 +13,7 @@
 
 #include "actions/tables/wire.h"
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"

@@ -16,6 +16,7 @@
 
 #include "actions/files/wire.h"
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/files.h"
 #include "client/load.h"
 #include "client/rows.h"

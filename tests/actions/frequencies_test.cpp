@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 
+#include "actions/stats/wire.h"
 #include "client/rows.h"
 #include "request/flags.h"
 #include "tests/service_fixture.h"

@@ -12,8 +12,8 @@
 #include <sstream>
 
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "tests/row_lines.h"

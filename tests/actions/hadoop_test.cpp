@@ -7,10 +7,10 @@
 #include <iterator>
 #include <thread>
 
+#include "client/columns.h"
 #include "client/files.h"
 #include "client/load.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/descriptors.h"
 #include "request/action_codes.h"

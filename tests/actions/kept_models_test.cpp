@@ -1,5 +1,5 @@
 // Models whose results stay in the server, and rows that miss some values.
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "client/tables.h"
 #include "request/flags.h"
 #include "tests/actions/models_fixture.h"

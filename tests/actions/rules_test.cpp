@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "client/columns.h"
 #include "client/rows.h"
 #include "client/rules.h"
 #include "client/tables.h"

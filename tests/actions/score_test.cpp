@@ -4,8 +4,8 @@
 #include <array>
 
 #include "actions/rows/wire.h"
+#include "client/columns.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/flags.h"

@@ -6,6 +6,7 @@
 #include <limits>
 #include <random>
 
+#include "client/columns.h"
 #include "engines/values/min_max.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"

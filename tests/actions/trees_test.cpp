@@ -9,9 +9,9 @@
 #include <set>
 #include <sstream>
 
+#include "client/columns.h"
 #include "client/load.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "client/trees.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"

@@ -1,6 +1,7 @@
 // How requests come to their tables, and the actions that need no rows for their answers.
 #include <gtest/gtest.h>
 
+#include "actions/tables/wire.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/flags.h"

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/derived.h"
 #include "client/models.h"
 #include "client/statistics.h"

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"

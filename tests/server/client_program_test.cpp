@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "tables/columns/row_layout.h"
 #include "tests/failure.h"
 #include "tests/iris.h"

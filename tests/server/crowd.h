@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
 

@@ -1,8 +1,8 @@
 // The same table as this client makes it, in UTF-8, and as others do, in Windows-1252.
 #include <cstring>
 
+#include "client/columns.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "request/wire.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/client_program.h"

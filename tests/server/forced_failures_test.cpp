@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/derived.h"
 #include "client/distributions.h"
 #include "client/files.h"

@@ -4,10 +4,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "client/columns.h"
 #include "client/hand_over.h"
 #include "client/load.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "host/api/files.h"
 #include "request/tables.h"
 #include "runtime/varlist/blob.h"

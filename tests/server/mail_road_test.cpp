@@ -10,6 +10,7 @@
 #include "actions/files/wire.h"
 #include "actions/rows/wire.h"
 #include "client/administration.h"
+#include "client/columns.h"
 #include "client/files.h"
 #include "client/mail_road.h"
 #include "client/models.h"

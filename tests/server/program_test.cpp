@@ -8,8 +8,8 @@
 #include <map>
 #include <thread>
 
+#include "client/columns.h"
 #include "client/load.h"
-#include "client/statistics.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
 #include "request/flags.h"

@@ -8,6 +8,7 @@
 #include "actions/networks/wire.h"
 #include "actions/stats/wire.h"
 #include "actions/texts/wire.h"
+#include "client/columns.h"
 #include "client/rules.h"
 #include "client/statistics.h"
 #include "client/tables.h"

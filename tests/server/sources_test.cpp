@@ -8,6 +8,7 @@
 #include "actions/recommender/kept.h"
 #include "client/aggregates.h"
 #include "client/changes.h"
+#include "client/columns.h"
 #include "client/derived.h"
 #include "client/files.h"
 #include "client/groups.h"

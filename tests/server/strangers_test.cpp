@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "actions/rows/wire.h"
+#include "client/columns.h"
 #include "client/statistics.h"
 #include "host/api/compression.h"
 #include "request/action_codes.h"

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "actions/tables/wire.h"
+#include "client/columns.h"
+#include "client/statistics.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"

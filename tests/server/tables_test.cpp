@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "actions/tables/wire.h"
-#include "client/statistics.h"
+#include "client/columns.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/tables.h"

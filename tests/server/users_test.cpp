@@ -6,11 +6,11 @@
 #include <functional>
 #include <map>
 
+#include "client/columns.h"
 #include "client/files.h"
 #include "client/load.h"
 #include "client/recommender.h"
 #include "client/rows.h"
-#include "client/statistics.h"
 #include "tests/other_user.h"
 #include "tests/service_fixture.h"
 
