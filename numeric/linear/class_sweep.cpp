@@ -79,8 +79,8 @@ class Remainder {
 class ClassSweep {
  public:
   ClassSweep(LinearFit& itsFit, std::string& itsFlags, LevelShares& itsShares, const ColumnRange& itsLevels,
-             std::span<const ColumnRange> wanted)
-      : fit(itsFit), flags(itsFlags), ofLevels(itsShares), levels(itsLevels) {
+             std::span<const ColumnRange> wanted, int itsThreads)
+      : fit(itsFit), flags(itsFlags), ofLevels(itsShares), levels(itsLevels), threads(itsThreads) {
     for (const ColumnRange& range : wanted) {
       if (range.first == levels.first) continue;
       std::vector<std::int32_t>& its = range.first < levels.first ? before : after;
@@ -90,7 +90,7 @@ class ClassSweep {
 
   bool Run() {
     DivideLevels();
-    if (rest.size() > eliminated.size() / 2) return false;
+    if (rest.size() > MostWorthIt()) return false;
     ReadShares();
     if (!SweepRest()) return false;
     WriteRest();
@@ -99,11 +99,20 @@ class ClassSweep {
   }
 
  private:
+  struct Share {
+    std::size_t place;  // in the rest
+    double product;
+  };
   struct Level {
     std::int32_t column;
-    double rows;               // its own cross-product
-    std::vector<double> with;  // those with the rest
+    double rows;              // its own cross-product
+    std::vector<Share> with;  // those with the rest, of which most are 0 where another class has many levels
   };
+
+  // How many columns may be left. Those that are apart would take room for each other otherwise.
+  std::size_t MostWorthIt() const {
+    return fit.shape.apart.count > 0 ? 2 * eliminated.size() : eliminated.size() / 2;
+  }
 
   double Product(std::int32_t i, std::int32_t j) const { return std::as_const(fit).Element(i, j); }
   void Write(std::int32_t i, std::int32_t j, double value) {
@@ -140,7 +149,11 @@ class ClassSweep {
 
   void ReadShares() {
     for (Level& level : eliminated) {
-      for (const std::int32_t column : rest) level.with.push_back(Product(level.column, column));
+      for (std::size_t i = 0; i < rest.size(); ++i) {
+        if (const double product = Product(level.column, rest[i]); product != 0) {
+          level.with.push_back({i, product});
+        }
+      }
     }
   }
 
@@ -151,25 +164,48 @@ class ClassSweep {
       for (std::size_t j = 0; j <= i; ++j) left.push_back(Product(rest[i], rest[j]));
       sizes.push_back(left.back());
     }
+    std::vector<double> with(rest.size());
     for (const Level& level : eliminated) {
       AskBetweenSteps(count);
-      (void)zscp(level.with.data(), count, left.data(), -1 / level.rows);
+      if (level.with.size() * 4 < with.size()) {
+        TakeFew(level);
+        continue;
+      }
+      std::ranges::fill(with, 0.0);
+      for (const auto& [place, product] : level.with) with[place] = product;
+      (void)zscp(with.data(), count, left.data(), -1 / level.rows);
     }
     isSwept.assign(rest.size(), '0');
     SweepObject object({.n = count,
+                        .threads = threads,
                         .matrix = left.data(),
                         .eps = kSingular,
                         .flags = isSwept.data(),
                         .epsBase = sizes.data()});
+    const auto placeOf = [&](std::int32_t column) {
+      return static_cast<std::int32_t>(std::ranges::lower_bound(rest, column) - rest.begin());
+    };
     const auto sweep = [&](std::int32_t column) {
-      const auto place = static_cast<std::int32_t>(std::ranges::lower_bound(rest, column) - rest.begin());
+      const std::int32_t place = placeOf(column);
       object.Sweep(place, place + 1);
       return isSwept[static_cast<std::size_t>(place)] == '1';
     };
     // A class that nearly all rows of such a column belong to leaves too little of it.
     if (!std::ranges::all_of(explaining, sweep)) return false;
-    std::ranges::for_each(after, sweep);
+    for (std::size_t first = 0, end; first < after.size(); first = end) {
+      for (end = first + 1; end < after.size() && after[end] == after[end - 1] + 1;) ++end;
+      const std::int32_t place = placeOf(after[first]);
+      object.Sweep(place, place + static_cast<std::int32_t>(end - first));
+    }
     return true;
+  }
+  // What a level explains of the few columns that it meets.
+  void TakeFew(const Level& level) {
+    for (std::size_t i = 0; i < level.with.size(); ++i) {
+      double* const row = left.data() + PackedRow(static_cast<std::int64_t>(level.with[i].place));
+      const double factor = -1 / level.rows * level.with[i].product;
+      for (std::size_t j = 0; j <= i; ++j) row[level.with[j].place] += factor * level.with[j].product;
+    }
   }
 
   void WriteRest() {
@@ -181,38 +217,40 @@ class ClassSweep {
 
   // What the inverse and the shares of unswept columns have in the rows of the levels.
   void WriteEliminated() {
-    const std::size_t count = eliminated.size();
-    std::vector<std::size_t> swept;
-    for (std::size_t i = 0; i < rest.size(); ++i) {
-      if (isSwept[i] == '1') swept.push_back(i);
-    }
-    std::vector<std::vector<double>> parts(swept.size());  // of the levels in swept columns
-    for (std::size_t i = 0; i < swept.size(); ++i) {
-      for (const Level& level : eliminated) parts[i].push_back(level.with[swept[i]] / level.rows);
-    }
-    std::vector<double> row(count);
-    for (std::size_t k = 0; k < count; ++k) {
-      AskBetweenSteps(static_cast<std::int64_t>(count));
-      const auto& [column, rows, with] = eliminated[k];
+    std::vector<double> with(rest.size());
+    for (std::size_t k = 0; k < eliminated.size(); ++k) {
+      AskBetweenSteps(std::ssize(eliminated));
+      const auto& [column, rows, shares] = eliminated[k];
       flags[static_cast<std::size_t>(column)] = '1';
+      FindShares(eliminated[k], with);
       for (std::size_t i = 0; i < rest.size(); ++i) {
-        const bool isInverse = isSwept[i] == '1';
-        double sum = isInverse ? 0 : with[i];
-        for (const std::size_t other : swept) {
-          const double value =
-              ElementOf(left, static_cast<std::int32_t>(i), static_cast<std::int32_t>(other));
-          sum -= with[other] * (isInverse || other < i ? value : -value);
-        }
-        Write(column, rest[i], (isInverse || column < rest[i] ? sum : -sum) / rows);
+        with[i] = (isSwept[i] == '1' || column < rest[i] ? with[i] : -with[i]) / rows;
+        Write(column, rest[i], with[i]);
       }
       // Those that are apart have no elements but their own.
-      const std::size_t first = fit.shape.apart.Has(column) ? k : 0, size = k + 1 - first;
-      std::fill_n(row.begin(), size, 0.0);
-      for (std::size_t i = 0; i < swept.size(); ++i) {
-        hzvxay11(-Product(column, rest[swept[i]]), row.data(), parts[i].data() + first, std::int64_t(size));
+      for (std::size_t other = fit.shape.apart.Has(column) ? k : 0; other <= k; ++other) {
+        const Level& its = eliminated[other];
+        double sum = other == k ? 1 / rows : 0;
+        for (const auto& [place, product] : its.with) {
+          if (isSwept[place] == '1') sum -= with[place] * (product / its.rows);
+        }
+        Write(column, its.column, sum);
       }
-      row[size - 1] += 1 / rows;
-      for (std::size_t j = 0; j < size; ++j) Write(column, eliminated[first + j].column, row[j]);
+    }
+  }
+  // Of what a level has with the rest, after the sweeps.
+  void FindShares(const Level& level, std::vector<double>& with) const {
+    std::ranges::fill(with, 0.0);
+    for (const auto& [place, product] : level.with) {
+      if (isSwept[place] != '1') with[place] = product;
+    }
+    for (const auto& [other, product] : level.with) {
+      if (isSwept[other] != '1') continue;
+      const double* const row = left.data() + PackedRow(static_cast<std::int64_t>(other));
+      for (std::size_t i = 0; i < other; ++i)
+        with[i] -= isSwept[i] == '1' ? product * row[i] : -product * row[i];
+      const double* value = row + other;
+      for (std::size_t i = other; i < with.size(); value += ++i) with[i] -= product * *value;
     }
   }
 
@@ -220,6 +258,7 @@ class ClassSweep {
   std::string& flags;
   LevelShares& ofLevels;
   const ColumnRange levels;
+  const int threads;
   std::vector<std::int32_t> before, after;  // wanted columns beside the class
   std::vector<std::int32_t> explaining;     // those before it that aren't explained themselves
   std::vector<Level> eliminated;
@@ -231,11 +270,12 @@ class ClassSweep {
 }  // namespace
 
 bool SweepAroundClass(LinearFit& fit, std::span<const ColumnRange> wanted, std::string& flags,
-                      LevelShares& ofLevels) {
-  if (fit.shape.apart.count > 0) return ClassSweep(fit, flags, ofLevels, fit.shape.apart, wanted).Run();
+                      LevelShares& ofLevels, int threads) {
+  if (fit.shape.apart.count > 0)
+    return ClassSweep(fit, flags, ofLevels, fit.shape.apart, wanted, threads).Run();
   const auto largest = std::ranges::max_element(wanted, {}, &ColumnRange::count);
   if (largest == wanted.end() || largest->count < kManyLevels || !IsClass(fit.matrix, *largest)) return false;
-  return ClassSweep(fit, flags, ofLevels, *largest, wanted).Run();
+  return ClassSweep(fit, flags, ofLevels, *largest, wanted, threads).Run();
 }
 
 }  // namespace zolt

@@ -20,6 +20,6 @@ using LevelShares = std::map<std::int32_t, std::vector<double>>;
 // what a SweepObject leaves that sweeps one wanted range after the other. False, with nothing changed, where
 // no class is worth it.
 bool SweepAroundClass(LinearFit& fit, std::span<const ColumnRange> wanted, std::string& flags,
-                      LevelShares& ofLevels);
+                      LevelShares& ofLevels, int threads);
 
 }  // namespace zolt

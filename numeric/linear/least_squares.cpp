@@ -194,7 +194,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   fit.totalSS = uncorrected;
   const double sum = fit.Element(n, 0);
   LevelShares ofLevels;
-  if (!SweepAroundClass(fit, wanted, flags, ofLevels)) {
+  if (!SweepAroundClass(fit, wanted, flags, ofLevels, problem.threads)) {
     SweepInOrder(fit, problem, wanted, flags);
   } else if (problem.hasIntercept && flags[0] == '1') {
     fit.totalSS = std::max(uncorrected - sum * (sum / diagonal[0]), 0.0);

@@ -43,11 +43,12 @@ TEST(Regression, CertifiedEstimates) {
   }
 }
 
-// Levels of stores lie in regions, which come before them, and some explain a column behind them. In one
-// range columns are swept one after the other, whatever they are.
+// Levels of stores lie in regions, which come before them, and some explain a column behind them. Each store
+// knows a few of many clerks. In one range columns are swept one after the other, whatever they are.
 TEST(Regression, ManyLevelsAreFittedAsFewAre) {
-  constexpr std::int32_t kRegions = 5, kStores = 400, kColumns = 1 + kRegions + 1 + kStores + 2;
-  constexpr std::int32_t kFirstStore = 2 + kRegions;
+  constexpr std::int32_t kRegions = 5, kStores = 400, kClerks = 150;
+  constexpr std::int32_t kColumns = 1 + kRegions + 1 + kStores + 2 + kClerks;
+  constexpr std::int32_t kFirstStore = 2 + kRegions, kLast = kFirstStore + kStores, kFirstClerk = kLast + 2;
   std::mt19937 engine(1);
   std::normal_distribution<> normal;
   LeastSquaresProblem problem{
@@ -58,25 +59,28 @@ TEST(Regression, ManyLevelsAreFittedAsFewAre) {
     std::vector<double> row(kColumns + 1);
     row[0] = row[1 + store % kRegions] = row[kFirstStore + store] = 1;
     row[1 + kRegions] = normal(engine);
-    row[kColumns - 2] = store % 3;
-    row[kColumns - 1] = normal(engine) + store % 7;
-    row[kColumns] = row[1 + kRegions] + row[kColumns - 1] + store % 11 + normal(engine);
+    row[kLast] = store % 3;
+    row[kLast + 1] = normal(engine) + store % 7;
+    const int clerk = static_cast<int>(engine() % kClerks);
+    row[static_cast<std::size_t>(kFirstClerk + clerk)] = 1;
+    row[kColumns] = row[1 + kRegions] + row[kLast + 1] + store % 11 + clerk % 5 + normal(engine);
     products.Add(row.data());
   }
   products.Finish();
-  const ColumnRange ranges[] = {
-      {0, 1}, {1, kRegions}, {1 + kRegions, 1}, {kFirstStore, kStores}, {kColumns - 2, 1}, {kColumns - 1, 1}};
+  const ColumnRange ranges[] = {{0, 1},     {1, kRegions},  {1 + kRegions, 1},     {kFirstStore, kStores},
+                                {kLast, 1}, {kLast + 1, 1}, {kFirstClerk, kClerks}};
   const LinearFit expected = FitLeastSquares(problem);
   const auto expectSame = [&](const LinearFit& found) {
     EXPECT_EQ(found.isEstimated, expected.isEstimated);
-    EXPECT_EQ(found.rank, 1 + (kRegions - 1) + 1 + (kStores - 1 - kRegions) + 1);
+    EXPECT_EQ(found.rank, 1 + (kRegions - 1) + 1 + (kStores - 1 - kRegions) + 1 + (kClerks - 1));
     EXPECT_NEAR(found.totalSS, expected.totalSS, 1e-9 * expected.totalSS);
     EXPECT_NEAR(found.errorSS, expected.errorSS, 1e-9 * expected.errorSS);
     double error = 0;
     for (int i = 0; i <= kColumns; ++i) {
       for (int j = 0; j <= i; ++j) {
         if (found.shape.AreApart(i, j)) continue;
-        error = std::max(error, std::abs(found.Element(i, j) - expected.Element(i, j)));
+        const double other = expected.Element(i, j);
+        error = std::max(error, std::abs(found.Element(i, j) - other) / std::max(std::abs(other), 1.0));
       }
     }
     EXPECT_LT(error, 1e-9);
