@@ -198,10 +198,7 @@ std::size_t GroupKeys::PartitionOf(const GroupKeys& other, std::uint32_t group, 
   return PlaceOf(hash, partitions);
 }
 
-bool GroupKeys::CanWait() const {
-  return !columns.empty() &&
-         std::ranges::all_of(columns, [](const Levels& column) { return column.AreValues(); });
-}
+bool GroupKeys::CanWait() const { return !columns.empty() && std::ranges::all_of(columns, &Levels::CanCopy); }
 
 std::size_t GroupKeys::CopiedLength() const {
   std::size_t length = 0;
@@ -240,20 +237,15 @@ void GroupKeys::FindCopied(const char* keys, std::size_t stride, std::size_t cou
 
 void GroupKeys::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const std::uint32_t level = Level(group, i);
-    Append(bytes, Column(i).Identity(level));
-    Append(bytes, Column(i).Raw(level));
+    Column(i).Save(Level(group, i), bytes);
   }
 }
 
 std::uint32_t GroupKeys::Load(std::span<const std::byte>& bytes) {
   Own();
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const std::size_t identityLength = columns[i].IdentityLength();
-    const auto both = TakeBytes(bytes, identityLength + columns[i].RawLength());
-    if (both.empty()) return kNoGroup;
-    const char* const identity = reinterpret_cast<const char*>(both.data());
-    levels[i] = columns[i].Add(identity, identity + identityLength);
+    levels[i] = columns[i].Load(bytes);
+    if (levels[i] == Numbering::kNone) return kNoGroup;
   }
   return AddGroup();
 }

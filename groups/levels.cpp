@@ -73,7 +73,10 @@ Levels::Levels(const KeyColumn& itsColumn)
                  : itsColumn.ShowsRaw() ? rawLength
                                         : itsColumn.width,
                  textWidth),
-      known(itsColumn.RawLength()) {}
+      areExact(itsColumn.ShowsNumbers()),
+      known(itsColumn.RawLength()) {
+  if (column.KeepsLengths()) longTexts.emplace();
+}
 
 double Levels::Number(std::uint32_t level) const { return NumberAt(Raw(level).data()); }
 
@@ -113,6 +116,7 @@ void Levels::FindCodes(const SelectedRows& rows, const ColumnCodes& codes, std::
 }
 
 void Levels::FindNew(const SelectedRows& rows, std::uint32_t* levels) {
+  if (longTexts) return FindLong(rows, levels);
   if (column.bins) return FindBins(rows, levels);
   if (column.ShowsRaw()) return column.place.isText ? FindTexts(rows, levels) : FindNumbers(rows, levels);
   if (column.axis && areWhole && FindWhole(rows, levels)) return;
@@ -192,6 +196,7 @@ void Levels::Write(const char* value) {
 }
 
 std::uint32_t Levels::Add(const char* identity, const char* raw) {
+  if (longTexts) return longTexts->FindOrAdd({TrimRight(std::string_view(raw, rawLength))});
   const std::size_t before = identities.Size();
   const std::uint32_t level = identities.FindOrAdd(identity);
   const bool isNew = identities.Size() > before;
@@ -212,6 +217,7 @@ std::uint32_t Levels::Add(const char* identity, const char* raw) {
 bool Levels::TakeExact(const Levels& values) {
   if (!column.ShowsNumbers()) {
     identities = values.identities;
+    longTexts = values.longTexts;
     raws = values.raws;
     labels = values.labels;
     return true;
@@ -236,21 +242,42 @@ std::uint64_t Levels::AddToHash(std::string_view identity, std::uint64_t hash) c
   return JoinHashes(hash, HashOfKey({reinterpret_cast<const char*>(&number), sizeof number}, 0));
 }
 
-void Levels::Save(std::vector<std::byte>& bytes) const {
-  for (std::uint32_t level = 0; level < Size(); ++level) {
-    Append(bytes, Identity(level));
-    Append(bytes, Raw(level));
+void Levels::Save(std::uint32_t level, std::vector<std::byte>& bytes) const {
+  longTexts ? Append(bytes, std::uint64_t{Raw(level).size()}) : Append(bytes, Identity(level));
+  Append(bytes, Raw(level));
+}
+
+std::uint32_t Levels::Load(std::span<const std::byte>& bytes) {
+  if (longTexts) {
+    std::uint64_t length;
+    if (!TakeValue(bytes, length) || length > bytes.size()) return Numbering::kNone;
+    const auto level = TakeBytes(bytes, length);
+    return longTexts->FindOrAdd({{reinterpret_cast<const char*>(level.data()), level.size()}});
   }
+  const auto level = TakeBytes(bytes, IdentityLength() + rawLength);
+  if (level.empty()) return Numbering::kNone;
+  const char* const identity = reinterpret_cast<const char*>(level.data());
+  return Add(identity, identity + IdentityLength());
+}
+
+void Levels::Save(std::vector<std::byte>& bytes) const {
+  for (std::uint32_t level = 0; level < Size(); ++level) Save(level, bytes);
 }
 
 Status Levels::Merge(std::span<const std::byte> bytes) {
   while (!bytes.empty()) {
-    const auto level = TakeBytes(bytes, IdentityLength() + rawLength);
-    if (level.empty()) return ZOLT_E_INVALID_OPTION;
-    const char* const identity = reinterpret_cast<const char*>(level.data());
-    (void)Add(identity, identity + IdentityLength());
+    if (Load(bytes) == Numbering::kNone) return ZOLT_E_INVALID_OPTION;
   }
   return {};
+}
+
+void Levels::FindLong(const SelectedRows& rows, std::uint32_t* levels) {
+  const ColumnValues values = rows.Values(column.place);
+  for (std::size_t i = 0; i < rows.Size(); ++i) {
+    const std::string_view value = TrimRight(std::string_view(values.Of(rows.Place(i)), rawLength));
+    const bool isNone = value.empty() && !column.keepsMissing;
+    levels[i] = isNone ? Numbering::kNone : longTexts->FindOrAdd({value});
+  }
 }
 
 void Levels::FindBins(const SelectedRows& rows, std::uint32_t* levels) {

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "groups/axis.h"
+#include "groups/text_keys.h"
 #include "host/api/formats.h"
 #include "numeric/statistics/binning.h"
 #include "runtime/util/numbering.h"
@@ -61,6 +62,12 @@ struct KeyColumn {
   bool ShowsNumbers() const { return !place.isText && !format && !byValue && !IsDivided(); }
   // Whether the formatted text begins with the value as rows keep it.
   bool ShowsRaw() const { return byValue || (place.isText && !format && width >= RawLength()); }
+  // Whether a text takes as much room as it is long, and not that of its column. Then its level has it
+  // without the blanks behind it.
+  bool KeepsLengths() const {
+    constexpr std::size_t kShort = 64;  // bytes, which are found faster side by side
+    return byValue && place.isText && RawLength() > kShort;
+  }
   // Whether many values can have one text.
   bool HidesValue() const { return !ShowsRaw() && !IsDivided(); }
   // Compares values as rows keep them.
@@ -94,6 +101,7 @@ class Levels {
 
   // The same level here.
   std::uint32_t Take(const Levels& other, std::uint32_t level) {
+    if (longTexts) return longTexts->FindOrAdd({other.Raw(level)});
     return Add(IdentityOf(other, level).data(), other.Raw(level).data());
   }
   // What it is known by here: its text, perhaps, where `other` has only its value. Good until the next call.
@@ -115,43 +123,56 @@ class Levels {
     if (column.IsLess(raw, smallest)) std::memcpy(smallest, raw, rawLength);
   }
   std::uint32_t Add(const char* identity, const char* raw);
-  std::uint32_t Find(std::string_view identity) const { return identities.Find(identity); }  // or kNone
+  // Or kNone.
+  std::uint32_t Find(std::string_view identity) const {
+    return longTexts ? longTexts->Find({TrimRight(identity)}) : identities.Find(identity);
+  }
 
-  void EndSearch() { identities.EndSearch(); }  // as for Numbering
+  void EndSearch() { longTexts ? longTexts->EndSearch() : identities.EndSearch(); }  // as for Numbering
+
+  // A level on its way to another process. Load takes it off the front: kNone where there is none.
+  void Save(std::uint32_t level, std::vector<std::byte>& bytes) const;
+  std::uint32_t Load(std::span<const std::byte>& bytes);
 
   // As for MergeObjects.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
 
-  std::size_t Size() const { return identities.Size(); }
+  std::size_t Size() const { return longTexts ? longTexts->Size() : identities.Size(); }
   std::size_t Width() const { return textWidth; }  // of the texts
   // Steps of an axis have none here: there may be many, and KeyColumn writes them.
   std::string_view Text(std::uint32_t level) const {
+    if (longTexts) return (*longTexts)[level].text;
     return column.bins ? std::string_view(labels).substr(level * textWidth, textWidth) : identities[level];
   }
   // The smallest value that has the text, as rows keep it. Of a bin or step its number, as a double.
   std::string_view Raw(std::uint32_t level) const {
+    if (longTexts) return (*longTexts)[level].text;
     if (column.ShowsRaw()) return identities[level].substr(0, rawLength);
     return {&raws[level * rawLength], rawLength};
   }
   double Number(std::uint32_t level) const;
-  bool IsMissingLevel(std::uint32_t level) const { return IsMissingValue(Raw(level).data()); }
+  bool IsMissingLevel(std::uint32_t level) const {
+    return longTexts ? Raw(level).empty() : IsMissingValue(Raw(level).data());
+  }
   // Whether levels are ordered by their numbers, when their values count or when their texts do.
   bool IsByNumber(bool byValue) const { return column.IsDivided() || (byValue && !column.place.isText); }
 
   // Whether values tell the levels apart, and not texts.
   bool AreValues() const { return column.ShowsRaw(); }
+  // Whether these are worth copying.
+  bool CanCopy() const { return AreValues() && !longTexts; }
 
   // What a level is known by: its text, or the number of its bin or step, which others may share the label
   // of.
   std::string_view Identity(std::uint32_t level) const {
+    if (longTexts) return (*longTexts)[level].text;
     return identities[level].substr(0, identities.Length());
   }
   // Adds what a level is known by to a hash. Numbers that are just what their texts say have that of the
   // value.
   std::uint64_t AddToHash(std::string_view identity, std::uint64_t hash) const;
   std::size_t IdentityLength() const { return identities.Length(); }
-  std::uint32_t FindIdentity(std::string_view identity) const { return identities.Find(identity); }
   std::size_t RawLength() const { return rawLength; }
 
  private:
@@ -165,6 +186,7 @@ class Levels {
   // Of days and other whole numbers, which needn't be hashed. False where there are other values.
   bool FindWhole(const SelectedRows& rows, std::uint32_t* levels);
   void FindBins(const SelectedRows& rows, std::uint32_t* levels);
+  void FindLong(const SelectedRows& rows, std::uint32_t* levels);
   // Of columns whose values tell the levels apart.
   void FindTexts(const SelectedRows& rows, std::uint32_t* levels);
   void FindNumbers(const SelectedRows& rows, std::uint32_t* levels);
@@ -180,7 +202,8 @@ class Levels {
   std::size_t textWidth;
   std::string text;  // of the last new value; none at first, since it may be long
   Numbering identities;
-  std::vector<char> raws;  // one a level, unless the texts show them
+  std::optional<TextKeys> longTexts;  // in their place
+  std::vector<char> raws;             // one a level, unless the texts show them
   bool areExact = false;
   std::string labels;  // of the levels when they are bins
 

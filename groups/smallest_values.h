@@ -39,8 +39,7 @@ Status ShareSmallestValues(RequestContext& ccx, const GroupBy& groupBy, GroupsAt
         key.clear();
         for (std::size_t i = 0; i < keys.size(); ++i) {
           const std::string_view identity = partition.keys.Column(i).Identity(partition.keys.Level(group, i));
-          Append(key, identity);
-          Append(key, all[i].Raw(all[i].Find(identity)));
+          all[i].Save(all[i].Find(identity), key);
         }
         std::span<const std::byte> bytes = key;
         (void)partition.keys.Load(bytes);  // the same group

@@ -57,6 +57,8 @@ class TextKeys {
     return place.number != kNone ? place.number : Add(place.word, key);
   }
 
+  void EndSearch() { words.EndSearch(); }  // as for Numbering
+
   // As for MergeObjects.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);

@@ -154,6 +154,10 @@ Status Compute(RequestContext& ccx, Parameters<GroupByQuestion>& question, Group
   const auto read = [&]() -> Status {
     RETURN_IF_FAILED(ReadRule(ccx, question, answer));
     RETURN_IF_FAILED(ReadKeys(ccx, question, answer));
+    // Texts that are values as they are needn't be as wide as their column, unless rows are made of them.
+    for (KeyColumn& key : answer.groupBy.keys) {
+      if (!WantsTable(ccx) && key.place.isText) key.byValue = key.ShowsRaw();
+    }
     if (question.limit < 0) {
       return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{question.limit}, "Limit"});
     }

@@ -186,7 +186,7 @@ Status FindLines(RequestContext& ccx, const LinesQuestion& question, const std::
         const std::uint32_t place =
             axes[i].HasBins(question.bins)
                 ? static_cast<std::uint32_t>(keys.Column(i).Number(keys.Level(line.number, i)))
-                : axes[i].levels->Column(0).FindIdentity(keys.Column(i).Identity(keys.Level(line.number, i)));
+                : axes[i].levels->Column(0).Find(keys.Column(i).Identity(keys.Level(line.number, i)));
         picture.places.push_back(static_cast<std::int32_t>(place));
       }
       picture.rows.push_back(static_cast<std::int64_t>(rows));

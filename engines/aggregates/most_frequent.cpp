@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "groups/scan_groups.h"
+#include "host/api/language.h"
 #include "runtime/util/number_order.h"
 #include "scan/merge_objects.h"
 
@@ -67,7 +68,7 @@ MostFrequent FindIn(const ByGroup<Times>& values, bool areTexts) {
 void MostFrequent::Merge(const MostFrequent& other) {
   const double all = values + other.values;
   const int order = CompareDoubleFuzzy(other.number, number);
-  const bool isSmaller = order < 0 || (order == 0 && other.text < text);
+  const bool isSmaller = order < 0 || (order == 0 && CompareBytes(other.text, text) < 0);
   if (other.times > times || (other.times == times && isSmaller)) *this = other;
   values = all;
 }

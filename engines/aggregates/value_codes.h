@@ -65,9 +65,7 @@ class ValueCodes {
   void Save(double value, std::vector<std::byte>& bytes) const {
     Append(bytes, value);
     if (!texts || IsMissing(value)) return;
-    const auto level = static_cast<std::uint32_t>(value);
-    Append(bytes, texts->Identity(level));
-    Append(bytes, texts->Raw(level));
+    texts->Save(static_cast<std::uint32_t>(value), bytes);
   }
   void Save(std::span<const double> values, std::vector<std::byte>& bytes) const {
     if (!texts) {
@@ -79,11 +77,9 @@ class ValueCodes {
   bool Load(std::span<const std::byte>& bytes, double& value) {
     if (!TakeValue(bytes, value)) return false;
     if (!texts || IsMissing(value)) return true;
-    const auto both = TakeBytes(bytes, texts->IdentityLength() + texts->RawLength());
-    if (both.empty()) return false;
-    const char* const identity = reinterpret_cast<const char*>(both.data());
-    value = texts->Add(identity, identity + texts->IdentityLength());
-    return true;
+    const std::uint32_t level = texts->Load(bytes);
+    value = level;
+    return level != Numbering::kNone;
   }
 
  private:

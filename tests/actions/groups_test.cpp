@@ -11,6 +11,7 @@
 #include <random>
 #include <set>
 
+#include "client/aggregates.h"
 #include "client/distributions.h"
 #include "client/frequencies.h"
 #include "client/rows.h"
@@ -385,6 +386,57 @@ TEST_P(TopTest, TakesColumnsTogether) {
   EXPECT_EQ(AskTop(address, {"T"}, {}).size(), 3u);  // a list for each column
   const TopQuestion endless{.columns = std::vector<Text>(1001, U"shop"), .areTogether = true};
   EXPECT_EQ(FailureOf([&] { AskTop(address, {"T"}, endless); }), ZOLT_E_NO_MEMORY);
+}
+
+// Texts of a wide column are kept at their own length, which nobody may notice.
+TEST_P(TopTest, TellsTextsOfWideColumnsApart) {
+  RowLayout layout;
+  layout.AddChrVar(U"wide", 5000);
+  layout.AddChrVar(U"narrow", 50);
+  layout.AddNumVar(U"item");
+  TableUpload upload(address, "WIDE", *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+  RowWriter writer(layout);
+  std::mt19937 random(5);
+  for (int i = 0; i < 3000; ++i) {
+    std::string text = std::to_string(random() % 900);
+    if (random() % 3 == 0) text.append(random() % 3, ' ') += random() % 2 ? "\t" : "more";
+    if (random() % 50 == 0) text.clear();
+    if (random() % 50 == 0) text.assign(50, 'x').back() = static_cast<char>('a' + random() % 5);
+    writer.Add(text).Add(text).Add(static_cast<double>(random() % 4));
+  }
+  upload.Send(writer.Take());
+  upload.Finish();
+
+  const auto describe = [&](const Text& column) {
+    std::vector<std::string> all;
+    const auto add = [&](const std::vector<std::string>& some) {
+      all.insert(all.end(), some.begin(), some.end());
+    };
+    for (const bool withMissing : {false, true}) {
+      const Selection rows{.table = "WIDE", .by = {.withMissing = withMissing}};
+      const Selection byItem{.table = "WIDE", .by = {.columns = {U"item"}, .withMissing = withMissing}};
+      add(Describe(AskDistinct(address, rows, std::vector{column})));
+      add(Describe(AskDistinct(address, byItem, std::vector{column})));
+      const Selection byText{.table = "WIDE",
+                             .by = {.columns = {column, U"item"}, .withMissing = withMissing}};
+      add(Describe(AskGroups(address, byText, {.ranking = {.by = Ranking::Rows}, .lowestKey = {"2", "1"}}).best));
+      for (const bool areTogether : {false, true}) {
+        const TopQuestion question{.columns = {column, U"item"},
+                                   .areTogether = areTogether,
+                                   .largest = 700,
+                                   .smallest = 700,
+                                   .ranking = {.by = Ranking::Rows}};
+        for (const auto& [name, tables] : AskTop(address, rows, question)) {
+          for (const QJTable& table : tables) add(Describe(table));
+        }
+      }
+    }
+    const auto mode = AskAggregates(address, {"WIDE"}, {.items = {{column, aggregator::mode}}});
+    all.emplace_back(mode.at(0).Columns().back().TextAt(0));
+    return all;
+  };
+  EXPECT_EQ(describe(U"wide"), describe(U"narrow"));
 }
 
 TEST_P(TopTest, ListsTheBestGroups) {
