@@ -91,6 +91,10 @@ void DistinctByMillion(const ServerAddress& server) {
   benchmark::DoNotOptimize(
       AskDistinct(server, {.table = "Y", .by = {.columns = {U"g"}}}, std::vector<Text>{U"v"}));
 }
+void BestOfMillion(const ServerAddress& server) {
+  const Selection rows{.table = "Y", .by = {.columns = {U"a", U"b"}}};
+  benchmark::DoNotOptimize(AskGroups(server, rows, {.ranking = {.by = Ranking::Rows}, .most = 10}));
+}
 void Intervals(const ServerAddress& server) {
   constexpr int kMostValues = 50;
   benchmark::DoNotOptimize(
@@ -114,6 +118,7 @@ MEASURE(kDistinctBy10000);
 MEASURE(kSumByMillion);
 MEASURE(FirstAndLast);
 MEASURE(DistinctByMillion);
+MEASURE(BestOfMillion);
 MEASURE(Intervals);
 
 }  // namespace

@@ -38,9 +38,13 @@ struct NetworkServer : OwnServer {
   }
 };
 
+const ServerAddress& Rows() {
+  static NetworkServer server;
+  return server.address;
+}
+
 // What ten more iterations take, without all that comes before and after them.
 void network_evaluation(benchmark::State& state) {
-  static NetworkServer server;
   const auto train = [&](std::int32_t iterations, double& evaluations) {
     NetworkWish wish{.target = U"y", .units = {kHidden}};
     wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
@@ -49,7 +53,7 @@ void network_evaluation(benchmark::State& state) {
     wish.parameters.fConv = wish.parameters.gConv = 0;
     wish.parameters.maxIter = iterations;
     const auto begin = std::chrono::steady_clock::now();
-    const NetworkReply reply = AskNetwork(server.address, {"T"}, wish);
+    const NetworkReply reply = AskNetwork(Rows(), {"T"}, wish);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
     evaluations = reply.Find(U"OptIterHistory")->Columns()[3].Numbers().back();
     return seconds.count();
@@ -61,6 +65,29 @@ void network_evaluation(benchmark::State& state) {
   }
 }
 BENCHMARK(network_evaluation)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// What a network says of all rows, as a table or only how far it is from what they have.
+void score_rows(benchmark::State& state) {
+  NetworkWish wish{.target = U"y", .units = {kHidden}};
+  wish.parameters.neuralFlags = ANNParms::kTrain;
+  wish.parameters.seed = 1;
+  wish.parameters.maxIter = 1;
+  wish = {.model = AskNetwork(Rows(), {"T"}, wish, true).made};
+  wish.parameters.neuralFlags = ANNParms::kScore;
+  const bool asTable = state.range(0);
+  for (auto _ : state) {
+    const NetworkReply reply = AskNetwork(Rows(), {"T"}, wish, asTable);
+    if (asTable) AskDrop(Rows(), reply.made);
+  }
+  AskDrop(Rows(), wish.model);
+}
+BENCHMARK(score_rows)
+    ->ArgName("table")
+    ->Arg(0)
+    ->Arg(1)
+    ->UseRealTime()
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMillisecond);
 
 // A line for a class with many levels, from the first step to the last.
 void many_levels(benchmark::State& state) {
