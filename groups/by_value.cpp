@@ -7,8 +7,7 @@ std::vector<KeyColumn> KeysByValue(const GroupBy& groupBy) {
   std::vector<KeyColumn> keys = groupBy.keys;
   bool isAny = false;
   for (KeyColumn& key : keys) {
-    if (key.axis) return {};
-    if (key.place.isText || key.format || key.bins || key.byValue) continue;
+    if (key.place.isText || key.format || key.IsDivided() || key.byValue) continue;
     isAny = key.byValue = true;
   }
   return isAny ? keys : std::vector<KeyColumn>();

@@ -193,6 +193,7 @@ std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
 std::size_t GroupKeys::PartitionOf(const GroupKeys& other, std::uint32_t group, std::size_t partitions) {
   std::uint64_t hash = 0;
   for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (columns[i].Key().axis) continue;
     hash = columns[i].AddToHash(columns[i].IdentityOf(other.Column(i), other.Level(group, i)), hash);
   }
   return PlaceOf(hash, partitions);

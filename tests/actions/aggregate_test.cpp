@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <random>
 
 #include "client/derived.h"
 #include "client/rows.h"
@@ -391,6 +392,33 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALine) {
   expectSame(U"DAY", U"MONTH", 1'000);
   expectSame(U"MONTH", {}, 49);
   expectSame(U"MONTH", U"QUARTER", 49);
+}
+
+// Numbers are one group where they have one text: then their steps are one line, whose windows reach all.
+TEST_P(AggregateTest, FindsTheSameForNumbersThatShareTheirTexts) {
+  constexpr int kRows = 10'000;
+  std::vector<double> days, texts, values, x;
+  std::mt19937 random(3);
+  for (int i = 0; i < kRows; ++i) {
+    const double group = static_cast<double>(random() % 90) + 0.5;
+    days.push_back(18'263 + static_cast<double>(random() % 200));
+    texts.push_back(group);
+    values.push_back(group + static_cast<double>(random() % 3) * 1e-12);
+    x.push_back(static_cast<double>(random() % 1000));
+  }
+  AddTable("EXACT", {{U"day", days}, {U"g", texts}, {U"x", x}});
+  AddTable("NEAR", {{U"day", days}, {U"g", values}, {U"x", x}});
+  const Text windows[] = {U"", U"MONTH"};
+  for (const std::uint32_t flags : {0u, AggregateParms::kNoFilling}) {
+    for (const Text& window : windows) {
+      AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::max}}};
+      question.Every(U"day", U"DAY", window).steps.aggregateFlags |= flags;
+      const auto ask = [&](const std::string& table) {
+        return Lines(AskAggregates(address, {.table = table, .by = {.columns = {U"g"}}}, question).at(0));
+      };
+      EXPECT_EQ(ask("NEAR"), ask("EXACT")) << flags;
+    }
+  }
 }
 
 // All rows together have other ways to what needs all values than groups, of which there is one here.
