@@ -1,6 +1,7 @@
 // Makes a table for a benchmark, row by row.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
 
@@ -18,7 +19,7 @@ void LoadRows(const ServerAddress& server, std::string_view name, const RowLayou
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
   for (std::uint64_t row = 0; row < rows;) {
     RowWriter block(layout);
-    for (const std::uint64_t end = row + kBlockRows; row < end; ++row) write(row, block);
+    for (const std::uint64_t end = std::min(row + kBlockRows, rows); row < end; ++row) write(row, block);
     upload.Send(block.Take());
   }
   upload.Finish();

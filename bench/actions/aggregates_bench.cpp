@@ -66,14 +66,15 @@ void DaysBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregato
 void MediansOfMonthsBy100(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH"); }
 void MediansOfMonths(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH", {}); }
 
-// Far more days than rows, so that only those are wanted which have some.
+// Far more days than rows, so that only those are wanted which have some. Where each group becomes a
+// partition of the table, that takes longer than to find them.
 void DaysBy6300OfFewRows(benchmark::State& state) {
   AggregationQuestion question{.items = {{U"x"}}};
   question.Every(U"day", U"DAY").steps.aggregateFlags |= AggregateParms::kNoFilling;
   const ServerAddress& server = Server();
-  for (auto _ : state) {
-    AskDrop(server, AskAggregateTable(server, {.table = "VISITS", .by = {.columns = {U"g"}}}, question));
-  }
+  Selection rows{.table = "VISITS", .by = {.columns = {U"g"}}};
+  if (!state.range(0)) rows.by.flags2 = flag2::withoutPartitions;
+  for (auto _ : state) AskDrop(server, AskAggregateTable(server, rows, question));
 }
 
 void Median(benchmark::State& state) { Ask(state, {aggregator::q2}, {}, {}); }
@@ -95,7 +96,13 @@ void MovingWindow(benchmark::State& state) {
 
 BENCHMARK(MonthsBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(Months)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(DaysBy6300OfFewRows)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DaysBy6300OfFewRows)
+    ->ArgName("partitions")
+    ->Arg(0)
+    ->Arg(1)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(DaysBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(MediansOfMonthsBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(MediansOfMonths)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);

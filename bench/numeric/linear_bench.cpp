@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "numeric/linear/cross_products.h"
+#include "numeric/linear/least_squares.h"
 #include "numeric/linear/sums.h"
 #include "numeric/linear/sweep.h"
 #include "numeric/linear/vectors.h"
@@ -66,6 +67,29 @@ void Shapes(benchmark::internal::Benchmark* benchmark) {
 BENCHMARK(CrossProductsOfRows)->Apply(Shapes);
 BENCHMARK(BlasOverAllRows)->Apply(Shapes);
 BENCHMARK(RowByRow)->Args({1'000'000, 50})->Args({100'000, 200})->Unit(benchmark::kMillisecond);
+
+// Customers who know a few of many shops each, on one thread.
+void FitTwoClasses(benchmark::State& state) {
+  constexpr std::int32_t kCustomers = 4'000, kShops = 1'500, kRows = 20'000;
+  constexpr zolt::ColumnRange kRanges[] = {{0, 1}, {1, kCustomers}, {1 + kCustomers, kShops}};
+  zolt::LeastSquaresProblem problem{
+      .columns = kRanges[2].End(), .products = {}, .hasIntercept = true, .shape = {kRanges[1]}};
+  problem.products.resize(problem.shape.Place(problem.columns, problem.columns) + 1);
+  std::mt19937_64 random(1);
+  for (std::int32_t row = 0; row < kRows; ++row) {
+    const auto customer = static_cast<std::int32_t>(random() % kCustomers);
+    const auto shop = static_cast<std::int32_t>(random() % kShops);
+    const std::pair<std::int32_t, double> values[] = {
+        {0, 1}, {1 + customer, 1}, {1 + kCustomers + shop, 1}, {problem.columns, customer % 7 + shop % 5}};
+    for (const auto& [i, x] : values) {
+      for (const auto& [j, y] : values) {
+        if (j <= i) problem.products[problem.shape.Place(i, j)] += x * y;
+      }
+    }
+  }
+  for (auto _ : state) benchmark::DoNotOptimize(FitLeastSquares(problem, kRanges).errorSS);
+}
+BENCHMARK(FitTwoClasses)->Unit(benchmark::kMillisecond);
 
 // Partial results of 100 MB are added up at the speed of memory.
 void MergeArrays(benchmark::State& state) {
