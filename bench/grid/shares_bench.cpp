@@ -12,6 +12,7 @@
 #include "bench/made_rows.h"
 #include "client/administration.h"
 #include "client/aggregates.h"
+#include "client/clusters.h"
 #include "client/distributions.h"
 #include "client/groups.h"
 #include "client/models.h"
@@ -95,6 +96,14 @@ const std::array kQuestions{
     Question{"percentiles of single rows",
              [](const ServerAddress& address) {
                AskDrop(address, AskPercentileTable(address, By(U"order"), std::array{Text(U"b")}));
+             }},
+    Question{"density",
+             [](const ServerAddress& address) {
+               ClusterWish wish{.columns = {U"b", U"c"}};
+               wish.parameters.method = ClusterParms::kDensity;
+               wish.parameters.clusterEps = 564;  // about ten of ten million rows are within it
+               wish.parameters.clusterMinPoints = 8;
+               AskClusters(address, {"rows"}, wish);
              }},
     Question{"logistic models",
              [](const ServerAddress& address) { AskFits(address, U"shop", U"event", Family::kBinary); }},

@@ -1,7 +1,6 @@
-// Clusters of any form. Rows that stand for small groups go to all processes, which look through them
-// together, and the others belong to the clusters of those.
+// Clusters of any form. Rows that stand for small groups go to the processes that have those near to them,
+// and the others belong to the clusters of those.
 #include <limits>
-#include <numeric>
 
 #include "engines/clusters/density.h"
 #include "engines/clusters/extents.h"
@@ -11,72 +10,149 @@
 namespace zolt {
 namespace {
 
-// Those of all processes, one after the other.
+// The clusters that the rows of this process have, by those that stand for others.
 struct Representatives {
-  std::vector<double> points, furtherRows;
-  std::vector<std::size_t> counts;  // of the processes
+  const HeldPoints& points;
+  const RowGroups& groups;
+  std::vector<std::int32_t> clusters{};
+
+  // Calls visit(cluster, point) for those that have one.
+  template <typename Visit>
+  void ForEach(Visit visit) const {
+    for (std::size_t i = 0; i < clusters.size(); ++i) {
+      if (clusters[i] >= 0) visit(static_cast<std::size_t>(clusters[i]), points[groups.representatives[i]]);
+    }
+  }
 };
 
-Status GatherRepresentatives(const ClusterTask& task, const Team& team, const HeldPoints& points,
-                             const RowGroups& groups, Representatives& all) {
+Status SearchTogether(const ClusterTask& task, const Team& team, Representatives& mine, std::size_t& count,
+                      std::vector<ClusterExtent>& extents) {
+  const auto& [points, groups, clusters] = mine;
+  const bool areGroups = task.question.groupMaxDistance > 0 || task.question.groupResolutionLevel > 0;
+  std::vector<double> dealt, furtherRows;
   RETURN_IF_FAILED(task.Run([&] {
-    for (std::size_t group = 0; group < groups.Size(); ++group) {
+    for (std::size_t group = 0; areGroups && group < groups.Size(); ++group) {
       const std::size_t rows = groups.Members(group).size(), its = groups.Representatives(group).size();
-      all.furtherRows.resize(groups.representativeBegins[group + 1], static_cast<double>((rows - its) / its));
+      furtherRows.resize(groups.representativeBegins[group + 1], static_cast<double>((rows - its) / its));
     }
-    all.points.reserve(groups.representatives.size() * points.dimension);
+    AskForRoom(dealt, groups.representatives.size() * points.dimension);
+    dealt.reserve(groups.representatives.size() * points.dimension);
     for (const std::uint32_t point : groups.representatives) {
-      all.points.insert(all.points.end(), points[point], points[point] + points.dimension);
+      dealt.insert(dealt.end(), points[point], points[point] + points.dimension);
     }
     return Status();
   }));
-  all.counts = GatherOverGrid(task.ccx.Grid(), all.furtherRows.size());
-  return task.Run([&] {
-    return team.Do([&]() -> Status {
-      RETURN_IF_FAILED(team.Gather(all.points));
-      return team.Gather(all.furtherRows);
-    });
-  });
+  const auto search = [&]() -> Status {
+    const ClusterQuestion& question = task.question;
+    const DensityRules rules{question.clusterEps, static_cast<double>(question.clusterMinPoints)};
+    DealtPoints others(team);
+    RETURN_IF_FAILED(others.Deal({task.Dimension(), question.Kind()}, rules.radius, dealt));
+    if (areGroups) RETURN_IF_FAILED(others.Bring(furtherRows));
+    PointTree tree;
+    RETURN_IF_FAILED(tree.Build(team.Workers(), task.Dimension(), dealt, question.Kind()));
+    FreeRoom(dealt);
+    DenseClusters found;
+    RETURN_IF_FAILED(FindDenseClusters(others, tree, furtherRows, rules, found));
+    count = found.count;
+    if (count == 0) return {};
+    RETURN_IF_FAILED(MeasureClusters(others, tree, found.clusters, count, extents));
+    RETURN_IF_FAILED(others.GiveBack(found.clusters));
+    mine.clusters = std::move(found.clusters);
+    return {};
+  };
+  return task.Run([&] { return team.Do(search); });
 }
 
-Status Describe(const ClusterTask& task, const Representatives& all, const DenseClusters& found,
-                std::span<const ClusterExtent> extents, Centres& centres) {
-  const std::size_t dimension = task.Dimension();
-  const auto forEach = [&](auto visit) {
-    for (std::size_t i = 0; i < found.clusters.size(); ++i) {
-      if (found.clusters[i] >= 0)
-        visit(static_cast<std::size_t>(found.clusters[i]), &all.points[i * dimension]);
+// The means of the clusters. Points are added up in the order of the processes, so that no rounding depends
+// on which of them have found a cluster.
+Status FindCentres(const ClusterTask& task, const Representatives& mine, Centres& centres,
+                   std::vector<double>& sizes) {
+  constexpr int kTag = 0;
+  Communicator& grid = task.ccx.Grid();
+  const int last = grid.Size() - 1;
+  const std::size_t dimension = centres.Dimension();
+  std::vector<double> sums;  // of a cluster, then its points
+  RETURN_IF_FAILED(task.Run([&] {
+    AskForRoom(sums, centres.Count() * (dimension + 1));
+    sums.resize(centres.Count() * (dimension + 1));
+    sizes.reserve(centres.Count());
+    return Status();
+  }));
+  Status status;
+  if (grid.Rank() > 0) {
+    std::vector<std::byte> bytes;
+    KeepFirst(status, ReceiveWhole(grid, bytes, grid.Rank() - 1, kTag));
+    if (bytes.size() == std::as_bytes(std::span(sums)).size()) {
+      std::ranges::copy(bytes, std::as_writable_bytes(std::span(sums)).begin());
     }
-  };
-  std::vector<std::size_t> sizes(found.count);
-  forEach([&](std::size_t cluster, const double* point) {
-    ++sizes[cluster];
-    for (std::size_t i = 0; i < dimension; ++i) centres[cluster][i] += point[i];
-  });
-  std::vector<Samples> near, far;
-  for (std::size_t cluster = 0; cluster < found.count; ++cluster) {
-    for (double& coordinate : centres[cluster]) coordinate /= static_cast<double>(sizes[cluster]);
-    const std::size_t most = sizes[cluster] == 1 ? 0 : static_cast<std::size_t>(task.question.numSamples);
-    near.emplace_back(most, Samples::Which::Nearest);
-    far.emplace_back(most, Samples::Which::Farthest);
   }
-  forEach([&](std::size_t cluster, const double* point) {
-    if (task.question.numSamples == 0) return;
-    const double distance = ComputeDist(dimension, point, centres[cluster].data(), task.question.Kind());
-    const auto copy = [&](std::vector<double>& to) { to.assign(point, point + dimension); };
-    near[cluster].Offer(distance, copy);
-    far[cluster].Offer(distance, copy);
+  mine.ForEach([&](std::size_t cluster, const double* point) {
+    double* const its = &sums[cluster * (dimension + 1)];
+    for (std::size_t i = 0; i < dimension; ++i) its[i] += point[i];
+    ++its[dimension];
   });
-  for (std::size_t i = 0; i < found.count; ++i) {
-    task.result.clusters.push_back({.centre = {centres[i].begin(), centres[i].end()},
-                                    .nearest = extents[i].other,
-                                    .nearestDistance = extents[i].toOther,
-                                    .largest = extents[i].largest,
-                                    .smallest = extents[i].smallest,
-                                    .near = near[i].Take(),
-                                    .far = far[i].Take()});
+  if (grid.Rank() < last) SendWhole(grid, std::as_bytes(std::span(sums)), grid.Rank() + 1, kTag);
+  RETURN_IF_FAILED(ReconcileStatus(grid, status));
+  grid.Broadcast(std::as_writable_bytes(std::span(sums)), last);
+  for (std::size_t cluster = 0; cluster < centres.Count(); ++cluster) {
+    const double* const its = &sums[cluster * (dimension + 1)];
+    sizes.push_back(its[dimension]);
+    for (std::size_t i = 0; i < dimension; ++i) centres[cluster][i] = its[i] / its[dimension];
   }
   return {};
+}
+
+// Of all clusters.
+struct ClusterSamples {
+  std::vector<Samples> near, far;
+
+  void Save(std::vector<std::byte>& bytes) const {
+    for (std::size_t i = 0; i < near.size(); ++i) near[i].Save(bytes), far[i].Save(bytes);
+  }
+  Status Merge(std::span<const std::byte> bytes) {
+    for (std::size_t i = 0; i < near.size(); ++i) {
+      if (!near[i].Merge(bytes) || !far[i].Merge(bytes)) return ZOLT_E_INVALID_OPTION;
+    }
+    return {};
+  }
+};
+
+Status Describe(const ClusterTask& task, const Representatives& mine, const Centres& centres,
+                std::span<const double> sizes, std::span<const ClusterExtent> extents) {
+  ClusterSamples samples;
+  const auto choose = [&] {
+    for (const double size : sizes) {
+      const std::size_t most = size == 1 ? 0 : static_cast<std::size_t>(task.question.numSamples);
+      samples.near.emplace_back(most, Samples::Which::Nearest);
+      samples.far.emplace_back(most, Samples::Which::Farthest);
+    }
+    mine.ForEach([&](std::size_t cluster, const double* point) {
+      const std::size_t dimension = centres.Dimension();
+      const double distance = ComputeDist(dimension, point, centres[cluster].data(), task.question.Kind());
+      const auto copy = [&](std::vector<double>& to) { to.assign(point, point + dimension); };
+      samples.near[cluster].Offer(distance, copy);
+      samples.far[cluster].Offer(distance, copy);
+    });
+    return Status();
+  };
+  if (task.question.numSamples > 0) {
+    RETURN_IF_FAILED(task.Run(choose));
+    RETURN_IF_FAILED(MergeObjects(task.ccx.Grid(), samples));
+  }
+  return task.Run([&] {
+    for (std::size_t i = 0; task.ccx.instance.TalksToClients() && i < centres.Count(); ++i) {
+      FoundCluster& cluster =
+          task.result.clusters.emplace_back(FoundCluster{.centre = {centres[i].begin(), centres[i].end()},
+                                                         .nearest = extents[i].other,
+                                                         .nearestDistance = extents[i].toOther,
+                                                         .largest = extents[i].largest,
+                                                         .smallest = extents[i].smallest});
+      if (samples.near.empty()) continue;
+      cluster.near = samples.near[i].Take();
+      cluster.far = samples.far[i].Take();
+    }
+    return Status();
+  });
 }
 
 // The rows of a group belong to the clusters of its nearest representatives. `ofRows` knows of none so far.
@@ -105,46 +181,31 @@ void TakeClusters(const HeldPoints& points, const RowGroups& groups, std::size_t
 
 Status ClusterByDensity(const ClusterTask& task) {
   RequestContext& ccx = task.ccx;
-  const ClusterQuestion& question = task.question;
   HeldPoints points;
   RowGroups groups;
-  Representatives all;
   RETURN_IF_FAILED(FormGroups(task, points, groups));
   const Team team(ccx.Workers(), &ccx.Grid());
-  RETURN_IF_FAILED(GatherRepresentatives(task, team, points, groups, all));
-
-  DenseClusters found;
+  Representatives mine{points, groups};
+  std::size_t count = 0;
   std::vector<ClusterExtent> extents;
-  const auto search = [&]() -> Status {
-    if (all.points.empty()) return {};
-    PointTree tree;
-    RETURN_IF_FAILED(tree.Build(ccx.Workers(), task.Dimension(), all.points, question.Kind()));
-    const DensityRules rules{question.clusterEps, static_cast<double>(question.clusterMinPoints)};
-    RETURN_IF_FAILED(FindDenseClusters(team, tree, all.furtherRows, rules, found));
-    return found.count > 0 ? MeasureClusters(team, tree, found.clusters, found.count, extents) : Status();
-  };
-  RETURN_IF_FAILED(task.Run([&] { return team.Do(search); }));
-  if (found.count == 0) return {};
-  task.result.representatives = static_cast<std::int64_t>(found.clusters.size());
+  RETURN_IF_FAILED(SearchTogether(task, team, mine, count, extents));
+  if (count == 0) return {};
+  task.result.representatives = ccx.Grid().Sum(static_cast<std::int64_t>(groups.representatives.size()));
   task.result.groups = ccx.Grid().Sum(static_cast<std::int64_t>(groups.Size()));
-  Centres centres(found.count, task.Dimension());
-  RETURN_IF_FAILED(task.Run([&] {
-    return ccx.instance.TalksToClients() ? Describe(task, all, found, extents, centres) : Status();
-  }));
-  ccx.Grid().Broadcast(std::as_writable_bytes(centres.Numbers()), ccx.Grid().Size() - 1);
+  Centres centres(count, task.Dimension());
+  std::vector<double> sizes;
+  RETURN_IF_FAILED(FindCentres(task, mine, centres, sizes));
+  RETURN_IF_FAILED(Describe(task, mine, centres, sizes, extents));
 
   std::vector<std::int32_t> ofRows;
-  const auto rank = all.counts.begin() + ccx.Grid().Rank();
-  const std::size_t first = std::accumulate(all.counts.begin(), rank, std::size_t{0});
   RETURN_IF_FAILED(task.Run([&] {
     ofRows.resize(task.RowCount(), MemberFinder::kLeftOut);
     return RunJobs(ccx.Workers(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t group) {
-      TakeClusters(points, groups, group, question.Kind(), std::span(found.clusters).subspan(first, *rank),
-                   ofRows);
+      TakeClusters(points, groups, group, task.question.Kind(), mine.clusters, ofRows);
       return Status();
     });
   }));
-  std::vector<double> sizes(found.count);
+  sizes.assign(count, 0);
   for (const std::int32_t cluster : ofRows) {
     if (cluster >= 0) ++sizes[static_cast<std::size_t>(cluster)];
   }
@@ -153,7 +214,7 @@ Status ClusterByDensity(const ClusterTask& task) {
     task.result.clusters[i].rows = static_cast<std::int64_t>(sizes[i]);
   }
   const ListedMembers finder(std::move(ofRows));
-  return TellMembers(task, {task.result.columns, finder, centres, question.Kind()}, found.count);
+  return TellMembers(task, {task.result.columns, finder, centres, task.question.Kind()}, count);
 }
 
 }  // namespace zolt

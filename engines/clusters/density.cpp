@@ -3,6 +3,8 @@
 #include <atomic>
 #include <iterator>
 #include <limits>
+#include <numeric>
+#include <utility>
 
 #include "host/api/interruption.h"
 
@@ -47,9 +49,10 @@ class JoinedPlaces {
 
 class DensitySearch {
  public:
-  DensitySearch(const Team& workers, const PointTree& ofPoints, std::span<const double> furtherRows,
-                const DensityRules& itsRules)
-      : team(workers),
+  DensitySearch(const DealtPoints& dealtPoints, const PointTree& ofPoints,
+                std::span<const double> furtherRows, const DensityRules& itsRules)
+      : dealt(dealtPoints),
+        team(dealt.Others()),
         tree(ofPoints),
         boxes(tree.Cut(kJobs)),
         rules{tree.Bound(itsRules.radius), itsRules.leastRows},
@@ -59,42 +62,30 @@ class DensitySearch {
         joined(tree.Size()),
         areOne(tree.NodeCount()) {
     for (std::size_t place = 0; place < tree.Size(); ++place) {
-      rowsBefore[place + 1] = rowsBefore[place] + furtherRows[tree.PointAt(place)] + 1;
+      const double further = furtherRows.empty() ? 0 : furtherRows[tree.PointAt(place)];
+      rowsBefore[place + 1] = rowsBefore[place] + further + 1;
     }
   }
 
   Status Run(DenseClusters& found) {
     RETURN_IF_FAILED(ForEachBox([&](Node box) { MarkDense(box); }));
-    Share(std::span(isDense));
+    RETURN_IF_FAILED(HearOfCopies(isDense));
     for (std::size_t place = 0; place < tree.Size(); ++place) {
       denseBefore[place + 1] = denseBefore[place] + isDense[place];
       if (isDense[place]) dense.push_back(static_cast<std::uint32_t>(place));
     }
-    RETURN_IF_FAILED(RunJobs(team.Workers(), boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
-      JoinWithin(boxes[i]);  // takes less time than to tell others
-      return Status();
+    RETURN_IF_FAILED(ForEachBox([&](Node box) { JoinWithin(box); }));
+    RETURN_IF_FAILED(ForEachOwn([&](const Seeker& seeker) {
+      if (isDense[seeker.place]) JoinNeighbours(tree.Root(), seeker);
     }));
-    const std::vector<std::uint32_t> before = team.IsAlone() ? std::vector<std::uint32_t>() : FirstOfSets();
-    RETURN_IF_FAILED(ForEachBox([&](Node box) {
-      tree.ForEachPoint(box, [&](const Seeker& seeker) {
-        if (isDense[seeker.place]) JoinNeighbours(tree.Root(), seeker);
-      });
+    RETURN_IF_FAILED(NumberClusters(found.count));
+    found.clusters.resize(tree.Size());
+    RETURN_IF_FAILED(ForEachOwn([&](const Seeker& seeker) {
+      std::int32_t cluster = isDense[seeker.place] ? ClusterOf(seeker.place) : kNone;
+      if (!isDense[seeker.place]) FindFirstCluster(tree.Root(), seeker, cluster);
+      found.clusters[tree.PointAt(seeker.place)] = cluster == kNone ? found.kNoise : cluster;
     }));
-    RETURN_IF_FAILED(JoinSetsOfAll(before));
-    NumberClusters(found);
-    std::vector<std::int32_t> clusters(tree.Size());  // by place
-    RETURN_IF_FAILED(ForEachBox([&](Node box) {
-      tree.ForEachPoint(box, [&](const Seeker& seeker) {
-        std::int32_t& cluster = clusters[seeker.place];
-        cluster = isDense[seeker.place] ? ClusterOf(seeker.place) : kNone;
-        if (!isDense[seeker.place]) FindFirstCluster(tree.Root(), seeker, cluster);
-      });
-    }));
-    Share(std::span(clusters));
-    for (std::size_t place = 0; place < clusters.size(); ++place) {
-      found.clusters[tree.PointAt(place)] = clusters[place] == kNone ? found.kNoise : clusters[place];
-    }
-    return {};
+    return dealt.TellCopies(found.clusters);
   }
 
  private:
@@ -107,34 +98,27 @@ class DensitySearch {
 
   template <typename Work>
   Status ForEachBox(Work work) {
-    return team.RunJobs(boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
+    return RunJobs(team.Workers(), boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
       work(boxes[i]);
       return Status();
     });
   }
-  // What all have found for the places in their boxes.
+  template <typename Work>
+  Status ForEachOwn(Work work) {
+    return ForEachBox([&](Node box) {
+      tree.ForEachPoint(box, [&](const Seeker& seeker) {
+        if (dealt.IsOwn(tree.PointAt(seeker.place))) work(seeker);
+      });
+    });
+  }
+  // What their owners have found for the points that are copies here.
   template <typename Value>
-  void Share(std::span<Value> values) const {
-    team.Share(boxes.size(), values,
-               [this](std::size_t box) { return box < boxes.size() ? tree.Begin(boxes[box]) : tree.Size(); });
-  }
-  std::vector<std::uint32_t> FirstOfSets() {
-    std::vector<std::uint32_t> first;
-    std::ranges::copy_if(dense, std::back_inserter(first),
-                         [&](std::uint32_t place) { return joined.Find(place) == place; });
-    return first;
-  }
-  // Each process has joined some of the sets that all knew before.
-  Status JoinSetsOfAll(const std::vector<std::uint32_t>& before) {
-    struct Pair {
-      std::uint32_t place, other;
-    };
-    std::vector<Pair> pairs;
-    for (const std::uint32_t place : before) {
-      if (joined.Find(place) != place) pairs.push_back({place, joined.Find(place)});
-    }
-    RETURN_IF_FAILED(team.Gather(pairs));
-    for (const Pair& each : pairs) joined.Join(each.place, each.other);
+  Status HearOfCopies(std::vector<Value>& ofPlaces) const {
+    if (team.IsAlone()) return {};
+    std::vector<Value> ofPoints(tree.Size());
+    for (std::size_t i = 0; i < ofPlaces.size(); ++i) ofPoints[tree.PointAt(i)] = ofPlaces[i];
+    RETURN_IF_FAILED(dealt.TellCopies(ofPoints));
+    for (std::size_t i = 0; i < ofPlaces.size(); ++i) ofPlaces[i] = ofPoints[tree.PointAt(i)];
     return {};
   }
   bool IsEnough(const Neighbourhood& found) const {
@@ -154,6 +138,7 @@ class DensitySearch {
       MarkDense(box.Right());
     } else {
       tree.ForEachPoint(box, [&](const Seeker& seeker) {
+        if (!dealt.IsOwn(tree.PointAt(seeker.place))) return;
         Neighbourhood found;
         isDense[seeker.place] = FindsEnough(tree.Root(), seeker, found);
       });
@@ -229,31 +214,91 @@ class DensitySearch {
         places, [&](std::uint32_t place) { return joined.Find(place) == joined.Find(places[0]); });
   }
 
-  bool IsBefore(std::uint32_t a, std::uint32_t b) const {
-    for (std::size_t i = 0; i < tree.Dimension(); ++i) {
-      const double x = tree.Coordinate(a, i), y = tree.Coordinate(b, i);
-      if (x != y) return x < y;
+  // Each process knows some sets of its own points and copies. Those with a point in common are one cluster.
+  Status NumberClusters(std::size_t& count) {
+    const std::vector<std::uint32_t> first = FindSets();
+    std::vector<double> points;  // the smallest ones of the sets
+    for (const std::uint32_t place : first) {
+      for (std::size_t i = 0; i < tree.Dimension(); ++i) points.push_back(tree.Coordinate(place, i));
     }
-    return false;
+    std::size_t begin = 0;  // of the sets of this process among all
+    if (!team.IsAlone()) {
+      RETURN_IF_FAILED(team.Agree());
+      const std::vector<std::size_t> counts = GatherOverGrid(*team.Grid(), first.size());
+      begin = std::accumulate(counts.begin(), counts.begin() + team.Rank(), begin);
+      RETURN_IF_FAILED(team.Gather(points));
+    }
+    JoinedPlaces sets(points.size() / tree.Dimension());
+    RETURN_IF_FAILED(JoinOverCopies(begin, sets));
+    const std::vector<std::int32_t> clusters = PutInOrder(points, sets, count);
+    for (std::size_t i = 0; i < first.size(); ++i) numbers[joined.Find(first[i])] = clusters[begin + i];
+    return {};
   }
-  void NumberClusters(DenseClusters& found) {
-    found.clusters.resize(tree.Size());
+  // The clusters of all sets, by the smallest point of each.
+  std::vector<std::int32_t> PutInOrder(std::span<const double> points, JoinedPlaces& sets,
+                                       std::size_t& count) const {
+    const std::size_t dimension = tree.Dimension();
+    const auto pointOf = [&](std::uint32_t set) { return points.subspan(set * dimension, dimension); };
+    const auto isBefore = [&](std::uint32_t a, std::uint32_t b) {
+      return std::ranges::lexicographical_compare(pointOf(a), pointOf(b));
+    };
+    std::vector<std::uint32_t> smallest(points.size() / dimension), clusters;
+    for (std::uint32_t set = 0; set < smallest.size(); ++set) {
+      const std::uint32_t all = sets.Find(set);  // the first one of them
+      if (all == set) clusters.push_back(set);
+      if (all == set || isBefore(set, smallest[all])) smallest[all] = set;
+    }
+    std::ranges::sort(clusters, isBefore, [&](std::uint32_t cluster) { return smallest[cluster]; });
+    count = clusters.size();
+    std::vector<std::int32_t> ofSets(smallest.size());
+    for (std::size_t i = 0; i < count; ++i) ofSets[clusters[i]] = static_cast<std::int32_t>(i);
+    for (std::uint32_t set = 0; set < ofSets.size(); ++set) ofSets[set] = ofSets[sets.Find(set)];
+    return ofSets;
+  }
+  // Numbers the sets, and tells their smallest points.
+  std::vector<std::uint32_t> FindSets() {
+    const auto isBefore = [&](std::uint32_t a, std::uint32_t b) {
+      for (std::size_t i = 0; i < tree.Dimension(); ++i) {
+        const double x = tree.Coordinate(a, i), y = tree.Coordinate(b, i);
+        if (x != y) return x < y;
+      }
+      return false;
+    };
     numbers.assign(tree.Size(), kNone);
-    std::vector<std::uint32_t> first;  // the smallest points of the clusters
+    std::vector<std::uint32_t> first;
     for (const std::uint32_t place : dense) {
       std::int32_t& number = numbers[joined.Find(place)];
       if (number == kNone) {
         number = static_cast<std::int32_t>(first.size());
         first.push_back(place);
-      } else if (IsBefore(place, first[static_cast<std::size_t>(number)])) {
+      } else if (isBefore(place, first[static_cast<std::size_t>(number)])) {
         first[static_cast<std::size_t>(number)] = place;
       }
     }
-    std::ranges::sort(first, [&](std::uint32_t a, std::uint32_t b) { return IsBefore(a, b); });
-    for (std::size_t i = 0; i < first.size(); ++i) {
-      numbers[joined.Find(first[i])] = static_cast<std::int32_t>(i);
+    return first;
+  }
+  Status JoinOverCopies(std::size_t begin, JoinedPlaces& sets) {
+    if (team.IsAlone()) return {};
+    struct Pair {
+      std::uint32_t set, other;
+      auto operator<=>(const Pair&) const = default;
+    };
+    const auto setOf = [&](std::uint32_t place) {
+      return static_cast<std::uint32_t>(begin) + static_cast<std::uint32_t>(ClusterOf(place));
+    };
+    std::vector<std::uint32_t> ofOwners(tree.Size());
+    for (const std::uint32_t place : dense) ofOwners[place] = setOf(place);
+    RETURN_IF_FAILED(HearOfCopies(ofOwners));
+    std::vector<Pair> pairs;
+    for (const std::uint32_t place : dense) {
+      const Pair pair{ofOwners[place], setOf(place)};
+      if (pair.set != pair.other && (pairs.empty() || pairs.back() != pair)) pairs.push_back(pair);
     }
-    found.count = first.size();
+    std::ranges::sort(pairs);
+    pairs.erase(std::ranges::unique(pairs).begin(), pairs.end());
+    RETURN_IF_FAILED(team.Gather(pairs));
+    for (const auto& [set, other] : pairs) sets.Join(set, other);
+    return {};
   }
   std::int32_t ClusterOf(std::uint32_t densePlace) { return numbers[joined.Find(densePlace)]; }
 
@@ -275,9 +320,10 @@ class DensitySearch {
     FindFirstCluster(node.Right(), seeker, first);
   }
 
+  const DealtPoints& dealt;
   const Team& team;
   const PointTree& tree;
-  const std::vector<Node> boxes;  // that are dealt out
+  const std::vector<Node> boxes;  // for the workers
   const DensityRules rules;
   // By places in the tree.
   std::vector<double> rowsBefore;
@@ -290,10 +336,10 @@ class DensitySearch {
 
 }  // namespace
 
-Status FindDenseClusters(const Team& team, const PointTree& tree, std::span<const double> furtherRows,
+Status FindDenseClusters(const DealtPoints& dealt, const PointTree& tree, std::span<const double> furtherRows,
                          const DensityRules& rules, DenseClusters& found) {
   CheckInterruption(tree.Size() * 64);
-  return DensitySearch(team, tree, furtherRows, rules).Run(found);
+  return DensitySearch(dealt, tree, furtherRows, rules).Run(found);
 }
 
 }  // namespace zolt

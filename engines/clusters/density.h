@@ -6,8 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "engines/clusters/point_tree.h"
-#include "scan/team.h"
+#include "engines/clusters/dealt_points.h"
 
 namespace zolt {
 
@@ -19,14 +18,14 @@ struct DensityRules {
 struct DenseClusters {
   static constexpr std::int32_t kNoise = -1;
 
-  std::vector<std::int32_t> clusters;  // of the points; a point between several clusters has the first one
+  std::vector<std::int32_t> clusters;  // of own points and copies; one between several has the first one
   std::size_t count = 0;
 };
 
-// A point may stand for further rows beside its own; one without neighbours is noise, whatever it stands for.
-// Clusters are in the order of their smallest dense points, so that all depends on the points alone. All of a
-// team have the tree and get what is found.
-Status FindDenseClusters(const Team& team, const PointTree& tree, std::span<const double> furtherRows,
+// A point may stand for further rows beside its own, or none does; one without neighbours is noise, whatever
+// it stands for. Clusters are in the order of their smallest dense points, so that all depends on the points
+// alone. The tree has those of this process. Collective.
+Status FindDenseClusters(const DealtPoints& dealt, const PointTree& tree, std::span<const double> furtherRows,
                          const DensityRules& rules, DenseClusters& found);
 
 }  // namespace zolt

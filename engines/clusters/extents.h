@@ -5,8 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "engines/clusters/point_tree.h"
-#include "scan/team.h"
+#include "engines/clusters/dealt_points.h"
 
 namespace zolt {
 
@@ -17,8 +16,13 @@ struct ClusterExtent {
   std::int32_t other;  // the nearest cluster, or -1
 };
 
-// Points with negative clusters don't count. All of a team have the tree and get what is found.
-Status MeasureClusters(const Team& team, const PointTree& tree, std::span<const std::int32_t> clusters,
+// Points with negative clusters don't count.
+Status MeasureClusters(WorkerPool& pool, const PointTree& tree, std::span<const std::int32_t> clusters,
                        std::size_t count, std::vector<ClusterExtent>& extents);
+// The tree and `clusters` have the own points of this process and its copies. Of each cluster the two nearest
+// points must be within the radius of the copies. All get what is found. Collective.
+Status MeasureClusters(const DealtPoints& dealt, const PointTree& tree,
+                       std::span<const std::int32_t> clusters, std::size_t count,
+                       std::vector<ClusterExtent>& extents);
 
 }  // namespace zolt

@@ -10,7 +10,7 @@ namespace zolt {
 
 // Of a distance, from how far coordinates are apart. The terms come in the order in which distances add them.
 template <typename Gap>
-double PointTree::Add(Gap gap) const {
+double BoxDistances::Add(Gap gap) const {
   double sum = 0;
   switch (kind) {
     case Distance::CityBlock:
@@ -25,7 +25,7 @@ double PointTree::Add(Gap gap) const {
   }
 }
 
-double PointTree::Bound(double radius) const {
+double BoxDistances::Bound(double radius) const {
   if (!isEuclidean || !std::isfinite(radius)) return radius;
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   double square = radius * radius;
@@ -36,41 +36,20 @@ double PointTree::Bound(double radius) const {
   return square;
 }
 
-double PointTree::Nearest(Node node, const double* point) const {
+double BoxDistances::Nearest(Box box, Box other) const {
   if (kind >= Distance::Cosine) return -std::numeric_limits<double>::infinity();
-  const double *const low = Low(node), *const high = High(node);
-  return Add([&](std::size_t i) { return std::max(std::max(low[i] - point[i], point[i] - high[i]), 0.0); });
+  return Add([&](std::size_t i) {
+    return std::max(std::max(box.low[i] - other.high[i], other.low[i] - box.high[i]), 0.0);
+  });
 }
 
-double PointTree::Farthest(Node node, const double* point) const {
+double BoxDistances::Farthest(Box box, Box other) const {
   if (kind >= Distance::Cosine) return std::numeric_limits<double>::infinity();
-  const double *const low = Low(node), *const high = High(node);
-  return Add([&](std::size_t i) { return std::max(point[i] - low[i], high[i] - point[i]); });
-}
-
-double PointTree::Nearest(Node node, Node other) const {
-  if (kind >= Distance::Cosine) return -std::numeric_limits<double>::infinity();
-  const double *const low = Low(node), *const high = High(node), *const otherLow = Low(other),
-                      *const otherHigh = High(other);
-  return Add(
-      [&](std::size_t i) { return std::max(std::max(otherLow[i] - high[i], low[i] - otherHigh[i]), 0.0); });
-}
-
-double PointTree::Farthest(Node node, Node other) const {
-  if (kind >= Distance::Cosine) return std::numeric_limits<double>::infinity();
-  const double *const low = Low(node), *const high = High(node), *const otherLow = Low(other),
-                      *const otherHigh = High(other);
-  return Add([&](std::size_t i) { return std::max(otherHigh[i] - low[i], high[i] - otherLow[i]); });
-}
-
-bool PointTree::Touches(Node node, const double* low, const double* high) const {
-  for (std::size_t i = 0; i < dimension; ++i) {
-    if (Low(node)[i] > high[i] || High(node)[i] < low[i]) return false;
-  }
-  return true;
+  return Add([&](std::size_t i) { return std::max(other.high[i] - box.low[i], box.high[i] - other.low[i]); });
 }
 
 std::vector<PointTree::Node> PointTree::Cut(std::size_t count) const {
+  if (Size() == 0) return {};
   std::vector<Node> nodes{Root()};
   const std::size_t most = std::max<std::size_t>(Root().end / count, 1);  // blocks
   for (std::size_t i = 0; i < nodes.size();) {
@@ -87,13 +66,12 @@ std::vector<PointTree::Node> PointTree::Cut(std::size_t count) const {
 
 Status PointTree::Build(WorkerPool& pool, std::size_t itsDimension, std::span<const double> points,
                         Distance itsKind) {
-  dimension = itsDimension;
-  isEuclidean = itsKind == Distance::Euclidean;
-  kind = isEuclidean ? Distance::Squared : itsKind;
+  static_cast<BoxDistances&>(*this) = BoxDistances(itsDimension, itsKind);
   const std::size_t count = points.size() / dimension,
                     blockCount = (count + PointBlock::kPoints - 1) / PointBlock::kPoints;
   CheckInterruption((count + 2 * blockCount) * dimension * 2 * sizeof(double));
   order.resize(count);
+  if (count == 0) return {};
   std::iota(order.begin(), order.end(), 0U);
   blocks.assign(blockCount * BlockSize(), 0);
   boxes.resize((2 * blockCount - 1) * 2 * dimension);

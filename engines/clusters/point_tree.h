@@ -22,6 +22,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "host/api/interruption.h"
@@ -30,7 +31,42 @@
 
 namespace zolt {
 
-class PointTree {
+// Bounds of the distances between the points of two boxes, each known by its corners; a point is a box, too.
+// No rounding puts a distance beyond them.
+class BoxDistances {
+ public:
+  struct Box {
+    const double *low, *high;
+  };
+
+  BoxDistances() = default;
+  BoxDistances(std::size_t itsDimension, Distance itsKind)
+      : dimension(itsDimension),
+        isEuclidean(itsKind == Distance::Euclidean),
+        kind(isEuclidean ? Distance::Squared : itsKind) {}
+
+  std::size_t Dimension() const { return dimension; }
+  // In place of Euclidean distances their squares are told. Nothing with a larger one than Bound(radius) is
+  // within the radius.
+  double Bound(double radius) const;
+  double DistanceOf(double told) const { return isEuclidean ? std::sqrt(told) : told; }
+  // No coordinates of points within a radius are farther apart.
+  double Reach(double radius) const { return kind == Distance::Squared ? std::sqrt(Bound(radius)) : radius; }
+
+  double Nearest(Box box, Box other) const;
+  double Farthest(Box box, Box other) const;
+
+ protected:
+  std::size_t dimension = 0;
+  bool isEuclidean = true;
+  Distance kind = Distance::Squared;  // of what is told
+
+ private:
+  template <typename Gap>
+  double Add(Gap gap) const;
+};
+
+class PointTree : public BoxDistances {
  public:
   // A box. A leaf has one block of points; the numbers of all nodes below another one follow its own.
   struct Node {
@@ -43,13 +79,17 @@ class PointTree {
     std::uint32_t EndNumber() const { return number + 2 * (end - begin) - 1; }
   };
 
-  // Of `points`, row by row. There must be some.
+  PointTree() = default;
+  // The upper part of another tree, which has no points: its boxes down to the same depth everywhere.
+  PointTree(const BoxDistances& distances, std::vector<double> itsBoxes)
+      : BoxDistances(distances), boxes(std::move(itsBoxes)) {}
+
+  // Of `points`, row by row. Without any there are no nodes.
   Status Build(WorkerPool& pool, std::size_t itsDimension, std::span<const double> points, Distance itsKind);
 
   std::size_t Size() const { return order.size(); }
-  std::size_t Dimension() const { return dimension; }
-  Node Root() const { return {0, 0, static_cast<std::uint32_t>(blocks.size() / BlockSize())}; }
-  std::size_t NodeCount() const { return boxes.size() / (2 * dimension); }
+  Node Root() const { return {0, 0, static_cast<std::uint32_t>((NodeCount() + 1) / 2)}; }
+  std::size_t NodeCount() const { return boxes.size() / std::max<std::size_t>(2 * dimension, 1); }
   // About so many nodes that have all points, for workers.
   std::vector<Node> Cut(std::size_t count) const;
 
@@ -82,22 +122,13 @@ class PointTree {
                   place % PointBlock::kPoints];
   }
 
-  // In place of Euclidean distances the tree tells their squares. Nothing with a larger one than
-  // Bound(radius) is within the radius.
-  double Bound(double radius) const;
-  double DistanceOf(double told) const { return isEuclidean ? std::sqrt(told) : told; }
-
-  // Bounds of the distances that the points of a box have from another one. No rounding puts a distance
-  // beyond them.
-  double Nearest(Node node, const double* point) const;
-  double Farthest(Node node, const double* point) const;
-  // The same for all points of another box.
-  double Nearest(Node node, Node other) const;
-  double Farthest(Node node, Node other) const;
-  // Whether the box has a part in common with that between two corners.
-  bool Touches(Node node, const double* low, const double* high) const;
+  Box BoxOf(Node node) const { return {Low(node), Low(node) + dimension}; }
+  using BoxDistances::Farthest, BoxDistances::Nearest;
+  double Nearest(Node node, const double* point) const { return Nearest(BoxOf(node), {point, point}); }
+  double Farthest(Node node, const double* point) const { return Farthest(BoxOf(node), {point, point}); }
+  double Nearest(Node node, Node other) const { return Nearest(BoxOf(node), BoxOf(other)); }
   // No two of its points are farther from each other.
-  double Width(Node node) const { return Farthest(node, node); }
+  double Width(Node node) const { return Farthest(BoxOf(node), BoxOf(node)); }
   // Calls visit(place, distance) for the points of a leaf.
   template <typename Visit>
   void ForEachDistance(Node leaf, const double* point, Visit visit) const {
@@ -113,15 +144,9 @@ class PointTree {
   }
   std::size_t BlockSize() const { return dimension * PointBlock::kPoints; }
   const double* Low(Node node) const { return &boxes[2 * dimension * node.number]; }
-  const double* High(Node node) const { return Low(node) + dimension; }
-  template <typename Gap>
-  double Add(Gap gap) const;
   void Divide(Node node, std::span<const double> points);
   void Arrange(Node node, std::span<const double> points);
 
-  std::size_t dimension = 0;
-  Distance kind = Distance::Squared;  // of what the tree tells
-  bool isEuclidean = true;
   std::vector<std::uint32_t> order;  // of the points by their places
   std::vector<double> blocks, boxes;
 };

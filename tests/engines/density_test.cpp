@@ -41,24 +41,64 @@ class DensityTest : public testing::Test {
 
   DenseClusters Find(const Points& points, Distance kind, const std::vector<double>& further,
                      const DensityRules& rules) {
+    const Team alone(pool);
     DenseClusters found;
+    std::vector<ClusterExtent> extents;
     EXPECT_TRUE(tree.Build(pool, points.dimension, points.numbers, kind).Ok());
-    EXPECT_TRUE(FindDenseClusters(pool, tree, further, rules, found).Ok());
-    Together([&](const Team& team) {
+    EXPECT_TRUE(FindDenseClusters(DealtPoints(alone), tree, further, rules, found).Ok());
+    EXPECT_TRUE(MeasureClusters(pool, tree, found.clusters, found.count, extents).Ok());
+    Together(points, kind, rules.radius, [&](const DealtPoints& dealt, const PointTree& its, Part part) {
       DenseClusters same;
-      EXPECT_TRUE(team.Do([&] { return FindDenseClusters(team, tree, further, rules, same); }).Ok());
-      EXPECT_EQ(same.clusters, found.clusters);
-      EXPECT_EQ(same.count, found.count);
+      std::vector<double> itsFurther = part.Of(further);
+      RETURN_IF_FAILED(dealt.Bring(itsFurther));
+      RETURN_IF_FAILED(FindDenseClusters(dealt, its, itsFurther, rules, same));
+      std::vector<ClusterExtent> sameExtents;
+      RETURN_IF_FAILED(MeasureClusters(dealt, its, same.clusters, same.count, sameExtents));
+      ExpectSame(sameExtents, extents);
+      RETURN_IF_FAILED(dealt.GiveBack(same.clusters));
+      EXPECT_EQ(same.clusters, part.Of(found.clusters));
+      return Status();
     });
     return found;
   }
-  // As the processes of a grid, all of which have the tree.
+
+  // The points that a process brings.
+  struct Part {
+    std::size_t begin, end;
+
+    template <typename Value>
+    std::vector<Value> Of(const std::vector<Value>& all, std::size_t width = 1) const {
+      return {all.begin() + static_cast<std::ptrdiff_t>(begin * width),
+              all.begin() + static_cast<std::ptrdiff_t>(end * width)};
+    }
+  };
+  // In the processes of a grid, of which the last one brings no points.
   template <typename Step>
-  void Together(Step step) {
+  void Together(const Points& points, Distance kind, double radius, Step step) {
     RunInGrid(5, [&](Communicator& grid) {
+      const auto rank = static_cast<std::size_t>(grid.Rank());
+      const Part part{points.Size() * rank / 4, points.Size() * std::min<std::size_t>(rank + 1, 4) / 4};
       WorkerPool own(cache, 2);
-      step(Team(own, &grid));
+      const Team team(own, &grid);
+      const Status status = team.Do([&]() -> Status {
+        DealtPoints dealt(team);
+        PointTree its;
+        std::vector<double> numbers = part.Of(points.numbers, points.dimension);
+        RETURN_IF_FAILED(dealt.Deal({points.dimension, kind}, radius, numbers));
+        RETURN_IF_FAILED(its.Build(own, points.dimension, numbers, kind));
+        return step(dealt, its, part);
+      });
+      EXPECT_TRUE(status.Ok());
     });
+  }
+  static void ExpectSame(std::span<const ClusterExtent> some, std::span<const ClusterExtent> others) {
+    ASSERT_EQ(some.size(), others.size());
+    const auto isSame = [](double a, double b) { return a == b || (IsMissing(a) && IsMissing(b)); };
+    for (std::size_t i = 0; i < some.size(); ++i) {
+      const ClusterExtent &a = some[i], &b = others[i];
+      EXPECT_TRUE(isSame(a.largest, b.largest) && isSame(a.smallest, b.smallest)) << i;
+      EXPECT_TRUE(isSame(a.toOther, b.toOther) && a.other == b.other) << i;
+    }
   }
 
   std::mt19937 random{7};
@@ -138,7 +178,7 @@ TEST_F(DensityTest, FindsWhatAllDistancesSay) {
 
 TEST_F(DensityTest, MeasuresClustersAsAllDistancesDo) {
   for (const Distance kind : {Distance::Euclidean, Distance::CityBlock, Distance::Tanimoto}) {
-    const Points points = Draw(700, 2, 0.01);
+    const Points points = Draw(5000, 2, 0.01);
     std::vector<std::int32_t> clusters;
     for (std::size_t i = 0; i < points.Size(); ++i) {
       clusters.push_back(i % 10 == 0 ? -1 : static_cast<std::int32_t>(i % 4));
@@ -147,12 +187,13 @@ TEST_F(DensityTest, MeasuresClustersAsAllDistancesDo) {
     std::vector<ClusterExtent> extents;
     ASSERT_TRUE(tree.Build(pool, 2, points.numbers, kind).Ok());
     ASSERT_TRUE(MeasureClusters(pool, tree, clusters, 5, extents).Ok());
-    Together([&](const Team& team) {
+    Together(points, kind, 2, [&](const DealtPoints& dealt, const PointTree& its, Part part) {
       std::vector<ClusterExtent> same;
-      EXPECT_TRUE(team.Do([&] { return MeasureClusters(team, tree, clusters, 5, same); }).Ok());
-      for (std::size_t i = 0; i < 5; ++i) {
-        EXPECT_EQ(std::pair(same[i].toOther, same[i].other), std::pair(extents[i].toOther, extents[i].other));
-      }
+      std::vector<std::int32_t> itsClusters = part.Of(clusters);
+      RETURN_IF_FAILED(dealt.Bring(itsClusters));
+      RETURN_IF_FAILED(MeasureClusters(dealt, its, itsClusters, 5, same));
+      ExpectSame(same, extents);
+      return Status();
     });
     for (std::int32_t cluster = 0; cluster < 5; ++cluster) {
       ClusterExtent expected{kMissing, kMissing, kMissing, -1};
@@ -179,6 +220,26 @@ TEST_F(DensityTest, MeasuresClustersAsAllDistancesDo) {
         EXPECT_EQ(found.smallest, expected.smallest);
       }
     }
+  }
+}
+
+// Few points are with all processes; these are dealt out by where they lie.
+TEST_F(DensityTest, FindsTheSameWhereverPointsLie) {
+  struct Case {
+    Distance kind;
+    std::size_t dimension;
+    double grain, radius, leastRows;
+  };
+  for (const auto& [kind, dimension, grain, radius, leastRows] :
+       {Case{Distance::Euclidean, 2, 0.001, 0.15, 4}, Case{Distance::Euclidean, 2, 0.001, 0.02, 1},
+        Case{Distance::Euclidean, 1, 0.1, 0.1, 200}, Case{Distance::Euclidean, 2, 30, 1, 20},
+        Case{Distance::Squared, 3, 0.1, 0.1, 6}, Case{Distance::CityBlock, 2, 0.1, 0.2, 30},
+        Case{Distance::Chebyshev, 5, 0.01, 1, 20}, Case{Distance::Cosine, 3, 0.01, 0.0001, 20},
+        Case{Distance::Euclidean, 2, 0.1, 5, 100}, Case{Distance::Euclidean, 2, 0.1, 100, 4}}) {
+    const Points points = Draw(8000, dimension, grain);
+    std::vector<double> further(points.Size());
+    for (double& rows : further) rows = static_cast<double>(random() % 3);
+    EXPECT_GT(Find(points, kind, further, {radius, leastRows}).count, 0U);
   }
 }
 

@@ -1,0 +1,179 @@
+#include "engines/clusters/dealt_points.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "host/api/interruption.h"
+#include "numeric/random/hash.h"
+
+namespace zolt {
+namespace {
+
+// Where space is cut so that each process gets its part of the points, and few that are near to a cut.
+class Cuts {
+ public:
+  // Of points within `margin` of a cut both sides have one.
+  Cuts(std::size_t itsProcesses, std::size_t itsDimension, double itsMargin, std::span<const double> sample)
+      : processes(itsProcesses), dimension(itsDimension), margin(itsMargin), points(sample) {
+    std::vector<std::uint32_t> all(points.size() / dimension);
+    std::iota(all.begin(), all.end(), 0U);
+    Divide(all, processes);
+  }
+
+  std::uint16_t OwnerOf(const double* point) const {
+    std::size_t first = 0, cut = 0;
+    for (std::size_t count = processes; count > 1;) {
+      if (point[cuts[cut].coordinate] < cuts[cut].value) {
+        count /= 2;
+        ++cut;
+      } else {
+        first += count / 2;
+        cut += count / 2;
+        count -= count / 2;
+      }
+    }
+    return static_cast<std::uint16_t>(first);
+  }
+
+ private:
+  static constexpr double kInfinity = std::numeric_limits<double>::infinity();
+
+  // Behind each one come those of its lower side, then those of the other one.
+  struct Cut {
+    std::size_t coordinate = 0;
+    double value = 0;
+    double load = kInfinity;  // points for each process of the side with more of them
+  };
+
+  double At(std::uint32_t point, std::size_t coordinate) const {
+    return points[point * dimension + coordinate];
+  }
+
+  void Divide(std::span<std::uint32_t> some, std::size_t count) {
+    if (count == 1) return;
+    CheckInterruption();
+    Cut best;
+    for (std::size_t i = 0; i < dimension && !some.empty(); ++i) {
+      const auto middle = some.begin() + static_cast<std::ptrdiff_t>(some.size() * (count / 2) / count);
+      std::ranges::nth_element(some, middle, {}, [&](std::uint32_t point) { return At(point, i); });
+      // Equal ones are on the same side, the upper or the lower one.
+      const double value = At(*middle, i);
+      double next = kInfinity;
+      for (const std::uint32_t point : some) {
+        if (At(point, i) > value) next = std::min(next, At(point, i));
+      }
+      for (const double each : {value, next}) {
+        const Cut cut{i, each, LoadOf(some, count, i, each)};
+        if (cut.load < best.load) best = cut;
+      }
+    }
+    cuts.push_back(best);
+    const auto upper = std::ranges::partition(
+        some, [&](std::uint32_t point) { return At(point, best.coordinate) < best.value; });
+    const std::size_t lower = some.size() - upper.size();
+    Divide(some.first(lower), count / 2);
+    Divide(some.subspan(lower), count - count / 2);
+  }
+  double LoadOf(std::span<const std::uint32_t> some, std::size_t count, std::size_t coordinate,
+                double value) const {
+    double below = -kInfinity;  // the cut, nearest to it
+    for (const std::uint32_t point : some) {
+      const double its = At(point, coordinate);
+      if (its < value) below = std::max(below, its);
+    }
+    double lower = 0, upper = 0;
+    for (const std::uint32_t point : some) {
+      const double its = At(point, coordinate);
+      lower += its < value || its - below <= margin;
+      upper += its >= value || value - its <= margin;
+    }
+    return std::max(lower / static_cast<double>(count / 2), upper / static_cast<double>(count - count / 2));
+  }
+
+  const std::size_t processes, dimension;
+  const double margin;
+  const std::span<const double> points;
+  std::vector<Cut> cuts;
+};
+
+}  // namespace
+
+Status DealtPoints::Deal(const BoxDistances& distances, double radius, std::vector<double>& points) {
+  constexpr std::size_t kFew = 4096;
+  if (team.IsAlone()) return {};
+  const std::size_t width = distances.Dimension(), mine = points.size() / width;
+  RETURN_IF_FAILED(team.Agree());
+  brought = GatherOverGrid(*team.Grid(), mine);
+  const std::size_t all = std::accumulate(brought.begin(), brought.end(), std::size_t{0});
+  isDealt = all > kFew;
+  if (isDealt) RETURN_IF_FAILED(ChooseOwners(distances, radius, points));
+  own = isDealt ? std::accumulate(received.begin(), received.end(), std::size_t{0}) : all;
+  RETURN_IF_FAILED(MoveToOwners(points, width));
+  if (!isDealt) return {};
+  RETURN_IF_FAILED(ChooseCopies(distances, radius, points));
+  RETURN_IF_FAILED(TellCopies(points, width));
+  haveAll = team.AreAll(points.size() / width == all);
+  return {};
+}
+
+Status DealtPoints::ChooseOwners(const BoxDistances& distances, double radius,
+                                 std::span<const double> points) {
+  constexpr std::size_t kSample = 16'384;
+  const std::size_t width = distances.Dimension(),
+                    all = std::accumulate(brought.begin(), brought.end(), std::size_t{0});
+  // One point out of each so many, but not always the same one: rows may come in turns.
+  const std::size_t step = all / kSample + 1;
+  std::vector<double> sample;
+  for (std::size_t i = 0; i < points.size() / width; i += step) {
+    const std::size_t point = std::min(i + smix64(i + 1) % step, points.size() / width - 1);
+    sample.insert(sample.end(), &points[point * width], &points[point * width] + width);
+  }
+  RETURN_IF_FAILED(team.Gather(sample));
+  const auto size = static_cast<std::size_t>(team.Size());
+  const Cuts cuts(size, width, distances.Reach(radius), sample);
+  sent.resize(size);
+  owners.reserve(points.size() / width);
+  for (std::size_t i = 0; i < points.size(); i += width) {
+    owners.push_back(cuts.OwnerOf(&points[i]));
+    ++sent[owners.back()];
+  }
+  return TellCounts(sent, received);
+}
+
+Status DealtPoints::ChooseCopies(const BoxDistances& distances, double radius,
+                                 std::span<const double> points) {
+  const std::size_t width = distances.Dimension(), size = sent.size();
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  std::vector<double> corners(2 * width, kInfinity);  // of a box around all points, the upper one behind
+  std::fill_n(&corners[width], width, -kInfinity);
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    double &low = corners[i % width], &high = corners[width + i % width];
+    low = std::min(low, points[i]);
+    high = std::max(high, points[i]);
+  }
+  RETURN_IF_FAILED(team.Gather(corners));
+  lent.resize(size);
+  Counts counts;
+  const double bound = distances.Bound(radius);
+  for (std::size_t i = 0; i < size; ++i) {
+    const double* const low = &corners[2 * width * i];
+    for (std::size_t point = 0; std::cmp_not_equal(i, team.Rank()) && point < own; ++point) {
+      const double* const its = &points[point * width];
+      if (distances.Nearest({low, low + width}, {its, its}) <= bound) {
+        lent[i].push_back(static_cast<std::uint32_t>(point));
+      }
+    }
+    counts.push_back(lent[i].size());
+  }
+  return TellCounts(counts, borrowed);
+}
+
+Status DealtPoints::TellCounts(const Counts& mine, Counts& others) const {
+  std::vector<Counts> out;
+  for (const std::size_t count : mine) out.push_back({count});
+  others.resize(mine.size());
+  return Exchange(out, Counts(mine.size(), 1), 1, others.data());
+}
+
+}  // namespace zolt

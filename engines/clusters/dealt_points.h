@@ -1,0 +1,153 @@
+// Points dealt out to the processes of a team by where they lie. Each process has about as many of its own as
+// the others, and copies of those within a radius of them, so that it finds all neighbours of its own ones.
+//
+//   DealtPoints dealt(team);
+//   RETURN_IF_FAILED(dealt.Deal(distances, radius, points));  // of this process; they become the dealt ones
+//   RETURN_IF_FAILED(dealt.Bring(weights));                   // of the same points, in their order
+//   ...                                                       // find clusters[i] for i < dealt.Own()
+//   RETURN_IF_FAILED(dealt.TellCopies(clusters));             // and hear those of the copies
+//   RETURN_IF_FAILED(dealt.GiveBack(clusters));               // where the points have come from
+//
+// A radius that reaches all points leaves nothing to divide, nor do distances that have nothing to do with
+// where points lie: then each process has copies of all that aren't its own. Equal points stay together.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "engines/clusters/point_tree.h"
+#include "runtime/util/free_room.h"
+#include "scan/team.h"
+
+namespace zolt {
+
+class DealtPoints {
+ public:
+  // Until points are dealt out this process works alone on its own ones.
+  explicit DealtPoints(const Team& itsTeam) : team(itsTeam), alone(itsTeam.Workers()) {}
+
+  // What follows is collective.
+  Status Deal(const BoxDistances& distances, double radius, std::vector<double>& points);
+  template <typename Value>
+  Status Bring(std::vector<Value>& values) const {
+    RETURN_IF_FAILED(MoveToOwners(values, 1));
+    return TellCopies(values);
+  }
+  // Of the `width` values of each point those of the copies follow those of the own ones.
+  template <typename Value>
+  Status TellCopies(std::vector<Value>& values, std::size_t width = 1) const;
+  template <typename Value>
+  Status GiveBack(std::vector<Value>& values) const;
+
+  // Those who have other points. A few points are with all processes, each of which works alone on them: that
+  // takes less time than to agree.
+  const Team& Others() const { return isDealt ? team : alone; }
+  bool IsOwn(std::size_t point) const { return point < own; }
+  std::size_t Own() const { return own; }
+  bool HaveAll() const { return haveAll; }  // each process has all points, own ones or copies
+
+ private:
+  using Counts = std::vector<std::size_t>;  // by process
+
+  Status ChooseOwners(const BoxDistances& distances, double radius, std::span<const double> points);
+  Status ChooseCopies(const BoxDistances& distances, double radius, std::span<const double> points);
+  Status TellCounts(const Counts& mine, Counts& others) const;
+  template <typename Value>
+  Status MoveToOwners(std::vector<Value>& values, std::size_t width) const;
+  // Gets so many points from each process, one after the other.
+  template <typename List, typename Value>
+  Status Exchange(const std::vector<List>& out, const Counts& counts, std::size_t width, Value* in) const;
+
+  const Team& team;
+  const Team alone;
+  std::size_t own = std::numeric_limits<std::size_t>::max();
+  bool isDealt = false, haveAll = true;
+  std::vector<std::uint16_t> owners;  // of the points that this process has brought
+  Counts brought, sent, received, borrowed;
+  std::vector<std::vector<std::uint32_t>> lent;  // own points of which others have copies, by process
+};
+
+template <typename List, typename Value>
+Status DealtPoints::Exchange(const std::vector<List>& out, const Counts& counts, std::size_t width,
+                             Value* in) const {
+  std::vector<Communicator::Bytes> from;
+  std::vector<Communicator::Room> to;
+  for (std::size_t i = 0; i < out.size(); ++i) {
+    from.push_back(std::as_bytes(std::span(out[i])));
+    to.push_back(std::as_writable_bytes(std::span(in, counts[i] * width)));
+    in += counts[i] * width;
+  }
+  return team.Exchange(from, to);
+}
+
+template <typename Value>
+Status DealtPoints::MoveToOwners(std::vector<Value>& values, std::size_t width) const {
+  if (!isDealt) return team.Gather(values);
+  std::vector<std::vector<Value>> out(sent.size());
+  for (std::size_t i = 0; i < out.size(); ++i) {
+    AskForRoom(out[i], sent[i] * width);
+    out[i].reserve(sent[i] * width);
+  }
+  auto next = values.begin();
+  for (const std::uint16_t owner : owners) {
+    const auto end = next + static_cast<std::ptrdiff_t>(width);
+    out[owner].insert(out[owner].end(), next, end);
+    next = end;
+  }
+  FreeRoom(values);
+  AskForRoom(values, own * width);
+  values.resize(own * width);
+  return Exchange(out, received, width, values.data());
+}
+
+template <typename Value>
+Status DealtPoints::TellCopies(std::vector<Value>& values, std::size_t width) const {
+  if (!isDealt) return {};
+  std::vector<std::vector<Value>> out(lent.size());
+  for (std::size_t i = 0; i < out.size(); ++i) {
+    AskForRoom(out[i], lent[i].size() * width);
+    out[i].reserve(lent[i].size() * width);
+    for (const std::uint32_t point : lent[i]) {
+      const auto its = values.begin() + static_cast<std::ptrdiff_t>(point * width);
+      out[i].insert(out[i].end(), its, its + static_cast<std::ptrdiff_t>(width));
+    }
+  }
+  std::size_t count = own;
+  for (const std::size_t its : borrowed) count += its;
+  AskForRoom(values, count * width);
+  values.reserve(count * width);
+  values.resize(count * width);
+  return Exchange(out, borrowed, width, values.data() + own * width);
+}
+
+template <typename Value>
+Status DealtPoints::GiveBack(std::vector<Value>& values) const {
+  const auto rank = static_cast<std::size_t>(team.Rank());
+  if (!isDealt) {
+    if (team.IsAlone()) return {};
+    std::size_t first = 0;
+    for (std::size_t i = 0; i < rank; ++i) first += brought[i];
+    values = std::vector<Value>(values.begin() + static_cast<std::ptrdiff_t>(first),
+                                values.begin() + static_cast<std::ptrdiff_t>(first + brought[rank]));
+    return {};
+  }
+  std::vector<std::span<const Value>> out;
+  std::size_t begin = 0;
+  for (const std::size_t count : received) {
+    out.push_back(std::span(values).subspan(begin, count));
+    begin += count;
+  }
+  std::vector<Value> come(owners.size());
+  RETURN_IF_FAILED(Exchange(out, sent, 1, come.data()));
+  Counts next{0};  // of each owner
+  for (const std::size_t count : sent) next.push_back(next.back() + count);
+  values.resize(owners.size());
+  for (std::size_t i = 0; i < owners.size(); ++i) values[i] = come[next[owners[i]]++];
+  return {};
+}
+
+}  // namespace zolt
