@@ -100,7 +100,7 @@ class Cuts {
 }  // namespace
 
 Status DealtPoints::Deal(const BoxDistances& distances, double radius, std::vector<double>& points) {
-  constexpr std::size_t kFew = 4096;
+  constexpr std::size_t kFew = 1024;
   if (team.IsAlone()) return {};
   const std::size_t width = distances.Dimension(), mine = points.size() / width;
   RETURN_IF_FAILED(team.Agree());
