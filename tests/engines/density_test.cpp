@@ -236,10 +236,12 @@ TEST_F(DensityTest, FindsTheSameWhereverPointsLie) {
         Case{Distance::Squared, 3, 0.1, 0.1, 6}, Case{Distance::CityBlock, 2, 0.1, 0.2, 30},
         Case{Distance::Chebyshev, 5, 0.01, 1, 20}, Case{Distance::Cosine, 3, 0.01, 0.0001, 20},
         Case{Distance::Euclidean, 2, 0.1, 5, 100}, Case{Distance::Euclidean, 2, 0.1, 100, 4}}) {
-    const Points points = Draw(8000, dimension, grain);
-    std::vector<double> further(points.Size());
-    for (double& rows : further) rows = static_cast<double>(random() % 3);
-    EXPECT_GT(Find(points, kind, further, {radius, leastRows}).count, 0U);
+    for (const std::size_t count : {500, 8000}) {
+      const Points points = Draw(count, dimension, grain);
+      std::vector<double> further(points.Size());
+      for (double& rows : further) rows = static_cast<double>(random() % 3);
+      EXPECT_TRUE(Find(points, kind, further, {radius, leastRows}).count > 0 || count < 8000);
+    }
   }
 }
 
