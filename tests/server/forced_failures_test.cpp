@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "client/changes.h"
+#include "client/clusters.h"
 #include "client/columns.h"
 #include "client/derived.h"
 #include "client/distributions.h"
@@ -373,6 +374,21 @@ TEST_F(ForcedFailures, LeaveRowsAsTheyWere) {
     Walk(forced, remove);
     Walk(forced, appendTable);
   }
+}
+
+// The processes have a part of the points each, and agree again and again while they join what they find.
+TEST_F(ForcedFailures, EndASearchForClusters) {
+  Load("OLD");
+  RowWriter rows(layout);
+  for (int row = 0; row < 2000; ++row) rows.Add(row + row / 100 * 10.0);
+  TableUpload upload(address, "MANY", *layout.Columns(), {.recordLength = 8});
+  upload.Send(rows.Take());
+  upload.Finish();
+  ClusterWish wish{.columns = {U"x"}};
+  wish.parameters.method = ClusterParms::kDensity;
+  wish.parameters.clusterEps = 1;
+  wish.parameters.numSamples = 1;
+  Walk(ZOLT_E_NO_MEMORY, [&] { EXPECT_EQ(AskClusters(address, {"MANY"}, wish).clusters.size(), 20U); });
 }
 
 }  // namespace
