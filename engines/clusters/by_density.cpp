@@ -27,7 +27,8 @@ struct Representatives {
 
 Status SearchTogether(const ClusterTask& task, const Team& team, Representatives& mine, std::size_t& count,
                       std::vector<ClusterExtent>& extents) {
-  const auto& [points, groups, clusters] = mine;
+  const HeldPoints& points = mine.points;
+  const RowGroups& groups = mine.groups;
   const bool areGroups = task.question.groupMaxDistance > 0 || task.question.groupResolutionLevel > 0;
   std::vector<double> dealt, furtherRows;
   RETURN_IF_FAILED(task.Run([&] {

@@ -69,9 +69,10 @@ class Cuts {
       }
     }
     cuts.push_back(best);
-    const auto upper = std::ranges::partition(
-        some, [&](std::uint32_t point) { return At(point, best.coordinate) < best.value; });
-    const std::size_t lower = some.size() - upper.size();
+    const auto upper = std::partition(some.begin(), some.end(), [&](std::uint32_t point) {
+      return At(point, best.coordinate) < best.value;
+    });
+    const auto lower = static_cast<std::size_t>(upper - some.begin());
     Divide(some.first(lower), count / 2);
     Divide(some.subspan(lower), count - count / 2);
   }

@@ -295,7 +295,7 @@ class DensitySearch {
       if (pair.set != pair.other && (pairs.empty() || pairs.back() != pair)) pairs.push_back(pair);
     }
     std::ranges::sort(pairs);
-    pairs.erase(std::ranges::unique(pairs).begin(), pairs.end());
+    pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
     RETURN_IF_FAILED(team.Gather(pairs));
     for (const auto& [set, other] : pairs) sets.Join(set, other);
     return {};

@@ -20,6 +20,7 @@ class Visits {
   Status Run(std::vector<Extremes>& known) {
     RETURN_IF_FAILED(GatherOutlines());
     std::vector<std::size_t> places = TakePlaces(known);
+    RETURN_IF_FAILED(team.Agree());
     team.Merge(std::span(known));
     // As few points as possible at first, as each makes the search shorter for all others.
     for (int round = 0; round < 4; ++round) {
