@@ -3,10 +3,12 @@
 // about as many groups.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "bench/load_rows.h"
 #include "bench/made_rows.h"
+#include "bench/memory_peak.h"
 #include "bench/own_server.h"
 #include "client/aggregates.h"
 #include "client/frequencies.h"
@@ -120,6 +122,30 @@ MEASURE(FirstAndLast);
 MEASURE(DistinctByMillion);
 MEASURE(BestOfMillion);
 MEASURE(Intervals);
+
+// Short texts in a column that has room for a long one.
+void DistinctTexts(benchmark::State& state) {
+  constexpr std::uint64_t kTexts = 10'000;
+  const OwnServer server;
+  RowLayout layout;
+  layout.AddChrVar(U"text", state.range(0));
+  LoadRows(server.address, "WIDE", layout, kTexts,
+           [](std::uint64_t row, RowWriter& to) { to.Add(Id(row, 10)); });
+  double peak = 0;
+  for (auto _ : state) {
+    const MemoryPeak memory;
+    benchmark::DoNotOptimize(AskDistinct(server.address, {"WIDE"}));
+    peak = std::max(peak, memory.Growth());
+  }
+  state.counters["peak"] = benchmark::Counter(peak, {}, benchmark::Counter::kIs1024);
+}
+BENCHMARK(DistinctTexts)
+    ->ArgName("width")
+    ->Arg(12)
+    ->Arg(10'000)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace zolt
