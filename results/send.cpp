@@ -15,7 +15,8 @@ class RecordSender {
   explicit RecordSender(const QJTable& itsTable)
       : table(itsTable), layout(LayOutRecords(table)), records(kAtOnce * layout.RowLength()) {}
 
-  void Send(ClientLink& client) {
+  template <typename Link>
+  void Send(Link& client) {
     const std::size_t length = layout.RowLength();
     const RecordFormat format{*layout.Columns(), length, *CreateTranscoder(kUtf8)};
     for (std::size_t row = 0; row < table.Rows(); row += kAtOnce) {
@@ -55,19 +56,32 @@ Status Pack(RequestContext& ccx, const QJTable& table, bool rowsSeparately, std:
   return {};
 }
 
-void Send(RequestContext& ccx, const QJTable& table, TableSetForm form, std::size_t largest) {
+// As a ClientLink takes what it sends.
+struct BytesToSend {
+  std::vector<std::byte>& bytes;
+
+  void Write(std::span<const std::byte> more) { bytes.insert(bytes.end(), more.begin(), more.end()); }
+  template <WireRecord Record>
+  void Write(const Record& record) {
+    Write(std::as_bytes(std::span(&record, 1)));
+  }
+  void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
+};
+
+template <typename Link>
+void Send(RequestContext& ccx, const QJTable& table, TableSetForm form, std::size_t largest, Link& client) {
   Parcel parcel;
   const Status status = Attempt([&] { return Pack(ccx, table, form.rowsSeparately, largest, parcel); });
   if (status.Failed()) (void)ccx.journal->Report(status);
 
   if (form.withNames) {
-    ccx.client.Write(static_cast<std::int32_t>(table.Name().size()));
-    ccx.client.WriteText(table.Name());
+    client.Write(static_cast<std::int32_t>(table.Name().size()));
+    client.WriteText(table.Name());
   }
-  if (!parcel.blob) return ccx.client.Write(std::int32_t{0});
-  ccx.client.Write(static_cast<std::int32_t>(parcel.blob->Length()));
-  parcel.blob->Write([&](std::span<const std::byte> bytes) { ccx.client.Write(bytes); });
-  if (parcel.records) parcel.records->Send(ccx.client);
+  if (!parcel.blob) return client.Write(std::int32_t{0});
+  client.Write(static_cast<std::int32_t>(parcel.blob->Length()));
+  parcel.blob->Write([&](std::span<const std::byte> bytes) { client.Write(bytes); });
+  if (parcel.records) parcel.records->Send(client);
 }
 
 }  // namespace
@@ -75,13 +89,19 @@ void Send(RequestContext& ccx, const QJTable& table, TableSetForm form, std::siz
 void SendQJTabTable(RequestContext& ccx, const QJTable* table, std::size_t largestBlob) {
   if (!ccx.instance.TalksToClients()) return;
   if (!table) return ccx.client.Write(std::int32_t{0});
-  Send(ccx, *table, {.withNames = true}, largestBlob);
+  Send(ccx, *table, {.withNames = true}, largestBlob, ccx.client);
+}
+
+void AppendQJTabTable(RequestContext& ccx, const QJTable* table, std::vector<std::byte>& bytes) {
+  BytesToSend client{bytes};
+  if (!table) return client.Write(std::int32_t{0});
+  Send(ccx, *table, {.withNames = true}, kLargestBlob, client);
 }
 
 void SendQJTabs(RequestContext& ccx, std::span<const QJTable> tables, TableSetForm form) {
   if (!ccx.instance.TalksToClients()) return;
   ccx.client.Write(static_cast<std::int32_t>(tables.size()));
-  for (const QJTable& table : tables) Send(ccx, table, form, kLargestBlob);
+  for (const QJTable& table : tables) Send(ccx, table, form, kLargestBlob, ccx.client);
 }
 
 }  // namespace zolt

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "host/api/results.h"
 #include "request/request.h"
@@ -15,6 +16,9 @@ inline constexpr std::size_t kLargestBlob = 0x7FFFFFFF;
 
 // The name and the stream of a table; 0 without one.
 void SendQJTabTable(RequestContext& ccx, const QJTable* table, std::size_t largestBlob = kLargestBlob);
+
+// The same behind other bytes that are on their way to the client. Used by several threads at once.
+void AppendQJTabTable(RequestContext& ccx, const QJTable* table, std::vector<std::byte>& bytes);
 
 struct TableSetForm {
   bool withNames = false;

@@ -2,16 +2,17 @@
 
 #include <algorithm>
 
+#include "groups/bytes.h"
 #include "results/table_records.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
 
-StackedTables::Column& StackedTables::Find(const Text& name, bool isNumeric) {
+StackedTables::Column& StackedTables::Find(TextView name, bool isNumeric) {
   const auto found = std::ranges::find_if(columns, [&](const Column& column) {
     return column.isNumeric == isNumeric && IsSameName(column.name, name);
   });
-  return found != columns.end() ? *found : columns.emplace_back(Column{name, isNumeric});
+  return found != columns.end() ? *found : columns.emplace_back(Column{Text(name), isNumeric});
 }
 
 void StackedTables::Measure(const QJTable& table) {
@@ -22,6 +23,28 @@ void StackedTables::Measure(const QJTable& table) {
   }
   Column& name = Find(U"_TableName_", false);
   name.width = std::max(name.width, encoding.Encode(table.Name()).size());
+}
+
+void StackedTables::Save(std::vector<std::byte>& bytes) const {
+  for (const Column& column : columns) {
+    Append(bytes, std::vector(column.name.begin(), column.name.end()));
+    Append(bytes, column.isNumeric);
+    Append(bytes, column.width);
+  }
+}
+
+Status StackedTables::Merge(std::span<const std::byte> bytes) {
+  while (!bytes.empty()) {
+    std::vector<QJChar> name;
+    bool isNumeric;
+    std::size_t width;
+    if (!TakeValue(bytes, name) || !TakeValue(bytes, isNumeric) || !TakeValue(bytes, width)) {
+      return ZOLT_E_INVALID_OPTION;
+    }
+    Column& mine = Find({name.data(), name.size()}, isNumeric);
+    mine.width = std::max(mine.width, width);
+  }
+  return {};
 }
 
 void StackedTables::AddColumns(RowLayout& layout) {

@@ -23,6 +23,9 @@ class StackedTables {
 
   // Every table that is to be written comes here first.
   void Measure(const QJTable& table);
+  // For MergeObjects and ShareObject, where several processes have measured tables.
+  void Save(std::vector<std::byte>& bytes) const;
+  Status Merge(std::span<const std::byte> bytes);
   void AddColumns(RowLayout& layout);
   // Writes into rows that are missing and blank so far.
   void Write(const QJTable& table, std::byte* rows, std::size_t rowLength);
@@ -35,7 +38,7 @@ class StackedTables {
     qjVar place{};
   };
 
-  Column& Find(const Text& name, bool isNumeric);
+  Column& Find(TextView name, bool isNumeric);
 
   const Transcoder& encoding;
   std::vector<Column> columns;

@@ -13,6 +13,9 @@
 #include "engines/models/likelihood_models.h"
 #include "engines/models/predictions.h"
 #include "engines/models/response_levels.h"
+#include "groups/answer.h"
+#include "groups/answers_of_owners.h"
+#include "groups/bytes.h"
 #include "groups/wanted_groups.h"
 #include "request/columns.h"
 #include "results/answer.h"
@@ -32,13 +35,16 @@ Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const Mod
   return ZOLT_E_INVALID_OPTION;
 }
 
-FitOptions OptionsOf(const FitQuestion& question) {
+FitOptions OptionsOf(const FitQuestion& question, const ModelDesign& design) {
   FitOptions options;
   options.testEffects = question.selectTables & (model_table::modelAnova | model_table::tests3);
   options.testIntercept = question.Has(question.kTestIntercept);
   options.testColumnLimit = question.testColumnLimit;
   options.parameterLimit = question.parameterLimit;
   if (question.Has(question.kSelect)) options.stayLevel = question.stayLevel;
+  const bool isForAll = question.Has(question.kScore) || question.Has(question.kStore) ||
+                        question.Has(question.kScoreCode) || design.validation.IsOn();
+  options.mayStay = !isForAll;
   return options;
 }
 
@@ -56,7 +62,7 @@ LikelihoodOptions LikelihoodOf(const FitQuestion& question) {
 }
 
 Status Fit(RequestContext& ccx, const FitQuestion& question, ModelDesign& design, FittedModels& fitted) {
-  const FitOptions options = OptionsOf(question);
+  const FitOptions options = OptionsOf(question, design);
   if (design.IsLinear()) return FitLeastSquares(ccx, design, options, fitted);
   if (question.responseLevels) {
     const bool isLastEvent = question.Has(question.kKeepLevelOrder);
@@ -102,7 +108,8 @@ ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question, con
 }
 
 Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesign& design,
-               std::optional<FittedModels>& fitted, std::vector<TemporaryTable>& kept) {
+               std::optional<FittedModels>& fitted, std::optional<ModelTables>& tables,
+               std::vector<TemporaryTable>& kept) {
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(question.Complete(ccx));
   LevelOptions levels = ReadLevelOptions(ccx.header);
@@ -127,20 +134,60 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   if (question.Has(question.kStore)) {
     RETURN_IF_FAILED(KeepModels(ccx, question, design, *fitted, kept.emplace_back()));
   }
-  return {};
-}
-
-template <typename Make>
-void SendTable(RequestContext& ccx, Make make) {
-  std::optional<QJTable> table;
-  const Status status = Attempt([&] { return table = make(), Status(); });
-  if (status.Failed()) (void)ccx.journal->Report(status);
-  SendQJTabTable(ccx, table ? &*table : nullptr);
+  return Agreed(ccx, [&] {
+    const bool tells = !WantsTable(ccx) && (fitted->spread > 0 || ccx.instance.TalksToClients());
+    if (tells) tables.emplace(ccx, design, *fitted, ReportOf(ccx, question, design));
+    return Status();
+  });
 }
 
 // Tables that can't be made leave an empty place, so that the client finds the others.
-void SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion& question,
-             const ModelDesign& design, const FittedModels& fitted) {
+template <typename Make>
+std::optional<QJTable> MakeIfPossible(RequestContext& ccx, Make make) {
+  std::optional<QJTable> table;
+  const Status status = Attempt([&] { return table = make(), Status(); });
+  if (status.Failed()) (void)ccx.journal->Report(status);
+  return table;
+}
+template <typename Make>
+void SendTable(RequestContext& ccx, Make make) {
+  const std::optional<QJTable> table = MakeIfPossible(ccx, make);
+  SendQJTabTable(ccx, table ? &*table : nullptr);
+}
+
+// What the client gets of one model.
+void AppendModel(RequestContext& ccx, const ModelTables& tables, std::uint32_t selected, std::size_t model,
+                 std::vector<std::byte>& bytes) {
+  const std::string key = tables.Key(model);
+  Append(bytes, static_cast<std::int32_t>(key.size()));
+  Append(bytes, std::string_view(key));
+  for (const std::uint32_t kind : model_table::kOfGroup) {
+    if (!(selected & kind)) continue;
+    const std::optional<QJTable> table = MakeIfPossible(ccx, [&] { return tables.Make(kind, model); });
+    AppendQJTabTable(ccx, table ? &*table : nullptr, bytes);
+  }
+}
+
+// Collective where these stay with the owners of their groups.
+Status SendModels(RequestContext& ccx, const ModelTables& tables, std::uint32_t selected,
+                  const FittedModels& fitted) {
+  constexpr std::size_t kRecords = 16;  // that a model is worth
+  const auto answerOf = [&](std::size_t begin, std::size_t end) {
+    std::vector<std::byte> bytes;
+    for (std::size_t i = begin; i < end; ++i) AppendModel(ccx, tables, selected, i, bytes);
+    return bytes;
+  };
+  if (fitted.spread > 0) {
+    return SendFromOwners(ccx, fitted.order,
+                          [&](std::uint32_t model) { return answerOf(model, model + std::size_t{1}); });
+  }
+  SendRecords(ccx, fitted.models.size(), kRecords, answerOf);
+  return {};
+}
+
+// Collective where models stay with the owners of their groups.
+Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion& question,
+               const ModelDesign& design, const FittedModels& fitted) {
   const std::uint32_t selected = question.selectTables;
   const std::int32_t code = question.Has(question.kScoreCode) ? question.scoreCode.flags : 0;
   using Code = QJPLIM_CODEGEN_PARMS;
@@ -151,22 +198,17 @@ void SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion& 
     for (const std::uint32_t kind : kinds) found += (selected & kind) != 0;
     return found;
   };
-  const auto groups = static_cast<std::int32_t>(fitted.models.size());
+  if (!ccx.instance.TalksToClients()) return SendModels(ccx, tables, selected, fitted);
+  const auto groups = static_cast<std::int32_t>(std::max(fitted.spread, std::ssize(fitted.models)));
   ccx.client.Write(std::array<std::int32_t, 5>{1, count(model_table::kOfRequest), groups,
                                                count(model_table::kOfGroup), hasProgram + hasStatements});
   for (const std::uint32_t kind : model_table::kOfRequest) {
     if (selected & kind) SendTable(ccx, [&] { return tables.Make(kind); });
   }
-  for (std::size_t i = 0; i < fitted.models.size(); ++i) {
-    const std::string key = tables.Key(i);
-    ccx.client.Write(static_cast<std::int32_t>(key.size()));
-    ccx.client.WriteBytes(key);
-    for (const std::uint32_t kind : model_table::kOfGroup) {
-      if (selected & kind) SendTable(ccx, [&] { return tables.Make(kind, i); });
-    }
-  }
+  RETURN_IF_FAILED(SendModels(ccx, tables, selected, fitted));
   if (hasProgram) SendTable(ccx, [&] { return WriteProgram(ccx, question, design, fitted); });
   if (hasStatements) SendTable(ccx, [&] { return WriteStatements(ccx, question, design, fitted); });
+  return {};
 }
 
 }  // namespace
@@ -177,14 +219,15 @@ Status FitModel(RequestContext& ccx) {
   Parameters<FitQuestion> question(ccx, std::move(known));
   ModelDesign design;
   std::optional<FittedModels> fitted;
+  std::optional<ModelTables> tables;
   std::vector<TemporaryTable> kept;
-  const Status status = Compute(ccx, question, design, fitted, kept);
+  const Status status = Compute(ccx, question, design, fitted, tables, kept);
   return SendAnswer(ccx, status, kept, AfterFailure::Nothing, [&] {
     if (WantsTable(ccx)) {
       SendTables(ccx, {});
-    } else if (ccx.instance.TalksToClients()) {
-      SendFit(ccx, ModelTables(ccx, design, *fitted, ReportOf(ccx, question, design)), question, design,
-              *fitted);
+    } else if (tables) {
+      const Status sent = SendFit(ccx, *tables, question, design, *fitted);
+      if (sent.Failed()) throw Interrupted{sent};
     }
     SendKept(ccx, kept);
   });

@@ -8,6 +8,7 @@
 #include "engines/new_tables/group_table.h"
 #include "numeric/random/hash.h"
 #include "results/stacked_tables.h"
+#include "scan/merge_objects.h"
 
 namespace zolt {
 namespace {
@@ -45,23 +46,29 @@ std::string HandleOf(const std::vector<std::byte>& model) {
 Status KeepResults(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                    const FittedModels& fitted, const ModelReport& report, TemporaryTable& made) {
   GroupTable table(design.groups, fitted.groups);
-  StackedTables stack(*ccx.work.table);
+  std::optional<StackedTables> stack(*ccx.work.table);
   std::optional<ModelTables> tables;
   const std::size_t models = fitted.models.size();
+  const bool areSpread = fitted.spread > 0;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (!ccx.instance.TalksToClients()) return Status();
+    if (!areSpread && !ccx.instance.TalksToClients()) return Status();
     tables.emplace(ccx, design, fitted, report);
     ForEachTable(*tables, models, question.selectTables,
-                 [&](std::uint32_t, const QJTable& each) { stack.Measure(each); });
-    stack.AddColumns(table.layout);
+                 [&](std::uint32_t, const QJTable& each) { stack->Measure(each); });
     return Status();
   }));
+  if (areSpread) {
+    RETURN_IF_FAILED(MergeObjects(ccx.Grid(), *stack));
+    if (!ccx.instance.TalksToClients()) stack.emplace(*ccx.work.table);
+    RETURN_IF_FAILED(ShareObject(ccx.Grid(), *stack));
+  }
+  stack->AddColumns(table.layout);
   const auto write = [&](RowsByGroup& rows) {
     ForEachTable(*tables, models, question.selectTables, [&](std::uint32_t group, const QJTable& each) {
-      if (each.Rows() > 0) stack.Write(each, rows.Add(group, each.Rows()), table.layout.RowLength());
+      if (each.Rows() > 0) stack->Write(each, rows.Add(group, each.Rows()), table.layout.RowLength());
     });
   };
-  return table.Make(ccx, write, made);
+  return areSpread ? table.MakeByOwners(ccx, write, made) : table.Make(ccx, write, made);
 }
 
 Status KeepModels(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,

@@ -35,11 +35,16 @@ Selection By(const Text& column) {
   return rows;
 }
 
-void AskFits(const ServerAddress& address, const Text& key, const Text& response, Family::Kind distribution) {
+ModelAnswer AskFits(const ServerAddress& address, const Selection& rows, const Text& response,
+                    Family::Kind distribution) {
   ModelQuestion question{.response = response, .effects = {{U"c"}}};
   question.parameters.distribution = distribution;
   question.parameters.selectTables = model_table::parameterEstimates;
-  AskFitModel(address, By(key), question);
+  return AskFitModel(address, rows, question);
+}
+void KeepFits(const ServerAddress& address, const Text& key, const Text& response,
+              Family::Kind distribution) {
+  AskDrop(address, AskFits(address, AsTable(By(key)), response, distribution).kept.at(0));
 }
 
 // The rows of `customer` are about five in each group, those of `shop` fifty; those of `order` are nearly
@@ -56,7 +61,8 @@ const std::array kQuestions{
              [](const ServerAddress& address) {
                AskDrop(address, AskPercentileTable(address, By(U"customer"), std::array{Text(U"b")}));
              }},
-    Question{"fits", [](const ServerAddress& address) { AskFits(address, U"shop", U"b", Family::kNone); }},
+    Question{"fits",
+             [](const ServerAddress& address) { AskFits(address, By(U"shop"), U"b", Family::kNone); }},
     Question{"windows",
              [](const ServerAddress& address) {
                AggregationQuestion question{.items = {{.column = U"b"}}};
@@ -106,7 +112,11 @@ const std::array kQuestions{
                AskClusters(address, {"rows"}, wish);
              }},
     Question{"logistic models",
-             [](const ServerAddress& address) { AskFits(address, U"shop", U"event", Family::kBinary); }},
+             [](const ServerAddress& address) { AskFits(address, By(U"shop"), U"event", Family::kBinary); }},
+    Question{"fits as a table",
+             [](const ServerAddress& address) { KeepFits(address, U"customer", U"b", Family::kNone); }},
+    Question{"logistic models as a table",
+             [](const ServerAddress& address) { KeepFits(address, U"shop", U"event", Family::kBinary); }},
 };
 
 double ValueOf(std::uint64_t rows, std::uint64_t row, std::uint64_t column) {

@@ -7,6 +7,7 @@
 namespace zolt {
 
 struct FitOptions {
+  bool mayStay = false;  // many models may stay with the owners of their groups
   bool testEffects = false;
   bool testIntercept = false;
   std::int32_t testColumnLimit = 300;  // effects with more aren't tested

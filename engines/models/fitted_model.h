@@ -69,6 +69,10 @@ struct FittedModels {
   ClassColumns columns;
   GroupKeys groups;  // one for each model, in their order
   std::vector<FittedModel> models{};
+  // Where models stay with the owners of their groups: how many there are in all processes, and, for the one
+  // that talks to the client, their order.
+  std::int64_t spread = 0;
+  std::vector<GroupPlace> order{};
   Family family{};  // of models by maximum likelihood
 };
 

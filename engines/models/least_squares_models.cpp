@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "engines/models/fit_design.h"
-#include "groups/scan_groups.h"
+#include "engines/models/models_by_group.h"
 
 namespace zolt {
 namespace {
@@ -49,57 +49,16 @@ class ModelFitter {
   const int threads;
 };
 
-// A model that is brought from the process that has fitted it to the one that tells of it.
-struct SentModel {
-  FittedModel model{};
-
-  void Save(std::vector<std::byte>& bytes) const {
-    const LinearFit& fit = model.fit;
-    Append(bytes, model.counts);
-    Append(bytes, model.isFound);
-    Append(bytes, model.ranges);
-    Append(bytes, model.isIn);
-    Append(bytes, model.tests);
-    for (const std::int32_t number : {fit.columns, fit.rank}) Append(bytes, number);
-    for (const double sum : {fit.totalSS, fit.errorSS}) Append(bytes, sum);
-    Append(bytes, fit.matrix);
-    Append(bytes, fit.shape);
-    Append(bytes, fit.variation);
-    Append(bytes, std::vector(fit.isEstimated.begin(), fit.isEstimated.end()));
-    for (const ExplainedColumn& each : fit.explained) {
-      Append(bytes, each.column);
-      Append(bytes, each.shares);
-    }
-  }
-  Status Merge(std::span<const std::byte> bytes) {
-    LinearFit& fit = model.fit;
-    std::vector<char> isEstimated;
-    bool isWhole =
-        TakeValue(bytes, model.counts) && TakeValue(bytes, model.isFound) && TakeValue(bytes, model.ranges) &&
-        TakeValue(bytes, model.isIn) && TakeValue(bytes, model.tests) && TakeValue(bytes, fit.columns) &&
-        TakeValue(bytes, fit.rank) && TakeValue(bytes, fit.totalSS) && TakeValue(bytes, fit.errorSS) &&
-        TakeValue(bytes, fit.matrix) && TakeValue(bytes, fit.shape) && TakeValue(bytes, fit.variation) &&
-        TakeValue(bytes, isEstimated);
-    fit.isEstimated.assign(isEstimated.begin(), isEstimated.end());
-    while (isWhole && !bytes.empty()) {
-      ExplainedColumn& each = fit.explained.emplace_back();
-      isWhole = TakeValue(bytes, each.column) && TakeValue(bytes, each.shares);
-    }
-    return isWhole ? Status() : ZOLT_E_INVALID_OPTION;
-  }
-};
-using SentModels = Groups<PartPerGroup<SentModel>>;
-
 // Those of the groups that this process has.
 Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
                  const Shifts& shifts, Groups<ModelSums>& sums, const FittedModels& fitted,
-                 SentModels& models) {
+                 ModelsByGroup& models) {
   WorkerPool& pool = ccx.Workers();
   const std::size_t workers = std::clamp(sums.Size(), std::size_t{1}, pool.Size());
   const ModelFitter fitter(design, options, shifts, pool.Size() / workers);
   std::vector<GroupPlace> places;
   AskForRoom(places, sums.Size());
-  models = SentModels(design.groups.keys, {}, sums.partitions.size());
+  models = ModelsByGroup(design.groups.keys, {}, sums.partitions.size());
   for (std::uint32_t partition = 0; partition < sums.partitions.size(); ++partition) {
     const GroupKeys& keys = sums.partitions[partition].keys;
     models.partitions[partition].parts.Grow(keys.Size());
@@ -114,14 +73,6 @@ Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOption
     models.partitions[i].keys = std::move(sums.partitions[i].keys);
   }
   return {};
-}
-
-// Gives each group its model, in the order of the groups. Without groups there is one, rows or none.
-void PutInOrder(const ModelDesign& design, SentModels& models, FittedModels& fitted) {
-  for (const GroupPlace group : OrderGroups(models, design.groups.orders)) {
-    (void)fitted.groups.Take(models.Keys(group), group.number);
-    fitted.models.push_back(std::move(models[group].model));
-  }
 }
 
 // Shifts come from the first rows. Where one that weighs far more stands behind these, sums about them lose
@@ -166,15 +117,13 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   };
   RETURN_IF_FAILED(addUp());
   if (place == GroupsAt::General && MoveShifts(ccx, design, sums, shifts)) RETURN_IF_FAILED(addUp());
-  SentModels models;
+  ModelsByGroup models;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return FitGroups(ccx, design, options, shifts, sums, fitted, models); }));
   sums = {};
-  if (place == GroupsAt::TheirOwner) RETURN_IF_FAILED(MergeOverGrid(ccx, models, GroupsAt::General));
+  RETURN_IF_FAILED(TakeModels(ccx, design, options, models, fitted));
   return Agreed(ccx, [&] {
-    if (!ccx.instance.TalksToClients()) return Status();
-    PutInOrder(design, models, fitted);
-    if (design.groups.keys.empty() && fitted.models.empty()) {
+    if (design.groups.keys.empty() && fitted.models.empty() && ccx.instance.TalksToClients()) {
       const ModelFitter fitter(design, options, shifts, 1);
       fitter.Fit({}, fitted.columns.Of(""), fitted.models.emplace_back());
     }

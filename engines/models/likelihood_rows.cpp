@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-using Layout = LikelihoodRows::Layout;
+using Layout = ObservationLayout;
 using Numbers = RowValues::Numbers;
 
 // Reads rows for one worker.
@@ -95,7 +95,16 @@ ZOLT_CLONES double Dot(const double* x, const double* y, std::size_t count) {
   return SumOver(0, static_cast<std::int64_t>(count), [=](std::int64_t i) { return x[i] * y[i]; });
 }
 
-struct Question {
+// Some rows, column by column.
+struct Batch {
+  const double* numbers;
+  const std::uint32_t* levels;  // the models come first
+  std::size_t stride, size;
+};
+
+}  // namespace
+
+struct LikelihoodQuestion {
   const Family& family;
   const Layout& layout;
   std::span<const LikelihoodPoint> points;
@@ -106,14 +115,15 @@ struct Question {
 };
 
 // Finds out what rows tell of the points, for one worker.
-class Evaluator {
+class LikelihoodEvaluator {
  public:
-  explicit Evaluator(const Question& itsQuestion) : question(itsQuestion), layout(question.layout) {
+  explicit LikelihoodEvaluator(const LikelihoodQuestion& itsQuestion)
+      : question(itsQuestion), layout(question.layout) {
     zeros.fill(0);
     ones.fill(1);
   }
 
-  void Add(const DenseRows& rows, std::vector<double>& sums) {
+  void Add(const Batch& rows, std::vector<double>& sums) {
     Choose(rows);
     if (count == 0) return;
     isOneModel = std::all_of(models, models + count, [&](auto i) { return i == models[0]; });
@@ -138,7 +148,7 @@ class Evaluator {
   }
   const std::uint32_t* ClassPlaces(std::size_t effect) const { return models + (effect + 1) * stride; }
 
-  void Choose(const DenseRows& rows);
+  void Choose(const Batch& rows);
   void PredictTogether();
   void PredictEach();
   void FindAll();
@@ -147,7 +157,7 @@ class Evaluator {
   void AddRow(std::size_t i, SumsAt to);
   void AddClasses(std::size_t i, const SumsAt& to);
 
-  const Question question;
+  const LikelihoodQuestion question;
   const Layout layout;
   Numbers zeros, ones;
   // The rows in work, column by column.
@@ -164,11 +174,11 @@ class Evaluator {
 };
 
 // Leaves out those of models that aren't searched for any more.
-void Evaluator::Choose(const DenseRows& rows) {
-  numbers = rows.Column(0);
-  models = rows.Levels(0);
-  stride = rows.Stride();
-  const std::size_t size = count = std::min(rows.Size(), question.mostRows);
+void LikelihoodEvaluator::Choose(const Batch& rows) {
+  numbers = rows.numbers;
+  models = rows.levels;
+  stride = rows.stride;
+  const std::size_t size = count = std::min(rows.size, question.mostRows);
   const auto isWanted = [&](std::uint32_t model) { return !question.points[model].parameters.empty(); };
   if (std::all_of(models, models + count, isWanted)) return;
   std::array<std::uint16_t, DenseRows::kMost> taken;
@@ -190,7 +200,7 @@ void Evaluator::Choose(const DenseRows& rows) {
   stride = DenseRows::kMost;
 }
 
-void Evaluator::PredictTogether() {
+void LikelihoodEvaluator::PredictTogether() {
   const std::span<const double> parameters = ParametersOf(0);
   std::copy_n(NumberOr(layout.offset, zeros), count, predictors.begin());
   for (std::size_t k = 0; k < layout.plainCount; ++k) {
@@ -203,7 +213,7 @@ void Evaluator::PredictTogether() {
   }
 }
 
-void Evaluator::PredictEach() {
+void LikelihoodEvaluator::PredictEach() {
   const double* const offsets = NumberOr(layout.offset, zeros);
   for (std::size_t i = 0; i < count; ++i) {
     const double* const parameters = ParametersOf(i).data();
@@ -217,7 +227,7 @@ void Evaluator::PredictEach() {
 }
 
 // Each row's, as often as it counts.
-void Evaluator::FindAll() {
+void LikelihoodEvaluator::FindAll() {
   const double *const responses = Number(layout.response), *const trials = NumberOr(layout.trials, ones),
                       *const weights = NumberOr(layout.weight, ones);
   const Family& family = question.family;
@@ -244,7 +254,7 @@ void Evaluator::FindAll() {
   if (layout.frequency != Layout::kNone) Multiply(Number(layout.frequency));
 }
 
-void Evaluator::Multiply(const double* times) {
+void LikelihoodEvaluator::Multiply(const double* times) {
   const auto multiply = [&](std::initializer_list<Numbers*> columns) {
     for (Numbers* const column : columns) {
       for (std::size_t i = 0; i < count; ++i) (*column)[i] *= times[i];
@@ -255,7 +265,7 @@ void Evaluator::Multiply(const double* times) {
 }
 
 // Of one model.
-void Evaluator::AddTogether(SumsAt to) {
+void LikelihoodEvaluator::AddTogether(SumsAt to) {
   const bool hasScale = question.family.HasScale();
   to.rows += static_cast<double>(count);
   to.value += Dot(values.data(), ones.data(), count);
@@ -271,7 +281,7 @@ void Evaluator::AddTogether(SumsAt to) {
   for (std::size_t i = 0; i < count && layout.classCount > 0; ++i) AddClasses(i, to);
 }
 
-void Evaluator::AddRow(std::size_t i, SumsAt to) {
+void LikelihoodEvaluator::AddRow(std::size_t i, SumsAt to) {
   to.rows += 1;
   to.value += values[i];
   const bool hasScale = question.family.HasScale();
@@ -291,7 +301,7 @@ void Evaluator::AddRow(std::size_t i, SumsAt to) {
   if (layout.classCount > 0) AddClasses(i, to);
 }
 
-void Evaluator::AddClasses(std::size_t i, const SumsAt& to) {
+void LikelihoodEvaluator::AddClasses(std::size_t i, const SumsAt& to) {
   const std::size_t plain = layout.plainCount;
   for (std::size_t k = 0; k < layout.classCount; ++k) {
     const double value = Number(layout.classes + k)[i], factor = value * curvatures[i];
@@ -309,14 +319,18 @@ void Evaluator::AddClasses(std::size_t i, const SumsAt& to) {
   }
 }
 
+namespace {
+
 struct LikelihoodPass {
-  const Question* question;
-  PerWorker<Evaluator>* evaluators;
+  const LikelihoodQuestion* question;
+  PerWorker<LikelihoodEvaluator>* evaluators;
   std::vector<double> sums;
-  Evaluator* evaluator = nullptr;
+  LikelihoodEvaluator* evaluator = nullptr;
 
   void Begin(const Worker& worker) { evaluator = &evaluators->Of(worker, *question); }
-  void Add(const DenseRows& rows) { evaluator->Add(rows, sums); }
+  void Add(const DenseRows& rows) {
+    evaluator->Add({rows.Column(0), rows.Levels(0), rows.Stride(), rows.Size()}, sums);
+  }
   void Merge(const LikelihoodPass& other) {
     zvxy111(sums.data(), sums.data(), other.sums.data(), std::ssize(sums));
   }
@@ -334,48 +348,43 @@ Cut CutFor(const std::vector<std::size_t>& columns, const std::vector<PackedShap
 }
 
 // How many a model has.
-std::vector<std::size_t> CountColumns(const Layout& layout, const ClassColumns& classColumns,
-                                      const GroupKeys& groups) {
-  std::vector<std::size_t> columns;
-  for (std::uint32_t i = 0; i < groups.Size(); ++i) {
-    const auto* const cells = classColumns.Of(GroupText(groups, i, groups.ColumnCount()));
-    const std::int32_t ofClasses = cells && !cells->empty() ? cells->back().columns.End() : 0;
-    columns.push_back(layout.plainCount + static_cast<std::size_t>(ofClasses));
-  }
-  return columns;
+std::size_t CountColumns(const Layout& layout, const std::vector<ClassColumns::Cells>* cells) {
+  const std::int32_t ofClasses = cells && !cells->empty() ? cells->back().columns.End() : 0;
+  return layout.plainCount + static_cast<std::size_t>(ofClasses);
 }
 
 // Levels of the largest class of a model stay apart.
-std::vector<PackedShape> FindShapes(const Layout& layout, const ClassColumns& classColumns,
-                                    const GroupKeys& groups) {
-  std::vector<PackedShape> shapes(groups.Size());
+PackedShape FindShape(const Layout& layout, const std::vector<ClassColumns::Cells>* cells) {
+  if (!cells || cells->empty()) return {};
+  PackedShape shape{
+      std::ranges::max_element(*cells, {}, [](const auto& each) { return each.columns.count; })->columns};
+  shape.apart.first += static_cast<std::int32_t>(layout.plainCount);
+  return shape;
+}
+
+// What find(cells) says of each model.
+template <typename Find>
+auto OfEach(const ClassColumns& classColumns, const GroupKeys& groups, Find find) {
+  std::vector<decltype(find(classColumns.Of("")))> found;
   for (std::uint32_t i = 0; i < groups.Size(); ++i) {
-    const auto* const cells = classColumns.Of(GroupText(groups, i, groups.ColumnCount()));
-    if (!cells || cells->empty()) continue;
-    ColumnRange& levels = shapes[i].apart;
-    levels =
-        std::ranges::max_element(*cells, {}, [](const auto& each) { return each.columns.count; })->columns;
-    levels.first += static_cast<std::int32_t>(layout.plainCount);
+    found.push_back(find(classColumns.Of(GroupText(groups, i, groups.ColumnCount()))));
   }
-  return shapes;
+  return found;
+}
+
+LikelihoodSums SumsIn(const double* its, std::size_t columns, const PackedShape& shape) {
+  const double *const slopes = its + SumsAt::kTotals, *const mixed = slopes + columns;
+  return {its[0],
+          its[1],
+          its[2],
+          its[3],
+          {slopes, columns},
+          {mixed, columns},
+          {mixed + columns, SumsAt::LengthOf(columns, shape)},
+          shape};
 }
 
 }  // namespace
-
-LikelihoodRows::Layout::Layout(const ModelDesign& design, std::size_t classEffects) {
-  std::size_t next = 0;
-  const auto placeIf = [&next](bool isThere) { return isThere ? next++ : kNone; };
-  response = next++;
-  weight = placeIf(design.weight);
-  frequency = placeIf(design.frequency);
-  trials = placeIf(design.trials);
-  offset = placeIf(design.offset);
-  plain = next;
-  plainCount = design.effects.Effects().size() - classEffects;
-  classes = plain + plainCount;
-  classCount = classEffects;
-  end = classes + classCount;
-}
 
 LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
                                const ClassColumns& classColumns, const Shifts& shifts,
@@ -383,8 +392,8 @@ LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
     : pool(ccx.Workers()),
       family(itsFamily),
       layout(design, classColumns.Effects().size()),
-      columns(CountColumns(layout, classColumns, groups)),
-      shapes(FindShapes(layout, classColumns, groups)),
+      columns(OfEach(classColumns, groups, [&](auto* cells) { return CountColumns(layout, cells); })),
+      shapes(OfEach(classColumns, groups, [&](auto* cells) { return FindShape(layout, cells); })),
       rows({.numbers = {},
             .onlyComplete = true,
             .further = {layout.end, 1 + layout.classCount,
@@ -398,8 +407,8 @@ Status LikelihoodRows::Find(std::span<const LikelihoodPoint> points, std::size_t
     places.push_back(length);
     if (!points[i].parameters.empty()) length += SumsAt::Length(columns[i], shapes[i]);
   }
-  const Question question{family, layout, points, columns, places, shapes, DenseRows::kMost / part};
-  PerWorker<Evaluator> evaluators(pool);
+  const LikelihoodQuestion question{family, layout, points, columns, places, shapes, DenseRows::kMost / part};
+  PerWorker<LikelihoodEvaluator> evaluators(pool);
   LikelihoodPass pass{&question, &evaluators, std::vector<double>(length)};
   RETURN_IF_FAILED(rows.Run(pass));
   sums = std::move(pass.sums);
@@ -407,17 +416,52 @@ Status LikelihoodRows::Find(std::span<const LikelihoodPoint> points, std::size_t
 }
 
 LikelihoodSums LikelihoodRows::Of(std::size_t model) const {
-  const std::size_t count = columns[model];
-  const double* const its = sums.data() + places[model];
-  const double *const slopes = its + SumsAt::kTotals, *const mixed = slopes + count;
-  return {its[0],
-          its[1],
-          its[2],
-          its[3],
-          {slopes, count},
-          {mixed, count},
-          {mixed + count, SumsAt::LengthOf(count, shapes[model])},
-          shapes[model]};
+  return SumsIn(sums.data() + places[model], columns[model], shapes[model]);
+}
+
+// A question about one model.
+struct LikelihoodOfGroup::Evaluation {
+  Evaluation(const Family& family, const ObservationLayout& layout)
+      : evaluator({family, layout, {&point, 1}, {&columns, 1}, {&place, 1}, {&shape, 1}, DenseRows::kMost}) {}
+
+  LikelihoodPoint point;
+  std::size_t columns = 0;
+  const std::size_t place = 0;
+  PackedShape shape;
+  std::vector<double> sums;
+  LikelihoodEvaluator evaluator;
+};
+
+LikelihoodOfGroup::LikelihoodOfGroup(const Family& family, const ObservationLayout& itsLayout)
+    : layout(itsLayout), evaluation(std::make_unique<Evaluation>(family, layout)) {}
+LikelihoodOfGroup::~LikelihoodOfGroup() = default;
+
+void LikelihoodOfGroup::Begin(std::size_t rows, const std::vector<ClassColumns::Cells>* cells) {
+  evaluation->columns = CountColumns(layout, cells);
+  evaluation->shape = FindShape(layout, cells);
+  stride = rows;
+  count = 0;
+  numbers.resize(layout.end * stride);
+  levels.assign((1 + layout.classCount) * stride, 0);
+}
+
+void LikelihoodOfGroup::Add(const KeptObservation& row) {
+  for (std::size_t i = 0; i < layout.end; ++i) numbers[i * stride + count] = row[i];
+  for (std::size_t i = 0; i < layout.classCount; ++i) {
+    levels[(i + 1) * stride + count] = static_cast<std::uint32_t>(row[layout.classPlaces + i]);
+  }
+  ++count;
+}
+
+LikelihoodSums LikelihoodOfGroup::Find(const LikelihoodPoint& point, std::size_t part) {
+  auto& [its, columns, place, shape, sums, evaluator] = *evaluation;
+  its = point;
+  sums.assign(SumsAt::Length(columns, shape), 0);
+  for (std::size_t begin = 0; begin < count; begin += DenseRows::kMost) {
+    const std::size_t size = std::min(count - begin, DenseRows::kMost / part);
+    evaluator.Add({&numbers[begin], &levels[begin], stride, size}, sums);
+  }
+  return SumsIn(sums.data(), columns, shape);
 }
 
 }  // namespace zolt

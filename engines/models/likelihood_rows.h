@@ -4,11 +4,13 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
 #include "engines/models/class_columns.h"
 #include "engines/models/model_sums.h"
+#include "engines/models/observation_layout.h"
 #include "numeric/likelihood/family.h"
 #include "scan/dense_scan.h"
 
@@ -41,28 +43,38 @@ class LikelihoodRows {
   // Of a model that had a point in the last pass.
   LikelihoodSums Of(std::size_t model) const;
 
-  // Where rows have their numbers. What a design hasn't is kNone.
-  struct Layout {
-    static constexpr std::size_t kNone = 0;
-
-    std::size_t response, weight, frequency, trials, offset;
-    std::size_t plain, plainCount;  // effects without class variables
-    std::size_t classes, classCount;
-    std::size_t end;
-
-    Layout(const ModelDesign& design, std::size_t classEffects);
-  };
-
  private:
   WorkerPool& pool;
   const Family& family;
-  const Layout layout;
+  const ObservationLayout layout;
   // Of the models.
   std::vector<std::size_t> columns;
   std::vector<PackedShape> shapes;
   std::vector<std::size_t> places;  // of these among the sums
   std::vector<double> sums;
   DenseScan rows;
+};
+
+// The rows of a single group, which one thread has at hand.
+class LikelihoodOfGroup {
+ public:
+  LikelihoodOfGroup(const Family& family, const ObservationLayout& itsLayout);
+  ~LikelihoodOfGroup();
+
+  // Forgets those of the last group. There will be as many as that.
+  void Begin(std::size_t rows, const std::vector<ClassColumns::Cells>* cells);
+  void Add(const KeptObservation& row);
+  // As LikelihoodRows does. The sums last until the next call.
+  LikelihoodSums Find(const LikelihoodPoint& point, std::size_t part);
+
+ private:
+  struct Evaluation;
+
+  const ObservationLayout layout;
+  std::size_t stride = 0, count = 0;
+  std::vector<double> numbers;
+  std::vector<std::uint32_t> levels;
+  std::unique_ptr<Evaluation> evaluation;
 };
 
 }  // namespace zolt

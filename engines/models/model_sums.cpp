@@ -9,6 +9,7 @@
 #include <optional>
 #include <string_view>
 
+#include "engines/models/observation_layout.h"
 #include "groups/bytes.h"
 #include "host/api/missing.h"
 #include "numeric/linear/cross_products.h"
@@ -138,6 +139,7 @@ class ModelSums::Reader {
         start(itsStart),
         plain(shifts.plain.size()),
         countsRows(!design.frequency),
+        layout(design, classColumns.Effects().size()),
         rows(design, classColumns),
         columns(plain),
         classes(classColumns.Effects().size()),
@@ -145,17 +147,22 @@ class ModelSums::Reader {
         line(plain) {}
 
   void Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums);
+  void Keep(const SelectedRows& some, char* const* to);
+  void AddKept(const char* kept, std::size_t stride, std::span<const std::uint32_t> groups, ModelSums& sums);
 
  private:
   void TakeRows(const std::uint32_t* groupOf, ModelSums& sums);
   void MoveRows();
-  void FindStart(ModelSums& sums);
+  template <typename Observe>
+  void FindStart(ModelSums& sums, Observe observe);
+  void AddTaken(ModelSums& sums);
   void AddClasses(ClassProducts& target, std::size_t row);
 
   const Shifts shifts;
   const SearchStart* const start;
   const std::size_t plain;
   const bool countsRows;  // each of them is one observation
+  const ObservationLayout layout;
   DesignRows rows;
   ColumnProducts products;
   // Of the rows that are in the fit.
@@ -178,6 +185,7 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
   const std::size_t before = plainCount + (columns.Effects().size() > 1 ? most / 2 : 0);
   bytesPerGroup = sizeof(RowCounts) + stride * sizeof(double) +
                   most * (sizeof(std::vector<double>) + (before + 1) * sizeof(double));
+  keptLength = ObservationLayout(design, columns.Effects().size()).width * sizeof(double);
   readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, start] {
     return std::make_unique<Reader>(design, columns, shifts, start);
   });
@@ -185,6 +193,7 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
 
 ModelSums ModelSums::Fresh() const {
   ModelSums fresh;
+  fresh.keptLength = keptLength;
   fresh.readers = readers;
   fresh.plainCount = plainCount;
   fresh.stride = stride;
@@ -205,12 +214,29 @@ void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
   readers->Lend([&](Reader& reader) { reader.Add(rows, groups, *this); });
 }
 
+void ModelSums::Keep(const SelectedRows& rows, char* const* places) const {
+  readers->Lend([&](Reader& reader) { reader.Keep(rows, places); });
+}
+
+void ModelSums::AddKept(const char* rows, std::size_t length, std::span<const std::uint32_t> groups) {
+  readers->Lend([&](Reader& reader) { reader.AddKept(rows, length, groups, *this); });
+}
+
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums) {
   rows.Read(some);
   TakeRows(groupOf, sums);
   if (count == 0) return;
   MoveRows();
-  if (start) FindStart(sums);
+  if (start) {
+    FindStart(sums, [this](std::size_t i) {
+      const std::size_t row = taken[i];
+      return std::pair(ObservationOf(rows.values, row), rows.values.frequency[row]);
+    });
+  }
+  AddTaken(sums);
+}
+
+void ModelSums::Reader::AddTaken(ModelSums& sums) {
   const auto productsOf = [&](std::size_t row) { return &sums.plain[groupOfRow[row] * sums.stride]; };
   const auto length = static_cast<std::int32_t>(plain);
   const bool isOneGroup = std::all_of(groupOfRow.begin(), groupOfRow.begin() + count,
@@ -275,12 +301,12 @@ void ModelSums::Reader::MoveRows() {
   }
 }
 
-void ModelSums::Reader::FindStart(ModelSums& sums) {
-  const RowValues& values = rows.values;
+// What these rows say, and how often: `observe` tells of one.
+template <typename Observe>
+void ModelSums::Reader::FindStart(ModelSums& sums, Observe observe) {
   for (std::size_t i = 0; i < count; ++i) {
-    const std::size_t row = taken[i];
-    const Observation its = ObservationOf(values, row);
-    const double frequency = values.frequency[row], weight = its.weight * frequency;
+    const auto [its, frequency] = observe(i);
+    const double weight = its.weight * frequency;
     LikelihoodTotals& totals = sums.likelihoods[groupOfRow[i]];
     const StartTerms& terms = known.Of(start->family, its);
     if (!terms.isPossible) ++totals.impossible;
@@ -293,6 +319,65 @@ void ModelSums::Reader::FindStart(ModelSums& sums) {
                   .trials = its.trials * frequency,
                   .weightedEvents = its.response * weight,
                   .weightedTrials = its.trials * weight});
+  }
+}
+
+void ModelSums::Reader::Keep(const SelectedRows& some, char* const* to) {
+  rows.Read(some);
+  const RowValues& values = rows.values;
+  const auto put = [&](std::size_t place, auto valueOf) {
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      const double value = valueOf(i);
+      std::memcpy(to[i] + place * sizeof value, &value, sizeof value);
+    }
+  };
+  const auto putIf = [&](std::size_t place, const DesignRows::Numbers& column) {
+    if (place != ObservationLayout::kNone) put(place, [&](std::size_t i) { return column[i]; });
+  };
+  put(layout.response, [&](std::size_t i) { return values.response[i]; });
+  putIf(layout.weight, values.weight);
+  putIf(layout.frequency, values.frequency);
+  putIf(layout.trials, values.trials);
+  putIf(layout.offset, values.offset);
+  for (std::size_t k = 0; k < layout.plainCount; ++k) {
+    put(layout.plain + k, [&](std::size_t i) { return rows.Plain()[k][i] - shifts.plain[k + 1]; });
+  }
+  for (std::size_t k = 0; k < layout.classCount; ++k) {
+    put(layout.classes + k, [&](std::size_t i) { return rows.Classes()[k][i] - shifts.classes[k]; });
+    put(layout.classPlaces + k, [&](std::size_t i) { return rows.ClassPlaces()[k][i]; });
+  }
+  put(layout.flags, [&](std::size_t i) { return values.flags[i]; });
+}
+
+void ModelSums::Reader::AddKept(const char* kept, std::size_t stride, std::span<const std::uint32_t> groups,
+                                ModelSums& sums) {
+  while (!groups.empty()) {
+    const std::size_t many = std::min(groups.size(), SelectedRows::kMost);
+    count = 0;
+    for (std::uint16_t i = 0; i < many; ++i) {
+      const KeptObservation its(layout, kept + i * stride);
+      sums.counts[groups[i]].Add(its.Flags(), its.Frequency());
+      if (its.Flags() != 0) continue;
+      const Observation observed = its.Observed();
+      columns[0][count] = observed.response - observed.offset - shifts.plain[0];
+      weights[count] = observed.weight * its.Frequency();
+      for (std::size_t k = 0; k < layout.plainCount; ++k) columns[k + 1][count] = its[layout.plain + k];
+      for (std::size_t k = 0; k < layout.classCount; ++k) {
+        classes[k][count] = its[layout.classes + k];
+        places[k][count] = static_cast<std::uint32_t>(its[layout.classPlaces + k]);
+      }
+      taken[count] = i;
+      groupOfRow[count++] = groups[i];
+    }
+    if (start) {
+      FindStart(sums, [&](std::size_t i) {
+        const KeptObservation its(layout, kept + taken[i] * stride);
+        return std::pair(its.Observed(), its.Frequency());
+      });
+    }
+    if (count > 0) AddTaken(sums);
+    kept += many * stride;
+    groups = groups.subspan(many);
   }
 }
 

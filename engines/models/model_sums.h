@@ -67,6 +67,8 @@ class ClassProducts {
 // What groups have, as parts.h describes it.
 class ModelSums {
  public:
+  static constexpr bool kTakesAnyOrder = true;
+
   struct Group {
     RowCounts counts{};
     std::size_t plainCount = 0;  // the response and the effects without class variables, which come first
@@ -92,6 +94,10 @@ class ModelSums {
   void Grow(std::size_t count);
   ModelSums Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
+  // Rows that wait for those who have their groups, as ObservationLayout has them.
+  std::size_t KeptLength() const { return keptLength; }
+  void Keep(const SelectedRows& rows, char* const* places) const;
+  void AddKept(const char* rows, std::size_t length, std::span<const std::uint32_t> groups);
   void Merge(std::uint32_t mine, const ModelSums& other, std::uint32_t theirs) { Merge(mine, other[theirs]); }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
@@ -108,6 +114,7 @@ class ModelSums {
   std::size_t plainCount = 0;
   std::size_t stride = 0;  // products of the plain columns
   std::size_t bytesPerGroup = 0;
+  std::size_t keptLength = 0;
   bool hasClasses = false;
   bool hasLikelihood = false;
 

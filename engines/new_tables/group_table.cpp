@@ -12,8 +12,8 @@ constexpr std::size_t kMostRowBytes = std::size_t{1} << 20;  // bytes
 
 }  // namespace
 
-RowsByGroup::RowsByGroup(const GroupTable& itsTable, RowDealer& itsDealer)
-    : table(itsTable), dealer(itsDealer), fresh(table.layout.RowLength()) {
+RowsByGroup::RowsByGroup(const GroupTable& itsTable, Taker taker)
+    : table(itsTable), take(std::move(taker)), fresh(table.layout.RowLength()) {
   for (const qjVar& column : *table.layout.Columns()) {
     const auto field = fresh.begin() + column.offset;
     if (column.type == qjVar::kNumeric) {
@@ -35,7 +35,7 @@ std::byte* RowsByGroup::Add(std::uint32_t group, std::size_t count) {
 }
 
 void RowsByGroup::Deal() {
-  if (status.Ok() && !rows.empty()) status = dealer.Add(rows);
+  if (status.Ok() && !rows.empty()) status = take(rows);
   rows.clear();
 }
 
@@ -56,17 +56,38 @@ void GroupTable::WriteGroup(std::uint32_t group, std::byte* row) const {
 Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
                         TemporaryTable& made) {
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  Text partitionBy;
-  for (std::size_t i = 0; i < groupBy.columns.size(); ++i) {
-    (partitionBy += (*layout.Columns())[i].name) += U'\0';
-  }
+  const bool isDealt = ccx.Grid().Size() > 1;  // by partition, or else to the first worker
   const auto deal = [&](RowDealer& dealer) {
-    RowsByGroup rows(*this, dealer);
-    write(rows);
-    rows.Deal();
-    return rows.status;
+    return Write(write, [&](std::span<const std::byte> rows) { return dealer.Add(rows); });
   };
-  return MakeDealtTable(ccx, layout, partitionBy, deal, made);
+  return MakeDealtTable(ccx, layout, PartitionBy(isDealt ? 0 : groups.Size()), deal, made);
+}
+
+Status GroupTable::MakeByOwners(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
+                                TemporaryTable& made) {
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
+  ServerTable& table = *made.table;
+  table.partitionBy = PartitionBy(ccx.Grid().Sum(groups.Size()));
+  return Agreed(ccx, [&] {
+    RETURN_IF_FAILED(
+        Write(write, [&](std::span<const std::byte> rows) { return table.file->AddBufToFile(rows); }));
+    return table.partitionBy.empty() ? Status() : PartitionTable(ccx, table, false);
+  });
+}
+
+Status GroupTable::Write(const std::function<void(RowsByGroup&)>& write, RowsByGroup::Taker take) const {
+  RowsByGroup rows(*this, std::move(take));
+  write(rows);
+  rows.Deal();
+  return rows.status;
+}
+
+Text GroupTable::PartitionBy(std::int64_t count) const {
+  Text names;
+  for (std::size_t i = 0; i < groupBy.columns.size() && count <= kMostPartitions; ++i) {
+    (names += (*layout.Columns())[i].name) += U'\0';
+  }
+  return names;
 }
 
 }  // namespace zolt

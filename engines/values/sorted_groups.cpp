@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "engines/values/wanted_places.h"
+#include "groups/rows_per_group.h"
 #include "groups/scan_groups.h"
 #include "request/tables.h"
 
@@ -12,73 +13,13 @@ namespace zolt {
 namespace {
 
 // All values that groups have in some columns.
-class ValuesPerGroup {
+class ValuesPerGroup : public RowsPerGroup {
  public:
-  static constexpr bool kKeepsAllRows = true;
-  static constexpr bool kTakesAnyOrder = true;
+  explicit ValuesPerGroup(std::span<const ValuePlace> itsColumns)  // the caller's
+      : RowsPerGroup(itsColumns.size()), columns(itsColumns) {}
 
-  explicit ValuesPerGroup(std::span<const ValuePlace> itsColumns) : columns(itsColumns) {}  // the caller's
-
-  // On the way, and else of no use.
-  std::size_t BytesPerGroup() const {
-    return begins.size() > 1 ? values.size() * sizeof(double) / (begins.size() - 1) : 0;
-  }
-  void Grow(std::size_t) {}
   ValuesPerGroup Fresh() const { return ValuesPerGroup(columns); }
-  bool KeepsValues() const { return true; }
-  std::size_t KeptLength() const { return columns.size() * sizeof(double); }
   void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
-  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
-    AskForRoom(groupOf, groupOf.size() + groups.size());
-    AskForRoom(values, values.size() + groups.size() * columns.size());
-    groupOf.insert(groupOf.end(), groups.begin(), groups.end());
-    for (std::size_t i = 0; i < groups.size(); ++i, rows += stride) {
-      for (std::size_t column = 0; column < columns.size(); ++column) {
-        double& value = values.emplace_back();
-        std::memcpy(&value, rows + column * sizeof value, sizeof value);
-      }
-    }
-  }
-
-  std::size_t Rows() const { return groupOf.size(); }
-
-  // On the way to those who have the groups. Rows are found by their groups before any of these is saved or
-  // merged.
-  void FindRows(std::size_t groups) {
-    begins.assign(groups + 1, 0);
-    for (const std::uint32_t group : groupOf) ++begins[group + 1];
-    std::partial_sum(begins.begin(), begins.end(), begins.begin());
-    std::vector<std::uint32_t> next(begins.begin(), begins.end() - 1);
-    rowsOf.resize(groupOf.size());
-    for (std::uint32_t row = 0; row < groupOf.size(); ++row) rowsOf[next[groupOf[row]]++] = row;
-  }
-  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
-    const std::uint32_t begin = begins[group], count = begins[group + 1] - begin;
-    Append(bytes, count);
-    for (const std::uint32_t row : std::span(rowsOf).subspan(begin, count)) {
-      const auto its = std::as_bytes(std::span(values).subspan(row * columns.size(), columns.size()));
-      bytes.insert(bytes.end(), its.begin(), its.end());
-    }
-  }
-  void Merge(std::uint32_t mine, const ValuesPerGroup& other, std::uint32_t theirs) {
-    std::vector<std::byte> saved;
-    other.Save(theirs, saved);
-    std::span<const std::byte> bytes = saved;
-    (void)Merge(mine, bytes);
-  }
-  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
-    std::uint32_t count;
-    if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
-    const std::size_t added = count * columns.size(), before = values.size();
-    const auto its = TakeBytes(bytes, added * sizeof(double));
-    if (its.size() != added * sizeof(double)) return ZOLT_E_INVALID_OPTION;
-    AskForRoom(groupOf, groupOf.size() + count);
-    AskForRoom(values, before + added);
-    groupOf.insert(groupOf.end(), count, group);
-    values.resize(before + added);
-    if (added > 0) std::memcpy(&values[before], its.data(), its.size());
-    return {};
-  }
 
   // Calls visit(group, values, missing) for so many groups, with the values that are there in the order of
   // the rows and the number of those that miss.
@@ -90,7 +31,7 @@ class ValuesPerGroup {
     std::vector<std::size_t> ends = starts;
     std::vector<double> sorted(groupOf.size());
     for (std::size_t i = 0; i < groupOf.size(); ++i) {
-      const double value = values[i * columns.size() + column];
+      const double value = Numbers(i)[column];
       std::size_t& end = ends[groupOf[i]];
       sorted[end] = value;
       end += !IsMissing(value);
@@ -104,9 +45,6 @@ class ValuesPerGroup {
 
  private:
   std::span<const ValuePlace> columns;
-  std::vector<std::uint32_t> groupOf;         // the rows
-  std::vector<double> values;                 // of one row after the other
-  std::vector<std::uint32_t> begins, rowsOf;  // of groups, if they are saved
 };
 
 // What is found in some columns of each group.
@@ -174,15 +112,7 @@ Status BringToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerG
   }
   AddOverGrid(grid, ofOwners);
   areFew = std::ranges::max(ofOwners) <= static_cast<double>(kMostSorted);
-  if (!areFew) return {};
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return RunJobs(ccx.Workers(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
-      auto& [keys, parts] = groups.partitions[i];
-      parts.FindRows(keys.Size());
-      return Status();
-    });
-  }));
-  return MergeOverGrid(ccx, groups, GroupsAt::TheirOwner);
+  return areFew ? BringRowsToOwners(ccx, groups) : Status();
 }
 
 // In the order of their groups.

@@ -10,15 +10,19 @@ namespace {
 
 class LikelihoodModelsTest : public ModelsTest {
  protected:
-  void AddOutcomes() {
-    std::vector<Column> columns{{U"size", {}},  {U"x", {}},     {U"f", {}},      {U"w", {}},
-                                {U"o", {}},     {U"y", {}},     {U"amount", {}}, {U"count", {}},
-                                {U"event", {}}, {U"share", {}}, {U"tries", {}},  {U"hits", {}}};
-    for (int i = 0; i < 120; ++i) {
+  // So many times, each with a number of its own.
+  void AddOutcomes(int copies = 1) {
+    std::vector<Column> columns{{U"copy", {}},  {U"size", {}},  {U"x", {}},     {U"f", {}},
+                                {U"w", {}},     {U"o", {}},     {U"y", {}},     {U"amount", {}},
+                                {U"count", {}}, {U"event", {}}, {U"share", {}}, {U"tries", {}},
+                                {U"hits", {}}};
+    for (int k = 0; k < 120 * copies; ++k) {
+      const int i = k / copies;
       if (i % 4 == 1 && i % 3 == 2) continue;
       const double size = i % 3, x = i * 37 % 23 / 4.0 - 2.5, noise = (i * 29 % 13 + 0.5) / 6.5;
       const double tries = 3 + i % 5, away = noise - 1;
       const double row[] = {
+          double(k % copies),
           size,
           x,
           1.0 + i % 3,
@@ -31,7 +35,9 @@ class LikelihoodModelsTest : public ModelsTest {
           std::floor(1000 * (0.1 + 0.8 * (0.5 + noise * 0.25 + 0.04 * x) / 1.3)) / 1000 - 0.2,
           tries,
           std::floor(tries * std::clamp(0.1 + 0.35 * noise + 0.08 * x, 0.0, 0.99))};
-      for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+      for (std::size_t column = 0; column < columns.size(); ++column) {
+        columns[column].values.push_back(row[column]);
+      }
     }
     AddTable("M", columns);
   }
@@ -138,30 +144,44 @@ const Outcome kOutcomes[] = {
      0.24022011611396, -1.5296026944158, 1.0341789761753, 10.480530518634, 1.7613057012227, 454.0379886412},
 };
 
-TEST_P(LikelihoodModelsTest, FindsTheMostLikelyParameters) {
-  AddOutcomes();
+void ExpectOutcome(const ModelAnswer& answer, const Outcome& its, std::size_t group = 0) {
+  SCOPED_TRACE(testing::Message() << "distribution " << its.family << ", link " << its.link);
   constexpr double kDigits = 2e-7;
   const auto expect = [](double found, double expected) {
     EXPECT_NEAR(found, expected, std::abs(expected) * kDigits + 1e-9);
   };
+  const auto estimate = [&](std::string_view name) {
+    return Cell(answer, U"ParameterEstimates", name, U"Estimate", group);
+  };
+  const auto error = [&](std::string_view name) {
+    return Cell(answer, U"ParameterEstimates", name, U"StdErr", group);
+  };
+  expect(estimate("Intercept"), its.intercept);
+  expect(estimate("x"), its.x);
+  expect(error("x"), its.xError);
+  expect(estimate("size      0"), its.size);
+  expect(error("size      0"), its.sizeError);
+  expect(Cell(answer, U"FitStatistics", "-2 log-likelihood", U"Value", group), its.deviance);
+  if (its.scale == kNoScale) return;
+  expect(estimate("Scale parameter"), its.scale);
+  expect(error("Scale parameter"), its.scaleError);
+}
+
+TEST_P(LikelihoodModelsTest, FindsTheMostLikelyParameters) {
+  AddOutcomes();
+  for (const Outcome& its : kOutcomes) ExpectOutcome(Fit(QuestionOf(its)), its);
+}
+
+// Each of which one worker fits alone.
+TEST_P(LikelihoodModelsTest, FindsThemForEachOfManyGroups) {
+  constexpr int kGroups = 80;
+  AddOutcomes(kGroups);
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"copy"};
   for (const Outcome& its : kOutcomes) {
-    SCOPED_TRACE(testing::Message() << "distribution " << its.family << ", link " << its.link);
-    const ModelAnswer answer = Fit(QuestionOf(its));
-    const auto estimate = [&](std::string_view name) {
-      return Cell(answer, U"ParameterEstimates", name, U"Estimate");
-    };
-    const auto error = [&](std::string_view name) {
-      return Cell(answer, U"ParameterEstimates", name, U"StdErr");
-    };
-    expect(estimate("Intercept"), its.intercept);
-    expect(estimate("x"), its.x);
-    expect(error("x"), its.xError);
-    expect(estimate("size      0"), its.size);
-    expect(error("size      0"), its.sizeError);
-    expect(Cell(answer, U"FitStatistics", "-2 log-likelihood", U"Value"), its.deviance);
-    if (its.scale == kNoScale) continue;
-    expect(estimate("Scale parameter"), its.scale);
-    expect(error("Scale parameter"), its.scaleError);
+    const ModelAnswer answer = Fit(QuestionOf(its), rows);
+    ASSERT_EQ(answer.groups.size(), std::size_t{kGroups});
+    for (const std::size_t group : {0, kGroups - 1}) ExpectOutcome(answer, its, group);
   }
 }
 
@@ -451,6 +471,23 @@ TEST_P(LikelihoodModelsTest, RefusesWhatADistributionLacks) {
   }
 }
 
+TEST_P(LikelihoodModelsTest, RefusesThatInOneOfManyGroups) {
+  std::vector<Column> columns{{U"group", {}}, {U"x", {}}, {U"y", {}}};
+  for (int i = 0; i < 400; ++i) {
+    columns[0].values.push_back(i % 100);
+    columns[1].values.push_back(i % 7);
+    columns[2].values.push_back(i == 250 ? -1 : i % 5);
+  }
+  AddTable("M", columns);
+  Selection rows{.table = "M"};
+  rows.by.columns = {U"group"};
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+  question.parameters.distribution = Family::kPoisson;
+  EXPECT_EQ(FailureOf([&] { Fit(question, rows); }), ZOLT_E_RESPONSE_NEGATIVE);
+  rows.where = U"y >= 0";
+  EXPECT_EQ(Fit(question, rows).groups.size(), 100u);
+}
+
 // Compared with what R tells of its models.
 TEST_P(LikelihoodModelsTest, ScoresRows) {
   AddOutcomes();
@@ -547,21 +584,31 @@ TEST_P(LikelihoodModelsTest, TestsEffects) {
 
 // Without the least significant effect another one may be significant. Compared with R's glm.
 TEST_P(LikelihoodModelsTest, FitsAnewWithoutEachEffect) {
-  std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}};
-  for (int i = 0; i < 30; ++i) {
+  std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}, {U"copy", {}}};
+  for (int k = 0; k < 30 * 80; ++k) {
+    const int i = k / 80;
     const double a = i * 30 % 23 / 4.0, b = i * 39 % 17 / 3.0;
-    const double row[] = {a, b, i * 35 % 19 / 5.0, i * 3 % 7 + 0.0,
-                          std::floor(std::exp(0.3 + 0.1 * a - 0.08 * b) * (i * 7 % 31 / 12.0))};
-    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+    const double row[] = {a,
+                          b,
+                          i * 35 % 19 / 5.0,
+                          i * 3 % 7 + 0.0,
+                          std::floor(std::exp(0.3 + 0.1 * a - 0.08 * b) * (i * 7 % 31 / 12.0)),
+                          k % 80 + 0.0};
+    for (std::size_t column = 0; column < columns.size(); ++column)
+      columns[column].values.push_back(row[column]);
   }
   AddTable("M", columns);
   ModelQuestion question{.response = U"y", .effects = {{U"a"}, {U"b"}, {U"c"}, {U"d"}}};
   question.parameters.distribution = Family::kPoisson;
   question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect | QJPLIM_FITMODEL_PARMS::kShowSelected;
   question.parameters.stayLevel = 0.05;
-  const ModelAnswer answer = Fit(question);
-  EXPECT_EQ(answer.Find(U"ParameterEstimates")->Rows(), 2);
-  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "a", U"Probz"), 0.0336, 0.0001);
+  Selection byCopy{.table = "M"};
+  byCopy.by.columns = {U"copy"};
+  for (const Selection& rows : {Selection{"M", U"copy = 0"}, byCopy}) {
+    const ModelAnswer answer = Fit(question, rows);
+    EXPECT_EQ(answer.Find(U"ParameterEstimates")->Rows(), 2);
+    EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "a", U"Probz"), 0.0336, 0.0001);
+  }
 }
 
 // As if each had been fitted alone.

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <random>
 #include <string_view>
 
 #include "client/administration.h"
@@ -127,43 +128,84 @@ TEST_F(ManyGroupsTest, FindsGroupsOfSingleRowsAsOneProcess) {
   }
 }
 
-// Wherever their rows are.
-TEST_F(ManyGroupsTest, FitsManyModelsAsOneProcess) {
-  constexpr std::size_t kRows = 48'000, kModels = 1200;
-  TestColumn group{U"group", {}}, x{U"x", {}}, event{U"event", {}};
-  for (std::size_t i = 0; i < kRows; ++i) {
-    const double value = static_cast<double>(i * 7919 % 1013) / 1013;
-    group.values.push_back(i % 100 == 0 ? kMissing : static_cast<double>(i % kModels));
-    x.values.push_back(value);
-    event.values.push_back(i * 48271 % 997 < 200 + 600 * value);
+// The estimates of each group, and their errors.
+using Models = std::map<double, std::vector<double>>;
+
+void AddNumbers(const QJTable& estimates, std::size_t row, std::vector<double>& numbers) {
+  for (const TextView column : {U"Estimate", U"StdErr"}) {
+    numbers.push_back(Numbers(estimates, column).at(row));
   }
-  const TestRows rows({group, x, event});
-  std::map<std::string, std::vector<double>> expected;
-  for (const int workers : {0, 3}) {
-    SCOPED_TRACE(workers);
-    StartAnew(workers, rows);
-    Selection byGroup{"T"};
-    byGroup.by.columns = {U"group"};
-    ModelQuestion question{.response = U"event", .effects = {{U"x"}}};
-    question.parameters.distribution = Family::kBinary;
-    question.parameters.selectTables = model_table::parameterEstimates;
-    const ModelAnswer answer = AskFitModel(address, byGroup, question);
-    ASSERT_EQ(answer.groups.size(), kModels - kModels / 100);
-    std::map<std::string, std::vector<double>> found;
-    for (std::size_t i = 0; i < answer.groups.size(); ++i) {
-      std::vector<double>& numbers = found[answer.groups[i].key];
-      const QJTable* const estimates = answer.Find(U"ParameterEstimates", i);
-      ASSERT_TRUE(estimates);
-      for (const TextView column : {U"Estimate", U"StdErr"}) {
-        for (const double number : Numbers(*estimates, column)) numbers.push_back(number);
-      }
+}
+
+Models AskModels(const ServerAddress& address, const Selection& rows, const ModelQuestion& question) {
+  Models found;
+  for (const ModelAnswer::Group& group : AskFitModel(address, rows, question).groups) {
+    EXPECT_EQ(group.tables.size(), 1u);
+    const double key = group.key.empty() ? 0 : std::stod(group.key);
+    EXPECT_TRUE(found.empty() || found.rbegin()->first < key) << "not in the order of the groups";
+    for (std::size_t row = 0; row < 2; ++row) AddNumbers(group.tables.at(0), row, found[key]);
+  }
+  return found;
+}
+
+// The same from a table that the server keeps.
+Models AskModelTable(const ServerAddress& address, const Selection& rows, const ModelQuestion& question) {
+  const std::string made = AskFitModel(address, AsTable(rows), question).kept.at(0);
+  const QJTable table = AskRows(address, {.rows = {made}, .columns = {U"group", U"Estimate", U"StdErr"}});
+  AskDrop(address, made);
+  const std::vector<double> keys = Numbers(table, U"group"), estimates = Numbers(table, U"Estimate"),
+                            errors = Numbers(table, U"StdErr");
+  Models found;
+  for (std::size_t row = 0; row < keys.size(); ++row) {
+    found[keys[row]].insert(found[keys[row]].end(), {estimates[row], errors[row]});
+  }
+  return found;
+}
+
+void ExpectNear(const Models& found, const Models& expected) {
+  ASSERT_EQ(found.size(), expected.size());
+  for (const auto& [key, numbers] : found) {
+    ASSERT_TRUE(expected.contains(key)) << key;
+    const std::vector<double>& its = expected.at(key);
+    ASSERT_EQ(numbers.size(), its.size());
+    for (std::size_t i = 0; i < its.size(); ++i) {
+      ASSERT_NEAR(numbers[i], its[i], 1e-6 * std::abs(its[i])) << "group " << key;
     }
-    if (expected.empty()) expected = found;
-    ASSERT_EQ(found.size(), expected.size());
-    for (const auto& [key, numbers] : found) {
-      const std::vector<double>& its = expected[key];
-      ASSERT_EQ(numbers.size(), its.size());
-      for (std::size_t i = 0; i < its.size(); ++i) ASSERT_NEAR(numbers[i], its[i], 1e-6 * std::abs(its[i]));
+  }
+}
+
+// Wherever their rows are, and whoever keeps the models.
+TEST_F(ManyGroupsTest, FitsManyModelsAsOneProcess) {
+  constexpr std::size_t kRowsOfGroup = 40;
+  for (const std::size_t models : {1200, 12'000}) {
+    TestColumn group{U"group", {}}, x{U"x", {}}, event{U"event", {}};
+    std::mt19937_64 random;
+    const auto fraction = [&] { return static_cast<double>(random() >> 11) * 0x1p-53; };
+    for (std::size_t i = 0; i < models * kRowsOfGroup; ++i) {
+      group.values.push_back(i % 100 == 0 ? kMissing : static_cast<double>(i % models));
+      x.values.push_back(fraction());
+      event.values.push_back(fraction() < 0.2 + 0.6 * x.values.back());
+    }
+    const TestRows rows({group, x, event});
+    std::map<std::int32_t, Models> expected;
+    for (const int workers : {0, 3}) {
+      SCOPED_TRACE(testing::Message() << models << " models, " << workers << " workers");
+      StartAnew(workers, rows);
+      Selection byGroup{"T"};
+      byGroup.by.columns = {U"group"};
+      for (const std::int32_t distribution : {Family::kNone, Family::kBinary}) {
+        ModelQuestion question{.response = U"event", .effects = {{U"x"}}};
+        question.parameters.distribution = distribution;
+        question.parameters.selectTables = model_table::parameterEstimates;
+        const Models found = AskModels(address, byGroup, question);
+        EXPECT_EQ(found.size(), models - models / 100);
+        ExpectNear(AskModelTable(address, byGroup, question), found);
+        expected.try_emplace(distribution, found);
+        ExpectNear(found, expected[distribution]);
+        // A group is fitted as it is alone.
+        const Models alone = AskModels(address, {"T", U"group = 7"}, question);
+        ExpectNear({{0, found.at(7)}}, alone);
+      }
     }
   }
 }

@@ -1,0 +1,218 @@
+#include "engines/models/group_search.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "host/api/missing.h"
+#include "numeric/linear/selection.h"
+
+namespace zolt {
+
+void GroupSearch::Begin(const ModelSums::Group& sums) {
+  model.counts = sums.counts;
+  model.ranges = columns.ranges;
+  model.isIn.assign(model.ranges.size(), true);
+  model.likelihood.totals = sums.likelihood;
+  std::vector<std::size_t> from = columns.from;
+  from.push_back(0);  // the response
+  const PackedShape ofColumns = ShapeOf(design, options, model.ranges);
+  start = {.columns = Count(),
+           .products = ProductsOf(sums, from, ofColumns),
+           .hasIntercept = design.hasIntercept,
+           .shape = ofColumns};
+  FindStart();
+}
+
+bool GroupSearch::HasManyRows() const {
+  const auto parameters = static_cast<double>(std::max<std::size_t>(used.size(), 1));
+  return static_cast<double>(model.counts.used) / parameters > 100 * kPart;
+}
+
+void GroupSearch::Continue() {
+  if (!search) return;
+  if (!search->HasConverged()) return FindStart();
+  std::vector<double> parameters = search->Best();
+  search.emplace(std::move(parameters), startLimits, shape);
+}
+
+void GroupSearch::AddPoint(std::vector<double>& points) const {
+  points.push_back(IsRunning() ? Count() : 0);
+  if (!IsRunning()) return;
+  const std::size_t first = points.size();
+  points.resize(first + columns.from.size());
+  const std::vector<double>& parameters = search->Point();
+  for (std::size_t i = 0; i < used.size(); ++i) points[first + PlaceInPoint(i)] = parameters[i];
+  points.push_back(HasScale() ? parameters.back() : 1);
+}
+
+void GroupSearch::Hear(const LikelihoodSums& sums, bool isLate) {
+  if (isLate) Stop(NewtonSearch::kTooLate);
+  if (sums.rows == 0) Stop(NewtonSearch::kNoValue);  // the part has none of the model's
+  if (IsRunning()) Tell(sums);
+}
+
+void GroupSearch::Tell(const LikelihoodSums& sums) {
+  const double factor = -1 / Rows();  // the search looks for a smallest value
+  std::vector<double> slopes, curvatures;
+  for (std::size_t i = 0; i < used.size(); ++i) {
+    const std::size_t column = PlaceInPoint(i);
+    slopes.push_back(factor * sums.slopes[column]);
+    ForPartners(i, [&](std::size_t j) {
+      const std::size_t other = PlaceInPoint(j);
+      curvatures.push_back(factor *
+                           sums.curvatures[sums.shape.Place(std::int64_t(column), std::int64_t(other))]);
+    });
+  }
+  if (HasScale()) {
+    slopes.push_back(factor * sums.scaleSlope);
+    for (std::size_t i = 0; i < used.size(); ++i) {
+      curvatures.push_back(factor * sums.mixed[PlaceInPoint(i)]);
+    }
+    curvatures.push_back(factor * sums.scaleCurvature);
+  }
+  const double value = factor * (sums.value + model.likelihood.totals.constant);
+  search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
+  if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
+}
+
+bool GroupSearch::Select(std::size_t most) {
+  if (!search || !search->HasConverged()) return false;
+  const std::vector<char> isIn =
+      SelectEffects(Information(), SelectableEffects(design, model), model.counts.observationsUsed,
+                    *options.stayLevel, LogPOfChiSquare, most);
+  if (isIn == model.isIn) return false;
+  model.isIn = isIn;
+  FindStart();
+  return true;
+}
+
+void GroupSearch::Finish() {
+  if (search) {
+    TakeBest();
+  } else {
+    model.fit = std::move(startFit);
+  }
+  if (options.testEffects) TestEffects(design, options, model);
+}
+
+void GroupSearch::TakeBest() {
+  LikelihoodFit& found = model.likelihood;
+  found.end = search->HowItEnded();
+  found.steps = search->Steps();
+  found.isSeparated = found.end == NewtonSearch::kNoBottom && likelihood.family.HasChances();
+  model.isFound = found.HasConverged() || found.isSeparated;
+  if (model.isFound) found.logarithm = -search->Value() * Rows();
+  if (model.HasErrors()) {
+    LeastSquaresProblem problem = Information();
+    problem.hasIntercept = design.hasIntercept;
+    std::vector<ColumnRange> ranges = RangesOf(model);
+    if (HasScale()) ranges.push_back({Count(), 1});
+    model.fit = FitLeastSquares(std::move(problem), ranges);
+  } else {
+    model.fit = startFit;
+  }
+  if (HasScale()) TakeScale();
+  double* const estimates = &model.fit.Element(Count(), 0);
+  std::fill_n(estimates, Count(), 0.0);
+  for (std::size_t i = 0; i < used.size(); ++i) {
+    const auto column = static_cast<std::int64_t>(used[i]);
+    estimates[column] = search->Best()[i];
+    // What the likelihood can't tell has an estimate all the same, but no error.
+    const bool hasError = model.HasErrors() && model.fit.isEstimated[used[i]] == '1';
+    if (!hasError) model.fit.Element(column, column) = kMissing;
+  }
+  model.fit.isEstimated = startFit.isEstimated;
+  model.fit.explained = startFit.explained;
+  model.fit.rank = startFit.rank;
+  Unshift(model.fit, columns.shifts);
+}
+
+void GroupSearch::FindStart() {
+  isFromMean = false;
+  startFit = FitLeastSquares(start, RangesOf(model));
+  used.clear();
+  std::vector<double> parameters;
+  for (std::size_t i = 0; i < startFit.isEstimated.size(); ++i) {
+    if (startFit.isEstimated[i] == '1') used.push_back(i);
+  }
+  if (used.empty()) return;
+  // Levels of a class have no second derivatives by each other: as the first ones they take little work.
+  const ColumnRange* const levels = LargestClass(design, model.ranges);
+  const auto isLevel = [&](std::size_t column) { return levels && levels->Has(std::int64_t(column)); };
+  const auto others = std::stable_partition(used.begin(), used.end(), isLevel);
+  shape.apart.count = static_cast<std::int32_t>(others - used.begin());
+  for (const std::size_t column : used) parameters.push_back(startFit.Estimates()[column]);
+  NewtonSearch::Limits limits = likelihood.limits;
+  if (HasScale()) {
+    const LikelihoodTotals& totals = model.likelihood.totals;
+    parameters.push_back(DetermineScale(likelihood.family, startFit.errorSS, totals.weights,
+                                        totals.responses / totals.weights));
+    constexpr double kLargestShape = 1e8, kInfinite = std::numeric_limits<double>::infinity();
+    const double unit = likelihood.family.HasScaleInUnits() ? std::min(parameters.back(), 1.0) : 1;
+    const double smallest = 1e-8 * unit;
+    limits.lower.assign(parameters.size(), -kInfinite);
+    limits.upper.assign(parameters.size(), kInfinite);
+    limits.lower.back() = smallest;
+    if (likelihood.family.kind == Family::kGamma) limits.upper.back() = kLargestShape;
+    parameters.back() = std::clamp(parameters.back(), 2 * smallest, limits.upper.back());
+  }
+  startLimits = limits;
+  search.emplace(std::move(parameters), std::move(limits), shape);
+}
+
+// No effect has a say there, so that all rows have a mean that is possible.
+void GroupSearch::StartFromMean() {
+  const LikelihoodTotals& totals = model.likelihood.totals;
+  const double all = design.trials ? totals.weightedTrials : totals.weights;
+  const double predictor = LinpFromInverseLink(likelihood.family.link, totals.responses / all);
+  if (isFromMean || !design.hasIntercept || IsMissing(predictor)) return;
+  isFromMean = true;
+  std::vector<double> parameters = search->Point();
+  std::fill_n(parameters.begin(), used.size(), 0.0);
+  parameters[static_cast<std::size_t>(std::ranges::find(used, 0u) - used.begin())] = predictor;
+  search.emplace(std::move(parameters), startLimits, shape);
+}
+
+// Least squares that have the estimates as their solution and the errors of these as theirs. The scale is
+// the last column.
+LeastSquaresProblem GroupSearch::Information() const {
+  const std::vector<double>& hessian = search->Hessian();
+  const std::vector<double>& best = search->Best();
+  std::vector<std::size_t> places = used;
+  if (HasScale()) places.push_back(columns.from.size());
+  LeastSquaresProblem problem{
+      .columns = Count() + (HasScale() ? 1 : 0), .products = {}, .shape = start.shape};
+  const auto response = static_cast<std::size_t>(problem.columns);
+  problem.products.resize(problem.shape.Place(problem.columns + 1, 0));
+  const auto at = [&](std::size_t i, std::size_t j) -> double& {
+    return problem.products[problem.shape.Place(std::int64_t(i), std::int64_t(j))];
+  };
+  for (std::size_t i = 0; i < places.size() && !hessian.empty(); ++i) {
+    ForPartners(i, [&](std::size_t j) {
+      const double product = Rows() * hessian[shape.Place(std::int64_t(i), std::int64_t(j))];
+      at(places[i], places[j]) = product;
+      at(response, places[i]) += product * best[j];
+      if (j < i) at(response, places[j]) += product * best[i];
+    });
+  }
+  for (std::size_t i = 0; i < places.size(); ++i) at(response, response) += at(response, places[i]) * best[i];
+  return problem;
+}
+
+void GroupSearch::TakeScale() {
+  model.likelihood.scale = search->Best().back();
+  if (!model.HasErrors()) return;
+  LinearFit& fit = model.fit;
+  const std::int32_t place = Count();
+  const double variance = fit.Variance(place);
+  model.likelihood.scaleError = variance > 0 ? std::sqrt(variance) : kMissing;
+  const auto row = fit.matrix.begin() + fit.shape.Row(place);
+  fit.matrix.erase(fit.matrix.begin() + fit.shape.Row(place + 1) + place);
+  fit.matrix.erase(row, row + place + 1);
+  fit.isEstimated.pop_back();
+  fit.variation.pop_back();
+  fit.columns = place;
+}
+
+}  // namespace zolt

@@ -1,0 +1,133 @@
+#include "engines/models/likelihood_of_groups.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+
+#include "engines/models/group_search.h"
+#include "engines/models/models_by_group.h"
+#include "groups/rows_per_group.h"
+
+namespace zolt {
+namespace {
+
+class ObservationsPerGroup : public RowsPerGroup {
+ public:
+  explicit ObservationsPerGroup(const ModelSums& itsReader)  // the caller's
+      : RowsPerGroup(itsReader.KeptLength() / sizeof(double)), reader(&itsReader) {}
+
+  ObservationsPerGroup Fresh() const { return ObservationsPerGroup(*reader); }
+  void Keep(const SelectedRows& rows, char* const* places) const { reader->Keep(rows, places); }
+
+ private:
+  const ModelSums* reader;
+};
+
+// Fits one group after the other, for one worker.
+class GroupFitter {
+ public:
+  using Clock = std::chrono::steady_clock;
+
+  GroupFitter(const ModelDesign& itsDesign, const PreparedFit& itsPrepared, const ClassColumns& columns,
+              Clock::time_point itsEnd)
+      : design(itsDesign),
+        prepared(itsPrepared),
+        end(itsEnd),
+        layout(design, columns.Effects().size()),
+        rows(prepared.likelihood.family, layout) {}
+
+  // False when the distribution doesn't have one of the responses.
+  bool Fit(const ObservationsPerGroup& all, std::uint32_t group,
+           const std::vector<ClassColumns::Cells>* cells, FittedModel& model) {
+    ModelSums sums = prepared.fresh.Fresh();
+    sums.Grow(1);
+    kept.clear();
+    all.ForRows(group, [&](std::span<const double> row) { kept.insert(kept.end(), row.begin(), row.end()); });
+    const std::size_t count = kept.size() / layout.width;
+    sums.AddKept(reinterpret_cast<const char*>(kept.data()), layout.width * sizeof(double),
+                 std::vector<std::uint32_t>(count));
+    if (std::as_const(sums)[0].likelihood.impossible > 0) return false;
+    rows.Begin(count, cells);
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::span<const double> row = std::span(kept).subspan(i * layout.width, layout.width);
+      const auto numbers = row.first(layout.end);
+      const bool isWhole = std::ranges::none_of(numbers, [](double number) { return std::isnan(number); });
+      if (row[layout.flags] == 0 && isWhole) rows.Add({layout, row.data()});
+    }
+    GroupSearch search(design, prepared.options, prepared.likelihood, prepared.shifts, cells, model);
+    search.Begin(std::as_const(sums)[0]);
+    (void)RunSearches(
+        design, prepared.options, search.HasManyRows(),
+        [&](std::size_t part) { return Search(search, part), Status(); },
+        [&](auto work) { return work(search), Status(); });
+    return true;
+  }
+
+ private:
+  void Search(GroupSearch& search, std::size_t part) {
+    while (search.IsRunning()) {
+      point.clear();
+      search.AddPoint(point);
+      const std::span<const double> parameters = std::span(point).subspan(1, point.size() - 2);
+      search.Hear(rows.Find({parameters, point.back()}, part), Clock::now() > end);
+    }
+  }
+
+  const ModelDesign& design;
+  const PreparedFit& prepared;
+  const Clock::time_point end;
+  const ObservationLayout layout;
+  LikelihoodOfGroup rows;
+  std::vector<double> kept, point;
+};
+
+GroupFitter::Clock::time_point EndOf(const LikelihoodOptions& likelihood) {
+  using Clock = GroupFitter::Clock;
+  constexpr double kLong = 1e8;  // seconds
+  const std::chrono::duration<double> most(std::min(likelihood.mostSeconds, kLong));
+  return Clock::now() + std::chrono::duration_cast<Clock::duration>(most);
+}
+
+// Those that this process owns. Their rows go as soon as all models of a partition are there.
+Status FitOwnGroups(RequestContext& ccx, const ModelDesign& design, const PreparedFit& prepared,
+                    Groups<ObservationsPerGroup>& groups, const FittedModels& fitted, ModelsByGroup& models) {
+  constexpr std::size_t kEffort = 2000;  // for a model
+  const std::size_t partitions = groups.partitions.size();
+  const auto end = EndOf(prepared.likelihood);
+  std::atomic<bool> areAllPossible = true;
+  models = ModelsByGroup(design.groups.keys, {}, partitions);
+  RETURN_IF_FAILED(RunJobs(ccx.Workers(), partitions, partitions, [&](std::size_t i) {
+    auto& [keys, parts] = groups.partitions[i];
+    auto& found = models.partitions[i].parts;
+    parts.FindRows(keys.Size());
+    found.Grow(keys.Size());
+    GroupFitter fitter(design, prepared, fitted.columns, end);
+    Effort effort;
+    for (std::uint32_t group = 0; group < keys.Size() && areAllPossible; ++group) {
+      effort.Spend(kEffort);
+      if (!fitter.Fit(parts, group, fitted.Cells(keys, group), found[group].model)) areAllPossible = false;
+    }
+    parts = parts.Fresh();
+    models.partitions[i].keys = std::move(keys);
+    return Status();
+  }));
+  constexpr double kNever = -1;  // is a response of no distribution that has limits
+  if (areAllPossible) return {};
+  return ccx.journal->Report(CheckResponseValue(prepared.likelihood.family.kind, kNever));
+}
+
+}  // namespace
+
+Status FitSmallGroups(RequestContext& ccx, ModelDesign& design, const PreparedFit& prepared,
+                      FittedModels& fitted) {
+  Groups<ObservationsPerGroup> groups;
+  const ObservationsPerGroup fresh(prepared.fresh);
+  RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, groups, GroupsAt::TheirOwner));
+  RETURN_IF_FAILED(BringRowsToOwners(ccx, groups));
+  ModelsByGroup models;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FitOwnGroups(ccx, design, prepared, groups, fitted, models); }));
+  return TakeModels(ccx, design, prepared.options, models, fitted);
+}
+
+}  // namespace zolt

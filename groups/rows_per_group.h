@@ -1,0 +1,118 @@
+// All rows of each group, for those who need more than sums of them: some numbers of a row, side by side.
+//
+//   struct Sales : RowsPerGroup {  // with what reads these numbers
+//     Sales Fresh() const;
+//     void Keep(const SelectedRows& rows, char* const* places) const;
+//   };
+//   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, Sales(), groups, GroupsAt::TheirOwner));
+//   RETURN_IF_FAILED(BringRowsToOwners(ccx, groups));
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <numeric>
+#include <span>
+#include <vector>
+
+#include "groups/over_grid.h"
+
+namespace zolt {
+
+class RowsPerGroup {
+ public:
+  static constexpr bool kKeepsAllRows = true;
+  static constexpr bool kTakesAnyOrder = true;
+
+  explicit RowsPerGroup(std::size_t numbersOfRow) : width(numbersOfRow) {}
+
+  // On the way, and else of no use.
+  std::size_t BytesPerGroup() const {
+    return begins.size() > 1 ? values.size() * sizeof(double) / (begins.size() - 1) : 0;
+  }
+  void Grow(std::size_t) {}
+  bool KeepsValues() const { return true; }
+  std::size_t KeptLength() const { return width * sizeof(double); }
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+    AskForRoom(groupOf, groupOf.size() + groups.size());
+    AskForRoom(values, values.size() + groups.size() * width);
+    groupOf.insert(groupOf.end(), groups.begin(), groups.end());
+    for (std::size_t i = 0; i < groups.size(); ++i, rows += stride) {
+      for (std::size_t column = 0; column < width; ++column) {
+        double& value = values.emplace_back();
+        std::memcpy(&value, rows + column * sizeof value, sizeof value);
+      }
+    }
+  }
+
+  std::size_t Rows() const { return groupOf.size(); }
+
+  // Rows are found by their groups before any of these is read, saved or merged.
+  void FindRows(std::size_t groups) {
+    begins.assign(groups + 1, 0);
+    for (const std::uint32_t group : groupOf) ++begins[group + 1];
+    std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    std::vector<std::uint32_t> next(begins.begin(), begins.end() - 1);
+    rowsOf.resize(groupOf.size());
+    for (std::uint32_t row = 0; row < groupOf.size(); ++row) rowsOf[next[groupOf[row]]++] = row;
+  }
+  // Calls visit(numbers) for each row of a group.
+  template <typename Visit>
+  void ForRows(std::uint32_t group, Visit visit) const {
+    for (std::uint32_t i = begins[group]; i < begins[group + 1]; ++i) visit(Numbers(rowsOf[i]));
+  }
+
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
+    Append(bytes, begins[group + 1] - begins[group]);
+    ForRows(group, [&](std::span<const double> numbers) {
+      const auto its = std::as_bytes(numbers);
+      bytes.insert(bytes.end(), its.begin(), its.end());
+    });
+  }
+  void Merge(std::uint32_t mine, const RowsPerGroup& other, std::uint32_t theirs) {
+    std::vector<std::byte> saved;
+    other.Save(theirs, saved);
+    std::span<const std::byte> bytes = saved;
+    (void)Merge(mine, bytes);
+  }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
+    std::uint32_t count;
+    if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+    const std::size_t added = count * width, before = values.size();
+    const auto its = TakeBytes(bytes, added * sizeof(double));
+    if (its.size() != added * sizeof(double)) return ZOLT_E_INVALID_OPTION;
+    AskForRoom(groupOf, groupOf.size() + count);
+    AskForRoom(values, before + added);
+    groupOf.insert(groupOf.end(), count, group);
+    values.resize(before + added);
+    if (added > 0) std::memcpy(&values[before], its.data(), its.size());
+    return {};
+  }
+
+ protected:
+  std::span<const double> Numbers(std::size_t row) const {
+    return std::span(values).subspan(row * width, width);
+  }
+
+  std::vector<std::uint32_t> groupOf;  // the rows
+
+ private:
+  std::size_t width;
+  std::vector<double> values;                 // of one row after the other
+  std::vector<std::uint32_t> begins, rowsOf;  // of groups
+};
+
+// Where ScanGroups has left rows in the processes that have them. Collective.
+template <typename Parts>
+Status BringRowsToOwners(RequestContext& ccx, Groups<Parts>& groups) {
+  if (ccx.Grid().Size() == 1) return {};
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    return RunJobs(ccx.Workers(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
+      auto& [keys, parts] = groups.partitions[i];
+      parts.FindRows(keys.Size());
+      return Status();
+    });
+  }));
+  return MergeOverGrid(ccx, groups, GroupsAt::TheirOwner);
+}
+
+}  // namespace zolt

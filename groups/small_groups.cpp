@@ -1,0 +1,70 @@
+#include "groups/small_groups.h"
+
+#include <algorithm>
+#include <array>
+
+#include "runtime/process/agree.h"
+#include "scan/scan.h"
+
+namespace zolt {
+namespace {
+
+struct Sample {
+  const RowSource& rows;
+  const GroupBy& groupBy;
+  double read = 0, seen = 0, ofLargest = 0;  // rows
+
+  // Rows lie side by side with others of their group as a rule, so they come from many places.
+  Status Take() {
+    constexpr std::size_t kPlaces = 256;
+    constexpr std::int64_t kRowsThere = 16;
+    GroupKeys keys(groupBy.keys);
+    RowReader reader(rows);
+    std::vector<std::uint32_t> counts;
+    for (const Share& share : DealRows(rows, kPlaces)) {
+      if (share.empty()) continue;
+      RowRun run = share.front();
+      run.end = std::min(run.end, run.begin + kRowsThere);
+      read += static_cast<double>(run.end - run.begin);
+      RETURN_IF_FAILED(reader.Open(run));
+      while (const SelectedRows* const some = reader.Next()) {
+        std::uint32_t groups[SelectedRows::kMost];
+        keys.Find(*some, groups);
+        counts.resize(keys.Size());
+        for (std::size_t i = 0; i < some->Size(); ++i) {
+          if (groups[i] == kNoGroup) continue;
+          ++seen;
+          ++counts[groups[i]];
+        }
+      }
+    }
+    if (!counts.empty()) ofLargest = std::ranges::max(counts);
+    return {};
+  }
+};
+
+}  // namespace
+
+Status AreSmallGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, bool& areSmall) {
+  constexpr double kSmallPart = 1.0 / 64;
+  areSmall = false;
+  if (groupBy.keys.empty()) return {};
+  std::array<double, 2> counts{};  // of all rows that are seen, and of those of the largest groups
+  const Status status = Attempt([&] {
+    RowSource rows;
+    RETURN_IF_FAILED(FindRows(ccx, work, rows));
+    if (!rows.file || rows.file->LocalRows() == 0) return Status();
+    return ccx.Workers().Run(1, [&](Worker&) {
+      Sample sample{rows, groupBy};
+      RETURN_IF_FAILED(sample.Take());
+      const double each = static_cast<double>(rows.file->LocalRows()) / sample.read;  // stands for so many
+      counts = {sample.seen * each, sample.ofLargest * each};
+      return Status();
+    });
+  });
+  RETURN_IF_FAILED(TellAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, counts)));
+  areSmall = counts[0] > 0 && counts[1] <= kSmallPart * counts[0];
+  return {};
+}
+
+}  // namespace zolt
