@@ -7,9 +7,14 @@
 
 namespace zolt {
 
-KeyRanges::KeyRanges(const GroupKeys& keys, std::span<const std::uint32_t> someGroups, std::size_t count) {
+KeyRanges::KeyRanges(const GroupKeys& keys, std::span<const std::uint32_t> someGroups, std::size_t count)
+    : areExact(keys.HaveOwnTexts()) {
   int left = 64;  // bits of a word
-  for (std::size_t i = 0; i < keys.ColumnCount(); ++i) {
+  std::vector<std::uint64_t> words(someGroups.size());
+  const auto areEnough = [&] {
+    return areExact && !begins.empty() && std::ranges::adjacent_find(begins) == begins.end();
+  };
+  for (std::size_t i = 0; i < keys.ColumnCount() && !areEnough(); ++i) {
     const Levels& levels = keys.Column(i);
     const bool isText = levels.Key().place.isText;
     CommonBeginning common;
@@ -23,15 +28,13 @@ KeyRanges::KeyRanges(const GroupKeys& keys, std::span<const std::uint32_t> someG
     column.shift = left -= static_cast<int>(std::bit_width(all.size()));
     if (left < 0) break;
     columns.push_back(std::move(column));
+    for (std::size_t k = 0; k < words.size(); ++k)
+      words[k] |= WordOf(i, levels.Raw(keys.Level(someGroups[k], i)));
+    std::vector<std::uint64_t> sorted = words;
+    std::ranges::sort(sorted);
+    begins.clear();
+    for (std::size_t k = 1; k < count; ++k) begins.push_back(sorted[k * sorted.size() / count]);
   }
-  std::vector<std::uint64_t> words;
-  for (const std::uint32_t group : someGroups) {
-    std::uint64_t& word = words.emplace_back(0);
-    for (std::size_t i = 0; i < columns.size(); ++i)
-      word |= WordOf(i, keys.Column(i).Raw(keys.Level(group, i)));
-  }
-  std::ranges::sort(words);
-  for (std::size_t i = 1; i < count; ++i) begins.push_back(words[i * words.size() / count]);
   for (std::size_t top = 1; top < byTop.size(); ++top) {
     const auto isBefore = [=](std::uint64_t begin) { return begin >> kOtherBits < top; };
     byTop[top] = static_cast<std::uint16_t>(std::ranges::count_if(begins, isBefore));

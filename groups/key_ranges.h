@@ -24,6 +24,10 @@ class KeyRanges {
   KeyRanges(const GroupKeys& keys, std::span<const std::uint32_t> someGroups, std::size_t count);
 
   std::size_t Count() const { return begins.size() + 1; }
+  std::size_t ColumnCount() const { return columns.size(); }  // that decide
+  // Whether each value has a text of its own, as far as these rows show. Where some share theirs, parts are
+  // merged in the order of all columns.
+  bool AreExact() const { return areExact; }
   // What a value, as rows keep it, contributes to the word of its row.
   std::uint64_t WordOf(std::size_t column, std::string_view value) const {
     if (column >= columns.size()) return 0;
@@ -51,7 +55,8 @@ class KeyRanges {
     std::vector<std::uint64_t> beginnings{};  // of the values of these rows, in their order
     int shift = 0;
   };
-  std::vector<Column> columns;        // the first ones, as far as a word has room for them
+  const bool areExact;
+  std::vector<Column> columns;        // the first ones that tell the ranges apart, as far as a word has room
   std::vector<std::uint64_t> begins;  // of all ranges but the first
   std::array<std::uint16_t, (1 << kTopBits) + 1> byTop{};  // the first of these whose word begins so or later
 };

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "groups/bytes.h"
+#include "groups/word_order.h"
 
 namespace zolt {
 
@@ -43,7 +44,9 @@ void GroupKeys::TakeOver() {
   *this = std::move(own);
 }
 
-std::size_t GroupKeys::Size() const { return columns.size() == 1 ? columns[0].Size() : combinations.Size(); }
+std::size_t GroupKeys::Size() const {
+  return columns.size() == 1 ? columns[0].Size() : std::max(combinations.Size(), listed.size());
+}
 
 void GroupKeys::Find(const SelectedRows& rows, std::uint32_t* groups) {
   Own();
@@ -109,18 +112,18 @@ bool GroupKeys::Pack() {
     return static_cast<int>(std::bit_width((*shared)[column].Size()));
   };
   bool isThere = !shifts.empty();
-  for (std::size_t i = 0; isThere && i < width; ++i) isThere = bitsOf(i) <= shifts[i + 1] - shifts[i];
+  for (std::size_t i = 0; isThere && i < width; ++i) isThere = bitsOf(i) <= shifts[i] - shifts[i + 1];
   if (isThere || (shifts.empty() && size > 0)) return isThere;
 
-  std::vector<int> wider{0};
-  for (std::size_t i = 0; i < width; ++i) wider.push_back(wider.back() + bitsOf(i));
-  if (wider.back() > kWord) wider.clear();
+  std::vector<int> wider(width + 1);
+  for (std::size_t i = width; i-- > 0;) wider[i] = wider[i + 1] + bitsOf(i);
+  if (wider.front() > kWord) wider.clear();
   Numbering all(wider.empty() ? width * sizeof(std::uint32_t) : sizeof(std::uint64_t));
   for (std::uint32_t group = 0; group < size; ++group) {
     std::uint64_t word = 0;
     for (std::size_t i = 0; i < width; ++i) {
       levels[i] = Level(group, i);
-      if (!wider.empty()) word |= std::uint64_t{levels[i]} << wider[i];
+      if (!wider.empty()) word |= std::uint64_t{levels[i]} << wider[i + 1];
     }
     (void)all.FindOrAdd(wider.empty() ? reinterpret_cast<const char*>(levels.data())
                                       : reinterpret_cast<const char*>(&word));
@@ -135,6 +138,32 @@ void GroupKeys::FindWords(std::span<const std::uint64_t> words, std::uint32_t* g
   if (combinations.FindMany(words.size(), keyOf, groups)) return;
   for (std::size_t i = 0; i < words.size(); ++i) {
     if (groups[i] == kNoGroup) groups[i] = combinations.FindOrAdd(keyOf(i));
+  }
+}
+
+void GroupKeys::ListWords(std::span<const std::uint64_t> words, std::uint32_t* groups) {
+  if (words.empty()) return;
+  const auto [least, most] = std::ranges::minmax(words);
+  if (most - least < words.size()) {  // each that there could be has a place
+    std::vector<std::uint32_t> places(most - least + 1);
+    for (const std::uint64_t word : words) places[word - least] = 1;
+    for (std::size_t i = 0; i < places.size(); ++i) {
+      if (places[i] == 0) continue;
+      places[i] = static_cast<std::uint32_t>(listed.size());
+      listed.push_back(least + i);
+    }
+    for (std::size_t i = 0; i < words.size(); ++i) groups[i] = places[words[i] - least];
+    return;
+  }
+  WordEntries entries;
+  AskForRoom(entries, words.size());
+  entries.reserve(words.size());
+  for (std::uint32_t row = 0; row < words.size(); ++row) entries.push_back({words[row], 0, row});
+  SortByWord(entries);
+  listed.reserve(words.size());
+  for (const WordEntry& entry : entries) {
+    if (listed.empty() || listed.back() != entry.word) listed.push_back(entry.word);
+    groups[entry.number] = static_cast<std::uint32_t>(listed.size() - 1);
   }
 }
 
@@ -166,6 +195,14 @@ bool GroupKeys::TakeExact(const GroupKeys& values) {
   }
   combinations = values.combinations;
   return true;
+}
+
+bool GroupKeys::HaveOwnTexts() const {
+  return std::ranges::all_of(columns, [](const Levels& values) {
+    KeyColumn key = values.Key();
+    key.byValue = false;
+    return Levels(key).TakeExact(values);
+  });
 }
 
 std::uint32_t GroupKeys::AtStep(std::uint32_t group, double step) {

@@ -63,6 +63,9 @@ class GroupKeys {
   // their numbers and their partitions. False when some may share their texts.
   bool TakeExact(const GroupKeys& values);
 
+  // Where values tell the groups apart: whether no two of them have the same text.
+  bool HaveOwnTexts() const;
+
   // Levels of the columns that several partitions have in common. Before there are any groups here, these are
   // taken, and nobody adds others but their owner, while nobody else looks at them.
   using SharedLevels = std::shared_ptr<const std::vector<Levels>>;
@@ -71,25 +74,39 @@ class GroupKeys {
   // Groups by shared levels, of which levelOf(i, column) is one. At most kMost at once.
   template <typename LevelOf>
   void FindByLevels(std::size_t count, LevelOf levelOf, std::uint32_t* groups) {
-    const std::size_t width = columns.size();
     if (Pack()) {
-      std::uint64_t words[SelectedRows::kMost] = {};
-      for (std::size_t column = 0; column < width; ++column) {
-        const int shift = shifts[column];
-        for (std::size_t i = 0; i < count; ++i) words[i] |= std::uint64_t{levelOf(i, column)} << shift;
-      }
+      std::uint64_t words[SelectedRows::kMost];
+      JoinLevels(count, levelOf, words);
       return FindWords({words, count}, groups);
     }
+    const std::size_t width = columns.size();
     for (std::size_t column = 0; column < width; ++column) {
       for (std::size_t i = 0; i < count; ++i) levels[i * width + column] = levelOf(i, column);
     }
     Combine(count, groups);
   }
+  // Shared levels of all columns fit into a word as a rule, which is found sooner than they are one by one.
+  // Makes room there for all that there are by now; groups keep their numbers. False when they are too many.
+  bool Pack();
+  // Such words, the first column on top.
+  template <typename LevelOf>
+  void JoinLevels(std::size_t count, LevelOf levelOf, std::uint64_t* words) const {
+    std::fill_n(words, count, std::uint64_t{0});
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      const int shift = shifts[column + 1];
+      for (std::size_t i = 0; i < count; ++i) words[i] |= std::uint64_t{levelOf(i, column)} << shift;
+    }
+  }
+  // Groups by the words of all rows that there are, in the order of these: nobody looks for others
+  // afterwards.
+  void ListWords(std::span<const std::uint64_t> words, std::uint32_t* groups);
+  bool AreInOrder() const { return !listed.empty(); }
   // Takes the groups of another one, whose levels are these but for their texts.
   void TakeShared(SharedLevels all, GroupKeys& values) {
     shared = std::move(all);
     combinations = std::move(values.combinations);
     shifts = std::move(values.shifts);
+    listed = std::move(values.listed);
   }
 
   // The last column has an axis: the group that differs from another one in its step there alone.
@@ -113,7 +130,7 @@ class GroupKeys {
   const Levels& Column(std::size_t column) const { return shared ? (*shared)[column] : columns[column]; }
   std::uint32_t Level(std::uint32_t group, std::size_t column) const {
     if (columns.size() == 1) return group;
-    const char* const key = combinations[group].data();
+    const char* const key = KeyOf(group);
     if (shifts.empty()) {
       std::uint32_t level;
       std::memcpy(&level, key + column * sizeof level, sizeof level);
@@ -121,12 +138,12 @@ class GroupKeys {
     }
     std::uint64_t word;
     std::memcpy(&word, key, sizeof word);
-    return static_cast<std::uint32_t>(word >> shifts[column] &
-                                      ((std::uint64_t{1} << (shifts[column + 1] - shifts[column])) - 1));
+    return static_cast<std::uint32_t>(word >> shifts[column + 1] &
+                                      ((std::uint64_t{1} << (shifts[column] - shifts[column + 1])) - 1));
   }
   // Brings the key of a group from memory, for those who will soon need it.
   void Fetch(std::uint32_t group) const {
-    if (columns.size() != 1) return __builtin_prefetch(combinations[group].data());
+    if (columns.size() != 1) return __builtin_prefetch(KeyOf(group));
     __builtin_prefetch(columns[0].Raw(group).data());
     __builtin_prefetch(columns[0].Identity(group).data());
   }
@@ -162,6 +179,9 @@ class GroupKeys {
   std::uint32_t Load(std::span<const std::byte>& bytes);
 
  private:
+  const char* KeyOf(std::uint32_t group) const {
+    return listed.empty() ? combinations[group].data() : reinterpret_cast<const char*>(&listed[group]);
+  }
   // For those who look for levels or add some.
   void Own() {
     if (shared) TakeOver();
@@ -170,9 +190,6 @@ class GroupKeys {
   // Where some rows miss a key, finds the groups of the others. What those rows have in the other columns
   // isn't learned: it would stand for the text of a group that may have no such value.
   bool FindWhole(const SelectedRows& rows, std::uint32_t* groups);
-  // Shared levels of all columns fit into a word as a rule, which is found sooner than they are one by one.
-  // Makes room there for all that there are by now; groups keep their numbers. False when they are too many.
-  bool Pack();
   void FindWords(std::span<const std::uint64_t> words, std::uint32_t* groups);
   // From the levels of all columns.
   void FindCombined(const SelectedRows& rows, std::uint32_t* groups);
@@ -187,11 +204,12 @@ class GroupKeys {
   }
 
   std::vector<Levels> columns;
-  SharedLevels shared;                // in the place of these, which are empty
-  bool hidesValues;                   // behind the texts of several columns
-  Numbering combinations;             // of levels; with one column its levels are the groups
-  std::vector<int> shifts;            // of the levels in a word, then its end; empty: they stand side by side
-  std::vector<std::uint32_t> levels;  // of the rows in work, one for each column
+  SharedLevels shared;      // in the place of these, which are empty
+  bool hidesValues;         // behind the texts of several columns
+  Numbering combinations;   // of levels; with one column its levels are the groups
+  std::vector<int> shifts;  // ends of the levels in a word, from its top on; empty: they stand side by side
+  std::vector<std::uint64_t, AreaAllocator<std::uint64_t>> listed;  // of groups that are listed; else none
+  std::vector<std::uint32_t> levels;    // of the rows in work, one for each column
   std::vector<std::uint32_t> byColumn;  // the same, column by column
   CombinationTable table;
 };

@@ -1,10 +1,10 @@
 #include "groups/order.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <numeric>
 
+#include "groups/word_order.h"
 #include "host/api/missing.h"
 #include "runtime/process/heap.h"
 #include "runtime/util/text_order.h"
@@ -13,33 +13,10 @@
 namespace zolt {
 namespace {
 
-// A level of one column, or a group, and the beginning of what it is ordered by, which decides most
+// A level of one column, or a group, by the beginning of what it is ordered by, which decides most
 // comparisons. Texts often begin alike: what all of them have in common is left out.
-struct Entry {
-  std::uint64_t beginning;
-  std::uint32_t partition;
-  std::uint32_t number;
-};
-using Entries = std::vector<Entry, AreaAllocator<Entry>>;
-
-// By their beginnings, byte by byte. Those that begin alike keep their order.
-void SortByBeginning(Entries& entries) {
-  constexpr int kBytes = sizeof(Entry::beginning);
-  if (entries.empty()) return;
-  const auto byteOf = [](const Entry& entry, int byte) { return entry.beginning >> 8 * byte & 0xFF; };
-  std::array<std::array<std::size_t, 256>, kBytes> places{};
-  for (const Entry& entry : entries) {
-    for (int byte = 0; byte < kBytes; ++byte) ++places[byte][byteOf(entry, byte)];
-  }
-  Entries sorted(entries.size());
-  for (int byte = 0; byte < kBytes; ++byte) {
-    auto& place = places[byte];
-    if (place[byteOf(entries.front(), byte)] == entries.size()) continue;  // all have the same
-    std::exclusive_scan(place.begin(), place.end(), place.begin(), std::size_t{0});
-    for (const Entry& entry : entries) sorted[place[byteOf(entry, byte)]++] = entry;
-    entries.swap(sorted);
-  }
-}
+using Entry = WordEntry;
+using Entries = WordEntries;
 
 // Calls job(i) for each i below `count`.
 template <typename Job>
@@ -57,12 +34,12 @@ void ForEach(WorkerPool* pool, std::size_t count, Job job) {
 template <typename SortAlike, typename Use>
 void SortTogether(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlike, Use use) {
   constexpr std::size_t kSamplesInRange = 16, kStep = 1024;  // entries for which one sample stands
-  ForEach(pool, lists.size(), [&](std::size_t i) { SortByBeginning(lists[i]); });
+  ForEach(pool, lists.size(), [&](std::size_t i) { SortByWord(lists[i]); });
 
   // Ranges of about the same size, which many workers can sort.
   std::vector<std::uint64_t> samples, edges;
   for (const Entries& list : lists) {
-    for (std::size_t i = kStep / 2; i < list.size(); i += kStep) samples.push_back(list[i].beginning);
+    for (std::size_t i = kStep / 2; i < list.size(); i += kStep) samples.push_back(list[i].word);
   }
   std::ranges::sort(samples);
   for (std::size_t i = kSamplesInRange; i < samples.size(); i += kSamplesInRange) edges.push_back(samples[i]);
@@ -70,7 +47,7 @@ void SortTogether(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlik
   ForEach(pool, lists.size(), [&](std::size_t i) {
     begins[i].push_back(0);
     for (const std::uint64_t edge : edges) {
-      const auto begin = std::ranges::lower_bound(lists[i], edge, {}, &Entry::beginning);
+      const auto begin = std::ranges::lower_bound(lists[i], edge, {}, &Entry::word);
       begins[i].push_back(static_cast<std::size_t>(begin - lists[i].begin()));
     }
     begins[i].push_back(lists[i].size());
@@ -86,10 +63,9 @@ void SortTogether(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlik
                      begin + static_cast<std::ptrdiff_t>(begins[i][range + 1]));
     }
     // Where partitions are ranges of the keys, they follow each other as they are.
-    if (!std::ranges::is_sorted(entries, {}, &Entry::beginning)) SortByBeginning(entries);
+    if (!std::ranges::is_sorted(entries, {}, &Entry::word)) SortByWord(entries);
     for (auto begin = entries.begin(), end = begin; begin != entries.end(); begin = end) {
-      end = std::find_if(begin, entries.end(),
-                         [=](const Entry& it) { return it.beginning != begin->beginning; });
+      end = std::find_if(begin, entries.end(), [=](const Entry& it) { return it.word != begin->word; });
       if (end - begin > 1) sortAlike(std::span(begin, end));
     }
     use(entries, first);
@@ -124,9 +100,7 @@ class ColumnOrder {
     SortTogether(pool, lists, sortAlike, use);
   }
 
-  bool AreSame(const Entry& a, const Entry& b) const {
-    return a.beginning == b.beginning && CompareEnds(a, b) == 0;
-  }
+  bool AreSame(const Entry& a, const Entry& b) const { return a.word == b.word && CompareEnds(a, b) == 0; }
 
  private:
   // Of those that begin alike.
@@ -220,6 +194,29 @@ Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions,
   return ranks;
 }
 
+// Whether groups follow each other as they are: their levels are numbered in the order that is wanted, and
+// partitions are ranges of them.
+bool AreInOrder(std::span<const GroupKeys* const> partitions, std::span<const Ranks> ranks) {
+  const auto isOrdered = [](const Ranks& column) {
+    return column.places.size() == 1 && column.places[0].size() == column.count &&
+           std::ranges::is_sorted(column.places[0]);
+  };
+  if (!std::ranges::all_of(ranks, isOrdered)) return false;
+  std::vector<std::uint32_t> last;
+  for (const GroupKeys* const keys : partitions) {
+    if (keys->Size() == 0) continue;
+    const auto levelsOf = [&](std::size_t group) {
+      std::vector<std::uint32_t> levels;
+      for (std::size_t i = 0; i < ranks.size(); ++i)
+        levels.push_back(keys->Level(static_cast<std::uint32_t>(group), i));
+      return levels;
+    };
+    if (!keys->AreInOrder() || levelsOf(0) < last) return false;
+    last = levelsOf(keys->Size() - 1);
+  }
+  return true;
+}
+
 }  // namespace
 
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
@@ -244,6 +241,15 @@ std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions
   int bits = 0;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     bits += std::bit_width(ranks.emplace_back(RankLevels(pool, partitions, i, columns[i])).count);
+  }
+  if (AreInOrder(partitions, ranks)) {
+    std::vector<std::size_t> begins{0};
+    for (const GroupKeys* const keys : partitions) begins.push_back(begins.back() + keys->Size());
+    ForEach(pool, partitions.size(), [&](std::size_t i) {
+      for (std::uint32_t group = 0; group < partitions[i]->Size(); ++group)
+        places[begins[i] + group] = {static_cast<std::uint32_t>(i), group};
+    });
+    return places;
   }
   std::vector<Entries> groups(partitions.size());
   ForEach(pool, partitions.size(), [&](std::size_t i) {

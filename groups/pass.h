@@ -111,9 +111,10 @@ class GroupPass {
         return FindGroups(worker, first, result.partitions.size(), fresh);
       }));
       next = std::min<std::size_t>(next, pieces.size());
-      if (levels) RETURN_IF_FAILED(ShareLevels(result));
+      const bool areListed = ranges && ranges->AreExact() && first == 0 && next == pieces.size();
+      if (levels) RETURN_IF_FAILED(ShareLevels(result, areListed));
       const auto merge = [&](std::size_t i) {
-        MergeInto(result.partitions[i], i);
+        MergeInto(result.partitions[i], i, areListed && result.partitions[i].keys.Pack());
         if (next == pieces.size()) finish(i);
         return Status();
       };
@@ -240,12 +241,11 @@ class GroupPass {
   }
 
   // Lets all partitions know the levels that workers have met.
-  Status ShareLevels(Groups<Parts>& result) {
+  Status ShareLevels(Groups<Parts>& result, bool inOrder) {
     for (ByGroup<Parts>& partition : result.partitions) partition.keys.Share(levels);
-    return RunJobs(pool, keyColumns.size(), keyColumns.size(), [&](std::size_t column) {
-      workers.ForEach([&](WorkerGroups& groups) { groups.ShareLevels(column, (*levels)[column]); });
-      return Status();
-    });
+    std::vector<LevelFinder*> finders;
+    workers.ForEach([&](WorkerGroups& groups) { finders.push_back(&groups.Finder()); });
+    return zolt::ShareLevels(pool, finders, *levels, inOrder);
   }
 
   Status FindGroups(Worker& worker, std::size_t first, std::size_t partitions, const Parts& fresh) {
@@ -273,10 +273,11 @@ class GroupPass {
   }
 
   // All groups come first, so that there is room for as many parts as there are, and not for twice as many.
-  void MergeInto(ByGroup<Parts>& target, std::size_t partition) {
+  void MergeInto(ByGroup<Parts>& target, std::size_t partition, bool isListed) {
     std::vector<std::uint32_t> groups;
+    if (isListed) ListKept(partition, target.keys, groups);
     for (const std::optional<FinishedPiece>& piece : found) {
-      if (!piece) break;
+      if (!piece || isListed) break;
       for (const std::uint32_t number : piece->groups.Of(partition)) {
         groups.push_back(piece->worker->FindIn(target.keys, piece->groups.groups[number]));
       }
@@ -315,6 +316,23 @@ class GroupPass {
           rows += many * form.stride;
         }
       });
+    }
+  }
+  // The same for all rows that there are, whose levels are known.
+  void ListKept(std::size_t partition, GroupKeys& keys, std::vector<std::uint32_t>& groups) {
+    if constexpr (CanKeepRows<Parts>) {
+      std::vector<std::uint64_t> words;
+      for (const std::optional<FinishedPiece>& piece : found) {
+        if (piece->kept.empty()) continue;
+        const std::size_t stride = KeptForm(*piece->worker, piece->parts).stride;
+        piece->kept[partition].ForEach([&](const char* rows, std::size_t bytes) {
+          const std::size_t count = bytes / stride;
+          words.resize(words.size() + count);
+          piece->worker->Finder().JoinKept(rows, stride, count, keys, words.data() + words.size() - count);
+        });
+      }
+      groups.resize(words.size());
+      keys.ListWords(words, groups.data());
     }
   }
 

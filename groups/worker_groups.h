@@ -43,9 +43,8 @@ class WorkerGroups {
   // The groups of at most kMost such rows in their partition, which another thread may ask for.
   void FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
                 std::uint32_t* groups);
-  // Where all rows wait with levels that partitions share, the levels of a column are to be added to `all`
-  // before anybody asks.
-  void ShareLevels(std::size_t column, Levels& all) { finder->Translate(column, all); }
+  // Where all rows wait with levels that partitions share, these are to be known before anybody asks.
+  LevelFinder& Finder() { return *finder; }
 
   // The groups of some rows, by their numbers in the piece.
   void Find(const SelectedRows& rows, std::uint32_t* groups);

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "groups/by_value.h"
@@ -306,6 +307,39 @@ TEST_F(GroupsTest, HaveOneOrderHoweverManyWorkersFindIt) {
       for (std::size_t i = 1; i < places.size(); ++i) {
         const std::string before = textOf(places[i - 1]), after = textOf(places[i]);
         ASSERT_TRUE(isDescending ? after < before : before < after) << before << " " << after;
+      }
+    }
+  }
+}
+
+struct OnlyRead : KeysAlone {
+  static constexpr bool kAreOnlyRead = true;
+  OnlyRead Fresh() const { return {}; }
+};
+
+// Partitions are ranges of the keys where nobody looks for groups afterwards.
+TEST_F(GroupsTest, FollowEachOtherWhereTheyAreOnlyRead) {
+  const std::vector<KeyColumn> keys{{.place = kText, .width = 11}, {.place = kY, .byValue = true}};
+  for (const int texts : {50, 20'000}) {  // several rows a group, or hardly more than one
+    const Rows rows = Rows::Random(200'000, texts, 1000);
+    std::set<std::pair<std::string, double>> expected;
+    for (const Rows::Row& row : rows.rows) expected.emplace(row.text, row.y);
+    for (const std::size_t threads : {1, 3}) {
+      ThreadCache cache(*host);
+      WorkerPool pool(cache, threads);
+      const RowSource source{rows.file.get()};
+      Groups<OnlyRead> groups(keys, {}, 64);
+      GroupPass<OnlyRead> pass(pool, source, keys, nullptr, OtherRows::None);
+      ASSERT_TRUE(pass.Run(groups, {}, [](const GroupKeys&) { return true; }).Ok());
+      ASSERT_EQ(groups.Size(), expected.size());
+      ASSERT_TRUE(groups.partitions[0].keys.AreInOrder());
+      const std::vector<LevelOrder> order(2, {.byValue = true});
+      auto next = expected.begin();
+      for (const GroupPlace group : OrderGroups(groups.AllKeys(), order, &pool)) {
+        const GroupKeys& its = groups.Keys(group);
+        ASSERT_EQ(TrimRight(its.Column(0).Raw(its.Level(group.number, 0))), next->first);
+        ASSERT_EQ(its.Column(1).Number(its.Level(group.number, 1)), next->second);
+        ++next;
       }
     }
   }
