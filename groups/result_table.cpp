@@ -224,10 +224,38 @@ class KnownValues {
   std::vector<Levels> columns;
 };
 
+// Rows of a block, in the memory where they stay. They come there while a near cache still has them.
+class BlockRows {
+ public:
+  explicit BlockRows(std::size_t expected) : memory(expected) {}  // bytes
+
+  void Add(std::span<const std::byte> rows) {
+    if (size + rows.size() > memory.size()) Move(std::max(size + rows.size(), 2 * memory.size()));
+    std::copy_n(rows.data(), rows.size(), memory.data() + size);
+    size += rows.size();
+  }
+  std::shared_ptr<const FileBlock> MakeBlock(const TableFile& file) {
+    constexpr std::size_t kMostSpare = 8;  // part
+    if (memory.size() - size > size / kMostSpare) Move(size);
+    return file.MakeBlock(std::move(memory), size);
+  }
+  std::size_t Size() const { return size; }
+
+ private:
+  void Move(std::size_t room) {
+    RowMemory other(room);
+    std::copy_n(memory.data(), size, other.data());
+    memory = std::move(other);
+  }
+
+  RowMemory memory;
+  std::size_t size = 0;
+};
+
 Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<const GroupKeys*>& partitions,
                  Groups<SmallestValues>& smallest, const KnownValues& known, const RowLayout& layout,
                  const WriteGroup& write, std::span<const std::int64_t> numbers, TableFile& file) {
-  constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAhead = 16, kNear = 8;  // groups
+  constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAtOnce = 512, kAhead = 16, kNear = 8;  // groups
   constexpr std::size_t kLargePage = std::size_t{2} << 20;
   const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders, &ccx.Workers());
   std::vector<GroupPlace> places;  // among the smallest values
@@ -250,11 +278,10 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
   RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(order.size() * askedForGroup)));
   std::vector<std::shared_ptr<const FileBlock>> blocks(pieces);
   const auto beginOf = [&](std::size_t piece) { return piece == 0 ? 0 : ends[piece - 1]; };
-  const auto writePiece = [&](std::size_t piece) -> Status {
-    const std::size_t groups = ends[piece] - beginOf(piece);
-    GroupRows rows(groupBy, layout, areShared ? &images : nullptr, groups);
+  const auto writeSome = [&](std::size_t begin, std::size_t end) {
+    GroupRows rows(groupBy, layout, areShared ? &images : nullptr, end - begin);
     std::string values;
-    for (std::size_t i = beginOf(piece); i < ends[piece]; ++i) {
+    for (std::size_t i = begin; i < end; ++i) {
       const GroupKeys& keys = *partitions[order[i].partition];
       rows.soon = order[std::min(i + kAhead, order.size() - 1)];
       partitions[rows.soon.partition]->Fetch(rows.soon.number);
@@ -268,11 +295,17 @@ Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<
                                    : smallest[places[i]]);
       write(order[i], rows);
     }
-    const std::vector<std::byte> bytes = rows.Take();
-    if (bytes.size() > groups * askedForGroup) {
-      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(bytes.size())));
+    return rows.Take();
+  };
+  const auto writePiece = [&](std::size_t piece) -> Status {
+    const std::size_t expected = (ends[piece] - beginOf(piece)) * askedForGroup;
+    BlockRows rows(expected);
+    for (std::size_t i = beginOf(piece); i < ends[piece]; i += kAtOnce)
+      rows.Add(writeSome(i, std::min(i + kAtOnce, ends[piece])));
+    if (rows.Size() > expected) {
+      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(rows.Size())));
     }
-    blocks[piece] = file.MakeBlock(bytes);
+    blocks[piece] = rows.MakeBlock(file);
     return {};
   };
   RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces, pieces, writePiece));
