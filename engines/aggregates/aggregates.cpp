@@ -49,10 +49,10 @@ struct NumberSums {
   }
   void Merge(const NumberSums& other, const ValueCodes&, const Rule&) { stats.Merge(other.stats); }
   double Find(const ValueCodes&, std::uint32_t wanted, double) const {
-    const SimpleStats simple = FinishSimpleStats(stats);
     namespace a = aggregator;
+    if (wanted == a::n) return stats.n;  // without the others
+    const SimpleStats simple = FinishSimpleStats(stats);
     switch (wanted) {
-      case a::n: return simple.n;
       case a::nMiss: return simple.nMiss;
       case a::sum: return simple.sum;
       case a::mean: return simple.mean;
@@ -333,7 +333,7 @@ class Accumulation final : public Accumulator {
   const std::shared_ptr<const Rule> rule;
   const bool hasBounds = codes.Column().HasBounds();
   ListRoom room;  // of the lists
-  std::vector<State> states;
+  std::vector<State, AreaAllocator<State>> states;
   std::size_t listedBytes = 0;  // about
 };
 

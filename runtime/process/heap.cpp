@@ -33,7 +33,7 @@ std::size_t InPages(std::size_t bytes) {
 class SpareAreas {
  public:
   void Begin() {
-    constexpr std::size_t kPart = 16;  // of the machine's memory
+    constexpr std::size_t kPart = 8;  // of the machine's memory
     const std::lock_guard guard(lock);
     most = static_cast<std::size_t>(TotalMemory()) / kPart;
   }
