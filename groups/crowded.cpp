@@ -49,17 +49,21 @@ bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool
 
 Status LookForCrowded(const RowSource& rows, const GroupBy& groupBy, std::vector<bool>& crowded) {
   constexpr std::int64_t kMostRows = 4096;
-  const bool mayBe = groupBy.mergeLimit > 0 && !groupBy.chosen && rows.file && !rows.file->Blocks().empty();
-  if (!mayBe || rows.file->Blocks().front().block->compressed) return {};
-  const TableFile::Place& first = rows.file->Blocks().front();
+  if (groupBy.mergeLimit == 0 || groupBy.chosen || !rows.file) return {};
   RowReader reader(rows);
-  RETURN_IF_FAILED(reader.Open({&first, 0, std::min(first.block->rows, kMostRows)}));
   GroupKeys keys(groupBy.keys);
   std::uint32_t groups[SelectedRows::kMost];
-  while (const SelectedRows* const some = reader.Next()) {
-    keys.Find(*some, groups);
-    (void)MarkCrowded(groupBy, keys, crowded);
-    if (std::ranges::count(crowded, true) > 0) break;
+  std::int64_t left = kMostRows;  // in a grid the first blocks have few
+  for (const TableFile::Place& place : rows.file->Blocks()) {
+    if (left == 0 || place.block->compressed) break;
+    const std::int64_t count = std::min(place.block->rows, left);
+    left -= count;
+    RETURN_IF_FAILED(reader.Open({&place, 0, count}));
+    while (const SelectedRows* const some = reader.Next()) {
+      keys.Find(*some, groups);
+      (void)MarkCrowded(groupBy, keys, crowded);
+      if (std::ranges::count(crowded, true) > 0) return {};
+    }
   }
   return {};
 }
