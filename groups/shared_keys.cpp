@@ -18,18 +18,14 @@ namespace {
 constexpr std::size_t kWorthAJob = 4096;  // keys
 constexpr std::uint32_t kAhead = 16;      // keys whose places are fetched before they are looked for
 
-// Where a key is among those of all.
-struct KeyPlace {
-  std::uint32_t part, number;
-};
-
 // All keys of some lists without repetition, in lists by their words: each can be made by another worker.
 // `places` tells for each key of each list where it is then.
-Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, std::vector<TextKeys>& parts,
+template <typename Keys>
+Status FindDistinct(WorkerPool& pool, std::span<const Keys> lists, std::vector<TextKeys>& parts,
                     std::vector<std::vector<KeyPlace>>& places) {
   constexpr std::size_t kMostParts = 64;
   std::size_t count = 0;
-  for (const TextKeys* const keys : lists) count += keys->Size();
+  for (const Keys& keys : lists) count += keys.Size();
   const std::size_t jobs = std::clamp(count / kWorthAJob, std::size_t{1}, kMostParts);
   struct Known {
     std::uint64_t word;
@@ -39,12 +35,13 @@ Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, st
   places.assign(lists.size(), {});
   RETURN_IF_FAILED(RunJobs(pool, lists.size(), jobs, [&](std::size_t i) {
     byPart[i].resize(jobs);
-    AskForRoom(places[i], lists[i]->Size());
-    places[i].resize(lists[i]->Size());
+    AskForRoom(places[i], lists[i].Size());
+    places[i].resize(lists[i].Size());
     Effort effort;
-    for (std::uint32_t number = 0; number < lists[i]->Size(); ++number) {
+    for (std::uint32_t number = 0; number < lists[i].Size(); ++number) {
       effort.Spend(5);
-      const std::uint64_t word = TextKeys::WordOf((*lists[i])[number]);
+      const std::uint64_t word = TextKeys::WordOf(lists[i][number]);
+      // As those that have waited are in shares, so that one worker finds most of his keys side by side.
       byPart[i][(word >> 32) * jobs >> 32].push_back({word, number});
     }
     return Status();
@@ -58,7 +55,7 @@ Status FindDistinct(WorkerPool& pool, std::span<const TextKeys* const> lists, st
         effort.Spend(10);
         if (k + kAhead < known.size()) parts[part].Fetch(known[k + kAhead].word);
         places[i][known[k].number] = {static_cast<std::uint32_t>(part),
-                                      parts[part].FindOrAdd(known[k].word, (*lists[i])[known[k].number])};
+                                      parts[part].FindOrAdd(known[k].word, lists[i][known[k].number])};
       }
     }
     return Status();
@@ -111,9 +108,7 @@ Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys
     std::vector<TextKeys> lists(saved.size());
     RETURN_IF_FAILED(
         RunJobs(pool, saved.size(), saved.size(), [&](std::size_t i) { return lists[i].Merge(saved[i]); }));
-    std::vector<const TextKeys*> all;
-    for (const TextKeys& keys : lists) all.push_back(&keys);
-    RETURN_IF_FAILED(FindDistinct(pool, all, parts, places));
+    RETURN_IF_FAILED(FindDistinct<TextKeys>(pool, lists, parts, places));
     places.erase(places.begin() + mineBegin + own, places.end());
     places.erase(places.begin(), places.begin() + mineBegin);
     return {};
@@ -168,18 +163,36 @@ void Pack(const TextKey& key, std::vector<std::byte>& bytes) {
   Append(bytes, key.text);
 }
 
-Status Unpack(std::span<const std::byte> bytes, TextKeys& keys) {
-  Effort effort;
-  while (!bytes.empty()) {
-    effort.Spend(10);
-    std::uint32_t length, kind;
-    const bool isWhole = TakeValue(bytes, length) && TakeValue(bytes, kind) && length <= bytes.size();
-    if (!isWhole) return ZOLT_E_INVALID_OPTION;
-    const auto text = TakeBytes(bytes, length);
-    (void)keys.FindOrAdd({{reinterpret_cast<const char*>(text.data()), text.size()}, kind});
+// As they come there.
+class PackedKeys {
+ public:
+  Status Read(std::vector<std::byte> packed) {
+    bytes = std::move(packed);
+    Effort effort;
+    for (std::span<const std::byte> rest = bytes; !rest.empty();) {
+      effort.Spend(2);
+      std::uint32_t length, kind;
+      const std::size_t begin = bytes.size() - rest.size();
+      const bool isWhole = TakeValue(rest, length) && TakeValue(rest, kind) && length <= rest.size();
+      if (!isWhole || begins.size() >= TextKeys::kNone) return ZOLT_E_INVALID_OPTION;
+      AskForRoom(begins, begins.size() + 1);
+      begins.push_back(begin);
+      rest = rest.subspan(length);
+    }
+    return {};
   }
-  return {};
-}
+  std::uint32_t Size() const { return static_cast<std::uint32_t>(begins.size()); }
+  TextKey operator[](std::uint32_t number) const {
+    std::uint32_t head[2];  // length and kind
+    std::memcpy(head, &bytes[begins[number]], sizeof head);
+    const char* const text = reinterpret_cast<const char*>(bytes.data() + begins[number] + sizeof head);
+    return {{text, head[0]}, head[1]};
+  }
+
+ private:
+  std::vector<std::byte> bytes;
+  std::vector<std::uint64_t> begins;
+};
 
 // Cuts the order of all keys so that each worker gets about as many rows as the others: his begin with his
 // cut, and those of the first one before all. `rows` tells how many have a key. Processes only look at some
@@ -215,11 +228,11 @@ Status FindCuts(Communicator& grid, std::span<const TextKeys> parts,
   RETURN_IF_FAILED(GatherWhole(grid, bytes, gathered));
   const std::vector<std::vector<std::uint64_t>> rowsOfAll = GatherLists(grid, rowsOfShown);
   return Agreed(grid, [&]() -> Status {
-    std::vector<TextKeys> lists(gathered.size());
+    std::vector<PackedKeys> lists(gathered.size());
     std::vector<Shown> shown;
     std::uint64_t all = 0, before = 0;
     for (std::size_t i = 0; i < lists.size(); ++i) {
-      RETURN_IF_FAILED(Unpack(gathered[i], lists[i]));
+      RETURN_IF_FAILED(lists[i].Read(std::move(gathered[i])));
       if (lists[i].Size() != rowsOfAll[i].size()) return ZOLT_E_INVALID_OPTION;
       for (std::uint32_t k = 0; k < lists[i].Size(); ++k) {
         shown.push_back({lists[i][k], rowsOfAll[i][k]});
@@ -270,25 +283,43 @@ Status SharedKeys::Number(std::span<WaitingKeys> waiting) {
   });
 }
 
-Status SharedKeys::Agree(Communicator& grid) {
+std::vector<SharedKeys::Found*> SharedKeys::Lists() {
   std::vector<Found*> lists;
-  for (Found& mine : found) lists.push_back(&mine);
-  for (Found& share : shares) lists.push_back(&share);
+  for (std::vector<Found>* const some : {&found, &shares}) {
+    for (Found& each : *some) lists.push_back(&each);
+  }
+  return lists;
+}
+
+// Keys that have waited are in one share each, so they needn't be looked for again.
+Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::vector<KeyPlace>>& places) {
+  std::vector<TextKeys> keys;
+  for (Found* const list : Lists()) keys.push_back(std::exchange(list->keys, {}));
+  const auto areNone = [](const TextKeys& its) { return its.Size() == 0; };
+  const auto ofWorkers = std::span(keys).first(found.size());
+  if (!std::ranges::all_of(ofWorkers, areNone)) return FindDistinct<TextKeys>(pool, keys, parts, places);
+  places.resize(keys.size());
+  for (std::uint32_t part = 0; part < keys.size(); ++part) {
+    keys[part].EndSearch();
+    AskForRoom(places[part], keys[part].Size());
+    for (std::uint32_t i = 0; i < keys[part].Size(); ++i) places[part].push_back({part, i});
+  }
+  parts = std::move(keys);
+  return {};
+}
+
+Status SharedKeys::Agree(Communicator& grid) {
   std::vector<TextKeys> parts;
   std::vector<std::vector<KeyPlace>> places, placesOfAll;  // among those here, and among those of all
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    std::vector<const TextKeys*> keys;
-    for (const Found* const list : lists) keys.push_back(&list->keys);
-    return FindDistinct(pool, keys, parts, places);
-  }));
+  RETURN_IF_FAILED(Agreed(grid, [&] { return TakeDistinct(parts, places); }));
   if (grid.Size() > 1) RETURN_IF_FAILED(GatherDistinct(grid, pool, parts, placesOfAll));
   return Agreed(grid, [&]() -> Status {
     all = {};
     std::vector<std::vector<std::uint32_t>> numbers;
     RETURN_IF_FAILED(PutInOrder(pool, parts, all, numbers));
     dealt = {{all.Size()}, 0};
+    const std::vector<Found*> lists = Lists();
     return RunJobs(pool, lists.size(), all.Size() / kWorthAJob, [&](std::size_t i) {
-      lists[i]->keys = {};
       lists[i]->numbers.clear();
       AskForRoom(lists[i]->numbers, places[i].size());
       for (KeyPlace place : places[i]) {
@@ -305,18 +336,11 @@ Status SharedKeys::Agree(Communicator& grid) {
 Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows) {
   if (grid.Size() == 1) return Agree(grid);
   const auto members = static_cast<std::size_t>(grid.Size());
-  std::vector<Found*> lists;
-  for (Found& list : found) lists.push_back(&list);
-  for (Found& share : shares) lists.push_back(&share);
-
   std::vector<TextKeys> parts;
   std::vector<std::vector<KeyPlace>> places;       // of the keys of each list among these
   std::vector<std::vector<std::uint32_t>> rowsOf;  // the keys of these
   const Status distinct = Agreed(grid, [&] {
-    std::vector<const TextKeys*> keys;
-    for (const Found* const list : lists) keys.push_back(&list->keys);
-    RETURN_IF_FAILED(FindDistinct(pool, keys, parts, places));
-    for (Found* const list : lists) list->keys = {};
+    RETURN_IF_FAILED(TakeDistinct(parts, places));
     for (const TextKeys& part : parts) rowsOf.emplace_back(part.Size());
     for (std::size_t list = 0; list < places.size(); ++list) {
       for (std::size_t i = 0; i < places[list].size(); ++i) {
@@ -353,13 +377,10 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
   std::vector<std::vector<KeyPlace>> placesOfAll;  // by the processes that have sent them
   std::vector<std::vector<std::uint32_t>> numbers;
   const Status numbered = Agreed(grid, [&] {
-    std::vector<TextKeys> sent(members);
-    RETURN_IF_FAILED(
-        RunJobs(pool, members, members, [&](std::size_t i) { return Unpack(questions[i], sent[i]); }));
-    questions.clear();
-    std::vector<const TextKeys*> keys;
-    for (const TextKeys& each : sent) keys.push_back(&each);
-    RETURN_IF_FAILED(FindDistinct(pool, keys, parts, placesOfAll));
+    std::vector<PackedKeys> sent(members);
+    RETURN_IF_FAILED(RunJobs(pool, members, members,
+                             [&](std::size_t i) { return sent[i].Read(std::move(questions[i])); }));
+    RETURN_IF_FAILED(FindDistinct<PackedKeys>(pool, sent, parts, placesOfAll));
     sent.clear();
     all = {};
     return PutInOrder(pool, parts, all, numbers);
@@ -385,6 +406,7 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
   }));
   RETURN_IF_FAILED(ExchangeLists(grid, answers));
   return Agreed(grid, [&] {
+    const std::vector<Found*> lists = Lists();
     return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
       lists[i]->numbers.clear();
       AskForRoom(lists[i]->numbers, places[i].size());

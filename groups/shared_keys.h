@@ -43,11 +43,12 @@ namespace zolt {
 // Keys in the order in which they were found, which get their numbers later.
 class WaitingKeys {
  public:
-  static constexpr std::uint32_t kShares = 64;  // by the words of keys
+  static constexpr int kBitsOfShare = 6;
+  static constexpr std::uint32_t kShares = 1 << kBitsOfShare;  // by the words of keys
 
   std::uint32_t Add(const TextKey& key) {
     const std::uint64_t word = TextKeys::WordOf(key);
-    const auto share = static_cast<std::uint8_t>(word >> 32 & (kShares - 1));
+    const auto share = static_cast<std::uint8_t>(word >> (64 - kBitsOfShare));
     std::vector<char>& its = texts[share];
     const Header header{word, static_cast<std::uint32_t>(key.text.size()), key.kind};
     AskForRoom(its, its.size() + sizeof header + key.text.size());
@@ -71,6 +72,11 @@ class WaitingKeys {
   std::vector<std::uint8_t> shares;           // of each
   std::vector<char> texts[kShares];           // behind their headers
   std::vector<std::uint32_t> found[kShares];  // numbers
+};
+
+// Where a key is among those of all.
+struct KeyPlace {
+  std::uint32_t part, number;
 };
 
 // Numbers of which each process has some that follow each other.
@@ -121,6 +127,10 @@ class SharedKeys {
     TextKeys keys;
     std::vector<std::uint32_t> numbers;
   };
+
+  std::vector<Found*> Lists();
+  // All keys here without repetition, which leave their lists, and where those of each list are then.
+  Status TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::vector<KeyPlace>>& places);
 
   WorkerPool& pool;
   std::vector<Found> found;   // by each worker
