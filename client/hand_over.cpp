@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "actions/tables/wire.h"
 #include "client/administration.h"
 #include "client/together.h"
 #include "host/api/messages.h"
@@ -57,14 +58,19 @@ void Share(Communicator& grid, Meeting& meeting) {
 
 // The server hears of a failure too: it waits for the last word of every process before it drops the table.
 void Send(Connection& feed, const TableInParts& table) {
-  DescribeTable(feed, table.columns, table.options);
+  UploadOptions options = table.options;
+  if (table.giveNumbered) options.flags |= upload::numbered;
+  DescribeTable(feed, table.columns, options);
+  const auto send = [&](std::span<const std::byte> rows, std::int64_t number) {
+    if (rows.empty()) return;  // an empty block would end the table
+    feed.Write(static_cast<std::int64_t>(rows.size()));
+    if (table.giveNumbered) feed.Write(number);
+    feed.Write(rows);
+  };
   std::exception_ptr failure;
   try {
-    table.give([&](std::span<const std::byte> rows) {
-      if (rows.empty()) return;  // an empty block would end the table
-      feed.Write(static_cast<std::int64_t>(rows.size()));
-      feed.Write(rows);
-    });
+    table.giveNumbered ? table.giveNumbered(send)
+                       : table.give([&](std::span<const std::byte> rows) { send(rows, -1); });
   } catch (...) {
     failure = std::current_exception();
   }
@@ -131,15 +137,18 @@ void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_
   });
   CheckIsOneFile(grid, file.File().Identity());
   const StoredTable& stored = file.Table();
-  const auto give = [&](const SendRows& send) {
+  const auto give = [&](const SendNumbered& send) {
     const Portion blocks = PortionOf(grid, file.BlockCount());
     for (std::size_t block = blocks.begin; block < blocks.end; ++block) {
       std::vector<RowPiece> pieces;
-      TableFile rows(stored.recordLength, {});
-      Check(file.FindPieces(block, key, Sums::Check, rows.Limit(), pieces));
-      Check(ReadPieces(pieces, rows));
-      for (const TableFile::Place& place : rows.Blocks()) {
-        send(std::span<const std::byte>(place.block->stored.data(), place.block->bytes));
+      Check(file.FindPieces(block, key, Sums::Check, {}, pieces));
+      for (const RowPiece& piece : pieces) {
+        TableFile rows(stored.recordLength, {});
+        Check(piece.Read(rows));
+        for (const TableFile::Place& place : rows.Blocks()) {
+          const std::int64_t number = piece.number < 0 ? -1 : piece.number + place.firstRow;
+          send(std::span<const std::byte>(place.block->stored.data(), place.block->bytes), number);
+        }
       }
     }
   };
@@ -148,7 +157,7 @@ void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_
   options.encoding = stored.encoding;
   options.compress |= stored.Has(BlockHead::kCompressed);
   if (options.label.empty()) options.label = stored.label;
-  HandOver(grid, server, name, {stored.columns, options, give});
+  HandOver(grid, server, name, {stored.columns, options, {}, give});
 }
 
 }  // namespace zolt

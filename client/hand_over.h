@@ -20,10 +20,14 @@ namespace zolt {
 
 using SendRows = std::function<void(std::span<const std::byte> rows)>;  // whole ones, at most 1 GiB
 
+// The same with the number in the table that the first one has, or -1.
+using SendNumbered = std::function<void(std::span<const std::byte> rows, std::int64_t number)>;
+
 struct TableInParts {
   const qjVarList& columns;
   UploadOptions options;
-  std::function<void(const SendRows& send)> give;  // what this process has
+  std::function<void(const SendRows& send)> give;  // what this process has, in one piece of the table
+  std::function<void(const SendNumbered& send)> giveNumbered{};  // or rows from anywhere
 };
 
 void HandOver(Communicator& grid, const ServerAddress& server, std::string_view name,

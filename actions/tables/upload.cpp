@@ -1,6 +1,7 @@
 #include "actions/tables/upload.h"
 
 #include <algorithm>
+#include <limits>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -21,7 +22,7 @@ namespace {
 
 constexpr std::uint32_t kKnownFlags = upload::partitioned | upload::ordered | upload::placed |
                                       upload::compress | upload::compressed | upload::timesGiven |
-                                      upload::ofGroups | upload::asItWas;
+                                      upload::ofGroups | upload::asItWas | upload::numbered;
 
 struct UploadedTable {
   qjVarList columns;
@@ -110,6 +111,18 @@ class UploadReceiver {
     });
   }
 
+  // Rows that may stand anywhere in the table.
+  Status ReceiveNumbered(std::int64_t bytes, std::int64_t number) {
+    const auto length = static_cast<std::int64_t>(table.RowLength());
+    const bool isSound = bytes % length == 0 && bytes <= ClientLink::kLargestInput && number >= -1 &&
+                         number <= std::numeric_limits<std::int64_t>::max() - bytes / length;
+    if (!isSound) return ZOLT_E_INVALID_OPTION;
+    RowMemory some;
+    RETURN_IF_FAILED(table.Limit().Take(static_cast<std::size_t>(bytes), some));
+    RETURN_IF_FAILED(client.Read(std::span(some.data(), some.size())));
+    return table.AddBlockToFile(std::move(some), static_cast<std::size_t>(bytes), number);
+  }
+
   // One zlib stream of whole rows.
   Status ReceiveStream(std::int64_t bytes, std::int64_t plainBytes) {
     if (plainBytes < 1 || plainBytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
@@ -137,24 +150,28 @@ void Acknowledge(RequestContext& ccx, Status status) {
   if (IsAcknowledged(ccx)) ccx.client.Write(status.Code());
 }
 
-Status ReceiveRows(RequestContext& ccx, const ServerTable& table, bool compressed) {
+Status ReceiveRows(RequestContext& ccx, const ServerTable& table, std::uint32_t flags) {
+  const bool compressed = flags & upload::compressed, isNumbered = flags & upload::numbered;
   UploadReceiver receiver(ccx, table);
   for (;;) {
-    std::int64_t bytes, plainBytes = 0;
+    std::int64_t bytes, plainBytes = 0, number = -1;
     RETURN_IF_FAILED(ccx.client.Read(bytes));
     if (bytes < 1) return receiver.Finish();
     if (compressed) RETURN_IF_FAILED(ccx.client.Read(plainBytes));
+    if (isNumbered) RETURN_IF_FAILED(ccx.client.Read(number));
     Acknowledge(ccx, {});
-    RETURN_IF_FAILED(compressed ? receiver.ReceiveStream(bytes, plainBytes) : receiver.Receive(bytes));
+    RETURN_IF_FAILED(compressed   ? receiver.ReceiveStream(bytes, plainBytes)
+                     : isNumbered ? receiver.ReceiveNumbered(bytes, number)
+                                  : receiver.Receive(bytes));
     Acknowledge(ccx, {});
   }
 }
 
 // The rows and the client's last word on them.
-Status ReceiveFile(RequestContext& ccx, const ServerTable& table, bool compressed) {
+Status ReceiveFile(RequestContext& ccx, const ServerTable& table, std::uint32_t flags) {
   if (IsDealt(ccx) && !ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
   const ClientLink::Alone alone(ccx.client);
-  Status status = Attempt([&] { return ReceiveRows(ccx, table, compressed); });
+  Status status = Attempt([&] { return ReceiveRows(ccx, table, flags); });
   if (IsDealt(ccx)) return status;
   if (status.Failed()) {
     Acknowledge(ccx, status);  // for the block
@@ -170,11 +187,22 @@ Status ReceiveFile(RequestContext& ccx, const ServerTable& table, bool compresse
   return status;
 }
 
+// The same rows, in the order of their numbers.
+std::shared_ptr<TableFile> OrderedByNumber(const TableFile& file) {
+  std::vector<TableFile::Place> places(file.Blocks().begin(), file.Blocks().end());
+  std::ranges::stable_sort(places, {}, [](const TableFile::Place& place) { return place.numbers.begin; });
+  auto ordered = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
+  for (const TableFile::Place& place : places) ordered->ShareBlock(place.block, nullptr, place.numbers);
+  return ordered;
+}
+
 // All that the table is before its rows come.
 Status Define(const RequestContext& ccx, UploadedTable& definition, ServerTable& table) {
   const bool isKnown =
       !(definition.flags & ~kKnownFlags) && FitInto(definition.columns, definition.recordLength);
-  if (!isKnown || (IsDealt(ccx) && definition.flags & upload::compressed)) return ZOLT_E_INVALID_OPTION;
+  const std::uint32_t forOne = definition.flags & (upload::compressed | upload::numbered);
+  if (!isKnown || (IsDealt(ccx) && forOne) || forOne == (upload::compressed | upload::numbered))
+    return ZOLT_E_INVALID_OPTION;
   table.columns = std::make_shared<const qjVarList>(
       SettleColumns(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts));
   if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;
@@ -214,8 +242,11 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   {
     std::optional<ClientLink::Silence> silence;
     if (ccx.client.IsReadByAll()) silence.emplace(ccx.client);  // most rows are for the others
-    RETURN_IF_FAILED(
-        Agreed(ccx, [&] { return ReceiveFile(ccx, table, definition.flags & upload::compressed); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      const Status received = ReceiveFile(ccx, table, definition.flags);
+      if (definition.flags & upload::numbered) table.file = OrderedByNumber(*table.file);
+      return received;
+    }));
   }
   ccx.client.BeginConversation();  // some clients send a last word that nobody needs
   RETURN_IF_FAILED(

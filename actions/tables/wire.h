@@ -10,6 +10,12 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+namespace upload {
+// One more of the flags (request/flags.h): before the rows of a block comes the number in the table that the
+// first one has, or -1. Only for clients that feed the processes themselves.
+inline constexpr std::uint32_t numbered = 0x40000000;
+}  // namespace upload
+
 // How many rows a process holds.
 struct QJPLIM_DISTRIBUTIONINFO {
   char host[64];

@@ -9,19 +9,6 @@
 namespace zolt {
 namespace {
 
-// Where each block begins in the file, and where the last one ends.
-std::vector<std::int64_t> FindBegins(Communicator& grid, const std::vector<BlockReplica>& copies,
-                                     const std::map<std::size_t, Descriptor>& open) {
-  std::vector<double> sizes(copies.size() + 1);  // no block has a higher number
-  for (const auto& [copy, file] : open) {
-    sizes[static_cast<std::size_t>(copies[copy].block)] = static_cast<double>(file.Size());
-  }
-  AddOverGrid(grid, sizes);
-  std::vector<std::int64_t> begins{0};
-  for (const double size : sizes) begins.push_back(begins.back() + static_cast<std::int64_t>(size));
-  return begins;
-}
-
 // The rows that lie in several blocks. Each worker puts in what it has of them.
 class TornRows {
  public:
@@ -54,7 +41,9 @@ class TornRows {
   // Collective.
   BlockFile Join(Communicator& grid) {
     UniteOverGrid(grid, {memory.data(), memory.size()});
-    return {AreaOf(std::move(memory)), std::ssize(rows), static_cast<std::size_t>(rowLength)};
+    std::vector<StoredRun> runs;
+    for (const std::int64_t row : rows) runs.push_back({row / rowLength, 1});
+    return {AreaOf(std::move(memory)), std::move(runs), static_cast<std::size_t>(rowLength)};
   }
 
  private:
@@ -65,11 +54,22 @@ class TornRows {
 
 }  // namespace
 
+std::vector<std::int64_t> FindBegins(Communicator& grid, std::vector<double> sizes) {
+  AddOverGrid(grid, sizes);
+  std::vector<std::int64_t> begins{0};
+  for (const double size : sizes) begins.push_back(begins.back() + static_cast<std::int64_t>(size));
+  return begins;
+}
+
 Status FindBareRows(RequestContext& ccx, const std::vector<BlockReplica>& copies,
                     std::map<std::size_t, Descriptor>& open, std::size_t rowLength,
                     std::vector<BlockFile>& own) {
   const auto length = static_cast<std::int64_t>(rowLength);
-  const std::vector<std::int64_t> begins = FindBegins(ccx.Grid(), copies, open);
+  std::vector<double> sizes(copies.size() + 1);  // no block has a higher number
+  for (const auto& [copy, file] : open) {
+    sizes[static_cast<std::size_t>(copies[copy].block)] = static_cast<double>(file.Size());
+  }
+  const std::vector<std::int64_t> begins = FindBegins(ccx.Grid(), std::move(sizes));
   if (begins.back() % length != 0) return ZOLT_E_FILE_DAMAGED;
   TornRows torn(begins, length);
   const auto read = [&]() -> Status {
@@ -81,7 +81,7 @@ Status FindBareRows(RequestContext& ccx, const std::vector<BlockReplica>& copies
       const std::int64_t first = (begin + length - 1) / length, last = end / length;
       if (first >= last) continue;
       own.emplace_back(AreaOf(std::make_shared<const Descriptor>(std::move(file)), first * length - begin),
-                       last - first, rowLength);
+                       std::vector{StoredRun{first, last - first}}, rowLength);
     }
     return {};
   };

@@ -13,6 +13,10 @@
 
 namespace zolt {
 
+// Where each block begins in the table, and the end: in bytes, rows or what else `sizes` has of the blocks of
+// this worker, by their numbers. Collective.
+std::vector<std::int64_t> FindBegins(Communicator& grid, std::vector<double> sizes);
+
 // `open` has the blocks of this worker, by the numbers of their copies. It gets the rows that lie in one
 // block, and the first worker all others. ZOLT_E_FILE_DAMAGED when the blocks don't add up to whole rows.
 // Collective.

@@ -151,6 +151,17 @@ std::int64_t UsualRow(const qjVarList& columns) {
   return std::max(sum, end);
 }
 
+// As they stand in the table, whoever reads them.
+void NumberRows(Communicator& grid, const std::vector<BlockReplica>& copies,
+                const std::map<std::size_t, Descriptor>& open, std::vector<BlockFile>& own) {
+  std::vector<std::size_t> blocks;
+  std::vector<double> rows(copies.size() + 1);  // no block has a higher number
+  for (const auto& [copy, file] : open) blocks.push_back(static_cast<std::size_t>(copies[copy].block));
+  for (std::size_t i = 0; i < own.size(); ++i) rows[blocks[i]] = static_cast<double>(own[i].RowCount());
+  const std::vector<std::int64_t> begins = FindBegins(grid, std::move(rows));
+  for (std::size_t i = 0; i < own.size(); ++i) own[i].NumberRows(begins[blocks[i]]);
+}
+
 }  // namespace
 
 Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& table,
@@ -191,6 +202,7 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
   const auto isOther = [&](const BlockFile& block) {
     return std::cmp_not_equal(block.RecordLength(), length);
   };
+  NumberRows(ccx.Grid(), locations.replicas, open, own);
   return Agreed(ccx, [&] {
     return std::ranges::any_of(own, isOther) || !FitInto(table.columns, length) ? ZOLT_E_FILE_DAMAGED
                                                                                 : Status();

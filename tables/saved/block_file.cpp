@@ -18,11 +18,12 @@ bool HasHeader(const Descriptor& file, std::size_t columnCount) {
   return !isRead || std::ranges::equal(head.magic, BlockHead::kMagic) || head.columnCount == columnCount;
 }
 
-BlockFile::BlockFile(AreaBytes rows, std::int64_t count, std::size_t itsRecordLength)
-    : area(std::move(rows)),
-      recordLength(itsRecordLength),
-      head{0, count, {}},
-      length(count * static_cast<std::int64_t>(recordLength)) {}
+BlockFile::BlockFile(AreaBytes rows, std::vector<StoredRun> runs, std::size_t itsRecordLength)
+    : area(std::move(rows)), recordLength(itsRecordLength) {
+  for (const StoredRun& run : runs) head.rows += run.rows;
+  head.runs = std::move(runs);
+  length = head.rows * static_cast<std::int64_t>(recordLength);
+}
 
 Status BlockFile::Open(Descriptor opened) {
   constexpr std::size_t kFixedPart = 44;

@@ -19,13 +19,16 @@ bool HasHeader(const Descriptor& file, std::size_t columnCount);
 class BlockFile {
  public:
   BlockFile() = default;
-  // Rows without a header.
-  BlockFile(AreaBytes rows, std::int64_t count, std::size_t itsRecordLength);
+  // Rows without a header, and where they stand in the table.
+  BlockFile(AreaBytes rows, std::vector<StoredRun> runs, std::size_t itsRecordLength);
 
   // ZOLT_E_FILE_DAMAGED when it is damaged or no such block.
   Status Open(Descriptor opened);
 
   std::size_t RecordLength() const { return recordLength; }
+  std::int64_t RowCount() const { return head.rows; }
+  // They have the numbers from there on in the table.
+  void NumberRows(std::int64_t first) { head.runs.assign(head.rows > 0, {first, head.rows}); }
   bool Has(std::uint32_t flag) const { return head.flags & flag; }
 
   // Fails when the secret of encrypted rows is another one.

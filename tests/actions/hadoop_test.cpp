@@ -166,7 +166,7 @@ class Installation {
       SCOPED_TRACE(blockSize);
       PutBlocks(file, rows, blockSize);
       EXPECT_EQ(load(), Status());
-      EXPECT_EQ(Rows(server, "A.B"), expected);
+      EXPECT_EQ(RowLines(AskRows(server, {{"A.B"}})), expected);  // in their order, whoever has read them
       AskDrop(server, "A.B");
       (void)AskLoad(server, "/a/b", {}, {U"n >= 99.9"});
       EXPECT_EQ(Rows(server, "A.B"), std::vector(expected.end() - 1, expected.end()));

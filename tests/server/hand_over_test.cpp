@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "client/columns.h"
+#include "client/files.h"
 #include "client/hand_over.h"
 #include "client/load.h"
 #include "client/rows.h"
@@ -113,6 +114,39 @@ TEST_P(HandOverTest, TakesTheRowsOfAClause) {
   AskDrop(address, "t");
   EXPECT_THAT(handOver(U"a >= "), testing::HasSubstr("\"a >= \""));
   EXPECT_EQ(CountTables(), 0u);
+}
+
+// The processes of a grid write their rows side by side, and no part of the file has what one had.
+TEST_P(HandOverTest, KeepsTheOrderOfSavedRows) {
+  constexpr int kRows = 300'000;
+  const std::string folder = testing::TempDir() + "hand_over_" + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(folder)).Ok());
+  RowLayout layout;
+  layout.AddNumVar(U"n");
+  RowWriter rows(layout);
+  for (int row = 0; row < kRows; ++row) rows.Add(row * 7 % 1000 + row / 1000.0);
+  const std::vector<std::byte> bytes = rows.Take();
+  TableUpload upload(address, "t", *layout.Columns(), {.recordLength = 8});
+  upload.Send(bytes);
+  upload.Finish();
+  const auto look = [&](const std::string& table, const Text& where = {}) {
+    return RowLines(AskRows(address, {{table, where}}));
+  };
+  for (const bool compress : {false, true}) {
+    (void)AskSave(address, {"t"}, {.path = "/saved", .replace = true, .compress = compress});
+    const auto load = [&](Communicator& world, const Text& where) {
+      HandOverSaved(world, address, "again", Folder(folder), "/saved",
+                    [](const StoredTable&) { return Secret(); }, {.where = where});
+    };
+    for (const Text& where : {Text(), Text(U"n < 500")}) {
+      EXPECT_EQ(Failure([&](Communicator& world) { load(world, where); }), "");
+      EXPECT_TRUE(look("again") == look("t", where)) << compress;
+      AskDrop(address, "again");
+    }
+  }
+  EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", Text()).Ok());
+  std::filesystem::remove_all(folder);
 }
 
 TEST_P(HandOverTest, LeavesNothingWhenAFileIsWrong) {
