@@ -88,6 +88,14 @@ class Team {
     BroadcastWhole(*grid, Size() - 1, values);
     return {};
   }
+  // The same for as many values as the others have room for.
+  template <typename Value>
+  Status TellInPlace(std::span<Value> values) const {
+    if (!grid) return {};
+    RETURN_IF_FAILED(Agree());
+    grid->Broadcast(std::as_writable_bytes(values), Size() - 1);
+    return {};
+  }
   // The same for a plain value, of which all wait to hear: nobody has to agree.
   template <typename Record>
   void TellLittle(Record& record) const {

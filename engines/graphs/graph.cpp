@@ -143,12 +143,10 @@ void GraphParts::Arrange(std::vector<std::uint32_t> vertices, std::vector<std::u
   order = std::move(vertices);
   begins = std::move(partBegins);
   CheckInterruption(order.size() * 2 * sizeof(std::uint32_t));
-  partOf.resize(order.size());
-  placeOf.resize(order.size());
+  places.resize(order.size());
   for (std::uint32_t part = 0; part < Count(); ++part) {
     for (std::uint32_t i = begins[part]; i < begins[part + 1]; ++i) {
-      partOf[order[i]] = part;
-      placeOf[order[i]] = i - begins[part];
+      places[order[i]] = {part, i - begins[part]};
     }
   }
 }
@@ -173,7 +171,42 @@ Status GraphParts::Link(WorkerPool& pool, Visit visit) {
   neighbours.resize(neighbourBegins.back());
   return forEach([&](std::size_t i) {
     std::uint32_t* next = neighbours.data() + neighbourBegins[i];
-    visit(order[i], [&](std::uint32_t neighbour) { *next++ = placeOf[neighbour]; });
+    visit(order[i], [&](std::uint32_t neighbour) { *next++ = places[neighbour].number; });
+  });
+}
+
+Status GraphParts::DealEdges(Communicator& grid) {
+  const auto processes = static_cast<std::size_t>(grid.Size()), own = static_cast<std::size_t>(grid.Rank());
+  const bool hasAll = own + 1 == processes;
+  std::vector<std::vector<std::uint32_t>> counts(processes), ends(processes);
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    for (std::size_t part = 0; hasAll && part < Count(); ++part) {
+      const std::size_t owner = OwnerOf(part, processes);
+      if (owner == own) continue;
+      const GraphView graph = (*this)[part];
+      AskForRoom(ends[owner], ends[owner].size() + graph.Ends());
+      for (std::uint32_t i = 0; i < graph.size; ++i) {
+        counts[owner].push_back(static_cast<std::uint32_t>(graph[i].size()));
+        ends[owner].insert(ends[owner].end(), graph[i].begin(), graph[i].end());
+      }
+    }
+    return Status();
+  }));
+  RETURN_IF_FAILED(ExchangeLists(grid, counts));
+  RETURN_IF_FAILED(ExchangeLists(grid, ends));
+  return Agreed(grid, [&] {
+    if (hasAll) return Status();
+    neighbours = std::move(ends.back());
+    AskForRoom(neighbourBegins, order.size() + 1);
+    neighbourBegins.assign(order.size() + 1, 0);
+    auto next = counts.back().begin();
+    for (std::size_t part = 0; part < Count(); ++part) {
+      const bool isOwn = OwnerOf(part, processes) == own;
+      for (std::size_t i = begins[part]; i < begins[part + 1]; ++i) {
+        neighbourBegins[i + 1] = neighbourBegins[i] + (isOwn ? *next++ : 0);
+      }
+    }
+    return Status();
   });
 }
 
@@ -198,15 +231,16 @@ Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels
   }
   made.Arrange(std::move(vertices), std::move(ends));
   return made.Link(pool, [&](std::uint32_t vertex, auto use) {
-    const std::span<const std::uint32_t> its = Vertices(partOf[vertex]);
-    for (const std::uint32_t place : (*this)[partOf[vertex]][placeOf[vertex]]) {
+    const auto [part, number] = places[vertex];
+    const std::span<const std::uint32_t> its = Vertices(part);
+    for (const std::uint32_t place : (*this)[part][number]) {
       if (labels[its[place]] == labels[vertex]) use(its[place]);
     }
   });
 }
 
 Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
-                       std::uint32_t vertices, GraphParts& made, bool withEdges) {
+                       std::uint32_t vertices, GraphParts& made, EdgesAt where) {
   Neighbours neighbours;
   RETURN_IF_FAILED(neighbours.Find(grid, pool, edges, vertices));
   const int last = grid.Size() - 1;
@@ -222,11 +256,12 @@ Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::ve
     made.Arrange(std::move(order), std::move(begins));
     return Status();
   }));
-  if (!withEdges) return {};
+  if (where == EdgesAt::Nobody) return {};
   RETURN_IF_FAILED(onLast([&] {
     return made.Link(pool,
                      [&](std::uint32_t vertex, auto use) { std::ranges::for_each(neighbours[vertex], use); });
   }));
+  if (where == EdgesAt::Owners) return made.DealEdges(grid);
   BroadcastWhole(grid, last, made.neighbourBegins);
   BroadcastWhole(grid, last, made.neighbours);
   return {};

@@ -32,6 +32,9 @@ struct GraphView {
   std::size_t Ends() const { return begins[size] - begins[0]; }  // two for each edge
 };
 
+// Which processes know the edges of a part: none, its owner and the last one, or all of them.
+enum class EdgesAt : std::uint8_t { Nobody, Owners, All };
+
 class GraphParts {
  public:
   std::size_t Count() const { return begins.size() - 1; }
@@ -41,12 +44,16 @@ class GraphParts {
   std::span<const std::uint32_t> Vertices(std::size_t part) const {
     return std::span(order).subspan(begins[part], begins[part + 1] - begins[part]);
   }
-  // The vertices are dealt to so many shares, part by part.
-  std::size_t ShareOf(std::size_t part, std::size_t shares) const {
-    return (std::size_t{begins[part]} + begins[part + 1]) / 2 * shares / order.size();
+  // Which of so many processes works on a part. The last one, which has no rows, gets that with most
+  // vertices.
+  std::size_t OwnerOf(std::size_t part, std::size_t processes) const {
+    const std::size_t begin = begins[part], end = begins[part + 1];
+    return 2 * (end - begin) > order.size() ? processes - 1 : (begin + end) / 2 * processes / order.size();
   }
-  std::uint32_t PartOf(std::uint32_t vertex) const { return partOf[vertex]; }
-  std::uint32_t PlaceOf(std::uint32_t vertex) const { return placeOf[vertex]; }  // in its part
+  struct Place {
+    std::uint32_t part, number;  // among the vertices of the part
+  };
+  const Place& PlaceOf(std::uint32_t vertex) const { return places[vertex]; }
 
   void ForgetEdges();
   // Each part falls into those that have the same label. These are numbers from 0 on.
@@ -55,17 +62,19 @@ class GraphParts {
  private:
   friend Status FindHypergroups(Communicator& grid, WorkerPool& pool,
                                 std::vector<std::vector<SparseEntry<NoValue>>>& edges, std::uint32_t vertices,
-                                GraphParts& made, bool withEdges);
+                                GraphParts& made, EdgesAt where);
 
   // The vertices of a part follow each other in `vertices`, and `partBegins` tells where each part begins and
   // the end.
   void Arrange(std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins);
+  // From the last process to the owners of the parts. Collective.
+  Status DealEdges(Communicator& grid);
   // `visit(vertex, use)` calls `use(neighbour)` for each neighbour that a vertex has in its part.
   template <typename Visit>
   Status Link(WorkerPool& pool, Visit visit);
 
   std::vector<std::uint32_t> order, begins{0};
-  std::vector<std::uint32_t> partOf, placeOf;  // by vertex
+  std::vector<Place> places;  // by vertex
   std::vector<std::size_t> neighbourBegins{0};
   std::vector<std::uint32_t> neighbours;  // by their places
 };
@@ -75,10 +84,9 @@ using GraphEdge = SparseEntry<NoValue>;
 
 // The connected parts, numbered by their first vertices. Within a part vertices stand as a walk meets them
 // that goes on from the last one it has heard of. Edges that come again count once, loops don't. Each process
-// brings some of the edges, and all get the parts; without their edges where nobody asks for them.
-// Collective.
+// brings some of the edges, and all get the parts. Collective.
 Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
-                       std::uint32_t vertices, GraphParts& made, bool withEdges = true);
+                       std::uint32_t vertices, GraphParts& made, EdgesAt where = EdgesAt::All);
 
 // Calls `use(pool, part)` for each part: large ones have all workers, others one each.
 template <typename Use>
@@ -118,7 +126,7 @@ struct GroupedGraph {
   std::vector<double> members, inner;     // vertices of each group and edges between them
 
   GraphView View() const {
-    return {static_cast<std::uint32_t>(begins.size() - 1), begins.data(), neighbours.data()};
+    return {static_cast<std::uint32_t>(members.size()), begins.data(), neighbours.data()};
   }
 };
 // `groups` tells that of each vertex. A graph whose vertices are groups already comes with what these hold.

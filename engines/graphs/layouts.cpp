@@ -46,35 +46,87 @@ std::uint32_t PairUp(const GraphView& graph, std::span<std::uint32_t> groups) {
   return count;
 }
 
+constexpr std::size_t kPlacesOfAJob = 256;
+
+// The neighbours of those vertices whose places this process finds.
+class OwnEdges {
+ public:
+  // The last one of a team has the whole graph.
+  Status Deal(const Team& team, const GraphView& graph) {
+    own = graph;
+    if (team.IsAlone()) return {};
+    const std::size_t jobs = JobsOf(graph.size);
+    const auto beginOf = [&](int rank) {
+      return std::min<std::size_t>(team.BeginOf(rank, jobs) * kPlacesOfAJob, graph.size);
+    };
+    const auto members = static_cast<std::size_t>(team.Size());
+    const bool hasAll = team.IsLast();
+    std::vector<std::uint32_t> all, counts(beginOf(team.Rank() + 1) - beginOf(team.Rank()));
+    for (std::uint32_t i = 0; hasAll && i < graph.size; ++i) {
+      all.push_back(static_cast<std::uint32_t>(graph[i].size()));
+    }
+    std::vector<Communicator::Bytes> out(members);
+    std::vector<Communicator::Room> in(members);
+    const auto exchange = [&](std::span<const std::uint32_t> from, auto placeOf,
+                              std::vector<std::uint32_t>& to) {
+      for (int rank = 0; hasAll && rank < team.Size(); ++rank) {
+        const std::size_t begin = placeOf(beginOf(rank)), end = placeOf(beginOf(rank + 1));
+        out[static_cast<std::size_t>(rank)] = std::as_bytes(from.subspan(begin, end - begin));
+      }
+      in.back() = std::as_writable_bytes(std::span(to));
+      return team.Exchange(out, in);
+    };
+    RETURN_IF_FAILED(exchange(all, std::identity(), counts));
+    first = static_cast<std::uint32_t>(beginOf(team.Rank()));
+    for (const std::uint32_t count : counts) begins.push_back(begins.back() + count);
+    CheckInterruption(begins.back() * sizeof(std::uint32_t));
+    neighbours.resize(begins.back());
+    const std::span<const std::uint32_t> ofAll(graph.neighbours, hasAll ? graph.begins[graph.size] : 0);
+    RETURN_IF_FAILED(exchange(
+        ofAll, [&](std::size_t i) { return graph.begins[i]; }, neighbours));
+    own = {static_cast<std::uint32_t>(counts.size()), begins.data(), neighbours.data()};
+    return {};
+  }
+
+  std::span<const std::uint32_t> operator[](std::size_t vertex) const {
+    return own[static_cast<std::uint32_t>(vertex) - first];
+  }
+
+  static std::size_t JobsOf(std::size_t vertices) { return (vertices + kPlacesOfAJob - 1) / kPlacesOfAJob; }
+
+ private:
+  GraphView own{};
+  std::uint32_t first = 0;
+  std::vector<std::size_t> begins{0};
+  std::vector<std::uint32_t> neighbours;
+};
+
 // Edges pull their ends together, all vertices push each other away, and each of them goes a step into the
 // direction of the sum. Steps are as long for all, and become shorter when they lead nowhere. An edge has
 // about the length 1.
-Status Settle(const Team& team, const GraphView& graph, std::span<const double> weights,
+Status Settle(const Team& team, const OwnEdges& edges, std::span<const double> weights,
               const LayoutOptions& options, std::int32_t mostRounds, std::span<Point> places) {
-  constexpr std::size_t kPlacesOfAJob = 256;
-  constexpr std::size_t kWorthOthers = 4096;  // with fewer places a round is over before they answer
-  const Team alone(team.Workers());
-  const Team& its = places.size() < kWorthOthers ? alone : team;
   constexpr double kPush = 0.2, kShorter = 0.9;
   constexpr int kPatience = 5;  // rounds that get better before steps grow again
-  const std::size_t jobs = (places.size() + kPlacesOfAJob - 1) / kPlacesOfAJob;
+  const std::size_t jobs = OwnEdges::JobsOf(places.size());
   const auto beginOf = [&](std::size_t job) { return std::min(job * kPlacesOfAJob, places.size()); };
   const double farAway =
       options.way == options.AllPairs ? std::numeric_limits<double>::infinity() : options.farAway;
   FarForces far(weights, farAway);
-  std::vector<Point> next(places.size());
+  const std::size_t first = beginOf(team.BeginOf(team.Rank(), jobs));
+  std::vector<Point> next(beginOf(team.BeginOf(team.Rank() + 1, jobs)) - first);  // of this process
   std::vector<double> energies(jobs);
   double step = 1, before = std::numeric_limits<double>::infinity();
   int better = 0;
   for (std::int32_t round = 0; round < mostRounds && step > options.rest; ++round) {
-    RETURN_IF_FAILED(far.Read(its.Workers(), places));
-    RETURN_IF_FAILED(its.RunJobs(jobs, jobs, [&](std::size_t job) {
+    RETURN_IF_FAILED(far.Read(team.Workers(), places));
+    RETURN_IF_FAILED(team.RunJobs(jobs, jobs, [&](std::size_t job) {
       energies[job] = 0;
       for (std::size_t i = beginOf(job); i < beginOf(job + 1); ++i) {
         const Point& place = places[i];
         Point force = far.On(place);
         for (double& part : force) part *= kPush;
-        for (const std::uint32_t neighbour : graph[static_cast<std::uint32_t>(i)]) {
+        for (const std::uint32_t neighbour : edges[i]) {
           const Point& other = places[neighbour];
           const Point way{other[0] - place[0], other[1] - place[1], other[2] - place[2]};
           const double distance = std::sqrt(way[0] * way[0] + way[1] * way[1] + way[2] * way[2]);
@@ -83,13 +135,13 @@ Status Settle(const Team& team, const GraphView& graph, std::span<const double> 
         const double length = std::sqrt(force[0] * force[0] + force[1] * force[1] + force[2] * force[2]);
         energies[job] += length * length;
         const double part = length > 0 ? step / length : 0;
-        for (std::size_t k = 0; k < 3; ++k) next[i][k] = place[k] + part * force[k];
+        for (std::size_t k = 0; k < 3; ++k) next[i - first][k] = place[k] + part * force[k];
       }
       return Status();
     }));
-    its.Share(jobs, std::span(next), beginOf);
-    its.Share(jobs, std::span(energies), std::identity());
-    std::ranges::copy(next, places.begin());
+    std::ranges::copy(next, places.data() + first);
+    team.Share(jobs, places, beginOf);
+    team.Share(jobs, std::span(energies), std::identity());
     const double energy = std::accumulate(energies.begin(), energies.end(), 0.0);
     if (energy < before) {
       if (++better >= kPatience) better = 0, step /= kShorter;
@@ -103,21 +155,35 @@ Status Settle(const Team& team, const GraphView& graph, std::span<const double> 
 }
 
 // A coarser graph is laid out first, and its vertices give their places to those that they stand for. What
-// `held` knows of edges is gone then: there are many graphs at once.
+// `held` knows of edges is gone then: there are many graphs at once. The last one of a team has the graphs,
+// the others what they need of them for a while.
 Status PlaceBySprings(const Team& team, const GraphView& graph, GroupedGraph* held,
                       const LayoutOptions& options, std::span<Point> places) {
   constexpr std::uint32_t kSmall = 16;
+  constexpr std::uint32_t kWorthOthers = 4096;  // with fewer places a round is over before they answer
+  if (!team.IsAlone() && graph.size < kWorthOthers) {
+    if (team.IsLast()) RETURN_IF_FAILED(PlaceBySprings(Team(team.Workers()), graph, held, options, places));
+    return team.TellInPlace(places);
+  }
   std::vector<double> weights(graph.size, 1);
   if (held) weights = held->members;
   std::vector<std::uint32_t> groups(graph.size);
-  const std::uint32_t count = graph.size > kSmall ? PairUp(graph, groups) : graph.size;
-  if (count < graph.size) {
-    GroupedGraph coarse = GroupVertices(graph, groups, count, held);
-    if (held) FreeRoom(held->edges);
+  GroupedGraph coarse;
+  if (team.IsLast() && graph.size > kSmall) {
+    const std::uint32_t count = PairUp(graph, groups);
+    if (count < graph.size) coarse = GroupVertices(graph, groups, count, held);
     coarse.neighbours.shrink_to_fit();
+  }
+  OwnEdges edges;
+  RETURN_IF_FAILED(edges.Deal(team, graph));
+  if (held) FreeRoom(held->edges);
+  if (held && !team.IsAlone()) FreeRoom(held->neighbours);
+  RETURN_IF_FAILED(team.TellInPlace(std::span(groups)));
+  RETURN_IF_FAILED(team.Tell(coarse.members));
+  if (const std::size_t count = coarse.members.size(); count > 0) {
     std::vector<Point> ofGroups(count);
     RETURN_IF_FAILED(PlaceBySprings(team, coarse.View(), &coarse, options, ofGroups));
-    const double growth = std::sqrt(static_cast<double>(graph.size) / count);
+    const double growth = std::sqrt(static_cast<double>(graph.size) / static_cast<double>(count));
     for (std::uint32_t i = 0; i < graph.size; ++i) {
       const Point nearby = ScatteredPoint(i, options.isFlat);
       for (std::size_t k = 0; k < 3; ++k) places[i][k] = growth * ofGroups[groups[i]][k] + nearby[k] / 2;
@@ -125,9 +191,11 @@ Status PlaceBySprings(const Team& team, const GraphView& graph, GroupedGraph* he
   } else {
     for (std::uint32_t i = 0; i < graph.size; ++i) places[i] = ScatteredPoint(i, options.isFlat);
   }
+  coarse = {};
+  FreeRoom(groups);
   // Few vertices cost little, and many have found good places before.
   const std::uint32_t rounds = 20 + std::min(200'000 / graph.size, 280u);
-  return Settle(team, graph, weights, options,
+  return Settle(team, edges, weights, options,
                 std::clamp(options.mostRounds, 0, static_cast<std::int32_t>(rounds)), places);
 }
 

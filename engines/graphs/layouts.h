@@ -30,8 +30,9 @@ struct LayoutOptions {
   double farAway = 1;  // vertices are taken together when they are so many times their extent away
 };
 
-// Finite, no two in one place, and always the same for the same graph. All of a team have it and get the
-// places. They share no work on Distances.
+// Finite, no two in one place, and always the same for the same graph. Only the last one of a team needs to
+// have its edges: it gives the others those that end in vertices whose places they find. All get the places.
+// They share no work on Distances, for which each needs the edges.
 Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptions& options,
                      std::span<Point> places);
 

@@ -6,6 +6,7 @@
 #include "engines/graphs/path_measures.h"
 #include "host/api/missing.h"
 #include "runtime/process/agree.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 namespace {
@@ -30,8 +31,7 @@ class Measuring {
       : grid(processes), pool(workers), wishes(itsWishes), firstVertices(vertices), found(its) {}
 
   Status Run(std::vector<std::vector<GraphEdge>>& edges) {
-    const bool withEdges = wishes.places || wishes.centrality || wishes.colors || wishes.communities;
-    RETURN_IF_FAILED(FindHypergroups(grid, pool, edges, firstVertices.back(), hypergroups, withEdges));
+    RETURN_IF_FAILED(FindHypergroups(grid, pool, edges, firstVertices.back(), hypergroups, WhoNeedsEdges()));
     RETURN_IF_FAILED(Agreed(grid, [&] { return NumberHypergroups(); }));
     RETURN_IF_FAILED(
         MeasureParts(hypergroups, kOfHypergroups, wishes.places, wishes.centrality, wishes.layout));
@@ -50,10 +50,17 @@ class Measuring {
   }
 
  private:
+  // Paths lead from anywhere to anywhere: whoever looks for some of them needs all edges, or would have to
+  // ask others at each step. An end of an edge takes 4 bytes.
+  EdgesAt WhoNeedsEdges() const {
+    if (wishes.centrality || wishes.communityPlaces || wishes.communityCentrality) return EdgesAt::All;
+    return wishes.places || wishes.colors || wishes.communities ? EdgesAt::Owners : EdgesAt::Nobody;
+  }
+
   bool IsLast() const { return grid.Rank() == grid.Size() - 1; }
 
   bool IsMine(const GraphParts& parts, std::size_t part) const {
-    return parts.ShareOf(part, static_cast<std::size_t>(grid.Size())) ==
+    return parts.OwnerOf(part, static_cast<std::size_t>(grid.Size())) ==
            static_cast<std::size_t>(grid.Rank());
   }
   // Whether a part is more than what one process should do.
@@ -173,7 +180,8 @@ class Measuring {
       if (!withPlaces || (layout.way == layout.Distances && !IsMine(parts, part))) return Status();
       std::vector<Point> places(graph.size);
       RETURN_IF_FAILED(PlaceVertices(team, graph, layout, places));
-      const std::vector<Point> asTheyWere = places;
+      if (!IsMine(parts, part)) return Status();
+      const std::vector<Point> asTheyWere = withPaths ? places : std::vector<Point>();
       Finish(layout, places);
       write(targets.places, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
       if (!withPaths) return Status();
@@ -274,11 +282,12 @@ class Measuring {
 }  // namespace
 
 double GraphFindings::ValueOf(Measure measure, std::uint32_t vertex) const {
-  const std::uint32_t part = parts.PartOf(vertex), group = groupOf[part];
+  const auto [part, place] = parts.PlaceOf(vertex);
+  const std::uint32_t group = groupOf[part];
   switch (measure) {
     case Measure::Index: return vertex - firstVertices[group];
     case Measure::Hypergroup: return hypergroups[group] > 0 ? part - firstParts[group] : kMissing;
-    case Measure::Place: return parts.PlaceOf(vertex);
+    case Measure::Place: return place;
     default: return values[measure][vertex];
   }
 }
@@ -300,7 +309,9 @@ Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& ro
   }
   std::vector<std::vector<GraphEdge>> edges;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return rows.FindEdges(edges); }));
-  return ReconcileStatus(ccx, MeasureGraph(ccx.Grid(), ccx.Workers(), edges, firstVertices, wishes, found));
+  const Status status = MeasureGraph(ccx.Grid(), ccx.Workers(), edges, firstVertices, wishes, found);
+  GiveBackPieces(rows.Vertices());  // before large tables are made
+  return ReconcileStatus(ccx, status);
 }
 
 }  // namespace zolt

@@ -226,9 +226,9 @@ TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
     all.push_back({i, i - 1, {}});
     if (i < kLarge) all.push_back({i, i * 7919 % i, {}}), all.push_back({i * 31 % kLarge, i, {}});
   }
-  GraphWishes wishes{.places = true, .centrality = true};
-  wishes.layout.mostRounds = 5;
+  GraphWishes wishes;
   const auto measure = [&](int processes, LayoutOptions::Way way) {
+    wishes.layout.mostRounds = 5;
     wishes.layout.way = way;
     std::vector<GraphFindings> found(static_cast<std::size_t>(processes));
     RunInGrid(processes, [&](Communicator& grid) {
@@ -245,9 +245,18 @@ TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
     });
     return found;
   };
-  for (const auto way : {LayoutOptions::Springs, LayoutOptions::Distances}) {
+  using Way = LayoutOptions::Way;
+  const std::pair<GraphWishes, Way> cases[] = {
+      {{.places = true, .centrality = true}, LayoutOptions::Springs},
+      {{.places = true, .centrality = true}, LayoutOptions::Distances},
+      // Who needs no paths gets some of the edges.
+      {{.places = true}, LayoutOptions::Springs},
+      {{.places = true, .communities = true, .colors = true}, LayoutOptions::Distances},
+      {{.communities = true, .communityPlaces = true}, LayoutOptions::Springs}};
+  for (const auto& [wanted, way] : cases) {
+    wishes = wanted;
     const GraphFindings alone = std::move(measure(1, way)[0]);
-    EXPECT_GT(std::ranges::max(alone.values[Measure::Betweenness]), 0);
+    if (wishes.centrality) EXPECT_GT(std::ranges::max(alone.values[Measure::Betweenness]), 0);
     for (const int processes : {2, 5}) {
       for (const GraphFindings& found : measure(processes, way)) {
         for (int i = 0; i < static_cast<int>(Measure::Count); ++i) {
