@@ -150,7 +150,15 @@ struct PairScorer {
   const std::vector<EndMeasure>& measures;
   RowVertices vertices;
 
-  void Read(const SelectedRows& rows) { vertices.Read(rows); }
+  void Read(const SelectedRows& rows) {
+    vertices.Read(rows);
+    for (std::size_t i = 0; i < vertices.Count(); ++i) {
+      vertices.ForEachEdge(i, [&](const VertexOfRow& source, const VertexOfRow& target) {
+        graph.found.Fetch(source.vertex);
+        graph.found.Fetch(target.vertex);
+      });
+    }
+  }
   void Write(std::size_t row, ScoredRows& to) {
     const std::uint16_t number = vertices.NumberOf(row);
     if (number == vertices.kNone) return;

@@ -49,6 +49,7 @@ RowVertices::RowVertices(const GraphColumns& itsGraph, std::uint32_t* itsNumbers
     column.key.ShowsRaw() ? void(levels.emplace_back()) : void(levels.emplace_back(column.key));
   }
   levelsOfRows.resize(levels.size() * SelectedRows::kMost);
+  written.resize(levels.size());
   if (graph->groups) {
     groupKeys = *graph->groups;
     groups.resize(SelectedRows::kMost);
@@ -68,7 +69,7 @@ void RowVertices::Read(const SelectedRows& rows) {
     if (column == 0 && graph->areEnds) {
       Keep([&](std::size_t row) { return At(row)[0] != VertexOfRow::kNone; }, places[1]);
     }
-    if (!waiting) FindLevels(column);
+    if (!waiting) FindTexts(column);
   }
 }
 
@@ -88,26 +89,45 @@ void RowVertices::Keep(IsWanted isWanted, std::uint16_t* room) {
   }
 }
 
-void RowVertices::FindLevels(std::uint32_t column) {
-  // With more it takes as long to find a text as to write it again.
+void RowVertices::FindTexts(std::uint32_t column) {
+  // With more it takes longer to find a text than to write it again.
   constexpr std::size_t kMostLevels = std::size_t{1} << 16;
   if (!levels[column]) return;
-  if (levels[column]->Size() > kMostLevels) levels[column].emplace(graph->columns[column].key);
+  const KeyColumn& key = graph->columns[column].key;
+  if (levels[column]->Size() > kMostLevels) {
+    levels[column].emplace(key);
+    if (key.ShowsNumbers()) written[column].resize(SelectedRows::kMost * key.width);
+  }
+  if (!written[column].empty()) return WriteNumbers(column);
   levels[column]->Find(chosen, &levelsOfRows[column * SelectedRows::kMost]);
 }
 
+void RowVertices::WriteNumbers(std::uint32_t column) {
+  const KeyColumn& key = graph->columns[column].key;
+  double values[SelectedRows::kMost];
+  chosen.Gather(key.place, values);
+  for (std::size_t i = 0; i < chosen.Size(); ++i) {
+    const std::span<char> text = std::span(written[column]).subspan(i * key.width, key.width);
+    IsMissing(values[i]) ? void(std::ranges::fill(text, ' ')) : NumberToText(values[i], text);
+  }
+}
+
 std::string_view RowVertices::ValueOf(std::size_t row, std::uint32_t column) const {
+  const KeyColumn& key = graph->columns[column].key;
+  if (!written[column].empty()) {
+    return TrimBlanks(std::string_view(written[column]).substr(row * key.width, key.width));
+  }
   if (levels[column]) {
     const std::uint32_t level = levelsOfRows[column * SelectedRows::kMost + row];
     return level == VertexOfRow::kNone ? std::string_view() : TrimBlanks(levels[column]->Text(level));
   }
-  const ValuePlace& place = graph->columns[column].key.place;
+  const ValuePlace& place = key.place;
   const char* const value = (place.isComputed ? chosen.Computed(row) : chosen.Row(row)) + place.offset;
   return TrimRight({value, static_cast<std::size_t>(place.length)});
 }
 
 void RowVertices::AddToWaiting(std::uint32_t column) {
-  FindLevels(column);
+  FindTexts(column);
   for (std::size_t i = 0; i < chosen.Size(); ++i) {
     std::string_view value = ValueOf(i, column);
     if (value.empty()) continue;

@@ -100,7 +100,8 @@ class RowVertices {
     return numbers + static_cast<std::size_t>(chosen.Number(row)) * graph->columns.size();
   }
   std::string_view ValueOf(std::size_t row, std::uint32_t column) const;
-  void FindLevels(std::uint32_t column);
+  void FindTexts(std::uint32_t column);
+  void WriteNumbers(std::uint32_t column);
   void AddToWaiting(std::uint32_t column);
   // Goes on with the rows that are wanted.
   template <typename IsWanted>
@@ -110,6 +111,7 @@ class RowVertices {
   std::uint32_t* numbers;
   std::vector<std::optional<Levels>> levels;  // of columns whose values are no texts
   std::vector<std::uint32_t> levelsOfRows;
+  std::vector<std::string> written;  // texts of the rows, in columns with too many numbers for levels
   std::optional<GroupKeys> groupKeys;
   std::vector<std::uint32_t> groups;
   SelectedRows chosen;
