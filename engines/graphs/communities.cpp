@@ -150,59 +150,93 @@ void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uin
   }
 }
 
+// Each vertex of a turn decides by the labels as they were before it.
+class Spreading {
+ public:
+  Spreading(const Team& itsTeam, const GraphView& itsGraph, Tie itsTie)
+      : team(itsTeam), graph(itsGraph), tie(itsTie), counts(team.Workers()) {
+    for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) labels.push_back({vertex, 0});
+    next.resize(graph.size);
+  }
+
+  // One after the other, on one thread.
+  Status RunOneByOne(std::span<const std::uint32_t> vertices) {
+    return team.Workers().Run(1, [&](Worker& worker) {
+      for (std::size_t i = 0; i < vertices.size(); ++i) {
+        if (i % kLabelsOfAJob == 0 && worker.MustStop()) break;
+        Look(worker, vertices.subspan(i, 1), &next[i]);
+        labels[vertices[i]] = next[i];
+      }
+      return Status();
+    });
+  }
+  // All together.
+  Status Run(std::span<const std::uint32_t> vertices) {
+    constexpr std::size_t kWorthOthers = 4096;  // fewer are done before these answer
+    const std::size_t jobs = (vertices.size() + kLabelsOfAJob - 1) / kLabelsOfAJob;
+    const auto beginOf = [&](std::size_t job) { return std::min(job * kLabelsOfAJob, vertices.size()); };
+    const bool isShared = vertices.size() >= kWorthOthers;
+    const std::size_t first = isShared ? team.BeginOf(team.Rank(), jobs) : 0,
+                      end = isShared ? team.BeginOf(team.Rank() + 1, jobs) : jobs;
+    std::atomic<std::size_t> job = first;
+    const std::size_t workers = std::clamp(end - first, std::size_t{1}, team.Workers().Size());
+    RETURN_IF_FAILED(team.Workers().Run(workers, [&](Worker& worker) {
+      for (std::size_t i; (i = job++) < end && !worker.MustStop();) {
+        Look(worker, vertices.subspan(beginOf(i), beginOf(i + 1) - beginOf(i)), &next[beginOf(i)]);
+      }
+      return Status();
+    }));
+    if (isShared) {
+      RETURN_IF_FAILED(team.Agree());
+      team.Share(jobs, std::span(next).first(vertices.size()), beginOf);
+    }
+    for (std::size_t i = 0; i < vertices.size(); ++i) labels[vertices[i]] = next[i];
+    return {};
+  }
+  // Since the last question, anywhere.
+  bool HasChanged() { return !team.AreAll(!hasChanged.exchange(false)); }
+
+  std::vector<Label> labels;  // by vertex
+
+ private:
+  void Look(Worker& worker, std::span<const std::uint32_t> vertices, Label* found) {
+    LabelCounts& its = counts.Of(worker, graph.size);
+    bool differ = false;
+    for (const std::uint32_t vertex : vertices) {
+      *found = its.Best(graph, vertex, labels, tie);
+      differ |= (found++)->number != labels[vertex].number;
+    }
+    if (differ) hasChanged = true;
+  }
+
+  const Team& team;
+  const GraphView& graph;
+  const Tie tie;
+  PerWorker<LabelCounts> counts;
+  std::vector<Label> next;  // of a turn, in its order
+  std::atomic<bool> hasChanged = false;
+};
+
 }  // namespace
 
-Status FindCommunities(WorkerPool& pool, const GraphView& graph, const CommunityOptions& options,
+Status FindCommunities(const Team& team, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found) {
-  std::vector<Label> labels, next(graph.size);
-  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) labels.push_back({vertex, 0});
   const Turns turns = TakeTurns(graph, options.way);
-  const bool onThreads = options.way != options.OneByOne;
-  const Tie tie = options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank;
-  PerWorker<LabelCounts> counts(pool);
+  Spreading spreading(team, graph, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
   for (std::int32_t round = 0; round < options.mostRounds; ++round) {
-    std::atomic<bool> hasChanged = false;
-    // Each vertex of a turn decides by the labels as they were before it.
-    const auto look = [&](Worker& worker, std::uint32_t begin, std::uint32_t end) {
-      LabelCounts& its = counts.Of(worker, graph.size);
-      bool differ = false;
-      for (std::uint32_t i = begin; i < end; ++i) {
-        const std::uint32_t vertex = turns.vertices[i];
-        next[vertex] = its.Best(graph, vertex, labels, tie);
-        differ |= next[vertex].number != labels[vertex].number;
+    if (options.way == options.OneByOne) {
+      RETURN_IF_FAILED(spreading.RunOneByOne(turns.vertices));
+    } else {
+      std::uint32_t begin = 0;
+      for (const std::uint32_t end : turns.ends) {
+        RETURN_IF_FAILED(spreading.Run(std::span(turns.vertices).subspan(begin, end - begin)));
+        begin = end;
       }
-      if (differ) hasChanged = true;
-    };
-    const auto change = [&](std::uint32_t begin, std::uint32_t end) {
-      for (std::uint32_t i = begin; i < end; ++i) labels[turns.vertices[i]] = next[turns.vertices[i]];
-    };
-    std::uint32_t begin = 0;
-    if (!onThreads) {
-      RETURN_IF_FAILED(pool.Run(1, [&](Worker& worker) {
-        for (const std::uint32_t end : turns.ends) {
-          if (begin % kLabelsOfAJob == 0 && worker.MustStop()) break;
-          look(worker, begin, end);
-          change(begin, end);
-          begin = end;
-        }
-        return Status();
-      }));
     }
-    for (std::size_t turn = 0; onThreads && turn < turns.ends.size(); begin = turns.ends[turn++]) {
-      const std::uint32_t end = turns.ends[turn];
-      const std::size_t jobs = (end - begin + kLabelsOfAJob - 1) / kLabelsOfAJob;
-      std::atomic<std::size_t> job = 0;
-      RETURN_IF_FAILED(pool.Run(std::clamp(jobs, std::size_t{1}, pool.Size()), [&](Worker& worker) {
-        for (std::size_t i; (i = job++) < jobs && !worker.MustStop();) {
-          const auto first = static_cast<std::uint32_t>(begin + i * kLabelsOfAJob);
-          look(worker, first, static_cast<std::uint32_t>(std::min<std::size_t>(first + kLabelsOfAJob, end)));
-        }
-        return Status();
-      }));
-      change(begin, end);
-    }
-    if (!hasChanged) break;
+    RETURN_IF_FAILED(team.Agree());
+    if (!spreading.HasChanged()) break;
   }
+  std::vector<Label>& labels = spreading.labels;
   if (options.mostRounds > 0 && !options.keepsOwn) JoinThoseAlone(graph, labels);
   std::ranges::transform(labels, found.begin(), &Label::number);
   const std::uint32_t count = NumberWithoutGaps(found);

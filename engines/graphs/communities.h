@@ -7,6 +7,7 @@
 #include <span>
 
 #include "engines/graphs/graph.h"
+#include "scan/team.h"
 
 namespace zolt {
 
@@ -26,8 +27,8 @@ struct CommunityOptions {
   bool keepsOwn = false;  // a vertex keeps its label when that is as frequent as any other
 };
 
-// Numbers from 0 on without gaps, one for each vertex.
-Status FindCommunities(WorkerPool& pool, const GraphView& graph, const CommunityOptions& options,
+// Numbers from 0 on without gaps, one for each vertex. All of a team have the graph and get what is found.
+Status FindCommunities(const Team& team, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found);
 
 // Gives neighbours different numbers, from 0 on. Returns how many there are.

@@ -37,11 +37,11 @@ class Measuring {
         MeasureParts(hypergroups, kOfHypergroups, wishes.places, wishes.centrality, wishes.layout));
     if (wishes.colors) {
       Labels colors;
-      const auto divide = [&](WorkerPool&, const GraphView& graph, auto labels) {
+      const auto divide = [&](const Team&, const GraphView& graph, auto labels) {
         const auto most = std::clamp<std::int64_t>(wishes.mostColors, 1, graph.size);
         return DivideGraph(graph, static_cast<std::uint32_t>(most), wishes.border, labels);
       };
-      RETURN_IF_FAILED(Label(Measure::Color, colors, divide));
+      RETURN_IF_FAILED(Label(Measure::Color, colors, false, divide));
       if (wishes.colorStructure) RETURN_IF_FAILED(ShareStructure(colors, found.colors));
     }
     if (wishes.communities) RETURN_IF_FAILED(MeasureCommunities());
@@ -51,10 +51,11 @@ class Measuring {
 
  private:
   // Paths lead from anywhere to anywhere: whoever looks for some of them needs all edges, or would have to
-  // ask others at each step. An end of an edge takes 4 bytes.
+  // ask others at each step. Labels spread in turns that have vertices from anywhere, too. An end of an edge
+  // takes 4 bytes.
   EdgesAt WhoNeedsEdges() const {
-    if (wishes.centrality || wishes.communityPlaces || wishes.communityCentrality) return EdgesAt::All;
-    return wishes.places || wishes.colors || wishes.communities ? EdgesAt::Owners : EdgesAt::Nobody;
+    if (wishes.centrality || wishes.communities) return EdgesAt::All;
+    return wishes.places || wishes.colors ? EdgesAt::Owners : EdgesAt::Nobody;
   }
 
   bool IsLast() const { return grid.Rank() == grid.Size() - 1; }
@@ -79,6 +80,18 @@ class Measuring {
         return IsMine(parts, part) ? use(its, part) : Status();
       });
     });
+  }
+  // The same, and together with the others for parts that are too much for one.
+  template <typename Begin, typename Use>
+  Status ForMyPartsAndLarge(const GraphParts& parts, Begin begin, Use use) {
+    RETURN_IF_FAILED(ForMyParts(parts, begin, [&](WorkerPool& its, std::size_t part) {
+      return IsForAll(parts, part) ? Status() : use(its, part);
+    }));
+    const Team all(pool, &grid);
+    for (std::size_t part = 0; part < parts.Count(); ++part) {
+      if (IsForAll(parts, part)) RETURN_IF_FAILED(all.Do([&] { return use(all, part); }));
+    }
+    return {};
   }
   // Values that are 0 but where a process has found them.
   template <typename Value>
@@ -111,18 +124,21 @@ class Measuring {
     return hasEdges ? Status() : QJ_E_GRAPH_WITHOUT_EDGES;
   }
 
-  // A number for each vertex, found for each hypergroup alone.
+  // A number for each vertex, found for each hypergroup alone: by its owner or, if it is large and
+  // `areShared`, by all.
   template <typename Find>
-  Status Label(Measure measure, Labels& labels, Find find) {
+  Status Label(Measure measure, Labels& labels, bool areShared, Find find) {
     const auto begin = [&] { labels.resize(Fresh(measure).size()); };
-    const auto label = [&](WorkerPool& its, std::size_t part) {
+    const auto label = [&](const Team& team, std::size_t part) {
       const std::span<const std::uint32_t> vertices = hypergroups.Vertices(part);
       Labels here(vertices.size());
-      if (here.size() > 1) RETURN_IF_FAILED(find(its, hypergroups[part], std::span(here)));
+      if (here.size() > 1) RETURN_IF_FAILED(find(team, hypergroups[part], std::span(here)));
+      if (!IsMine(hypergroups, part)) return Status();
       for (std::size_t i = 0; i < here.size(); ++i) labels[vertices[i]] = here[i];
       return Status();
     };
-    RETURN_IF_FAILED(ForMyParts(hypergroups, begin, label));
+    RETURN_IF_FAILED(areShared ? ForMyPartsAndLarge(hypergroups, begin, label)
+                               : ForMyParts(hypergroups, begin, label));
     Unite(labels);
     std::ranges::copy(labels, found.values[measure].begin());
     return {};
@@ -131,8 +147,8 @@ class Measuring {
   Status MeasureCommunities() {
     Labels labels;
     RETURN_IF_FAILED(
-        Label(Measure::Community, labels, [&](WorkerPool& its, const GraphView& graph, auto here) {
-          return FindCommunities(its, graph, wishes.community, here);
+        Label(Measure::Community, labels, true, [&](const Team& team, const GraphView& graph, auto here) {
+          return FindCommunities(team, graph, wishes.community, here);
         }));
     if (wishes.communityPlaces || wishes.communityCentrality) {
       GraphParts communities;
@@ -190,13 +206,7 @@ class Measuring {
       write(targets.seen, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
       return Status();
     };
-    RETURN_IF_FAILED(ForMyParts(parts, begin, [&](WorkerPool& its, std::size_t part) {
-      return IsForAll(parts, part) ? Status() : measure(its, part);
-    }));
-    const Team all(pool, &grid);
-    for (std::size_t part = 0; part < parts.Count(); ++part) {
-      if (IsForAll(parts, part)) RETURN_IF_FAILED(all.Do([&] { return measure(all, part); }));
-    }
+    RETURN_IF_FAILED(ForMyPartsAndLarge(parts, begin, measure));
     for (const Measure each : wanted) Unite(found.values[each]);
     return {};
   }

@@ -70,7 +70,7 @@ TEST_F(GraphsAlone, StandInTheOrderOfAWalk) {
   EXPECT_THAT(Order(Parts({{1, 0}, {0, 1}, {2, 0}, {2, 0}, {2, 2}}, 3), 0), ElementsAre(0, 1, 2));
   Pairs star;
   for (std::uint32_t i = 1; i <= 1500; ++i) star.push_back({0, i});
-  EXPECT_EQ(Parts(star, 1501).PlaceOf(1500), 1u);
+  EXPECT_EQ(Parts(star, 1501).PlaceOf(1500).number, 1u);
 }
 
 // Counts all shortest paths between all vertices.
@@ -142,7 +142,7 @@ TEST_F(GraphsAlone, HaveMorePathsThanDoublesCount) {
   ASSERT_TRUE(MeasurePaths(pool, parts[0], found).Ok());
   // A side of the second diamond takes half of what passes between the four vertices before and those behind.
   constexpr double kBehind = 3.0 * kDiamonds + 1 - 6;
-  EXPECT_DOUBLE_EQ(found[parts.PlaceOf(4)].betweenness, 4 * kBehind / 2);
+  EXPECT_DOUBLE_EQ(found[parts.PlaceOf(4).number].betweenness, 4 * kBehind / 2);
   for (const PathMeasures& each : found) EXPECT_TRUE(std::isfinite(each.betweenness));
 }
 
@@ -180,6 +180,7 @@ TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsSize) {
   constexpr std::uint32_t kRays = 70'000;
   constexpr int kProcesses = 2;
   const std::vector<std::uint32_t> firstVertices{0, kRays + 1};
+  GraphWishes wishes;
   const auto measure = [&](int refusing, int allowed) {
     std::atomic<int> questions = 0;
     std::array<Status, kProcesses> statuses;
@@ -195,8 +196,6 @@ TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsSize) {
       for (std::uint32_t ray = 1; rank == kProcesses - 1 && ray <= kRays; ++ray) {
         edges[0].push_back({ray, 0, {}});
       }
-      GraphWishes wishes{.places = true, .centrality = true, .communities = true, .colors = true};
-      wishes.layout.mostRounds = 1;
       GraphFindings found;
       statuses[static_cast<std::size_t>(rank)] =
           Attempt([&] { return MeasureGraph(grid.World(), its, edges, firstVertices, wishes, found); });
@@ -208,12 +207,16 @@ TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsSize) {
     EXPECT_EQ(statuses[0], statuses[1]);
     return statuses[0];
   };
-  for (int refusing = 0; refusing < kProcesses; ++refusing) {
-    int allowed = 0;
-    for (Status status; (status = measure(refusing, allowed)).Failed(); ++allowed) {
-      ASSERT_EQ(status, ZOLT_E_MEMORY_LIMIT) << refusing << " " << allowed;
+  for (const bool withPaths : {true, false}) {  // for which all processes get all edges
+    wishes = {.places = true, .centrality = withPaths, .communities = withPaths, .colors = true};
+    wishes.layout.mostRounds = 1;
+    for (int refusing = 0; refusing < kProcesses; ++refusing) {
+      int allowed = 0;
+      for (Status status; (status = measure(refusing, allowed)).Failed(); ++allowed) {
+        ASSERT_EQ(status, ZOLT_E_MEMORY_LIMIT) << refusing << " " << allowed;
+      }
+      EXPECT_GT(allowed, 3);
     }
-    EXPECT_GT(allowed, 3);
   }
 }
 
@@ -252,11 +255,16 @@ TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
       // Who needs no paths gets some of the edges.
       {{.places = true}, LayoutOptions::Springs},
       {{.places = true, .communities = true, .colors = true}, LayoutOptions::Distances},
-      {{.communities = true, .communityPlaces = true}, LayoutOptions::Springs}};
+      {{.communities = true,
+        .communityPlaces = true,
+        .community = {.way = CommunityOptions::AllAtOnceOnThreads}},
+       LayoutOptions::Springs}};
   for (const auto& [wanted, way] : cases) {
     wishes = wanted;
     const GraphFindings alone = std::move(measure(1, way)[0]);
-    if (wishes.centrality) EXPECT_GT(std::ranges::max(alone.values[Measure::Betweenness]), 0);
+    if (wishes.centrality) {
+      EXPECT_GT(std::ranges::max(alone.values[Measure::Betweenness]), 0);
+    }
     for (const int processes : {2, 5}) {
       for (const GraphFindings& found : measure(processes, way)) {
         for (int i = 0; i < static_cast<int>(Measure::Count); ++i) {
