@@ -128,6 +128,13 @@ const std::array kQuestions{
                AskRecommender(address,
                               [&] { BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne)); });
              }},
+    Question{"communities",
+             4'000'000,
+             {U"from", U"to"},
+             [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 1'200'000)); },
+             [](const ServerAddress& address) {
+               AskGraph(address, {.noColor = 1, .noCoord = 1, .community = 1});
+             }},
 };
 
 void QuestionsOfAll(benchmark::State& state) {
