@@ -41,27 +41,48 @@ Status ExchangeLists(Communicator& grid, std::vector<std::vector<Record>>& lists
   return {};
 }
 
-// Each record of any lists goes to the process that `ownerOf` tells. Collective.
+// Each record of any lists goes to the process that `ownerOf` tells. There are lists of any number
+// afterwards, in the order of the processes that they come from. Little is under way at a time. Collective.
 template <typename Record, typename OwnerOf>
 Status MoveRecords(Communicator& grid, OwnerOf ownerOf, std::vector<std::vector<Record>>& lists) {
+  constexpr std::size_t kAtOnce = (std::size_t{8} << 20) / sizeof(Record);
   if (grid.Size() == 1) return {};
-  std::vector<std::vector<Record>> out(static_cast<std::size_t>(grid.Size()));
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    std::vector<std::size_t> counts(out.size());
-    for (const std::vector<Record>& list : lists) {
-      for (const Record& record : list) ++counts[ownerOf(record)];
-    }
-    for (std::size_t i = 0; i < out.size(); ++i) {
-      AskForRoom(out[i], counts[i]);
-      out[i].reserve(counts[i]);
-    }
-    for (std::vector<Record>& list : lists) {
-      for (const Record& record : std::exchange(list, {})) out[ownerOf(record)].push_back(record);
-    }
-    return Status();
-  }));
-  lists = std::move(out);
-  return ExchangeLists(grid, lists);
+  const auto members = static_cast<std::size_t>(grid.Size());
+  std::vector<std::size_t> ends;  // of the lists that go together
+  for (std::size_t i = 0, count = 0; i < lists.size(); ++i) {
+    count += lists[i].size();
+    if (count < kAtOnce && i + 1 < lists.size()) continue;
+    ends.push_back(i + 1);
+    count = 0;
+  }
+  const auto turns = static_cast<std::size_t>(grid.Maximum(std::ssize(ends)));
+  ends.resize(turns, lists.size());
+  std::vector<std::vector<std::vector<Record>>> come(turns);
+  for (std::size_t turn = 0; turn < turns; ++turn) {
+    const std::size_t begin = turn == 0 ? 0 : ends[turn - 1];
+    RETURN_IF_FAILED(Agreed(grid, [&] {
+      const std::span<std::vector<Record>> some = std::span(lists).subspan(begin, ends[turn] - begin);
+      std::vector<std::size_t> counts(members);
+      for (const std::vector<Record>& list : some) {
+        for (const Record& record : list) ++counts[ownerOf(record)];
+      }
+      come[turn].resize(members);
+      for (std::size_t i = 0; i < members; ++i) {
+        AskForRoom(come[turn][i], counts[i]);
+        come[turn][i].reserve(counts[i]);
+      }
+      for (std::vector<Record>& list : some) {
+        for (const Record& record : std::exchange(list, {})) come[turn][ownerOf(record)].push_back(record);
+      }
+      return Status();
+    }));
+    RETURN_IF_FAILED(ExchangeLists(grid, come[turn]));
+  }
+  lists.clear();
+  for (std::size_t i = 0; i < members; ++i) {
+    for (std::vector<std::vector<Record>>& its : come) lists.push_back(std::move(its[i]));
+  }
+  return {};
 }
 
 // The last process gets what all have, one after the other, and nobody else keeps anything. Collective.
