@@ -26,45 +26,26 @@ class DealtMatrix {
     if (team.IsAlone()) {
       all = &mine;
       cuts = mine.Cut();
+      begins = {0, cuts.back()};
       return {};
     }
-    const auto beginOf = [&](std::size_t row) {  // among the entries here
-      return mine.BeginOf(
-          static_cast<std::uint32_t>(std::clamp<std::size_t>(row, first, first + mine.Rows())) - first);
-    };
-    RETURN_IF_FAILED(Cut(team, beginOf, total));
-    const auto size = static_cast<std::size_t>(team.Size()), rank = static_cast<std::size_t>(team.Rank());
-    std::vector<std::size_t> rowBegins, begins;  // of the processes
-    for (int i = 0; i <= team.Size(); ++i) {
-      rowBegins.push_back(cuts[team.BeginOf(i, cuts.size() - 1)]);
-      begins.push_back(beginOf(rowBegins.back()));
-    }
-    firstRow = static_cast<std::uint32_t>(rowBegins[rank]);
-
-    std::vector<std::uint32_t> sizes(total);
-    for (std::size_t row = 0; row < total; ++row) {
-      sizes[row] = static_cast<std::uint32_t>(beginOf(row + 1) - beginOf(row));
-    }
-    const std::vector<std::size_t> ownRows(size, rowBegins[rank + 1] - firstRow);
-    std::vector<std::vector<std::uint32_t>> itsSizes, itsColumns;
-    std::vector<std::vector<Value>> itsValues;
-    RETURN_IF_FAILED(Exchange<std::uint32_t>(team, sizes, rowBegins, ownRows, itsSizes));
-    std::vector<std::size_t> counts;
-    for (const auto& its : itsSizes)
-      counts.push_back(std::accumulate(its.begin(), its.end(), std::size_t{0}));
-    const SparseRow<Value> entries = mine.All();
-    RETURN_IF_FAILED(Exchange<std::uint32_t>(team, entries.columns, begins, counts, itsColumns));
-    RETURN_IF_FAILED(Exchange<Value>(team, entries.values, begins, counts, itsValues));
-    Join(itsSizes, itsColumns, columns);
-    Join(itsSizes, itsValues, values);
-    for (std::size_t row = 0; row < ownRows[rank]; ++row) {
-      ends.push_back(ends.back());
-      for (const auto& its : itsSizes) ends.back() += its[row];
-    }
+    RETURN_IF_FAILED(Cut(team, mine, first, total));
+    return Fetch(team, mine, first);
+  }
+  // The same rows as another one's, piece by piece. There may be none at all.
+  Status DealLike(const Team& team, const DealtMatrix& other, const SparseMatrix<Value>& mine,
+                  std::uint32_t first) {
+    cuts = other.cuts;
+    begins = other.begins;
+    if (!team.IsAlone()) return Fetch(team, mine, first);
+    all = &mine;
+    if (mine.Rows() == 0) cuts = {0, 0};
     return {};
   }
 
   std::uint32_t Rows() const { return cuts.back(); }
+  // Where the rows of each process begin, then the end.
+  const std::vector<std::size_t>& Begins() const { return begins; }
   // One of this process.
   SparseRow<Value> operator[](std::uint32_t row) const {
     if (all) return (*all)[row];
@@ -90,33 +71,68 @@ class DealtMatrix {
   }
 
  private:
+  // Where a row begins among the entries of a process that has those from `first` on.
+  static std::size_t BeginOf(const SparseMatrix<Value>& mine, std::size_t first, std::size_t row) {
+    return mine.BeginOf(static_cast<std::uint32_t>(std::clamp(row, first, first + mine.Rows()) - first));
+  }
+
   // As one process would that had all rows.
-  template <typename BeginOf>
-  Status Cut(const Team& team, BeginOf beginOf, std::uint32_t total) {
+  Status Cut(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first, std::uint32_t total) {
     struct Place {
       std::size_t begin;
       void Merge(const Place& other) { begin += other.begin; }
     };
-    std::vector<std::size_t> begins;
-    AskForRoom(begins, 2 * (std::size_t{total} + 1));
+    std::vector<std::size_t> ofRows;
+    AskForRoom(ofRows, 2 * (std::size_t{total} + 1));
     std::vector<Place> places;
-    for (std::size_t row = 0; row <= total; ++row) places.push_back({beginOf(row)});
+    for (std::size_t row = 0; row <= total; ++row) places.push_back({BeginOf(mine, first, row)});
     RETURN_IF_FAILED(team.Agree());
     team.Merge(std::span(places));
-    std::ranges::transform(places, std::back_inserter(begins), &Place::begin);
-    cuts = CutEvenly(begins);
+    std::ranges::transform(places, std::back_inserter(ofRows), &Place::begin);
+    cuts = CutEvenly(ofRows);
+    begins.clear();
+    for (int i = 0; i <= team.Size(); ++i) begins.push_back(cuts[team.BeginOf(i, cuts.size() - 1)]);
     return {};
   }
 
-  // Process i gets what stands from begins[i] on, and `counts` tells how much comes from each.
+  // The rows of this process's pieces, from all that have some of their entries.
+  Status Fetch(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first) {
+    const auto size = static_cast<std::size_t>(team.Size()), rank = static_cast<std::size_t>(team.Rank());
+    std::vector<std::size_t> entryBegins;  // of the processes
+    for (const std::size_t begin : begins) entryBegins.push_back(BeginOf(mine, first, begin));
+    firstRow = static_cast<std::uint32_t>(begins[rank]);
+    std::vector<std::uint32_t> sizes(begins.back());
+    for (std::size_t row = 0; row < sizes.size(); ++row) {
+      sizes[row] = static_cast<std::uint32_t>(BeginOf(mine, first, row + 1) - BeginOf(mine, first, row));
+    }
+    const std::vector<std::size_t> ownRows(size, begins[rank + 1] - firstRow);
+    std::vector<std::vector<std::uint32_t>> itsSizes, itsColumns;
+    std::vector<std::vector<Value>> itsValues;
+    RETURN_IF_FAILED(Exchange<std::uint32_t>(team, sizes, begins, ownRows, itsSizes));
+    std::vector<std::size_t> counts;
+    for (const auto& its : itsSizes)
+      counts.push_back(std::accumulate(its.begin(), its.end(), std::size_t{0}));
+    const SparseRow<Value> entries = mine.All();
+    RETURN_IF_FAILED(Exchange<std::uint32_t>(team, entries.columns, entryBegins, counts, itsColumns));
+    RETURN_IF_FAILED(Exchange<Value>(team, entries.values, entryBegins, counts, itsValues));
+    Join(itsSizes, itsColumns, columns);
+    Join(itsSizes, itsValues, values);
+    for (std::size_t row = 0; row < ownRows[rank]; ++row) {
+      ends.push_back(ends.back());
+      for (const auto& its : itsSizes) ends.back() += its[row];
+    }
+    return {};
+  }
+
+  // Process i gets what stands from places[i] on, and `counts` tells how much comes from each.
   template <typename Record>
   static Status Exchange(const Team& team, std::span<const Record> records,
-                         const std::vector<std::size_t>& begins, const std::vector<std::size_t>& counts,
+                         const std::vector<std::size_t>& places, const std::vector<std::size_t>& counts,
                          std::vector<std::vector<Record>>& received) {
     std::vector<Communicator::Bytes> out;
     std::vector<Communicator::Room> in;
     for (std::size_t i = 0; i < counts.size(); ++i) {
-      out.push_back(std::as_bytes(records.subspan(begins[i], begins[i + 1] - begins[i])));
+      out.push_back(std::as_bytes(records.subspan(places[i], places[i + 1] - places[i])));
       AskForRoom(received.emplace_back(), counts[i]);
       received.back().resize(counts[i]);
       in.push_back(std::as_writable_bytes(std::span(received.back())));
@@ -145,6 +161,7 @@ class DealtMatrix {
 
   const SparseMatrix<Value>* all = nullptr;
   std::vector<std::uint32_t> cuts;  // where pieces begin, then the end
+  std::vector<std::size_t> begins;  // the same of processes
   // Of the rows that have come.
   std::uint32_t firstRow = 0;
   std::vector<std::size_t> ends{0};

@@ -129,6 +129,22 @@ class SparseMatrix {
     return Run(pool, each);
   }
 
+  // The same with use(number, columns, values), which may change the values.
+  template <typename Use>
+  Status ChangeEachRow(WorkerPool& pool, Use use) {
+    return ForEachRow(pool, [&](std::uint32_t number, const SparseRow<Value>& row) {
+      use(number, row.columns, std::span(values.get() + begins[number], row.values.size()));
+    });
+  }
+  void Copy(SparseMatrix& made) const {
+    CheckInterruption(Entries() * (sizeof(std::uint32_t) + sizeof(Value)));
+    auto itsColumns = std::make_unique_for_overwrite<std::uint32_t[]>(Entries());
+    auto itsValues = std::make_unique_for_overwrite<Value[]>(kHasValues ? Entries() : 0);
+    std::ranges::copy(All().columns, itsColumns.get());
+    std::ranges::copy(All().values, itsValues.get());
+    made.Take(columnCount, begins, std::move(itsColumns), std::move(itsValues));
+  }
+
   std::vector<std::uint32_t> Cut(std::size_t mostPieces = 256) const { return CutEvenly(begins, mostPieces); }
 
  private:

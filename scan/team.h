@@ -63,14 +63,20 @@ class Team {
     RETURN_IF_FAILED(zolt::RunJobs(pool, size, workers, [&](std::size_t i) { return job(begin + i); }));
     return Agree();
   }
+  // Where those of each process begin when so many of each lie one after the other, then the end. To be
+  // called by all, as TellLittle.
+  std::vector<std::size_t> BeginsOf(std::size_t mine) const {
+    std::vector<std::size_t> begins{0};
+    if (!grid) return begins.push_back(mine), begins;
+    for (const std::size_t count : GatherOverGrid(*grid, mine)) begins.push_back(begins.back() + count);
+    return begins;
+  }
   // What each process has, one after the other, for all.
   template <typename Record>
   Status Gather(std::vector<Record>& records) const {
     if (!grid) return {};
     RETURN_IF_FAILED(Agree());
-    const std::vector<std::size_t> counts = GatherOverGrid(*grid, records.size());
-    std::vector<std::size_t> begins{0};
-    for (const std::size_t count : counts) begins.push_back(begins.back() + count);
+    const std::vector<std::size_t> begins = BeginsOf(records.size());
     std::vector<Record> all;
     AskForRoom(all, begins.back());
     all.resize(begins.back());

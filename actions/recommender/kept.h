@@ -1,8 +1,8 @@
 // The recommenders of the server. What a request has found stays as long as it needs it, whatever others drop
 // or build meanwhile.
 //
-// All processes have the same ones, each with its rows of the tables that they have learned from, the ratings of
-// its users, and what methods know of its items.
+// All processes have the same ones, each with its rows of the tables that they have learned from, the ratings
+// of its users, and what methods know of its items.
 #pragma once
 
 #include <algorithm>
@@ -75,7 +75,9 @@ class KeptRecommender {
     SharedRights sources;  // the keys to them all; see request/sources.h
 
     SharedRatings ratings;                  // none before there is a table of them
-    SharedDescriptions items, users;        // where clients are talked to; none without such a table
+    SharedDescriptions items;               // where clients are talked to; none without such a table
+    SharedDescriptions users;               // in each process those of its rows
+    std::uint32_t userCount = 0;            // of all that they name
     std::vector<SharedKeptMethod> methods;  // rules come last: who asks for a name alone means others
     double modified = 0;
 

@@ -44,13 +44,13 @@ Status CheckItems(RequestContext& ccx, const Ratings& rated, const SharedDescrip
   });
 }
 
-Status CheckUsers(RequestContext& ccx, const Ratings& rated, const SharedDescriptions& all) {
-  if (!all) return {};
+// Each process has the names of its own rows.
+Status CheckUsers(RequestContext& ccx, const Ratings& rated, const KeptRecommender::Knowledge& known) {
+  if (!known.users) return {};
   const Team team(ccx.Workers(), &ccx.Grid());
   std::uint32_t count = 0;
-  RETURN_IF_FAILED(team.Do([&] { return CountTogether(team, rated.users, all->Names(), count); }));
-  return AtClient(ccx,
-                  [&] { return count == all->Names().Size() ? Status() : ZOLT_E_RECOM_RATED_NOT_FOUND; });
+  RETURN_IF_FAILED(team.Do([&] { return CountTogether(team, rated.users, known.users->Names(), count); }));
+  return count == known.userCount ? Status() : ZOLT_E_RECOM_RATED_NOT_FOUND;
 }
 
 Status ReadRatings(RequestContext& ccx, const RatingColumns& columns, const KeptTable& table,
@@ -80,7 +80,7 @@ Status LearnRatings(RequestContext& ccx, const KeptRecommender& recommender, con
   }
   RETURN_IF_FAILED(ReadRatings(ccx, recommender.columns, table, known.ratings));
   RETURN_IF_FAILED(CheckItems(ccx, *known.ratings, known.items));
-  return CheckUsers(ccx, *known.ratings, known.users);
+  return CheckUsers(ccx, *known.ratings, known);
 }
 
 Status LearnNames(RequestContext& ccx, const KeptRecommender& recommender, const KeptTable& table,
@@ -88,13 +88,19 @@ Status LearnNames(RequestContext& ccx, const KeptRecommender& recommender, const
   const bool isOfItems = table.content == KeptTable::Items;
   const Text& column = isOfItems ? recommender.columns.item : recommender.columns.user;
   const auto names = std::make_shared<Descriptions>();
-  RETURN_IF_FAILED(names->Read(ccx, table.work, column, isOfItems ? Descriptions::All : Descriptions::None));
+  if (isOfItems) {
+    RETURN_IF_FAILED(names->Read(ccx, table.work, column, Descriptions::All));
+  } else {
+    RETURN_IF_FAILED(names->Read(ccx, table.work, column, Descriptions::None, Descriptions::Everywhere));
+    const Team team(ccx.Workers(), &ccx.Grid());
+    RETURN_IF_FAILED(team.Do([&] { return CountTogether(team, names->Names(), {}, known.userCount); }));
+  }
   (isOfItems ? known.items : known.users) = names;
   if (!known.ratings) return {};
   const Ratings& rated = *known.ratings;
   RETURN_IF_FAILED(
       CheckForm(ccx, table, column, names->Form(), isOfItems ? rated.itemNames : rated.userNames));
-  return isOfItems ? CheckItems(ccx, rated, names) : CheckUsers(ccx, rated, names);
+  return isOfItems ? CheckItems(ccx, rated, names) : CheckUsers(ccx, rated, known);
 }
 
 }  // namespace

@@ -1,11 +1,17 @@
-// Asks recommenders what users would like. All processes find it; who is asked for, and the answer, lie where
-// the client is talked to.
+// Asks recommenders what users would like. All processes find it. Who is asked for by the client, and the
+// answer to him, lie where he is talked to. Of the users of a table each process has those whose ratings it
+// has, and what is found for them.
+#include <map>
+
 #include "actions/recommender/learn.h"
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
 #include "engines/new_tables/dealt_table.h"
 #include "engines/new_tables/recode.h"
+#include "engines/new_tables/spread.h"
+#include "engines/rules/found_itemsets.h"
+#include "groups/move_records.h"
 #include "request/access.h"
 #include "request/grants.h"
 #include "runtime/text/strings.h"
@@ -16,7 +22,8 @@ namespace {
 struct Recommendations {
   SharedKeptMethod method;
   SharedDescriptions described;  // its items; none: they have no more than their names
-  std::vector<std::string> users;
+  bool areOfTable = false;
+  std::vector<std::string> users;                    // of this process
   std::vector<std::vector<BestItems::Entry>> items;  // for each
 
   const Ratings& Of() const { return *method->method->ratings; }
@@ -26,10 +33,10 @@ struct Recommendations {
     for (const std::string& user : users) width = std::max(width, user.size());
     return width;
   }
-  // Calls add(user, item, rank, rating).
+  // Calls add(user, item, rank, rating) for what is found for the users from `begin` to below `end`.
   template <typename Add>
-  void ForEach(Add add) const {
-    for (std::size_t user = 0; user < users.size(); ++user) {
+  void ForEach(std::size_t begin, std::size_t end, Add add) const {
+    for (std::size_t user = begin; user < end; ++user) {
       double rank = 0;
       for (const auto& [item, rating] : items[user]) add(users[user], Of().items[item].text, ++rank, rating);
     }
@@ -62,15 +69,14 @@ Status ReadUsers(RequestContext& ccx, std::string_view table, const FoundRecomme
   RETURN_IF_FAILED(RecodeTable(ccx, *found.known->Encoding(), work));
   const Text& column = found.recommender->columns.user;
   Descriptions all;
-  RETURN_IF_FAILED(all.Read(ccx, work, column, Descriptions::None));
-  return AtClient(ccx, [&]() -> Status {
-    if (!all.Form().IsLike(wanted.Of().userNames)) {
-      return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(column), TextView(work.table->wideName)});
-    }
-    for (std::uint32_t i = 0; i < all.Names().Size(); ++i) wanted.users.emplace_back(all.Names()[i].text);
-    std::ranges::sort(wanted.users);
-    return {};
-  });
+  RETURN_IF_FAILED(all.Read(ccx, work, column, Descriptions::None, Descriptions::Everywhere));
+  RETURN_IF_FAILED(AtClient(ccx, [&] {
+    if (all.Form().IsLike(wanted.Of().userNames)) return Status();
+    return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(column), TextView(work.table->wideName)});
+  }));
+  wanted.areOfTable = true;
+  const Team team(ccx.Workers(), &ccx.Grid());
+  return team.Do([&] { return wanted.Of().SendHome(team, all.Names(), wanted.users); });
 }
 
 // One after the other, each behind its length, until one has none.
@@ -99,7 +105,12 @@ Status FindItems(RequestContext& ccx, const RecommendQuestion& question, std::ve
   const Team team(ccx.Workers(), &ccx.Grid());
   return team.Do([&]() -> Status {
     std::vector<std::uint32_t> numbers;
-    RETURN_IF_FAILED(found.Of().FindUsers(team, found.users, numbers));
+    if (found.areOfTable) {
+      for (const std::string& user : found.users) numbers.push_back(found.Of().NumberOf(user));
+    } else {
+      RETURN_IF_FAILED(found.Of().FindUsers(team, found.users, numbers));
+      if (!team.IsLast()) numbers.clear();
+    }
     RETURN_IF_FAILED(team.Tell(isWanted));
     return Recommend(team, *method, numbers, most, isWanted, found.items);
   });
@@ -170,40 +181,99 @@ QJTable RecommendationTable(const FoundRecommender& recommender, const Recommend
   }
   table.AddColumns(columns);
   table.BeginRowsWith({Text(recommender.Name())});
-  found.ForEach([&](std::string_view user, std::string_view item, double rank, double rating) {
+  const auto add = [&](std::string_view user, std::string_view item, double rank, double rating) {
     table.Add(user);
     table.Add(item);
     table.Add(rank);
     table.Add(rating);
     if (found.described) AddDescription(found, item, table);
     table.EndRow();
-  });
+  };
+  found.ForEach(0, found.users.size(), add);
   return table;
 }
 
-// The same as a table of the server, with a partition for each user. Collective.
-Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommender,
-                           const Recommendations& found, TemporaryTable& made) {
+// Brings what is found for the users of a table to the process with the client, in the order of their names.
+// Collective.
+Status GatherRecommendations(RequestContext& ccx, Recommendations& found) {
+  if (!found.areOfTable || ccx.Grid().Size() == 1) return {};
+  struct Sizes {
+    std::size_t name, items;
+  };
+  std::vector<Sizes> sizes;
+  std::vector<char> names;
+  std::vector<BestItems::Entry> entries;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (std::size_t i = 0; i < found.users.size(); ++i) {
+      sizes.push_back({found.users[i].size(), found.items[i].size()});
+      names.insert(names.end(), found.users[i].begin(), found.users[i].end());
+      entries.insert(entries.end(), found.items[i].begin(), found.items[i].end());
+    }
+    found.users.clear();
+    found.items.clear();
+    return Status();
+  }));
+  RETURN_IF_FAILED(MoveToLast(ccx.Grid(), sizes));
+  RETURN_IF_FAILED(MoveToLast(ccx.Grid(), names));
+  RETURN_IF_FAILED(MoveToLast(ccx.Grid(), entries));
+  return Agreed(ccx, [&] {
+    std::map<std::string, std::vector<BestItems::Entry>> byName;
+    const char* name = names.data();
+    const BestItems::Entry* entry = entries.data();
+    for (const Sizes& its : sizes) {
+      byName[std::string(name, its.name)].assign(entry, entry + its.items);
+      name += its.name;
+      entry += its.items;
+    }
+    for (auto& [user, items] : byName) {
+      found.users.push_back(user);
+      found.items.push_back(std::move(items));
+    }
+    return Status();
+  });
+}
+
+// The same as a table of the server, with a partition for each user. Who has found something for users of a
+// table writes it himself. Collective.
+Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommender, Recommendations& found,
+                           TemporaryTable& made) {
+  constexpr std::size_t kPieces = 64;
+  if (found.described && found.areOfTable) RETURN_IF_FAILED(Descriptions::Share(ccx, found.described));
   RowLayout layout;
-  if (ccx.instance.TalksToClients()) {
-    layout.AddChrVar(U"Recommender", std::ssize(recommender.recommender->identity.name));
-    layout.AddChrVar(U"User", static_cast<std::int64_t>(found.UserWidth()));
-    if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Of().itemNames.width));
-    layout.AddNumVar(U"Rank");
-    layout.AddNumVar(U"Rating");
-    if (found.described) AddDescribingColumns(found, layout);
-  }
-  RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  const auto write = [&](WrittenRows& rows) {
-    found.ForEach([&](std::string_view user, std::string_view item, double rank, double rating) {
-      RowWriter& row = rows.Next();
+  layout.AddChrVar(U"Recommender", std::ssize(recommender.recommender->identity.name));
+  layout.AddChrVar(U"User", ccx.Grid().Maximum(static_cast<std::int64_t>(found.UserWidth())));
+  if (!found.described) layout.AddChrVar(U"Item", static_cast<std::int64_t>(found.Of().itemNames.width));
+  layout.AddNumVar(U"Rank");
+  layout.AddNumVar(U"Rating");
+  if (found.described) AddDescribingColumns(found, layout);
+  const auto write = [&](std::size_t begin, std::size_t end, auto next) {
+    found.ForEach(begin, end, [&](std::string_view user, std::string_view item, double rank, double rating) {
+      RowWriter& row = next();
       row.Add(recommender.recommender->identity.name).Add(user);
       if (!found.described) row.Add(item);
       row.Add(rank).Add(rating);
       if (found.described) AddDescription(found, item, row);
     });
   };
-  RETURN_IF_FAILED(MakeWrittenTable(ccx, layout, Text(U"User") + U'\0', write, made));
+  const std::size_t users = found.users.size();
+  const Text partitionBy = Text(U"User") + U'\0';
+  if (found.areOfTable) {
+    std::int64_t count = 0;
+    const auto writePiece = [&](std::size_t piece, RowWriter* row) {
+      std::int64_t rows = 0;
+      write(users * piece / kPieces, users * (piece + 1) / kPieces,
+            [&]() -> RowWriter& { return ++rows, *row; });
+      return rows;
+    };
+    RETURN_IF_FAILED(ListPieces(ccx, &layout, Pieces::OfEachProcess, kPieces, writePiece, count, made));
+    made.table->partitionBy = partitionBy;
+    RETURN_IF_FAILED(SpreadPartitions(ccx, *made.table));
+  } else {
+    const auto writeAll = [&](WrittenRows& rows) {
+      write(0, users, [&]() -> RowWriter& { return rows.Next(); });
+    };
+    RETURN_IF_FAILED(MakeWrittenTable(ccx, layout, partitionBy, writeAll, made));
+  }
   const ServerTable& source = *recommender.known->Find(KeptTable::Ratings)->work.table;
   made.table->encoding = source.encoding;
   made.table->formatCatalogs = source.formatCatalogs;
@@ -222,7 +292,10 @@ Status RecommendItems(RequestContext& ccx) {
   std::vector<QJTable> tables;
   if (status.Ok()) status = FindRecommendations(ccx, question, recommender, found);
   const bool isKept = WantsTable(ccx);
-  if (status.Ok() && isKept) status = KeepRecommendations(ccx, recommender, found, kept.emplace_back());
+  if (status.Ok()) {
+    status = isKept ? KeepRecommendations(ccx, recommender, found, kept.emplace_back())
+                    : GatherRecommendations(ccx, found);
+  }
   if (status.Ok()) {
     status = AtClient(ccx, [&] {
       tables.push_back(isKept ? RecommendationDetail(*recommender.recommender, kept[0].table->name)

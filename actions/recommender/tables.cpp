@@ -46,7 +46,7 @@ void Describe(const HeldOut& held, Description& rows) {
   rows.Add(ZOLT_T_RECOMINFO_960, held.rules.proportion);
   rows.Add(ZOLT_T_RECOMINFO_961, static_cast<double>(held.users));
   rows.Add(ZOLT_T_RECOMINFO_962, static_cast<double>(held.rules.perUser));
-  rows.Add(ZOLT_T_RECOMINFO_963, static_cast<double>(held.ratings.size()));
+  rows.Add(ZOLT_T_RECOMINFO_963, static_cast<double>(held.count));
   rows.Add(ZOLT_T_RECOMINFO_964, std::trunc(held.rules.seed));
   rows.Add(ZOLT_T_RECOMINFO_965, held.rules.liked);
   static constexpr Status kCounts[] = {ZOLT_T_RECOMINFO_966, ZOLT_T_RECOMINFO_967, ZOLT_T_RECOMINFO_968,
@@ -103,7 +103,7 @@ QJTable RecommenderDetail(const KeptRecommender& recommender) {
   rows.Add(ZOLT_T_RECOMINFO_95F, TextView(recommender.where));
   for (const KeptTable& table : now->tables) Describe(table, rows);
   if (now->ratings) {
-    const double users = now->users ? now->users->Names().Size() : now->ratings->UserCount();
+    const double users = now->users ? now->userCount : now->ratings->UserCount();
     const double items = (now->items ? now->items->Names() : now->ratings->items).Size();
     const double count = now->ratings->count;
     rows.Add(ZOLT_T_RECOMINFO_8CB, count);

@@ -40,13 +40,11 @@ class Clusters final : public RecommenderMethod {
     const OwnItems mine(team, ratings->ItemCount());
     if (alike.ofUsers) {
       if (team.IsAlone() && &rows == &ratings->rows) return {};
-      KnownRatings all;
-      SparseMatrix<double> byItem;
-      const auto ofMine = std::make_shared<SparseMatrix<double>>();
-      RETURN_IF_FAILED(all.GatherAll(team, rows));
-      RETURN_IF_FAILED(all.Turn(team.Workers(), mine, byItem));
-      known = ofMine;
-      return byItem.Transpose(team.Workers(), *ofMine);
+      const auto made = std::make_shared<SparseMatrix<double>>();
+      changes = made;
+      return rows.MappedByItem(
+          team, ratings->numbers,
+          [&](const Rating& rating) { return rating.value - ratings->MeanOf(rating.row); }, *made);
     }
     ofIdentical.resize(alike.clusters.size());
     return RunJobs(team.Workers(), mine.Size(), mine.Size() / 16 + 1, [&](std::size_t place) {
@@ -139,7 +137,8 @@ class Clusters final : public RecommenderMethod {
     std::vector<Opinion> opinions(ratings->ItemCount());
     for (const auto& [similarity, other, change] : neighbours) {
       if (!Counts(similarity)) break;
-      const auto [rated, values] = (*known)[other];
+      const auto [rated, values] = changes ? (*changes)[other] : ratings->rows[other];
+      const double mean = changes ? 0 : ratings->MeanOf(other);
       const double weight = similarity < kIdentical ? similarity : identical;
       std::uint32_t last = TextKeys::kNone;
       for (std::size_t i = 0; i < rated.size(); ++i) {
@@ -147,7 +146,7 @@ class Clusters final : public RecommenderMethod {
         const bool isAgain = std::exchange(last, rated[i]) == rated[i];
         Opinion& opinion = opinions[rated[i]];
         if (MayCount(isAgain) && !HasEnough(opinion)) {
-          opinion.Add(values[i] - ratings->ofUsers[other].mean, weight);
+          opinion.Add(values[i] - mean, weight);
         }
       }
     }
@@ -186,8 +185,9 @@ class Clusters final : public RecommenderMethod {
   const Likeness alike;
   NeighbourRules rules;
   std::vector<std::vector<std::uint32_t>> members;  // of each cluster
-  // Where users are clustered: what all have said of the process's items.
-  std::shared_ptr<const SparseMatrix<double>> known{ratings, &ratings->rows.byUser};
+  // Where users are clustered: by how much more than usual all have given the process's items. A process that
+  // knows all ratings needs no more than these.
+  std::shared_ptr<const SparseMatrix<double>> changes{};
   std::vector<double> ofIdentical;  // weights, where items are
 };
 

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "engines/new_tables/spread.h"
+#include "groups/bytes.h"
 #include "groups/shared_keys.h"
 #include "request/tables.h"
 #include "scan/merge_objects.h"
@@ -67,7 +68,7 @@ struct FirstRows {
 
 }  // namespace
 
-Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted) {
+Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted, Place place) {
   GroupBy by;
   CopiedColumns copied(ccx);
   const qjVar* column = nullptr;
@@ -83,7 +84,7 @@ Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, C
   const RowMap map = copied.Map();
   FirstRows found{by.keys.data(), &map};
   RETURN_IF_FAILED(RowScan(ccx, work).Run(found));
-  RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
+  if (place == AtClient) RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
   return Agreed(ccx, [&] {
     auto described = std::make_shared<ServerTable>();
     described->name = work.table->name;
@@ -98,6 +99,35 @@ Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, C
     rows = std::move(found.rows);
     return Status();
   });
+}
+
+Status Descriptions::Share(RequestContext& ccx, std::shared_ptr<const Descriptions>& all) {
+  struct Told {
+    const Descriptions& from;
+    Descriptions& to;
+
+    void Save(std::vector<std::byte>& bytes) const {
+      std::vector<std::byte> keys;
+      from.names.Save(keys);
+      Append(bytes, keys);
+      Append(bytes, from.rows);
+    }
+    Status Merge(std::span<const std::byte> bytes) {
+      std::vector<std::byte> keys;
+      const bool isWhole = TakeValue(bytes, keys) && TakeValue(bytes, to.rows);
+      return isWhole ? to.names.Merge(keys) : ZOLT_E_INVALID_OPTION;
+    }
+  };
+  if (ccx.Grid().Size() == 1) return {};
+  const auto made = std::make_shared<Descriptions>();
+  Told told{*all, *made};
+  RETURN_IF_FAILED(ShareObject(ccx.Grid(), told));
+  if (ccx.instance.TalksToClients()) return {};
+  made->form = all->form;
+  made->table = all->table;
+  made->rowLength = all->rowLength;
+  all = made;
+  return {};
 }
 
 const char* Descriptions::Find(std::string_view name) const {

@@ -23,8 +23,12 @@ class Descriptions {
  public:
   enum Columns { None, All };  // that are kept beside the names
 
+  enum Place { AtClient, Everywhere };  // what all rows tell, or in each process what its own ones do
+
   // Of rows with the same name the first one counts. Collective.
-  Status Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted);
+  Status Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted, Place place = AtClient);
+  // What lies where the client is talked to, for all. Collective.
+  static Status Share(RequestContext& ccx, std::shared_ptr<const Descriptions>& all);
 
   const TextKeys& Names() const { return names; }
   const NameForm& Form() const { return form; }

@@ -72,6 +72,9 @@ class Ensemble final : public RecommenderMethod {
     return {};
   }
 
+  void AddFactors(std::vector<const UserFactors*>& all) const override {
+    for (const SharedMethod& member : members) member->AddFactors(all);
+  }
   void Describe(const Tell& tell) const override {
     tell(ZOLT_T_RECOMINFO_94D, FromAscii(std::to_string(members.size())));
   }
@@ -82,20 +85,22 @@ class Ensemble final : public RecommenderMethod {
   const bool areShares;
 };
 
-// Some ratings of all processes, by user and item.
+// Some of a process's ratings, by user and item, and how many there are in all processes.
 template <typename IsWanted>
 Status Choose(const Team& team, const SparseMatrix<double>& byUser, std::uint32_t first, IsWanted isWanted,
-              std::vector<Rating>& some) {
+              std::vector<Rating>& some, std::size_t& ofAll) {
   for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
     const auto [items, values] = byUser[row];
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (isWanted(first + row, items[i])) some.push_back({first + row, items[i], values[i]});
     }
   }
-  return team.Gather(some);
+  RETURN_IF_FAILED(team.Agree());
+  ofAll = team.BeginsOf(some.size()).back();
+  return {};
 }
 
-// What members say of ratings that they haven't seen.
+// What members say of ratings that they haven't seen, those of this process's users.
 struct Opinions {
   std::vector<Rating> ratings{};
   std::vector<std::vector<double>> told{};  // by member; missing where it can't tell
@@ -144,36 +149,39 @@ class Members {
   const std::span<const EnsembleMember> members;
 };
 
-// Looks at the weights, and goes to the best ones in a single step: the squares are a quadratic function.
+// Looks at the weights, and goes to the best ones in a single step: the squares are a quadratic function. All
+// processes add up what they know.
 class WeightFit {
  public:
-  WeightFit(const Ratings& itsRatings, const EnsembleRules& itsRules, FitHistory& itsHistory)
-      : all(itsRatings), rules(itsRules), history(itsHistory) {}
+  WeightFit(const Team& itsTeam, const Ratings& itsRatings, const EnsembleRules& itsRules,
+            FitHistory& itsHistory)
+      : team(itsTeam), all(itsRatings), rules(itsRules), history(itsHistory) {}
 
   Opinions known, heldOut;
 
-  void Run(std::vector<double>& weights) {
-    std::vector<double> products(PackedPlace(weights.size(), 0)), slopes(weights.size());
-    AddUp(weights, products, slopes);
-    Evaluate(weights, slopes);
-    if (known.ratings.empty()) return;
+  Status Run(std::vector<double>& weights, bool areAny) {
+    std::vector<double> products, slopes;
+    RETURN_IF_FAILED(AddUp(weights, products, slopes));
+    RETURN_IF_FAILED(Evaluate(weights, slopes));
+    if (!areAny) return {};
     const std::vector<double> step =
         MinimizeQuadratic(slopes, products, Constraints(weights.size()), weights);
     std::ranges::transform(weights, step, weights.begin(), std::plus());
-    AddUp(weights, products, slopes);
-    Evaluate(weights, slopes);
+    RETURN_IF_FAILED(AddUp(weights, products, slopes));
+    RETURN_IF_FAILED(Evaluate(weights, slopes));
     history.end = history.kGradientConverged;
+    return {};
   }
 
  private:
   // What makes the squares a function of the weights, and its slopes. It begins as if one more rating said
   // that these are right: few ratings don't tell much of them, and members may be alike.
-  void AddUp(const std::vector<double>& weights, std::vector<double>& products, std::vector<double>& slopes) {
+  Status AddUp(const std::vector<double>& weights, std::vector<double>& products,
+               std::vector<double>& slopes) const {
     const std::size_t members = weights.size();
-    std::ranges::fill(products, 0);
-    std::ranges::fill(slopes, 0);
+    std::vector<RatingSum> sums(PackedPlace(members, 0) + members + 1);  // of products, slopes and squares
+    RatingSum* const slopeSums = &sums[PackedPlace(members, 0)];
     std::vector<double> told(members);
-    double squares = 0, count = 0;
     for (std::size_t i = 0; i < known.ratings.size(); ++i) {
       if (known.IsMissing(i)) continue;
       const double unknown = rules.areShares ? Combine(known, i, weights) : 0;
@@ -182,16 +190,24 @@ class WeightFit {
         const double its = known.told[member][i];
         told[member] = std::isnan(its) ? unknown : its;
         error += weights[member] * told[member];
-        squares += told[member] * told[member];
-        ++count;
+        sums.back().Add(told[member] * told[member]);
+        ++sums.back().count;
       }
       for (std::size_t a = 0; a < members; ++a) {
-        slopes[a] += 2 * error * told[a];
-        for (std::size_t b = 0; b <= a; ++b) products[PackedPlace(a, b)] += 2 * told[a] * told[b];
+        slopeSums[a].Add(2 * error * told[a]);
+        for (std::size_t b = 0; b <= a; ++b) sums[PackedPlace(a, b)].Add(2 * told[a] * told[b]);
       }
     }
+    RETURN_IF_FAILED(team.Agree());
+    team.Merge(std::span(sums));
+    products.clear();
+    slopes.clear();
+    for (const RatingSum& sum : sums) (&sum < slopeSums ? products : slopes).push_back(sum.Total());
+    slopes.pop_back();
+    const double squares = sums.back().Total(), count = sums.back().count;
     for (std::size_t a = 0; a < members; ++a)
       products[PackedPlace(a, a)] += count > 0 ? 2 * squares / count : 1;
+    return {};
   }
 
   // As the ensemble itself does.
@@ -206,32 +222,36 @@ class WeightFit {
     return rules.areShares ? sum / used : sum;
   }
 
-  RatingErrors Judge(const Opinions& heard, const std::vector<double>& weights) const {
-    RatingErrors errors;
+  Status Judge(const Opinions& heard, const std::vector<double>& weights, RatingErrors& errors) const {
     for (std::size_t i = 0; i < heard.ratings.size(); ++i) {
       if (heard.IsMissing(i)) continue;
       const auto& [user, item, rating] = heard.ratings[i];
       errors.Add(rating, Combine(heard, i, weights),
-                 std::isnan(rules.liked) ? all.ofUsers[user].mean : rules.liked);
+                 std::isnan(rules.liked) ? all.MeanOf(user) : rules.liked);
     }
-    return errors;
+    RETURN_IF_FAILED(team.Agree());
+    team.Merge(std::span(&errors, 1));
+    return {};
   }
 
-  void Evaluate(const std::vector<double>& weights, const std::vector<double>& slopes) {
-    const RatingErrors errors = Judge(known, weights), ofHeldOut = Judge(heldOut, weights);
+  Status Evaluate(const std::vector<double>& weights, const std::vector<double>& slopes) {
+    RatingErrors errors, ofHeldOut;
+    RETURN_IF_FAILED(Judge(known, weights, errors));
+    RETURN_IF_FAILED(Judge(heldOut, weights, ofHeldOut));
+    const double squares = errors.squares.Total();
     const auto number = static_cast<double>(history.steps.size());
-    const double change = history.steps.empty() ? kMissing : history.steps.back().objective - errors.squares;
+    const double change = history.steps.empty() ? kMissing : history.steps.back().objective - squares;
     double largest = 0;
     for (const double slope : slopes) largest = std::max(largest, std::abs(slope));
-    history.evaluations.push_back(
-        {errors.squares, errors.Means(), ofHeldOut.Means(), RatesOf(ofHeldOut.counts)});
+    history.evaluations.push_back({squares, errors.Means(), ofHeldOut.Means(), RatesOf(ofHeldOut.counts)});
     history.steps.push_back({.number = number,
                              .evaluations = number + 1,
-                             .objective = errors.squares,
+                             .objective = squares,
                              .change = change,
                              .activeBounds = 0,
                              .size = 1,
                              .gradient = largest});
+    return {};
   }
 
   LinearConstraints Constraints(std::size_t members) const {
@@ -246,6 +266,7 @@ class WeightFit {
     return constraints;
   }
 
+  const Team& team;
   const Ratings& all;
   const EnsembleRules& rules;
   FitHistory& history;
@@ -260,18 +281,20 @@ Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& 
   constexpr std::uint64_t kParts = 10, kMixed = 0x9E3779B97F4A7C15;  // the same in all processes
   constexpr std::size_t kEnough = 10'000;                            // ratings, to find some weights
   const Members all(team, *ratings, members);
-  WeightFit fit(*ratings, rules, history);
+  WeightFit fit(team, *ratings, rules, history);
   const auto isAny = [](std::uint32_t, std::uint32_t) { return true; };
   std::vector<Rating> heldOut;
-  RETURN_IF_FAILED(Choose(team, known.heldOut, known.first, isAny, heldOut));
+  std::size_t heldOutCount, count = 0, more;
+  RETURN_IF_FAILED(Choose(team, known.heldOut, known.first, isAny, heldOut, heldOutCount));
   // One part of the ratings after the other is hidden from the members, until enough have been heard.
-  for (std::uint64_t part = 0; part < kParts && fit.known.ratings.size() < kEnough; ++part) {
+  for (std::uint64_t part = 0; part < kParts && count < kEnough; ++part) {
     const auto isOfPart = [=](std::uint64_t user, std::uint32_t item) {
       return Numbering::Mix(user << 32 | item, kMixed) % kParts == part;
     };
     std::vector<Rating> some;
-    RETURN_IF_FAILED(Choose(team, known.byUser, known.first, isOfPart, some));
-    if (some.empty()) continue;
+    RETURN_IF_FAILED(Choose(team, known.byUser, known.first, isOfPart, some, more));
+    if (more == 0) continue;
+    count += more;
     std::vector<Rating> hidden;
     std::ranges::merge(some, heldOut, std::back_inserter(hidden), {}, CellOf, CellOf);
     std::vector<SharedMethod> others;
@@ -279,11 +302,11 @@ Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& 
     RETURN_IF_FAILED(all.Hear(others, some, fit.known));
   }
   std::vector<SharedMethod> others, own;
-  if (!heldOut.empty()) {
+  if (heldOutCount > 0) {
     RETURN_IF_FAILED(all.Without(heldOut, others));
     RETURN_IF_FAILED(all.Hear(others, heldOut, fit.heldOut));
   }
-  fit.Run(weights);
+  RETURN_IF_FAILED(fit.Run(weights, count > 0));
   if (!others.empty()) {
     judged = std::make_shared<Ensemble>(others.front()->ratings, others, weights, rules.areShares);
   }

@@ -19,7 +19,7 @@ FitHistory::Errors MeansOf(double squares, double absolutes, double count) {
   return {std::sqrt(squares / count), absolutes / count};
 }
 
-// A way to find factors: all processes have them, and ratings that they go through together.
+// A way to find factors, by ratings that the processes go through together. All have those of the items.
 class FactorFit {
  public:
   FactorFit(const Team& itsTeam, const FactorRules& itsRules, std::uint32_t itsWidth, FitHistory& itsHistory)
@@ -30,13 +30,19 @@ class FactorFit {
     RETURN_IF_FAILED(byUser.Deal(team, known.byUser, known.first, users));
     RETURN_IF_FAILED(byItem.Deal(team, turned, 0, turned.Rows()));
     if (!team.IsAlone()) turned = {};
-    return heldOut.Deal(team, known.heldOut, known.first, users);
+    return heldOut.DealLike(team, byUser, known.heldOut, known.first);
   }
 
   // Nothing is known of factors that no rating has changed: they are missing.
-  Status Forget(std::vector<double>& ofUsers, std::vector<double>& ofItems) const {
-    RETURN_IF_FAILED(Forget(byUser, ofUsers));
-    return Forget(byItem, ofItems);
+  Status ForgetItems(std::vector<double>& factors) const {
+    Unrated unrated{factors.data(), width};
+    RETURN_IF_FAILED(byItem.Run(team, unrated));
+    byItem.Share(team, factors, width);
+    return {};
+  }
+  Status ForgetUsers(const SparseMatrix<double>& known, std::vector<double>& factors) const {
+    Unrated unrated{factors.data(), width};
+    return known.Run(team.Workers(), unrated);
   }
 
  protected:
@@ -47,21 +53,15 @@ class FactorFit {
   DealtMatrix<double> byUser, byItem, heldOut;
 
  private:
-  Status Forget(const DealtMatrix<double>& rows, std::vector<double>& factors) const {
-    struct Unrated {
-      double* factors;
-      std::size_t width;
-      void Add(std::uint32_t number, const SparseRow<double>& row) {
-        const auto isMissing = [](double rating) { return std::isnan(rating); };
-        if (std::ranges::all_of(row.values, isMissing))
-          std::fill_n(factors + number * width, width, kMissing);
-      }
-      void Merge(const Unrated&) {}
-    } unrated{factors.data(), width};
-    RETURN_IF_FAILED(rows.Run(team, unrated));
-    rows.Share(team, factors, width);
-    return {};
-  }
+  struct Unrated {
+    double* factors;
+    std::size_t width;
+    void Add(std::uint32_t number, const SparseRow<double>& row) {
+      const auto isMissing = [](double rating) { return std::isnan(rating); };
+      if (std::ranges::all_of(row.values, isMissing)) std::fill_n(factors + number * width, width, kMissing);
+    }
+    void Merge(const Unrated&) {}
+  };
 
   SparseMatrix<double> turned;
 };
@@ -71,7 +71,12 @@ class FactorSearch : public FactorFit {
  public:
   using FactorFit::FactorFit;
 
-  // The last process searches, and the others help it to evaluate points.
+  // The last process searches, and has the factors of all users; the others help it to evaluate points.
+  std::vector<std::size_t> Users() const {
+    std::vector<std::size_t> begins(static_cast<std::size_t>(team.Size()) + 1);
+    begins.back() = byUser.Rows();
+    return begins;
+  }
   Status Run(std::vector<double>& ofUsers, std::vector<double>& ofItems) {
     bool goesOn = false;
     if (team.IsLast()) {
@@ -84,7 +89,6 @@ class FactorSearch : public FactorFit {
         RETURN_IF_FAILED(FindSlopes());
       }
     }
-    RETURN_IF_FAILED(team.Tell(ofUsers));
     return team.Tell(ofItems);
   }
 
@@ -244,42 +248,117 @@ class Alternation : public FactorFit {
  public:
   using FactorFit::FactorFit;
 
+  // Each process has the factors of the users whose ratings it goes through.
+  const std::vector<std::size_t>& Users() const { return byUser.Begins(); }
   Status Run(std::vector<double>& ofUsers, std::vector<double>& ofItems) {
     while (history.end == history.kTooManySteps && std::ssize(history.evaluations) < rules.evaluations) {
-      RETURN_IF_FAILED(Solve(byUser, ofItems, ofUsers));
-      RETURN_IF_FAILED(Solve(byItem, ofUsers, ofItems));
+      RETURN_IF_FAILED(Solve(byUser, ofItems, ofUsers, FirstUser()));
+      RETURN_IF_FAILED(SolveItems(ofUsers, ofItems));
       RETURN_IF_FAILED(Evaluate(ofUsers, ofItems));
     }
     return {};
   }
 
  private:
-  // The best factors of one side for those of the other.
-  Status Solve(const DealtMatrix<double>& rows, const std::vector<double>& others, std::vector<double>& own) {
+  std::size_t FirstUser() const { return Users()[static_cast<std::size_t>(team.Rank())]; }
+
+  // Adds the ratings of a row that are of users or items below `end`, from its `next` one on. The factors of
+  // these begin with `first`.
+  void Add(const SparseRow<double>& row, const double* others, std::size_t first, std::size_t end,
+           std::size_t& next, SmallFit& fit) const {
+    constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers that memory brings together
+    for (; next < row.columns.size() && row.columns[next] < end; ++next) {
+      const std::size_t later = row.columns[std::min(next + kAhead, row.columns.size() - 1)];
+      for (std::size_t f = 0; later < end && f < width; f += kLine) {
+        __builtin_prefetch(others + (later - first) * width + f);
+      }
+      if (!std::isnan(row.values[next])) {
+        fit.Add(others + (row.columns[next] - first) * width, row.values[next]);
+      }
+    }
+  }
+
+  // The best factors of one side for those of the other. A process's own ones begin with `first`.
+  Status Solve(const DealtMatrix<double>& rows, const std::vector<double>& others, std::vector<double>& own,
+               std::size_t first) {
     struct Solver {
       const Alternation& its;
-      const double* others;
+      const std::vector<double>& others;
       double* own;
+      std::size_t first;
       PerWorker<SmallFit>& fits;
       SmallFit* fit = nullptr;
 
       void Begin(Worker& worker) { fit = &fits.Of(worker, its.width); }
       void Add(std::uint32_t number, const SparseRow<double>& row) {
-        constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers that memory brings together
-        const std::size_t length = its.width;
-        for (std::size_t i = 0; i < row.columns.size(); ++i) {
-          const std::size_t next = row.columns[std::min(i + kAhead, row.columns.size() - 1)];
-          for (std::size_t f = 0; f < length; f += kLine) __builtin_prefetch(others + next * length + f);
-          if (!std::isnan(row.values[i])) fit->Add(others + row.columns[i] * length, row.values[i]);
-        }
-        fit->Solve(its.rules.penalty, own + number * length);
+        std::size_t next = 0;
+        its.Add(row, others.data(), 0, others.size() / its.width, next, *fit);
+        fit->Solve(its.rules.penalty, own + (number - first) * its.width);
       }
       void Merge(const Solver&) {}
     };
     PerWorker<SmallFit> fits(team.Workers());
-    Solver solver{*this, others.data(), own.data(), fits};
-    RETURN_IF_FAILED(rows.Run(team, solver));
-    rows.Share(team, own, width);
+    Solver solver{*this, others, own.data(), first, fits};
+    return rows.Run(team, solver);
+  }
+
+  Status SolveItems(const std::vector<double>& ofUsers, std::vector<double>& ofItems) {
+    if (team.IsAlone()) return Solve(byItem, ofUsers, ofItems, 0);
+    constexpr std::size_t kFew = std::size_t{1} << 20;  // factors
+    const std::size_t users = byUser.Rows();
+    if (users * width <= kFew) {
+      std::vector<double> all;
+      RETURN_IF_FAILED(Tell(ofUsers, 0, users, all));
+      RETURN_IF_FAILED(Solve(byItem, all, ofItems, 0));
+    } else {
+      const std::vector<std::size_t>& begins = byItem.Begins();
+      std::size_t most = 0, fitsAtOnce = kFew / (std::size_t{width} * (width + 8)) + 1;
+      for (std::size_t i = 0; i + 1 < begins.size(); ++i) most = std::max(most, begins[i + 1] - begins[i]);
+      const std::size_t first = begins[static_cast<std::size_t>(team.Rank())],
+                        end = begins[static_cast<std::size_t>(team.Rank()) + 1];
+      for (std::size_t done = 0; done < most; done += fitsAtOnce) {
+        RETURN_IF_FAILED(SolveSome(std::min(first + done, end), std::min(first + done + fitsAtOnce, end),
+                                   kFew / width + 1, ofUsers, ofItems));
+      }
+    }
+    RETURN_IF_FAILED(team.Agree());
+    byItem.Share(team, ofItems, width);
+    return {};
+  }
+
+  // Those from `begin` to below `end`. The factors of so many users at a time come to all processes.
+  Status SolveSome(std::size_t begin, std::size_t end, std::size_t together,
+                   const std::vector<double>& ofUsers, std::vector<double>& ofItems) {
+    std::vector<SmallFit> fits(end - begin, SmallFit(width));
+    std::vector<std::size_t> next(fits.size());  // of the ratings of each
+    std::vector<double> some;
+    const std::size_t users = byUser.Rows();
+    for (std::size_t first = 0; first < users; first += together) {
+      const std::size_t last = std::min(first + together, users);
+      RETURN_IF_FAILED(Tell(ofUsers, first, last, some));
+      RETURN_IF_FAILED(RunJobs(team.Workers(), fits.size(), fits.size(), [&](std::size_t i) {
+        Add(byItem[static_cast<std::uint32_t>(begin + i)], some.data(), first, last, next[i], fits[i]);
+        return Status();
+      }));
+    }
+    return RunJobs(team.Workers(), fits.size(), fits.size(), [&](std::size_t i) {
+      fits[i].Solve(rules.penalty, &ofItems[(begin + i) * width]);
+      return Status();
+    });
+  }
+
+  // The factors of the users from `begin` to below `end`, for all.
+  Status Tell(const std::vector<double>& ofUsers, std::size_t begin, std::size_t end,
+              std::vector<double>& some) const {
+    std::vector<std::size_t> begins;
+    for (const std::size_t its : Users()) begins.push_back((std::clamp(its, begin, end) - begin) * width);
+    AskForRoom(some, (end - begin) * width);
+    some.resize((end - begin) * width);
+    const std::size_t place = begins[static_cast<std::size_t>(team.Rank())],
+                      size = begins[static_cast<std::size_t>(team.Rank()) + 1] - place;
+    if (size > 0) std::copy_n(&ofUsers[begin * width + place - FirstUser() * width], size, &some[place]);
+    RETURN_IF_FAILED(team.Agree());
+    team.ShareFrom(std::span(some), begins);
     return {};
   }
 
@@ -288,13 +367,14 @@ class Alternation : public FactorFit {
       double count = 0, squares = 0, absolutes = 0, penalties = 0;
     };
     const double *ofUsers, *ofItems;
+    const std::size_t firstUser;
     const std::uint32_t width;
     const std::vector<double>& ofItem;  // the squares of its factors
     Sums sums{};
 
     void Add(std::uint32_t user, const SparseRow<double>& row) {
       const std::size_t length = width;
-      const double* const his = &ofUsers[user * length];
+      const double* const his = &ofUsers[(user - firstUser) * length];
       const double before = sums.count;
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         if (std::isnan(row.values[i])) continue;
@@ -322,7 +402,7 @@ class Alternation : public FactorFit {
     for (std::size_t i = 0; i < ofItems.size(); i += width) {
       ofItem.push_back(hzvdot11(&ofItems[i], &ofItems[i], width));
     }
-    Errors errors{ofUsers.data(), ofItems.data(), width, ofItem}, ofHeldOut = errors;
+    Errors errors{ofUsers.data(), ofItems.data(), FirstUser(), width, ofItem}, ofHeldOut = errors;
     RETURN_IF_FAILED(byUser.Run(team, errors));
     RETURN_IF_FAILED(heldOut.Run(team, ofHeldOut));
     const FitHistory::Errors means = errors.Means();
@@ -339,71 +419,69 @@ class Alternation : public FactorFit {
   }
 };
 
+// Brings the factors of users from processes that have some in a row to others. `from` and `to` tell where
+// those of each begin, then the end.
+Status MoveUsers(const Team& team, const std::vector<std::size_t>& from, const std::vector<std::size_t>& to,
+                 std::size_t width, std::vector<double>& factors) {
+  if (team.IsAlone()) return {};
+  const auto rank = static_cast<std::size_t>(team.Rank());
+  std::vector<double> moved;
+  AskForRoom(moved, (to[rank + 1] - to[rank]) * width);
+  moved.resize((to[rank + 1] - to[rank]) * width);
+  // What process i and this one have in common, when these are theirs.
+  const auto common = [&](std::span<double> mine, const auto& own, const auto& others, std::size_t i) {
+    const std::size_t begin = std::clamp(others[i], own[rank], own[rank + 1]),
+                      end = std::clamp(others[i + 1], own[rank], own[rank + 1]);
+    return std::as_writable_bytes(mine.subspan((begin - own[rank]) * width, (end - begin) * width));
+  };
+  std::vector<Communicator::Bytes> out;
+  std::vector<Communicator::Room> in;
+  for (std::size_t i = 0; i + 1 < from.size(); ++i) {
+    out.push_back(common(factors, from, to, i));
+    in.push_back(common(moved, to, from, i));
+  }
+  RETURN_IF_FAILED(team.Exchange(out, in));
+  factors = std::move(moved);
+  return {};
+}
+
 class Factors final : public RecommenderMethod {
  public:
   Factors(SharedRatings all, const FactorRules& itsRules)
-      : RecommenderMethod(std::move(all)),
-        rules(WithLeastPenalty(itsRules)),
-        width(std::min(
-            {static_cast<std::uint32_t>(rules.factors), ratings->UserCount(), ratings->ItemCount()})) {}
-
-  // The same ones that another method has.
-  Status Take(const Team& team, const Factors& former) {
-    const bool areSame = HaveSameKeys(ratings->users, former.ratings->users) &&
-                         HaveSameKeys(ratings->items, former.ratings->items);
-    if (!team.AreAll(areSame)) return ZOLT_E_RECOM_METHOD_OUTDATED;
-    width = former.width;
-    ofUsers = former.ofUsers;
-    ofItems = former.ofItems;
-    for (std::vector<double>* const each : {&ofUsers, &ofItems}) {
-      std::ranges::replace_if(
-          *each, [](double factor) { return std::isnan(factor); }, 0.0);
-    }
-    return {};
-  }
-  Status Begin() {
-    const std::size_t users = ratings->UserCount(), items = ratings->ItemCount();
-    CheckInterruption((users + items) * width * sizeof(double));
-    ofUsers.resize(users * width);
-    ofItems.resize(items * width);
-    const auto random = std::make_unique<MRStruct>();
-    random->seedDouble = std::trunc(rules.seed);
-    if (zmrsrnd(random.get()) != 0) return ZOLT_E_NO_MEMORY;
-    // Predictions begin near the mean rating: a short search doesn't get far.
-    const double mean = std::isnan(rules.liked) ? ratings->ofAll.mean : 0.25;
-    const double largest = mean > 0 && width > 0 ? std::sqrt(4 * mean / width) : 1;
-    for (double& factor : ofUsers) factor = largest * random->uniform(random->state);
-    for (double& factor : ofItems) factor = largest * random->uniform(random->state);
-    return {};
+      : RecommenderMethod(std::move(all)), rules(WithLeastPenalty(itsRules)) {
+    ofUsers.width =
+        std::min({static_cast<std::uint32_t>(rules.factors), ratings->UserCount(), ratings->ItemCount()});
   }
 
-  Status Build(const Team& team, const RatingRows& known, FitHistory& history) {
-    if (width == 0) return {};  // nobody has rated anything
-    RETURN_IF_FAILED(rules.isAlternating ? Find<Alternation>(team, known, history)
-                                         : Find<FactorSearch>(team, known, history));
+  // Begins with those of another method, if there is one.
+  Status Build(const Team& team, const RatingRows& known, const Factors* former, FitHistory& history) {
+    if (former) RETURN_IF_FAILED(Take(team, *former));
+    if (ofUsers.width == 0) return {};  // nobody has rated anything
+    RETURN_IF_FAILED(rules.isAlternating ? Find<Alternation>(team, known, former != nullptr, history)
+                                         : Find<FactorSearch>(team, known, former != nullptr, history));
     const OwnItems mine(team, ratings->ItemCount());
     for (const std::uint32_t item : mine.All()) {
       if (mine.AreAll()) break;
-      const auto its = ofItems.begin() + static_cast<std::ptrdiff_t>(std::size_t{item} * width);
-      ofMine.insert(ofMine.end(), its, its + width);
+      const auto its = ofItems.begin() + static_cast<std::ptrdiff_t>(item * ofUsers.width);
+      ofMine.insert(ofMine.end(), its, its + static_cast<std::ptrdiff_t>(ofUsers.width));
     }
     return {};
   }
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
+    const double* const his = user.FactorsIn(ofUsers);
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
-      return OrGuess(
-          hzvdot11(&ofUsers[std::size_t{user.user} * width], &ofItems[std::size_t{item} * width], width),
-          user, item);
+      return OrGuess(hzvdot11(his, &ofItems[item * ofUsers.width], static_cast<std::uint32_t>(ofUsers.width)),
+                     user, item);
     });
   }
   void PredictAll(std::span<const Profile> users, const OwnItems& mine,
                   std::span<double> predicted) const override {
+    const std::size_t width = ofUsers.width;
     if (width == 0 || mine.Size() == 0) return;
     std::vector<double> theirs(users.size() * width);
     for (std::size_t i = 0; i < users.size(); ++i) {
-      if (users[i].user == TextKeys::kNone) continue;
-      std::copy_n(&ofUsers[std::size_t{users[i].user} * width], width, &theirs[i * width]);
+      if (const double* const his = users[i].FactorsIn(ofUsers)) std::copy_n(his, width, &theirs[i * width]);
     }
     const auto items = static_cast<std::int32_t>(mine.Size()), length = static_cast<int>(width);
     cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, static_cast<std::int32_t>(users.size()), items,
@@ -425,10 +503,12 @@ class Factors final : public RecommenderMethod {
     return BuildFactors(team, std::move(others), known, rules, history, made);
   }
 
+  void AddFactors(std::vector<const UserFactors*>& all) const override { all.push_back(&ofUsers); }
   void Describe(const Tell& tell) const override {
-    tell(ZOLT_T_RECOMINFO_94C, FromAscii(std::to_string(width)));
+    const auto count = static_cast<double>(std::size_t{ratings->UserCount()} + ratings->ItemCount());
+    tell(ZOLT_T_RECOMINFO_94C, FromAscii(std::to_string(ofUsers.width)));
     tell(ZOLT_T_RECOMINFO_941,
-         FromAscii(NumberToText(static_cast<double>(ofUsers.size() + ofItems.size()) / 1024, 12)));
+         FromAscii(NumberToText(count * static_cast<double>(ofUsers.width) / 1024, 12)));
   }
 
  private:
@@ -445,12 +525,52 @@ class Factors final : public RecommenderMethod {
     return a.Size() == b.Size();
   }
 
+  Status Take(const Team& team, const Factors& former) {
+    const bool areSame = HaveSameKeys(ratings->users, former.ratings->users) &&
+                         HaveSameKeys(ratings->items, former.ratings->items);
+    if (!team.AreAll(areSame)) return ZOLT_E_RECOM_METHOD_OUTDATED;
+    ofUsers = former.ofUsers;
+    ofItems = former.ofItems;
+    for (std::vector<double>* const each : {&ofUsers.all, &ofItems}) {
+      std::ranges::replace_if(
+          *each, [](double factor) { return std::isnan(factor); }, 0.0);
+    }
+    return {};
+  }
+  // Of the users from `begin` to below `end`, and of all items: the same as for all users.
+  Status Draw(std::size_t begin, std::size_t end) {
+    const std::size_t width = ofUsers.width, items = ratings->ItemCount();
+    CheckInterruption((end - begin + items) * width * sizeof(double));
+    ofUsers.all.resize((end - begin) * width);
+    ofItems.resize(items * width);
+    const auto random = std::make_unique<MRStruct>();
+    random->seedDouble = std::trunc(rules.seed);
+    if (zmrsrnd(random.get()) != 0) return ZOLT_E_NO_MEMORY;
+    // Predictions begin near the mean rating: a short search doesn't get far.
+    const double mean = std::isnan(rules.liked) ? ratings->ofAll.mean : 0.25;
+    const double largest = mean > 0 ? std::sqrt(4 * mean / static_cast<double>(width)) : 1;
+    for (std::size_t i = 0; i < ratings->UserCount() * width; ++i) {
+      const double factor = largest * random->uniform(random->state);
+      if (i >= begin * width && i < end * width) ofUsers.all[i - begin * width] = factor;
+    }
+    for (double& factor : ofItems) factor = largest * random->uniform(random->state);
+    return {};
+  }
+
   template <typename Fit>
-  Status Find(const Team& team, const RatingRows& known, FitHistory& history) {
-    Fit fit(team, rules, width, history);
+  Status Find(const Team& team, const RatingRows& known, bool goesOn, FitHistory& history) {
+    Fit fit(team, rules, static_cast<std::uint32_t>(ofUsers.width), history);
     RETURN_IF_FAILED(fit.Deal(known, ratings->UserCount()));
-    RETURN_IF_FAILED(fit.Run(ofUsers, ofItems));
-    return fit.Forget(ofUsers, ofItems);
+    const std::vector<std::size_t> users = fit.Users();  // as the fit deals them
+    std::vector<std::size_t> owners{0};                  // and as their ratings lie
+    owners.insert(owners.end(), ratings->numbers.ends.begin(), ratings->numbers.ends.end());
+    const auto rank = static_cast<std::size_t>(team.Rank());
+    RETURN_IF_FAILED(goesOn ? MoveUsers(team, owners, users, ofUsers.width, ofUsers.all)
+                            : Draw(users[rank], users[rank + 1]));
+    RETURN_IF_FAILED(fit.Run(ofUsers.all, ofItems));
+    RETURN_IF_FAILED(MoveUsers(team, users, owners, ofUsers.width, ofUsers.all));
+    RETURN_IF_FAILED(fit.ForgetUsers(known.byUser, ofUsers.all));
+    return fit.ForgetItems(ofItems);
   }
 
   static double OrGuess(double predicted, const Profile& user, std::uint32_t item) {
@@ -458,9 +578,9 @@ class Factors final : public RecommenderMethod {
   }
 
   const FactorRules rules;
-  std::uint32_t width;                   // factors of a user or item
-  std::vector<double> ofUsers, ofItems;  // row after row
-  std::vector<double> ofMine;            // of the process's items, unless it has all
+  UserFactors ofUsers;
+  std::vector<double> ofItems;  // row after row
+  std::vector<double> ofMine;   // of the process's items, unless it has all
 };
 
 }  // namespace
@@ -468,9 +588,7 @@ class Factors final : public RecommenderMethod {
 Status BuildFactors(const Team& team, SharedRatings ratings, const RatingRows& known,
                     const FactorRules& rules, FitHistory& history, SharedMethod& built) {
   auto made = std::make_shared<Factors>(std::move(ratings), rules);
-  const auto* const former = dynamic_cast<const Factors*>(built.get());
-  RETURN_IF_FAILED(former ? made->Take(team, *former) : made->Begin());
-  RETURN_IF_FAILED(made->Build(team, known, history));
+  RETURN_IF_FAILED(made->Build(team, known, dynamic_cast<const Factors*>(built.get()), history));
   built = std::move(made);
   return {};
 }

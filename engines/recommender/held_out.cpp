@@ -5,6 +5,8 @@
 #include <memory>
 #include <numeric>
 
+#include "engines/recommender/batches.h"
+#include "engines/recommender/known_users.h"
 #include "numeric/random/stream.h"
 
 namespace zolt {
@@ -33,19 +35,28 @@ void RatingErrors::Add(double rating, double predicted, double lowest) {
   const double error = predicted - rating;
   if (std::isnan(error)) return;
   ++counts[(predicted >= lowest ? 0 : 2) + (rating >= lowest ? 0 : 1)];
-  squares += error * error;
-  absolutes += std::abs(error);
+  squares.Add(error * error);
+  absolutes.Add(std::abs(error));
   ++count;
+}
+
+void RatingErrors::Merge(const RatingErrors& other) {
+  count += other.count;
+  squares.Merge(other.squares);
+  absolutes.Merge(other.absolutes);
+  std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
 }
 
 FitHistory::Errors RatingErrors::Means() const {
   if (count == 0) return {};
-  return {std::sqrt(squares / count), absolutes / count};
+  return {std::sqrt(squares.Total() / count), absolutes.Total() / count};
 }
 
-Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
-            const RatingRows& known, std::vector<double>& told) {
-  constexpr std::size_t kTogether = std::size_t{1} << 14;  // users
+namespace {
+
+// Tells what a method says of some ratings as far as they are of this process's items; of others 0.
+Status Answer(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
+              const RatingRows& known, std::vector<double>& told) {
   const OwnItems mine(team, method.ratings->ItemCount());
   std::vector<std::uint32_t> users;
   std::vector<std::size_t> begins;
@@ -56,34 +67,51 @@ Status Hear(const Team& team, const RecommenderMethod& method, std::span<const R
   }
   begins.push_back(some.size());
   told.assign(some.size(), 0);
-  for (std::size_t first = 0; first < users.size(); first += kTogether) {
-    const auto batch = std::span(users).subspan(first, std::min(users.size() - first, kTogether));
-    KnownRatings rows;
-    RETURN_IF_FAILED(rows.Gather(team, known, batch));
-    std::atomic<std::size_t> next = 0;
-    RETURN_IF_FAILED(team.Workers().Run([&](Worker& worker) -> Status {
-      Profile profile(*method.ratings);
-      std::vector<std::uint32_t> items;
-      std::vector<std::size_t> places;
-      std::vector<double> predicted;
-      for (std::size_t i; (i = next++) < batch.size() && !worker.MustStop();) {
-        profile.Show(batch[i], rows[i]);
-        items.clear();
-        places.clear();
-        for (std::size_t k = begins[first + i]; k < begins[first + i + 1]; ++k) {
-          if (!mine.Has(some[k].column)) continue;
-          items.push_back(some[k].column);
-          places.push_back(k);
-        }
-        predicted.resize(items.size());
-        method.PredictAny(profile, items, predicted);
-        for (std::size_t k = 0; k < places.size(); ++k) told[places[k]] = predicted[k];
+  KnownUsers profiles;
+  RETURN_IF_FAILED(profiles.Gather(team, method, known, users));
+  std::atomic<std::size_t> next = 0;
+  return team.Workers().Run([&](Worker& worker) -> Status {
+    Profile profile(*method.ratings);
+    std::vector<std::uint32_t> items;
+    std::vector<std::size_t> places;
+    std::vector<double> predicted;
+    for (std::size_t i; (i = next++) < users.size() && !worker.MustStop();) {
+      profiles.Show(i, profile);
+      items.clear();
+      places.clear();
+      for (std::size_t k = begins[i]; k < begins[i + 1]; ++k) {
+        if (!mine.Has(some[k].column)) continue;
+        items.push_back(some[k].column);
+        places.push_back(k);
       }
-      return {};
-    }));
-  }
+      predicted.resize(items.size());
+      method.PredictAny(profile, items, predicted);
+      for (std::size_t k = 0; k < places.size(); ++k) told[places[k]] = predicted[k];
+    }
+    return {};
+  });
+}
+
+}  // namespace
+
+// All processes hear the questions of one after the other, some at a time, and answer him.
+Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
+            const RatingRows& known, std::vector<double>& told) {
+  constexpr std::size_t kTogether = std::size_t{1} << 16;
+  told.clear();
   RETURN_IF_FAILED(team.Agree());
-  team.Unite(std::span(told));
+  Batches batches(team, some.size(), kTogether);
+  while (batches.Next()) {
+    const std::span<const Rating> mine = some.subspan(batches.first, batches.size);
+    std::vector<Rating> asked(mine.begin(), mine.end());
+    std::vector<double> answers;
+    RETURN_IF_FAILED(team.Gather(asked));
+    RETURN_IF_FAILED(Answer(team, method, asked, known, answers));
+    RETURN_IF_FAILED(team.Agree());
+    team.AddFrom(answers, batches.begins);
+    const double* const its = answers.data() + batches.begins[static_cast<std::size_t>(team.Rank())];
+    told.insert(told.end(), its, its + batches.size);
+  }
   return {};
 }
 
@@ -101,11 +129,11 @@ Status HeldOut::Draw(const Team& team, const RatingRows& all) {
   Random random(rules.seed);
   const double wanted = rules.proportion * static_cast<double>(sizes.size());
   if (!(wanted <= static_cast<double>(sizes.size()))) return ZOLT_E_RECOM_HOLDOUT;
-  const auto count = std::max(static_cast<std::int64_t>(wanted), std::int64_t{1});
+  const auto most = std::max(static_cast<std::int64_t>(wanted), std::int64_t{1});
   const auto size = static_cast<std::size_t>(std::abs(rules.perUser));
   std::vector<std::uint32_t> order(sizes.size()), items;
   std::iota(order.begin(), order.end(), 0);
-  for (std::size_t i = 0; i < order.size() && users < count; ++i) {
+  for (std::size_t i = 0; i < order.size() && users < most; ++i) {
     random.Draw(order, i);
     const std::uint32_t user = order[i];
     if (sizes[user] <= size) continue;
@@ -125,9 +153,11 @@ Status HeldOut::Draw(const Team& team, const RatingRows& all) {
       }
     }
   }
-  if (users < count) return ZOLT_E_RECOM_HOLDOUT;
+  if (users < most) return ZOLT_E_RECOM_HOLDOUT;
   std::ranges::stable_sort(ratings, {}, CellOf);
-  return team.Gather(ratings);
+  RETURN_IF_FAILED(team.Agree());
+  count = static_cast<std::int64_t>(team.BeginsOf(ratings.size()).back());
+  return {};
 }
 
 Status HeldOut::Judge(const Team& team, const RecommenderMethod& method, const RatingRows& known) {
@@ -137,8 +167,10 @@ Status HeldOut::Judge(const Team& team, const RecommenderMethod& method, const R
   for (std::size_t i = 0; i < ratings.size(); ++i) {
     const auto& [user, item, rating] = ratings[i];
     errors.Add(rating, method.TellsRatings() ? method.ratings->Within(told[i]) : told[i],
-               std::isnan(rules.liked) ? method.ratings->ofUsers[user].mean : rules.liked);
+               std::isnan(rules.liked) ? method.ratings->MeanOf(user) : rules.liked);
   }
+  RETURN_IF_FAILED(team.Agree());
+  team.Merge(std::span(&errors, 1));
   counts = errors.counts;
   rootMeanSquare = errors.Means().rootMeanSquare;
   return {};

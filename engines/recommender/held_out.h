@@ -19,24 +19,26 @@ struct HoldOutRules {
 
 // How near predictions come to ratings.
 struct RatingErrors {
-  double count = 0, squares = 0, absolutes = 0;
+  double count = 0;
+  RatingSum squares, absolutes;
   std::array<double, 4> counts{};  // liked and told so, told so only, liked only, neither
 
   // Without one of them nothing is added. `lowest` is the least rating of what is liked.
   void Add(double rating, double predicted, double lowest);
+  void Merge(const RatingErrors& other);
   FitHistory::Errors Means() const;
 };
 
-// What a method says of some ratings, which are in the order of their users, by what is known of these. All
-// processes ask for the same ones. Within a step of the team, as what follows.
+// What a method says of some ratings, which are in the order of their users, by what is known of these. Each
+// process asks for some. Within a step of the team, as what follows.
 Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
             const RatingRows& known, std::vector<double>& told);
 
 struct HeldOut {
   HoldOutRules rules;
-  std::int64_t users = 0;
-  std::vector<Rating> ratings;     // of all processes, by user and item
-  std::array<double, 4> counts{};  // as RatingErrors has them
+  std::int64_t users = 0, count = 0;  // ratings, of all processes
+  std::vector<Rating> ratings;        // of this one's users, by user and item
+  std::array<double, 4> counts{};     // as RatingErrors has them
   double rootMeanSquare = kMissing;
 
   // Draws users and their items. Fails with ZOLT_E_RECOM_HOLDOUT when too few have rated enough.

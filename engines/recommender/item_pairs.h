@@ -14,7 +14,8 @@
 #include <vector>
 
 #include "engines/recommender/method.h"
-#include "groups/move_records.h"
+#include "engines/recommender/rating_blocks.h"
+#include "engines/recommender/told_pairs.h"
 #include "host/api/interruption.h"
 #include "runtime/process/heap.h"
 #include "runtime/util/free_room.h"
@@ -57,7 +58,7 @@ class ItemPairs {
     const bool isFirst = size > 1 || a < b;  // in whose list the other one is
     const std::size_t first = isFirst ? a : b, second = isFirst ? b : a;
     Value value{};
-    Read(first / kLanes, second, second + 1,
+    Read(ListOf(first / kLanes, second), second, second + 1,
          [&](std::size_t, const Row& its) { value = its[first % kLanes]; });
     return isFirst ? value : value.Turned();
   }
@@ -77,18 +78,23 @@ class ItemPairs {
   // For each later item a word with its place in its piece and a bit for each lane, then the values of these
   // as the lanes see them. Where many have one all stand there, which is much faster to read.
   struct Strip {
-    std::size_t first = 0;              // item that the list may have
+    std::size_t first = 0, end = 0;     // items that the list may have
     int shift = 0;                      // a piece has 1 << shift items
     std::vector<std::uint32_t> begins;  // of the pieces, then the end
     std::vector<std::uint32_t> words;
   };
 
-  const Strip& ListOf(std::size_t strip) const { return strips[size == 1 ? strip : strip / size]; }
+  // Where a strip has its values for an item.
+  const Strip& ListOf(std::size_t strip, std::size_t item) const {
+    std::size_t block = 0;
+    while (block + 1 < ends.size() && std::max(item, strip * kLanes) >= ends[block]) ++block;
+    return strips[block * (strips.size() / ends.size()) + (size == 1 ? strip : strip / size)];
+  }
 
   // To be called some time before `Read`.
   void Fetch(std::size_t strip, std::size_t item) const {
     constexpr std::size_t kTogether = 16;
-    const Strip& its = ListOf(strip);
+    const Strip& its = ListOf(strip, item);
     const std::size_t piece = (item - its.first) >> its.shift;
     for (std::size_t i = its.begins[piece]; i < its.begins[piece + 1]; i += kTogether) {
       __builtin_prefetch(&its.words[i]);
@@ -97,8 +103,7 @@ class ItemPairs {
   // Calls use(item, row) for the items from `begin` to below `end` in a strip's list. They are of one piece.
   // Nothing else comes before the item that is returned.
   template <typename Use>
-  std::size_t Read(std::size_t strip, std::size_t begin, std::size_t end, Use use) const {
-    const Strip& its = ListOf(strip);
+  static std::size_t Read(const Strip& its, std::size_t begin, std::size_t end, Use use) {
     const std::size_t piece = (begin - its.first) >> its.shift;
     const std::size_t first = its.first + (piece << its.shift);
     const std::uint32_t* word = its.words.data() + its.begins[piece];
@@ -121,61 +126,36 @@ class ItemPairs {
     return first + (std::size_t{1} << its.shift);
   }
 
-  // Calls use(item, lane, value) for what the strip that begins with `first` has of these items.
+  // Calls use(item, lanes, words) for all items of a list, with the words of the values that these lanes
+  // have.
   template <typename Use>
-  void ForEach(std::uint32_t first, std::size_t begin, std::size_t end, Use use) const {
-    while (begin < end) {
-      begin = Read(first / kLanes, begin, end, [&](std::size_t item, const Row& row) {
-        for (std::uint32_t lane = 0; lane < kLanes; ++lane) {
-          if (!(row[lane] == Value())) use(static_cast<std::uint32_t>(item), lane, row[lane]);
-        }
-      });
+  static void ForEach(const Strip& its, Use use) {
+    for (std::size_t piece = 0; piece + 1 < its.begins.size(); ++piece) {
+      const std::size_t first = its.first + (piece << its.shift);
+      for (std::size_t i = its.begins[piece]; i < its.begins[piece + 1];) {
+        const std::uint32_t word = its.words[i++], lanes = word & kAll;
+        use(first + (word >> kLanes), lanes, &its.words[i]);
+        i += static_cast<std::size_t>(std::popcount(lanes)) * kWords;
+      }
     }
   }
 
-  // What a strip has in common with other items, as long as it is being found.
-  class Finding {
-   public:
-    explicit Finding(std::size_t items)
-        : lanes(items), values(items * kLanes), touched(items / kTogether + 1) {}
+  class Writer;
+  class Finding;
 
-    void Touch(std::size_t other) { touched[other / kTogether] = kNow; }
-    // Calls use(other) for items that were touched since the last time, and for some that were not.
-    template <typename Use>
-    void ForEachTouched(Use use) {
-      ForEach(kNow, kBefore, use);
-    }
-    void Put(std::size_t other, std::size_t lane, Value value) {
-      if (value == Value()) return;
-      lanes[other] |= static_cast<std::uint8_t>(1u << lane);
-      values[other * kLanes + lane] = value;
-    }
-    Strip Take(std::size_t first);
-
-   private:
-    enum State : std::uint8_t { kNever, kBefore, kNow };
-    static constexpr std::size_t kTogether = 32;
-
-    template <typename Use>
-    void ForEach(State least, State then, Use use) {
-      for (std::size_t i = 0; i < touched.size(); ++i) {
-        if (touched[i] < least) continue;
-        touched[i] = then;
-        const std::size_t end = std::min((i + 1) * kTogether, lanes.size());
-        for (std::size_t item = i * kTogether; item < end; ++item) use(item);
-      }
-    }
-
-    std::vector<std::uint8_t> lanes;
-    std::vector<Value> values;
-    std::vector<State> touched;
-  };
-
-  // Completes lists that have later items only. Within a step of the team.
-  Status TellOthers(const Team& team, const OwnItems& mine, std::uint32_t items);
+  // Pairs whose later item is in the last block of those that are known. They are told to its process, too.
+  template <typename Sums, typename Add, typename Make>
+  Status Find(const Team& team, const OwnItems& mine, const RatingBlocks& known, Add add, Make make,
+              ToldPairs<Value>& told);
+  // Completes the lists of the items of that block with earlier ones.
+  Status TakeEarlier(const Team& team, const OwnItems& mine, const RatingBlocks& known,
+                     const ToldPairs<Value>& told);
 
   std::size_t size = 1;  // of the team
-  std::vector<Strip> strips;
+  // A strip has its values for the items of some blocks apart: a list for those up to the end of its own
+  // block, and one for each later block.
+  std::vector<std::size_t> ends;  // of the blocks
+  std::vector<Strip> strips;      // by block
 };
 
 template <typename Value>
@@ -193,7 +173,7 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
     if (ahead[strip] >= end) continue;
     std::array<Row, kLanes> rows{};
     bool hasAny = false;
-    ahead[strip] = Read(strip, first, end, [&](std::size_t item, const Row& row) {
+    ahead[strip] = Read(ListOf(strip, first), first, end, [&](std::size_t item, const Row& row) {
       rows[item - first] = row;
       hasAny = true;
     });
@@ -207,13 +187,13 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
     }
   }
   // In its own list.
-  const int shift = ListOf(own).shift;
-  const std::size_t begin = ListOf(own).first;
   for (std::size_t k = i; k < std::min(i + kAhead, others.size()); ++k) Fetch(own, others[k]);
   while (i < others.size()) {
     if (i + kAhead < others.size()) Fetch(own, others[i + kAhead]);
-    const std::size_t endOfPiece = begin + ((((others[i] - begin) >> shift) + 1) << shift);
-    Read(own, others[i], endOfPiece, [&](std::size_t item, const Row& row) {
+    const Strip& its = ListOf(own, others[i]);
+    const std::size_t piece = (others[i] - its.first) >> its.shift,
+                      endOfPiece = std::min(its.first + ((piece + 1) << its.shift), its.end);
+    Read(its, others[i], endOfPiece, [&](std::size_t item, const Row& row) {
       while (i < others.size() && others[i] < item) ++i;
       if (i < others.size() && others[i] == item) use(i, row);
     });
@@ -221,135 +201,215 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
   }
 }
 
+// Makes a list of items that come one after the other, from `first` to below `end`.
+template <typename Value>
+class ItemPairs<Value>::Writer {
+ public:
+  Writer(std::size_t first, std::size_t end, std::size_t words) {
+    constexpr std::size_t kOfPiece = 16;  // words, more or less
+    constexpr int kMostBits = 32 - kLanes;
+    const std::size_t span = end - first;
+    its.first = first;
+    its.end = end;
+    its.shift = std::clamp(static_cast<int>(std::bit_width(kOfPiece * span / (words + 1))), 3, kMostBits);
+    pieces = ((span - 1) >> its.shift) + 1;
+    CheckInterruption((words + pieces) * sizeof(std::uint32_t));
+    its.begins.resize(pieces + 1);
+    its.words.resize(words);
+    word = its.words.data();
+  }
+
+  // Where the values of these lanes belong.
+  std::uint32_t* Add(std::size_t item, std::uint32_t lanes) {
+    const std::size_t offset = item - its.first, ofPiece = offset % (std::size_t{1} << its.shift);
+    BeginUntil((offset >> its.shift) + 1);
+    *word++ = static_cast<std::uint32_t>(ofPiece << kLanes | lanes);
+    return std::exchange(word, word + static_cast<std::size_t>(std::popcount(lanes)) * kWords);
+  }
+  Strip Take() {
+    BeginUntil(pieces + 1);
+    return std::move(its);
+  }
+
+ private:
+  void BeginUntil(std::size_t end) {
+    while (piece < end) its.begins[piece++] = static_cast<std::uint32_t>(word - its.words.data());
+  }
+
+  Strip its;
+  std::size_t pieces, piece = 0;
+  std::uint32_t* word;
+};
+
+// What a strip has in common with items from `begin` to below `end`, as long as it is being found.
+template <typename Value>
+class ItemPairs<Value>::Finding {
+ public:
+  Finding(std::size_t itsBegin, std::size_t end)
+      : begin(itsBegin),
+        lanes(end - begin),
+        values(lanes.size() * kLanes),
+        touched(lanes.size() / kTogether + 1) {}
+
+  void Touch(std::size_t other) { touched[(other - begin) / kTogether] = kNow; }
+  // Calls use(other) for items that were touched since the last time, and for some that were not.
+  template <typename Use>
+  void ForEachTouched(Use use) {
+    ForEach(kNow, kBefore, use);
+  }
+  void Put(std::size_t other, std::size_t lane, Value value) {
+    if (value == Value()) return;
+    lanes[other - begin] |= static_cast<std::uint8_t>(1u << lane);
+    values[(other - begin) * kLanes + lane] = value;
+  }
+  // `begin` and `end` must begin strips, or `end` be that of all.
+  void Tell(const Worker& worker, std::size_t strip, ToldPairs<Value>& told);
+  Strip Take(std::size_t first);
+
+ private:
+  enum State : std::uint8_t { kNever, kBefore, kNow };
+  static constexpr std::size_t kTogether = 32;
+
+  template <typename Use>
+  void ForEach(State least, State then, Use use) {
+    for (std::size_t i = 0; i < touched.size(); ++i) {
+      if (touched[i] < least) continue;
+      touched[i] = then;
+      const std::size_t end = std::min((i + 1) * kTogether, lanes.size());
+      for (std::size_t place = i * kTogether; place < end; ++place) use(begin + place);
+    }
+  }
+
+  const std::size_t begin;
+  std::vector<std::uint8_t> lanes;
+  std::vector<Value> values;
+  std::vector<State> touched;
+};
+
+template <typename Value>
+void ItemPairs<Value>::Finding::Tell(const Worker& worker, std::size_t strip, ToldPairs<Value>& told) {
+  std::uint64_t pairs = 0;
+  ForEach(kBefore, kBefore, [&](std::size_t item) {
+    const std::size_t place = item - begin, lane = item % kLanes;
+    pairs |= std::uint64_t{lanes[place]} << lane * kLanes;
+    if (pairs == 0 || (lane + 1 < kLanes && place + 1 < lanes.size())) return;
+    std::array<Value, kLanes * kLanes> turned;
+    std::transform(&values[(place - lane) * kLanes], values.data() + (place + 1) * kLanes, turned.begin(),
+                   [](const Value& value) { return value.Turned(); });
+    told.Add(worker, strip, item / kLanes, std::exchange(pairs, 0), turned.data());
+  });
+}
+
 template <typename Value>
 typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t first) {
-  constexpr std::size_t kOfPiece = 16;  // words, more or less
-  constexpr int kMostBits = 32 - kLanes, kMany = 4;
+  constexpr int kMany = 4;
   std::size_t words = 0;
   ForEach(kBefore, kBefore, [&](std::size_t item) {
-    if (lanes[item] == 0) return;
-    if (std::popcount(lanes[item]) >= kMany) lanes[item] = kAll;
-    words += 1 + static_cast<std::size_t>(std::popcount(lanes[item])) * kWords;
+    std::uint8_t& its = lanes[item - begin];
+    if (its == 0) return;
+    if (std::popcount(its) >= kMany) its = kAll;
+    words += 1 + static_cast<std::size_t>(std::popcount(its)) * kWords;
   });
-  const std::size_t span = lanes.size() - first;
-  Strip its;
-  its.first = first;
-  its.shift = std::clamp(static_cast<int>(std::bit_width(kOfPiece * span / (words + 1))), 3, kMostBits);
-  const std::size_t pieces = ((span - 1) >> its.shift) + 1;
-  CheckInterruption((words + pieces) * sizeof(std::uint32_t));
-  its.begins.resize(pieces + 1);
-  its.words.resize(words);
-  std::uint32_t* word = its.words.data();
-  std::size_t piece = 0;
-  const auto beginUntil = [&](std::size_t end) {
-    while (piece < end) its.begins[piece++] = static_cast<std::uint32_t>(word - its.words.data());
-  };
+  Writer writer(first, begin + lanes.size(), words);
   ForEach(kBefore, kNever, [&](std::size_t item) {
-    if (lanes[item] == 0) return;
-    const std::size_t offset = item - first;
-    beginUntil((offset >> its.shift) + 1);
-    const std::size_t ofPiece = offset % (std::size_t{1} << its.shift);
-    *word++ = static_cast<std::uint32_t>(ofPiece << kLanes | lanes[item]);
-    for (std::uint32_t left = std::exchange(lanes[item], 0); left > 0; left &= left - 1, word += kWords) {
-      Value& value = values[item * kLanes + static_cast<std::size_t>(std::countr_zero(left))];
+    const std::size_t place = item - begin;
+    if (lanes[place] == 0) return;
+    std::uint32_t* word = writer.Add(item, lanes[place]);
+    for (std::uint32_t left = std::exchange(lanes[place], 0); left > 0; left &= left - 1, word += kWords) {
+      Value& value = values[place * kLanes + static_cast<std::size_t>(std::countr_zero(left))];
       std::memcpy(word, &value, sizeof value);
       value = Value();
     }
   });
-  beginUntil(pieces + 1);
-  return its;
+  return writer.Take();
 }
 
 template <typename Value>
 template <typename Sums, typename Add, typename Make>
 Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add add, Make make) {
   const OwnItems mine(team, known.byUser.Columns());
-  const std::uint32_t items = known.byUser.Columns();
-  KnownRatings byUser;
-  SparseMatrix<double> byItem;
-  RETURN_IF_FAILED(byUser.GatherAll(team, known));
-  RETURN_IF_FAILED(byUser.Turn(team.Workers(), mine, byItem));
   size = static_cast<std::size_t>(team.Size());
-  strips.resize((mine.Size() + kLanes - 1) / kLanes);
+  RatingBlocks blocks(team, mine, known);
+  RETURN_IF_FAILED(blocks.Cut());
+  while (blocks.HasNext()) {
+    RETURN_IF_FAILED(blocks.Next());
+    ends.push_back(blocks.End());
+    strips.resize(strips.size() + (mine.Size() + kLanes - 1) / kLanes);
+    ToldPairs<Value> told(team, blocks.Begin(), blocks.End());
+    RETURN_IF_FAILED(Find<Sums>(team, mine, blocks, add, make, told));
+    if (team.IsAlone()) break;
+    RETURN_IF_FAILED(told.Exchange());
+    RETURN_IF_FAILED(TakeEarlier(team, mine, blocks, told));
+  }
+  return {};
+}
+
+template <typename Value>
+template <typename Sums, typename Add, typename Make>
+Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const RatingBlocks& known, Add add,
+                              Make make, ToldPairs<Value>& told) {
+  constexpr std::size_t kAhead = 8;
   std::atomic<std::size_t> next = 0;
-  const auto addUp = [&](Worker& worker) -> Status {
-    CheckInterruption(items * (sizeof(Sums) + kLanes * sizeof(Value)));
-    std::vector<Sums> sums(items);
-    Finding found(items);
-    for (std::size_t strip; (strip = next++) < strips.size() && !worker.MustStop();) {
-      const std::size_t first = mine.All()[strip * kLanes];
-      for (std::size_t item = first; item < std::min<std::size_t>(first + kLanes, items); ++item) {
-        const auto [users, ratings] = byItem[static_cast<std::uint32_t>(item)];
+  return team.Workers().Run([&](Worker& worker) -> Status {
+    const std::size_t begin = known.Begin(), end = known.End();
+    CheckInterruption((end - begin) * (sizeof(Sums) + kLanes * sizeof(Value)));
+    std::vector<Sums> sums(end - begin);
+    Finding found(begin, end);
+    for (std::size_t strip; (strip = next++) * kLanes < mine.Size() && !worker.MustStop();) {
+      const std::uint32_t first = mine.All()[strip * kLanes];
+      if (first >= end) break;
+      for (std::uint32_t item = first; item < std::min<std::size_t>(first + kLanes, end); ++item) {
+        const auto [users, ratings] = known.OfItem(item);
         for (std::size_t i = 0; i < users.size(); ++i) {
+          if (i + 2 * kAhead < users.size()) known.Fetch(users[i + kAhead], users[i + 2 * kAhead]);
           if (std::isnan(ratings[i])) continue;
-          const auto [others, values] = byUser[users[i]];
+          const auto [others, values] = known.OfUser(users[i]);
           for (std::size_t k = others.size(); k-- > 0 && others[k] > item;) {
             if (std::isnan(values[k])) continue;
-            add(sums[others[k]], ratings[i], values[k]);
+            add(sums[others[k] - begin], ratings[i], values[k]);
             found.Touch(others[k]);
           }
         }
         found.ForEachTouched([&](std::size_t other) {
-          found.Put(other, item - first, make(item, other, std::exchange(sums[other], Sums())));
+          found.Put(other, item - first, make(item, other, std::exchange(sums[other - begin], Sums())));
         });
       }
-      strips[strip] = found.Take(first);
+      if (!team.IsAlone()) found.Tell(worker, first / kLanes, told);
+      strips[strips.size() - (mine.Size() + kLanes - 1) / kLanes + strip] =
+          found.Take(std::max<std::size_t>(first, begin));
     }
     return {};
-  };
-  RETURN_IF_FAILED(team.Workers().Run(addUp));
-  byUser = {};
-  byItem = {};
-  return team.IsAlone() ? Status() : TellOthers(team, mine, items);
+  });
 }
 
-// Some items at a time hear of earlier ones, so that little is under way. The last ones are the first: nobody
-// has to read their lists after that.
 template <typename Value>
-Status ItemPairs<Value>::TellOthers(const Team& team, const OwnItems& mine, std::uint32_t items) {
-  constexpr std::size_t kMostTimes = 32, kWorthATime = 16;  // strips
-  const std::size_t all = (items + kLanes - 1) / kLanes, times = std::min(all / kWorthATime + 1, kMostTimes);
-  for (std::size_t time = times; time-- > 0;) {
-    const auto begin = static_cast<std::uint32_t>(all * time / times * kLanes);
-    const auto end = std::min(static_cast<std::uint32_t>(all * (time + 1) / times * kLanes), items);
-    std::vector<std::vector<SparseEntry<Value>>> told(strips.size());
-    RETURN_IF_FAILED(RunJobs(team.Workers(), strips.size(), strips.size(), [&](std::size_t strip) {
+Status ItemPairs<Value>::TakeEarlier(const Team& team, const OwnItems& mine, const RatingBlocks& known,
+                                     const ToldPairs<Value>& told) {
+  const std::size_t count = (mine.Size() + kLanes - 1) / kLanes;
+  std::atomic<std::size_t> next = 0;
+  return team.Workers().Run([&](Worker& worker) -> Status {
+    CheckInterruption(known.End() * kLanes * sizeof(Value));
+    Finding found(0, known.End());
+    const auto put = [&](std::size_t item, std::size_t lane, const Value& value) {
+      found.Touch(item);
+      found.Put(item, lane, value);
+    };
+    for (std::size_t strip; (strip = next++) < count && !worker.MustStop();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
-      ForEach(first, std::max(begin, first), end, [&](std::uint32_t item, std::uint32_t lane, Value value) {
-        AskForRoom(told[strip], told[strip].size() + 1);
-        told[strip].push_back({item - begin, first + lane, value.Turned()});
-      });
-      return Status();
-    }));
-    RETURN_IF_FAILED(team.Agree());
-    const auto ownerOf = [&](const auto& pair) { return (begin + pair.row) / kLanes % size; };
-    RETURN_IF_FAILED(MoveRecords(*team.Grid(), ownerOf, told));
-    SparseMatrix<Value> earlier;
-    const auto neverMeet = [](Value&, const Value&) {};
-    RETURN_IF_FAILED(earlier.Make(team.Workers(), told, end - begin, items, neverMeet));
-
-    std::atomic<std::size_t> next = 0;
-    RETURN_IF_FAILED(team.Workers().Run([&](Worker& worker) -> Status {
-      CheckInterruption(items * kLanes * sizeof(Value));
-      Finding found(items);
-      const auto put = [&](std::uint32_t item, std::uint32_t lane, Value value) {
-        found.Touch(item);
-        found.Put(item, lane, value);
-      };
-      for (std::size_t strip; (strip = next++) < strips.size() && !worker.MustStop();) {
-        const std::uint32_t first = mine.All()[strip * kLanes];
-        if (first < begin || first >= end) continue;
-        ForEach(first, first, items, put);
-        for (std::uint32_t lane = 0; lane < std::min<std::uint32_t>(kLanes, end - first); ++lane) {
-          const auto [others, values] = earlier[first - begin + lane];
-          for (std::size_t i = 0; i < others.size(); ++i) put(others[i], lane, values[i]);
+      if (first < known.Begin() || first >= known.End()) continue;
+      Strip& list = strips[strips.size() - count + strip];
+      ForEach(list, [&](std::size_t item, std::uint32_t lanes, const std::uint32_t* word) {
+        for (; lanes > 0; lanes &= lanes - 1, word += kWords) {
+          Value value;
+          std::memcpy(static_cast<void*>(&value), word, sizeof value);
+          put(item, static_cast<std::size_t>(std::countr_zero(lanes)), value);
         }
-        strips[strip] = found.Take(0);
-      }
-      return {};
-    }));
-  }
-  return {};
+      });
+      told.ForEach(first / kLanes, put);
+      list = found.Take(0);
+    }
+    return {};
+  });
 }
 
 // One of a user's ratings, with the place of what is known of its item.

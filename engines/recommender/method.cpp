@@ -4,6 +4,9 @@
 #include <atomic>
 #include <numeric>
 
+#include "engines/recommender/batches.h"
+#include "engines/recommender/known_users.h"
+#include "groups/move_records.h"
 #include "host/api/interruption.h"
 
 namespace zolt {
@@ -27,13 +30,13 @@ class Means final : public RecommenderMethod {
 
 SharedMethod MeanMethod(SharedRatings ratings) { return std::make_shared<Means>(std::move(ratings)); }
 
-void Profile::Show(std::uint32_t number, const SparseRow<double>& itsRow) {
+void Profile::Show(std::uint32_t number, const SparseRow<double>& itsRow, double itsMean) {
   items.clear();
   values.clear();
+  factors.clear();
   user = number;
   row = itsRow;
-  mean = ratings.ofAll.mean;
-  if (user != TextKeys::kNone && ratings.ofUsers[user].count > 0) mean = ratings.ofUsers[user].mean;
+  mean = std::isnan(itsMean) ? ratings.ofAll.mean : itsMean;
   for (std::size_t i = 0; i < row.columns.size(); ++i) {
     if (std::isnan(row.values[i])) continue;
     items.push_back(row.columns[i]);
@@ -144,11 +147,9 @@ class Picker {
     for (auto& [item, rating] : found) rating -= error;
     return found;
   }
-  // A closer look at all that may be better than the last one of them.
-  List Pick(const Profile& user, std::span<const float> seen, double error, const List& likely) const {
-    const double least = likely.size() < most
-                             ? std::numeric_limits<double>::lowest()
-                             : std::max(likely.back().rating - error, std::numeric_limits<double>::lowest());
+  // A closer look at all that may be as good as that.
+  List Pick(const Profile& user, std::span<const float> seen, double least) const {
+    least = std::max(least, std::numeric_limits<double>::lowest());
     std::vector<std::uint32_t> items;
     for (std::size_t place = 0; place < seen.size(); ++place) {
       if (!(seen[place] < least)) items.push_back(mine.All()[place]);
@@ -191,7 +192,8 @@ class Picker {
   const std::vector<char>& isWanted;
 };
 
-// Lists for some users. Each process has the best of its items for each of them, and all merge these.
+// Lists for some users. Each process has the best of its items for each of them, and who has asked for a user
+// merges these.
 class ListMaker {
  public:
   ListMaker(const Team& itsTeam, const RecommenderMethod& itsMethod, std::size_t itsMost,
@@ -202,21 +204,21 @@ class ListMaker {
         most(itsMost),
         picker(method, mine, most, isWanted) {}
 
-  // They are in the order of their numbers.
-  Status Run(std::span<const std::uint32_t> users, std::vector<List>& found) const {
-    const Ratings& ratings = *method.ratings;
-    KnownRatings known;
-    RETURN_IF_FAILED(known.Gather(team, ratings.rows, users));
-    std::vector<Profile> profiles(users.size(), Profile(ratings));
-    for (std::size_t i = 0; i < users.size(); ++i) profiles[i].Show(users[i], known[i]);
+  // From begins[i] on are those for whom process i asks. All others get empty lists.
+  Status Run(std::span<const std::uint32_t> users, const std::vector<std::size_t>& begins,
+             std::vector<List>& found) const {
+    KnownUsers known;
+    RETURN_IF_FAILED(known.Gather(team, method, method.ratings->rows, users));
+    std::vector<Profile> profiles(users.size(), Profile(*method.ratings));
+    for (std::size_t i = 0; i < users.size(); ++i) known.Show(i, profiles[i]);
     found.assign(users.size(), {});
-    RETURN_IF_FAILED(method.HasGlance() ? LookAt(profiles, found) : Predict(profiles, found));
-    RETURN_IF_FAILED(Merge(found));
-    if (!method.Popularity().empty()) RETURN_IF_FAILED(FillEmpty(profiles, found));
+    RETURN_IF_FAILED(method.HasGlance() ? LookAt(profiles, begins, found) : Predict(profiles, found));
+    RETURN_IF_FAILED(Merge(begins, found));
+    if (!method.Popularity().empty()) RETURN_IF_FAILED(FillEmpty(profiles, begins, found));
     // What would be better than the best rating comes first, but is called no better.
     for (List& list : found) {
       for (auto& [item, rating] : list) {
-        if (method.TellsRatings()) rating = ratings.Within(rating);
+        if (method.TellsRatings()) rating = method.ratings->Within(rating);
       }
     }
     return {};
@@ -224,7 +226,8 @@ class ListMaker {
 
  private:
   // What many have in common is looked up once.
-  Status LookAt(std::span<const Profile> users, std::vector<List>& found) const {
+  Status LookAt(std::span<const Profile> users, const std::vector<std::size_t>& begins,
+                std::vector<List>& found) const {
     CheckInterruption(users.size() * mine.Size() * sizeof(float));
     Glance seen(users.size(), mine.Size());
     RETURN_IF_FAILED(method.LookAt(team.Workers(), users, mine, seen));
@@ -237,16 +240,28 @@ class ListMaker {
       if (!isNew(i)) likely[i] = picker.Glimpse(users[i], ofUser(i), seen.errors[i]);
       return Status();
     }));
-    RETURN_IF_FAILED(Merge(likely));
+    std::vector<double> least;
+    RETURN_IF_FAILED(FindLeast(begins, likely, least));
     return RunJobs(team.Workers(), users.size(), users.size(), [&](std::size_t i) {
       if (isNew(i)) {
         std::vector<double> predicted(mine.Size());
         found[i] = picker.Pick(users[i], predicted);
       } else {
-        found[i] = picker.Pick(users[i], ofUser(i), seen.errors[i], likely[i]);
+        found[i] = picker.Pick(users[i], ofUser(i), least[i] - seen.errors[i]);
       }
       return Status();
     });
+  }
+  // How good at least what belongs to the best of all processes is.
+  Status FindLeast(const std::vector<std::size_t>& begins, std::vector<List>& likely,
+                   std::vector<double>& least) const {
+    RETURN_IF_FAILED(Merge(begins, likely));
+    for (const List& list : likely) {
+      least.push_back(list.size() < most ? std::numeric_limits<double>::lowest() : list.back().rating);
+    }
+    RETURN_IF_FAILED(team.Agree());
+    team.ShareFrom(std::span(least), begins);
+    return {};
   }
 
   Status Predict(std::span<const Profile> users, std::vector<List>& found) const {
@@ -287,13 +302,18 @@ class ListMaker {
     });
   }
 
-  Status FillEmpty(std::span<const Profile> users, std::vector<List>& found) const {
+  Status FillEmpty(std::span<const Profile> users, const std::vector<std::size_t>& begins,
+                   std::vector<List>& found) const {
     for (const bool hidesKnown : {true, false}) {
+      std::vector<char> areEmpty;
+      for (const List& list : found) areEmpty.push_back(list.empty());
+      RETURN_IF_FAILED(team.Agree());
+      team.ShareFrom(std::span(areEmpty), begins);
       std::vector<List> popular(users.size());
       for (std::size_t i = 0; i < users.size(); ++i) {
-        if (found[i].empty()) popular[i] = picker.PickPopular(users[i], hidesKnown);
+        if (areEmpty[i]) popular[i] = picker.PickPopular(users[i], hidesKnown);
       }
-      RETURN_IF_FAILED(Merge(popular));
+      RETURN_IF_FAILED(Merge(begins, popular));
       for (std::size_t i = 0; i < users.size(); ++i) {
         if (found[i].empty()) found[i] = std::move(popular[i]);
       }
@@ -301,22 +321,37 @@ class ListMaker {
     return {};
   }
 
-  // The best of what all processes have found.
-  Status Merge(std::vector<List>& found) const {
+  // The best of what all processes have found, for those that have asked.
+  Status Merge(const std::vector<std::size_t>& begins, std::vector<List>& found) const {
     if (team.IsAlone()) return {};
     struct Choice {
       std::uint32_t user, item;
       double rating;
     };
-    std::vector<Choice> choices;
-    for (std::uint32_t user = 0; user < found.size(); ++user) {
-      for (const auto& [item, rating] : found[user]) choices.push_back({user, item, rating});
+    std::vector<std::vector<Choice>> choices(begins.size() - 1);
+    for (std::size_t process = 0; process < choices.size(); ++process) {
+      for (std::size_t user = begins[process]; user < begins[process + 1]; ++user) {
+        for (const auto& [item, rating] : std::exchange(found[user], {})) {
+          choices[process].push_back({static_cast<std::uint32_t>(user), item, rating});
+        }
+      }
     }
-    RETURN_IF_FAILED(team.Gather(choices));
-    std::ranges::sort(choices, {}, &Choice::item);  // the first of equals counts
-    std::vector<BestItems> best(found.size(), BestItems(most));
-    for (const auto& [user, item, rating] : choices) best[user].Offer(item, rating);
-    std::ranges::transform(best, found.begin(), [](BestItems& its) { return its.Take(); });
+    RETURN_IF_FAILED(team.Agree());
+    RETURN_IF_FAILED(ExchangeLists(*team.Grid(), choices));
+    std::vector<std::size_t> next(choices.size());
+    const auto rank = static_cast<std::size_t>(team.Rank());
+    for (std::size_t user = begins[rank]; user < begins[rank + 1]; ++user) {
+      BestItems best(most);
+      std::vector<Choice> his;
+      for (std::size_t i = 0; i < choices.size(); ++i) {
+        for (; next[i] < choices[i].size() && choices[i][next[i]].user == user; ++next[i]) {
+          his.push_back(choices[i][next[i]]);
+        }
+      }
+      std::ranges::sort(his, {}, &Choice::item);  // the first of equals counts
+      for (const auto& [number, item, rating] : his) best.Offer(item, rating);
+      found[user] = best.Take();
+    }
     return {};
   }
 
@@ -334,19 +369,23 @@ Status Recommend(const Team& team, const RecommenderMethod& method, std::span<co
                  std::vector<std::vector<BestItems::Entry>>& found) {
   constexpr std::size_t kNumbers = std::size_t{1} << 26, kUsers = std::size_t{1} << 14;
   const ListMaker maker(team, method, most, isWanted);
-  std::vector<std::uint32_t> order(users.size()), some;
+  std::vector<std::uint32_t> order(users.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, {}, [&](std::uint32_t place) { return users[place]; });
   const std::size_t together =
       std::clamp(kNumbers / (method.ratings->ItemCount() + 1), std::size_t{1}, kUsers);
-  if (team.IsLast()) found.resize(users.size());
+  found.resize(users.size());
+  RETURN_IF_FAILED(team.Agree());
+  Batches batches(team, users.size(), together);
   std::vector<List> lists;
-  for (std::size_t first = 0; first < users.size(); first += together) {
-    const auto batch = std::span(order).subspan(first, std::min(users.size() - first, together));
-    some.clear();
-    for (const std::uint32_t place : batch) some.push_back(users[place]);
-    RETURN_IF_FAILED(maker.Run(some, lists));
-    for (std::size_t i = 0; i < batch.size() && team.IsLast(); ++i) found[batch[i]] = std::move(lists[i]);
+  while (batches.Next()) {
+    const std::span<const std::uint32_t> places = std::span(order).subspan(batches.first, batches.size);
+    std::vector<std::uint32_t> some;
+    for (const std::uint32_t place : places) some.push_back(users[place]);
+    RETURN_IF_FAILED(team.Gather(some));
+    RETURN_IF_FAILED(maker.Run(some, batches.begins, lists));
+    const std::size_t own = batches.begins[static_cast<std::size_t>(team.Rank())];
+    for (std::size_t i = 0; i < places.size(); ++i) found[places[i]] = std::move(lists[own + i]);
   }
   return {};
 }

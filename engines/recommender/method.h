@@ -19,13 +19,26 @@
 
 namespace zolt {
 
+// What a method has found for each user, with the process that has his ratings.
+struct UserFactors {
+  std::size_t width = 0;
+  std::vector<double> all;  // user after user
+};
+
 // A user as methods see him. Serves one thread, one user after the other.
 class Profile {
  public:
   explicit Profile(const Ratings& all) : ratings(all) {}
 
-  // With his ratings, which stay where they are. TextKeys::kNone stands for one whom nobody knows.
-  void Show(std::uint32_t number, const SparseRow<double>& itsRow);
+  // With his ratings, which stay where they are. TextKeys::kNone stands for one whom nobody knows, and a
+  // missing mean for that of all.
+  void Show(std::uint32_t number, const SparseRow<double>& itsRow, double itsMean);
+  void ShowFactors(const UserFactors& of, const double* his) { factors.emplace_back(&of, his); }
+  // Null where there are none for him.
+  const double* FactorsIn(const UserFactors& of) const {
+    const auto found = std::ranges::find(factors, &of, &std::pair<const UserFactors*, const double*>::first);
+    return found == factors.end() ? nullptr : found->second;
+  }
   // Whether one of his ratings is of the same item as the one before, which counts then.
   bool IsAgain(std::size_t i) const { return i > 0 && items[i] == items[i - 1]; }
   // Where nothing better is known, means do.
@@ -37,6 +50,9 @@ class Profile {
   double mean = kMissing;            // of his ratings, or of all
   std::vector<std::uint32_t> items;  // that he has rated, ascending
   std::vector<double> values;        // none is missing
+
+ private:
+  std::vector<std::pair<const UserFactors*, const double*>> factors;
 };
 
 // What a method says of a process's items to some users, near enough to leave most of them out.
@@ -83,6 +99,8 @@ class RecommenderMethod {
   virtual std::span<const double> Popularity() const { return {}; }
   // Or how likely something is: such numbers have a range of their own.
   virtual bool TellsRatings() const { return true; }
+  // Adds the factors that it must know of each user to tell him something.
+  virtual void AddFactors(std::vector<const UserFactors*>&) const {}
   virtual void Describe(const Tell&) const {}
   // The same method for other ratings of the same users and items. Those can that may be in an ensemble.
   virtual Status LearnAnew(const Team&, SharedRatings, const RatingRows&, SharedMethod&) const {
@@ -232,7 +250,7 @@ class BestItems {
 };
 
 // For each user what he would like best of the items that he hasn't rated. Without a list of those that are
-// wanted all are. A step of the team, whose last process gets what is found.
+// wanted all are. Each process asks for some users, and gets what is found for these. A step of the team.
 Status Recommend(const Team& team, const RecommenderMethod& method, std::span<const std::uint32_t> users,
                  std::size_t most, const std::vector<char>& isWanted,
                  std::vector<std::vector<BestItems::Entry>>& found);

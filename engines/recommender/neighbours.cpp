@@ -184,7 +184,7 @@ class Neighbours final : public RecommenderMethod {
         pool,
         [&](const Rating& rating) {
           return rating.value - (rules.measure == rules.kPearson ? ratings->ofItems[rating.column].mean
-                                                                 : ratings->ofUsers[rating.row].mean);
+                                                                 : ratings->MeanOf(rating.row));
         },
         centred);
   }

@@ -7,6 +7,7 @@
 
 #include "groups/group_by.h"
 #include "groups/key_pairs.h"
+#include "runtime/process/heap.h"
 #include "runtime/text/strings.h"
 #include "tables/table.h"
 
@@ -128,31 +129,14 @@ Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
 }  // namespace
 
 Status RatingRows::OrderRepeated(WorkerPool& pool) {
-  struct Repeated {
-    bool areSome = false;
-    void Add(std::uint32_t, const SparseRow<double>& row) {
-      areSome |= std::ranges::adjacent_find(row.columns) != row.columns.end();
-    }
-    void Merge(const Repeated& other) { areSome |= other.areSome; }
-  } repeated;
-  RETURN_IF_FAILED(byUser.Run(pool, repeated));
-  if (!repeated.areSome) return {};
-  const auto valueOf = [](const Rating& rating) {
-    return std::isnan(rating.value) ? -std::numeric_limits<double>::infinity() : rating.value;
-  };
-  std::vector<std::vector<Rating>> lists;
-  RETURN_IF_FAILED(Collect(pool, byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
-    list.push_back(rating);
-    for (std::size_t i = list.size() - 1; i > 0; --i) {
-      const bool isWorse = CellOf(list[i - 1]) == CellOf(list[i]) && valueOf(list[i - 1]) < valueOf(list[i]);
-      if (!isWorse) break;
-      std::swap(list[i - 1], list[i]);
-    }
-  }));
-  SparseMatrix<double> ordered;
-  RETURN_IF_FAILED(ordered.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth));
-  byUser = std::move(ordered);
-  return {};
+  const auto isBetter = [](double a, double b) { return std::isnan(b) ? !std::isnan(a) : a > b; };
+  return byUser.ChangeEachRow(
+      pool, [&](std::uint32_t, std::span<const std::uint32_t> items, std::span<double> values) {
+        for (std::size_t begin = 0, end; begin < items.size(); begin = end) {
+          for (end = begin + 1; end < items.size() && items[end] == items[begin];) ++end;
+          if (end - begin > 1) std::ranges::stable_sort(values.subspan(begin, end - begin), isBetter);
+        }
+      });
 }
 
 Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const {
@@ -173,43 +157,52 @@ Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, Ratin
 
 Status RatingRows::Mapped(WorkerPool& pool, const std::function<double(const Rating&)>& value,
                           RatingRows& made) const {
-  std::vector<std::vector<Rating>> lists;
-  RETURN_IF_FAILED(Collect(pool, byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
-    list.push_back({rating.row, rating.column, value({first + rating.row, rating.column, rating.value})});
-  }));
   made.first = first;
-  return made.byUser.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth);
+  byUser.Copy(made.byUser);
+  return made.byUser.ChangeEachRow(
+      pool, [&](std::uint32_t user, std::span<const std::uint32_t> items, std::span<double> values) {
+        for (std::size_t i = 0; i < items.size(); ++i) values[i] = value({first + user, items[i], values[i]});
+      });
 }
 
-Status KnownRatings::Gather(const Team& team, const RatingRows& rows, std::span<const std::uint32_t> users) {
-  const auto begin = std::ranges::lower_bound(users, rows.first);
-  const auto end = std::ranges::lower_bound(users, rows.first + rows.byUser.Rows());
-  RETURN_IF_FAILED(GatherOwn(team, rows, {begin, end}));
-  ends.resize(users.size() + 1, ends.back());
-  return {};
+Status RatingRows::MappedByItem(const Team& team, const DealtNumbers& users,
+                                const std::function<double(const Rating&)>& value,
+                                SparseMatrix<double>& made) const {
+  std::vector<std::vector<Rating>> lists;
+  RETURN_IF_FAILED(Collect(team.Workers(), byUser, lists, [&](Rating rating, std::vector<Rating>& list) {
+    rating.row += first;
+    rating.value = value(rating);
+    list.push_back(rating);
+  }));
+  if (!team.IsAlone()) {
+    RETURN_IF_FAILED(team.Agree());
+    const auto size = static_cast<std::uint32_t>(team.Size());
+    const auto ownerOf = [=](const Rating& rating) { return OwnItems::OwnerOf(rating.column, size); };
+    RETURN_IF_FAILED(MoveRecords(*team.Grid(), ownerOf, lists));
+  }
+  return made.Make(team.Workers(), lists, users.Total(), byUser.Columns(), kKeepBoth);
 }
 
-Status KnownRatings::GatherAll(const Team& team, const RatingRows& rows) {
+Status KnownRatings::GatherItems(const Team& team, const RatingRows& rows, std::uint32_t begin,
+                                 std::uint32_t end) {
   if (team.IsAlone()) return all = &rows.byUser, Status();
-  std::vector<std::uint32_t> users(rows.byUser.Rows());
-  std::iota(users.begin(), users.end(), rows.first);
-  return GatherOwn(team, rows, users);
-}
-
-Status KnownRatings::GatherOwn(const Team& team, const RatingRows& rows,
-                               std::span<const std::uint32_t> users) {
   itemCount = rows.byUser.Columns();
   std::vector<std::uint32_t> sizes;
-  for (const std::uint32_t user : users) {
-    const SparseRow<double> row = rows[user];
-    sizes.push_back(static_cast<std::uint32_t>(row.columns.size()));
-    AskForRoom(values, values.size() + row.values.size());
-    items.insert(items.end(), row.columns.begin(), row.columns.end());
-    values.insert(values.end(), row.values.begin(), row.values.end());
+  AskForRoom(sizes, rows.byUser.Rows());
+  for (std::uint32_t user = 0; user < rows.byUser.Rows(); ++user) {
+    const auto [its, ratings] = rows.byUser[user];
+    const auto first = std::ranges::lower_bound(its, begin) - its.begin();
+    const auto last = std::ranges::lower_bound(its, end) - its.begin();
+    sizes.push_back(static_cast<std::uint32_t>(last - first));
+    AskForRoom(values, values.size() + sizes.back());
+    items.insert(items.end(), its.begin() + first, its.begin() + last);
+    values.insert(values.end(), ratings.begin() + first, ratings.begin() + last);
   }
   RETURN_IF_FAILED(team.Gather(sizes));
   RETURN_IF_FAILED(team.Gather(items));
   RETURN_IF_FAILED(team.Gather(values));
+  AskForRoom(ends, sizes.size() + 1);
+  ends.reserve(sizes.size() + 1);
   for (const std::uint32_t size : sizes) ends.push_back(ends.back() + size);
   return {};
 }
@@ -224,6 +217,7 @@ Status KnownRatings::Turn(WorkerPool& pool, const OwnItems& mine, SparseMatrix<d
 }
 
 Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns& names) {
+  constexpr std::size_t kMany = std::size_t{1} << 20;
   GroupBy keys;
   const qjVar *user = nullptr, *item = nullptr, *rating = nullptr;
   const Status status = Agreed(ccx, [&]() -> Status {
@@ -251,6 +245,7 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
     numbers = pairs.rows->Dealt();
     rows.first = numbers.First();
     rows.byUser = std::move(pairs.matrix);
+    if (rows.byUser.Entries() >= kMany) GiveBackMemory();  // of what it took to find them
     RETURN_IF_FAILED(rows.OrderRepeated(ccx.Workers()));
     return Describe(team);
   });
@@ -342,7 +337,7 @@ Status Ratings::Describe(const Team& team) {
   found.ForEach([&](const std::vector<RatingSum>& some) {
     for (std::size_t i = 0; i < some.size(); ++i) sumsOfItems[i].Merge(some[i]);
   });
-  RETURN_IF_FAILED(team.Gather(ofUsers));
+  RETURN_IF_FAILED(team.Agree());
   team.Merge(std::span(sumsOfItems));
   team.Merge(std::span(&range, 1));
   count = range.count;
@@ -378,13 +373,51 @@ Status Ratings::FindUsers(const Team& team, std::span<const std::string> names,
   found.clear();
   std::size_t begin = 0;
   for (const std::size_t end : ends) {
-    const std::uint32_t user = users.Find({std::string_view(keys).substr(begin, end - begin)});
-    found.push_back(user == TextKeys::kNone ? 0 : numbers.First() + user + 1);
+    found.push_back(NumberOf(std::string_view(keys).substr(begin, end - begin)) + 1);
     begin = end;
   }
   RETURN_IF_FAILED(team.Agree());
   team.Unite(std::span(found));
   for (std::uint32_t& user : found) --user;  // from 0 to kNone
+  return {};
+}
+
+std::uint32_t Ratings::NumberOf(std::string_view name) const {
+  const std::uint32_t user = users.Find({name});
+  return user == TextKeys::kNone ? user : numbers.First() + user;
+}
+
+// Each process has the names from that of its first user on, and the first one those before as well.
+Status Ratings::SendHome(const Team& team, const TextKeys& names, std::vector<std::string>& own) const {
+  TextKeys mine;
+  if (!team.IsAlone()) {
+    const std::string_view first = users.Size() > 0 ? users[0].text : std::string_view();
+    RETURN_IF_FAILED(team.Agree());
+    const std::vector<std::vector<char>> begins =
+        GatherLists(*team.Grid(), std::vector<char>(first.begin(), first.end()));
+    std::vector<std::size_t> owners;
+    for (std::size_t i = 0; i < begins.size(); ++i) {
+      if (numbers.ends[i] > (i == 0 ? 0 : numbers.ends[i - 1])) owners.push_back(i);
+    }
+    std::vector<TextKeys> sent(begins.size());
+    for (std::uint32_t i = 0; i < names.Size(); ++i) {
+      const auto isBefore = [&](const TextKey& name, std::size_t owner) {
+        return name < TextKey{{begins[owner].data(), begins[owner].size()}};
+      };
+      const auto next = std::upper_bound(owners.begin(), owners.end(), names[i], isBefore);
+      const std::size_t owner = owners.empty() ? 0 : next == owners.begin() ? *next : *std::prev(next);
+      (void)sent[owner].FindOrAdd(names[i]);
+    }
+    std::vector<std::vector<std::byte>> lists(sent.size());
+    for (std::size_t i = 0; i < sent.size(); ++i) sent[i].Save(lists[i]);
+    RETURN_IF_FAILED(team.Agree());
+    RETURN_IF_FAILED(ExchangeLists(*team.Grid(), lists));
+    for (const std::vector<std::byte>& list : lists) RETURN_IF_FAILED(mine.Merge(list));
+  }
+  const TextKeys& all = team.IsAlone() ? names : mine;
+  own.clear();
+  for (std::uint32_t i = 0; i < all.Size(); ++i) own.emplace_back(all[i].text);
+  std::ranges::sort(own);
   return {};
 }
 

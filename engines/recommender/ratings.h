@@ -5,8 +5,8 @@
 //   RETURN_IF_FAILED(ratings.Read(ccx, work, {U"user", U"item", U"rate"}));
 //   const auto [items, values] = ratings.rows[user];
 //
-// Each process that holds rows has the ratings of its users, whose numbers follow each other. All know all
-// items, and what is known of everybody.
+// Each process that holds rows has the ratings of its users, whose numbers follow each other, and all else
+// that is known of them. All know all items.
 #pragma once
 
 #include <algorithm>
@@ -41,6 +41,7 @@ struct RatingRows {
   SparseMatrix<double> byUser;
   SparseMatrix<double> heldOut;  // what is kept back to judge methods by
 
+  bool Has(std::uint32_t user) const { return user >= first && user - first < byUser.Rows(); }
   SparseRow<double> operator[](std::uint32_t user) const { return byUser[user - first]; }
 
   // Rows may come in any order, and from any process.
@@ -49,6 +50,9 @@ struct RatingRows {
   Status Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const;
   // The same with other values.
   Status Mapped(WorkerPool& pool, const std::function<double(const Rating&)>& value, RatingRows& made) const;
+  // The same of all users, as far as it is about this process's items. Within a step of the team.
+  Status MappedByItem(const Team& team, const DealtNumbers& users,
+                      const std::function<double(const Rating&)>& value, SparseMatrix<double>& made) const;
 };
 
 // The items for which a process speaks, ascending. They are dealt in turn, some in a row at a time, so that
@@ -65,7 +69,8 @@ class OwnItems {
   }
 
   bool AreAll() const { return size == 1; }
-  bool Has(std::uint32_t item) const { return item / kInARow % size == rank; }
+  static std::uint32_t OwnerOf(std::uint32_t item, std::uint32_t size) { return item / kInARow % size; }
+  bool Has(std::uint32_t item) const { return OwnerOf(item, size) == rank; }
   std::size_t PlaceOf(std::uint32_t item) const { return item / kInARow / size * kInARow + item % kInARow; }
   std::span<const std::uint32_t> All() const { return all; }
   std::size_t Size() const { return all.size(); }
@@ -75,17 +80,23 @@ class OwnItems {
   std::vector<std::uint32_t> all;
 };
 
-// What some users have rated, in all processes.
+// What all users have said of some items, in all processes.
 class KnownRatings {
  public:
-  // Users are in the order of their numbers; nothing is known of those who have none. Within a step of the
-  // team.
-  Status Gather(const Team& team, const RatingRows& rows, std::span<const std::uint32_t> users);
-  // Of all users. A process that is alone needs `rows` as long as this.
-  Status GatherAll(const Team& team, const RatingRows& rows);
+  // Of the items from `begin` to below `end`. A process that is alone needs `rows` as long as this, and
+  // leaves out none. Within a step of the team.
+  Status GatherItems(const Team& team, const RatingRows& rows, std::uint32_t begin, std::uint32_t end);
 
   // A row for each of the process's items, and none of the others.
   Status Turn(WorkerPool& pool, const OwnItems& mine, SparseMatrix<double>& byItem) const;
+
+  // For those who go on with other users than the next ones: first with one, then with another one.
+  void Fetch(std::size_t soon, std::size_t later) const {
+    if (all) return all->Fetch(static_cast<std::uint32_t>(soon));
+    __builtin_prefetch(&ends[later]);
+    __builtin_prefetch(items.data() + ends[soon]);
+    __builtin_prefetch(values.data() + ends[soon]);
+  }
 
   std::uint32_t Rows() const { return all ? all->Rows() : static_cast<std::uint32_t>(ends.size() - 1); }
   std::size_t Entries() const { return all ? all->Entries() : values.size(); }
@@ -96,8 +107,6 @@ class KnownRatings {
   }
 
  private:
-  Status GatherOwn(const Team& team, const RatingRows& rows, std::span<const std::uint32_t> users);
-
   const SparseMatrix<double>* all = nullptr;
   std::uint32_t itemCount = 0;
   std::vector<std::size_t> ends{0};
@@ -119,6 +128,7 @@ struct RatingSum {
     rest += other.rest;
     count += other.count;
   }
+  double Total() const { return sum + rest; }
 };
 
 struct RatingMean {
@@ -126,7 +136,7 @@ struct RatingMean {
 
   RatingMean() = default;
   explicit RatingMean(const RatingSum& of)
-      : count(of.count), mean(of.count > 0 ? (of.sum + of.rest) / of.count : kMissing) {}
+      : count(of.count), mean(of.count > 0 ? of.Total() / of.count : kMissing) {}
 };
 
 struct RatingColumns {
@@ -158,11 +168,18 @@ struct Ratings {
   // Of those for whom the last process asks, for all; TextKeys::kNone for those whom nobody knows.
   Status FindUsers(const Team& team, std::span<const std::string> names,
                    std::vector<std::uint32_t>& numbers) const;
+  // Brings names of which each process has some to those that have the ratings of these users, or would have
+  // them. There each comes once, in their order.
+  Status SendHome(const Team& team, const TextKeys& names, std::vector<std::string>& own) const;
 
+  // Of a user of this process; TextKeys::kNone for others.
+  std::uint32_t NumberOf(std::string_view name) const;
   std::uint32_t UserCount() const { return numbers.Total(); }
   std::uint32_t ItemCount() const { return items.Size(); }
   // The nearest rating that anybody could give.
   double Within(double predicted) const { return std::clamp(predicted, least, most); }
+  // Of a user of this process.
+  double MeanOf(std::uint32_t user) const { return ofUsers[user - numbers.First()].mean; }
 
   TextKeys users;  // of this process
   DealtNumbers numbers;
@@ -170,7 +187,7 @@ struct Ratings {
   NameForm userNames, itemNames;
   const Transcoder* encoding = nullptr;  // of the texts
   RatingRows rows;
-  std::vector<RatingMean> ofUsers, ofItems;
+  std::vector<RatingMean> ofUsers, ofItems;  // of this process's users and of all items
   RatingMean ofAll;
   double count = 0;                                                        // with those that are missing
   double least = -std::numeric_limits<double>::infinity(), most = -least;  // of all, where there are any

@@ -60,7 +60,7 @@ class RecommenderPairs : public testing::Test {
     ASSERT_TRUE(Recommend(pool, method, users, kMost, {}, found).Ok());
     Profile profile(ratings);
     for (const std::uint32_t user : users) {
-      profile.Show(user, ratings.rows[user]);
+      profile.Show(user, ratings.rows[user], ratings.MeanOf(user));
       std::vector<double> best, told, toldOfThem;
       for (std::uint32_t item = 0; item < ratings.ItemCount(); ++item) {
         const bool isKnown = std::ranges::binary_search(ratings.rows.byUser[user].columns, item);

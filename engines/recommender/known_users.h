@@ -1,0 +1,46 @@
+// What all processes must know of some users to tell them something. Otherwise it lies with the one that has
+// their ratings.
+//
+//   KnownUsers users;
+//   RETURN_IF_FAILED(users.Gather(team, method, known, {&number, 1}));
+//   Profile profile(*method.ratings);
+//   users.Show(0, profile);
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "engines/recommender/method.h"
+
+namespace zolt {
+
+class KnownUsers {
+ public:
+  // All processes name the same users, in any order. What they have said may be less than all ratings:
+  // `known`, which must stay as long as this. Within a step of the team.
+  Status Gather(const Team& team, const RecommenderMethod& method, const RatingRows& known,
+                std::span<const std::uint32_t> users);
+  void Show(std::size_t place, Profile& profile) const;
+
+ private:
+  // Before the ratings, factors and items of a user, each of which takes whole words.
+  struct Head {
+    std::uint64_t place, ratings;
+    double mean;
+  };
+
+  void Pack(const Ratings& ratings, std::size_t place);
+  template <typename Value>
+  void Pack(std::span<const Value> values);
+
+  std::span<const std::uint32_t> numbers;
+  std::vector<const UserFactors*> factors;
+  const RatingRows* rows = nullptr;
+  bool areHere = false;             // all of them
+  std::vector<std::byte> bytes;     // otherwise: of those whom any process knows
+  std::vector<std::size_t> places;  // of each there; their end: nobody knows him
+};
+
+}  // namespace zolt

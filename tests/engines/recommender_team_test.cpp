@@ -1,0 +1,115 @@
+// Processes that build methods together, each with the ratings of its users, against one that has all. They are
+// so many that none may have them all at any time.
+#include <gmock/gmock.h>
+
+#include <map>
+#include <mutex>
+
+#include "engines/recommender/held_out.h"
+#include "engines/recommender/method.h"
+#include "host/api/kernel.h"
+#include "numeric/random/hash.h"
+#include "tests/thread_grid.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kUsers = 60'000, kItems = 4'200, kRatings = 700'000;
+
+std::uint32_t Pick(std::uint64_t i, std::uint64_t column, std::uint32_t choices) {
+  return static_cast<std::uint32_t>(smix64((4 * i + column + 1) * kGoldenRatio) % choices);
+}
+
+// What is found by each method: for some users the best items, and how near it comes to what it hasn't seen.
+struct Findings {
+  std::map<std::pair<std::string, std::uint32_t>, std::vector<std::pair<std::uint32_t, double>>> lists;
+  std::map<std::string, double> errors;
+  std::mutex lock;
+};
+
+// The last one of several processes has no rows.
+SharedRatings Learn(const Team& team) {
+  const auto members = static_cast<std::uint32_t>(std::max(team.Size() - 1, 1));
+  Ratings part, none;
+  std::vector<std::vector<Rating>> lists(1);
+  std::vector<std::uint32_t> numbers(kUsers, TextKeys::kNone);
+  for (std::uint32_t user = 0; user < kUsers; ++user) {
+    if (std::cmp_equal(user % members, team.Rank())) {
+      numbers[user] = part.users.FindOrAdd({std::to_string(100'000 + user)});
+    }
+  }
+  for (std::uint32_t item = 0; item < kItems; ++item) part.items.FindOrAdd({std::to_string(10'000 + item)});
+  for (std::uint64_t i = 0; i < kRatings; ++i) {
+    const std::uint32_t user = numbers[Pick(i, 0, kUsers)];
+    const std::uint32_t item = Pick(i, 1, 1 + Pick(i, 3, kItems));  // some are popular
+    if (user != TextKeys::kNone) lists[0].push_back({user, item, static_cast<double>(1 + Pick(i, 2, 5))});
+  }
+  const auto keepBoth = [](double&, const double&) { return false; };
+  EXPECT_TRUE(part.rows.byUser.Make(team.Workers(), lists, part.users.Size(), kItems, keepBoth).Ok());
+  auto made = std::make_shared<Ratings>();
+  EXPECT_TRUE(team.Do([&] { return made->Join(team, part, none); }).Ok());
+  return made;
+}
+
+Status Find(const Team& team, const std::string& name, const HeldOut& heldOut, const RatingRows& known,
+            const SharedMethod& method, Findings& findings) {
+  const Ratings& ratings = *method->ratings;
+  std::vector<std::uint32_t> users;
+  for (std::uint32_t i = 0; i < ratings.users.Size(); ++i) {
+    if (const std::uint32_t user = ratings.numbers.First() + i; user % 500 == 0) users.push_back(user);
+  }
+  std::vector<std::vector<BestItems::Entry>> found;
+  RETURN_IF_FAILED(Recommend(team, *method, users, 4, {}, found));
+  HeldOut judged = heldOut;
+  RETURN_IF_FAILED(judged.Judge(team, *method, known));
+  const std::lock_guard guard(findings.lock);
+  findings.errors[name] = judged.rootMeanSquare;
+  for (std::size_t i = 0; i < users.size(); ++i) {
+    auto& list = findings.lists[{name, users[i]}];
+    for (const auto& [item, rating] : found[i]) list.emplace_back(item, rating);
+  }
+  return {};
+}
+
+void FindAll(const Team& team, Findings& findings) {
+  const SharedRatings ratings = Learn(team);
+  const Status status = team.Do([&]() -> Status {
+    HeldOut heldOut;
+    heldOut.rules = {.proportion = 0.05, .seed = 1};
+    RatingRows known;
+    RETURN_IF_FAILED(heldOut.Draw(team, ratings->rows));
+    RETURN_IF_FAILED(ratings->rows.Without(team.Workers(), heldOut.ratings, known));
+    SharedMethod neighbours, differences, factors;
+    FitHistory history;
+    RETURN_IF_FAILED(BuildNeighbours(team, ratings, known, {.measure = NeighbourRules::kAdjustedCosine},
+                                     neighbours));
+    RETURN_IF_FAILED(Find(team, "neighbours", heldOut, known, neighbours, findings));
+    RETURN_IF_FAILED(BuildSlopeOne(team, ratings, known, differences));
+    RETURN_IF_FAILED(Find(team, "differences", heldOut, known, differences, findings));
+    RETURN_IF_FAILED(
+        BuildFactors(team, ratings, known, {.factors = 20, .evaluations = 2, .seed = 1}, history, factors));
+    return Find(team, "factors", heldOut, known, factors, findings);
+  });
+  EXPECT_TRUE(status.Ok());
+}
+
+TEST(RecommenderTeams, FindWhatOneProcessDoes) {
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache threads{*host};
+  WorkerPool pool{threads, 4};
+  Findings alone;
+  FindAll(pool, alone);
+  EXPECT_EQ(alone.lists.size(), 3 * kUsers / 500);
+  for (const int processes : {2, 3}) {
+    Findings together;
+    RunInGrid(processes, [&](Communicator& grid) {
+      WorkerPool own(threads, 2);
+      FindAll(Team(own, &grid), together);
+    });
+    EXPECT_EQ(together.lists, alone.lists) << processes;
+    for (const auto& [name, error] : alone.errors) EXPECT_DOUBLE_EQ(together.errors[name], error) << name;
+  }
+}
+
+}  // namespace
+}  // namespace zolt
