@@ -61,12 +61,33 @@ const std::vector<TextView> kColumnsOfRatings{U"user", U"item", U"rating"};
 double ValueOfRatings(std::uint64_t row, std::uint64_t column) {
   return column == 2 ? double(1 + Pick(row, 2, 5)) : double(Skewed(row, column, 4, column ? 13 : 17));
 }
+// Of a shop with many more customers than goods, where nobody has bought everything.
+double ValueOfManyRatings(std::uint64_t row, std::uint64_t column) {
+  if (column == 2) return static_cast<double>(1 + Pick(row, 2, 5));
+  return static_cast<double>(column == 0 ? Skewed(row, 0, 10, 18) : Skewed(row, 1, 6, 13));
+}
 template <typename Ask>
 void AskRecommender(const ServerAddress& address, Ask ask) {
   MakeRecommender(address, "R", {.user = U"user", .item = U"item", .rating = U"rating"});
   TeachRecommender(address, "R", TaughtBy::Ratings, {"rows"});
   ask();
   DropRecommender(address, "R");
+}
+
+void AskMethod(const ServerAddress& address, MethodKind kind) {
+  RecommendParms parameters = UsualRecommendParms(kind);
+  parameters.svdTechnique = parameters.kAlternating;
+  parameters.factorCount = 20;
+  parameters.maxFuncEvals = 5;
+  AskRecommender(address, [&] { BuildMethod(address, "R", parameters); });
+}
+// For all users, in a table.
+void AskLists(const ServerAddress& address, MethodKind kind) {
+  AskRecommender(address, [&] {
+    const QJTable answer =
+        AskRecommendations(address, "R", UsualRecommendParms(kind), {.userTable = "rows", .asTable = true});
+    AskDrop(address, std::string(answer.Columns()[2].TextAt(1)));
+  });
 }
 
 const std::array kQuestions{
@@ -135,6 +156,16 @@ const std::array kQuestions{
              [](const ServerAddress& address) {
                AskGraph(address, {.noColor = 1, .noCoord = 1, .community = 1});
              }},
+    Question{"many ratings", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) { AskRecommender(address, [] {}); }},
+    Question{"factors of many", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) { AskMethod(address, MethodKind::Svd); }},
+    Question{"neighbours of many", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) { AskMethod(address, MethodKind::Knn); }},
+    Question{"differences of many", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) { AskMethod(address, MethodKind::SlopeOne); }},
+    Question{"lists for many", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) { AskLists(address, MethodKind::Avg); }},
 };
 
 void QuestionsOfAll(benchmark::State& state) {
@@ -153,6 +184,36 @@ void QuestionsOfAll(benchmark::State& state) {
 BENCHMARK(QuestionsOfAll)
     ->ArgName("question")
     ->DenseRange(0, kQuestions.size() - 1)
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+// What a visitor of a shop waits for.
+void ListForOneUser(benchmark::State& state) {
+  const auto kind = static_cast<MethodKind>(state.range());
+  const auto measure = [&](const ServerAddress& address) {
+    RowLayout layout;
+    for (const TextView name : kColumnsOfRatings) layout.AddNumVar(name);
+    LoadRows(address, "rows", layout, 500'000, [&](std::uint64_t row, RowWriter& rows) {
+      for (std::uint64_t i = 0; i < 3; ++i) rows.Add(ValueOfManyRatings(row, i));
+    });
+    RecommendParms parameters = UsualRecommendParms(kind);
+    parameters.svdTechnique = parameters.kAlternating;
+    AskRecommender(address, [&] {
+      BuildMethod(address, "R", parameters);
+      int user = 0;
+      const auto ask = [&] {
+        AskRecommendations(address, "R", parameters, {.users = {std::to_string(++user)}});
+      };
+      Time(state, ask, 200);
+    });
+  };
+  for (auto _ : state) WithServer(measure, 1);
+}
+BENCHMARK(ListForOneUser)
+    ->ArgName("method")
+    ->Arg(static_cast<int>(MethodKind::Knn))
+    ->Arg(static_cast<int>(MethodKind::Svd))
     ->Iterations(1)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
