@@ -21,16 +21,14 @@ template <typename Value>
 class DealtMatrix {
  public:
   // Several processes may have entries of a row: those of the first one come first. A process that is alone
-  // goes through `mine` itself. Within a step of the team, as what follows.
-  Status Deal(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first, std::uint32_t total) {
-    if (team.IsAlone()) {
-      all = &mine;
-      cuts = mine.Cut();
-      begins = {0, cuts.back()};
-      return {};
-    }
-    RETURN_IF_FAILED(Cut(team, mine, first, total));
-    return Fetch(team, mine, first);
+  // goes through `mine` itself. A row takes as long as so many entries, beside its own ones. Within a step of
+  // the team, as what follows.
+  Status Deal(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first, std::uint32_t total,
+              std::size_t rowCost = 0) {
+    RETURN_IF_FAILED(Cut(team, mine, first, total, rowCost));
+    if (!team.IsAlone()) return Fetch(team, mine, first);
+    all = &mine;
+    return {};
   }
   // The same rows as another one's, piece by piece. There may be none at all.
   Status DealLike(const Team& team, const DealtMatrix& other, const SparseMatrix<Value>& mine,
@@ -77,7 +75,8 @@ class DealtMatrix {
   }
 
   // As one process would that had all rows.
-  Status Cut(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first, std::uint32_t total) {
+  Status Cut(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first, std::uint32_t total,
+             std::size_t rowCost) {
     struct Place {
       std::size_t begin;
       void Merge(const Place& other) { begin += other.begin; }
@@ -88,7 +87,7 @@ class DealtMatrix {
     for (std::size_t row = 0; row <= total; ++row) places.push_back({BeginOf(mine, first, row)});
     RETURN_IF_FAILED(team.Agree());
     team.Merge(std::span(places));
-    std::ranges::transform(places, std::back_inserter(ofRows), &Place::begin);
+    for (std::size_t row = 0; row <= total; ++row) ofRows.push_back(places[row].begin + row * rowCost);
     cuts = CutEvenly(ofRows);
     begins.clear();
     for (int i = 0; i <= team.Size(); ++i) begins.push_back(cuts[team.BeginOf(i, cuts.size() - 1)]);
