@@ -82,6 +82,8 @@ class ParameterList {
   // The same as bytes, which aren't shown.
   void Names(std::vector<std::string>& names, std::int32_t bytes);
   // The same for names of columns that the request may use. The log shows them as VarNames and Formatnames.
+  // Without characters NumericColumns takes all, and the others fail: where that means all, leave them out
+  // and call TakeAllColumns after reading.
   void Columns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void NumericColumns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void FormattedColumns(std::vector<FormattedColumn>& columns, std::int32_t characters,
