@@ -145,13 +145,14 @@ Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& 
   return {};
 }
 
-// What the request brings in its header, for itself alone. `copies` must outlive the rows.
+// What the request brings in its header, for itself alone.
 Status SortForRequest(RequestContext& ccx, const FetchQuestion& question, std::int64_t most,
-                      std::shared_ptr<TableFile>& copies, std::unique_ptr<OrderedRows>& rows) {
+                      std::unique_ptr<OrderedRows>& rows) {
   OrderRequest order{{}, ccx.body.orderBy.directions, question.orderFormats};
   std::shared_ptr<const SortKey> key;
   RowSource source;
   auto sorted = std::make_shared<RowNumbers>();
+  CopiedRows copies;
   const Status status = Agreed(ccx, [&] {
     for (const Text& name : ccx.body.orderBy.names) {
       RETURN_IF_FAILED(FindColumn(ccx, name, order.columns.emplace_back()));
@@ -160,8 +161,8 @@ Status SortForRequest(RequestContext& ccx, const FetchQuestion& question, std::i
     return SortRows(ccx, *key, most, source, *sorted, &copies);
   });
   RETURN_IF_FAILED(status);
-  if (copies) source.file = copies.get();
-  rows = JoinSortedRows(ccx, source, source, std::move(key), std::move(sorted));
+  if (copies.file) source.file = copies.file.get();
+  rows = JoinSortedRows(ccx, source, source, std::move(key), std::move(sorted), std::move(copies));
   return {};
 }
 
@@ -205,10 +206,9 @@ Status FetchRows(RequestContext& ccx) {
   const std::int64_t last = std::min(question.to, ccx.work.file->liveRows - 1);
   std::int64_t most = std::max(last - question.from + 1, std::int64_t{0});
   const std::int64_t end = question.from + most;
-  std::shared_ptr<TableFile> copies;
   std::unique_ptr<OrderedRows> rows;
   Work keyWork;
-  RETURN_IF_FAILED(question.sortsRows ? SortForRequest(ccx, question, end, copies, rows)
+  RETURN_IF_FAILED(question.sortsRows ? SortForRequest(ccx, question, end, rows)
                    : order            ? UseKeptOrder(ccx, *order, keyWork, rows)
                                       : FindTableOrder(ccx, ccx.work, end, rows));
   const std::int64_t total = std::min(rows->Total(), order ? order->most : kAllRows);

@@ -63,7 +63,7 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
 }
 
 Status SortRows(RequestContext& ccx, const SortKey& key, std::int64_t most, RowSource& source,
-                RowNumbers& rows, std::shared_ptr<TableFile>* copies) {
+                RowNumbers& rows, CopiedRows* copies) {
   RETURN_IF_FAILED(FindRows(ccx, source));
   return SortRows(ccx.Workers(), source, key, most, TablesOf(ccx).Limit(), rows, copies);
 }

@@ -21,7 +21,7 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
 
 // Sorts the rows that the request sees in each process.
 Status SortRows(RequestContext& ccx, const SortKey& key, std::int64_t most, RowSource& source,
-                RowNumbers& rows, std::shared_ptr<TableFile>* copies = nullptr);
+                RowNumbers& rows, CopiedRows* copies = nullptr);
 
 struct KeptOrder {
   std::int32_t number = 0;

@@ -159,7 +159,7 @@ class Found {
 
 template <typename Entry>
 Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
-            const MemoryLimit& limit, RowNumbers& rows, std::shared_ptr<TableFile>* copies) {
+            const MemoryLimit& limit, RowNumbers& rows, CopiedRows* copies) {
   const std::vector<Share> pieces = CutRows(source);
   const std::size_t workers = std::min(pieces.size(), pool.Size());
   // Workers seldom come to more than a little over their share.
@@ -184,20 +184,22 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
   rows.resize(std::min(count, static_cast<std::size_t>(most)));
   const std::size_t rowLength = source.file->RowLength();
   const RowMemory copied(copies ? rows.size() * rowLength : 0);
+  if (copies) copies->numbers.resize(rows.size());
   const RunMerger<Entry> merger(std::move(runs), 4 * workers);
   const Status merged = RunJobs(pool, merger.Ranges(), workers, [&](std::size_t range) {
     merger.Merge(range, rows.size(), [&](std::size_t place, const Entry& entry) {
       rows[place] = entry.row;
       if constexpr (requires { entry.copy; }) {
         std::memcpy(copied.data() + place * rowLength, entry.copy.data(), rowLength);
+        copies->numbers[place] = source.file->NumberAmongAll(entry.row);
         rows[place] = static_cast<std::int64_t>(place);
       }
     });
     return Status();
   });
   if (merged.Failed() || !copies) return merged;
-  *copies = std::make_shared<TableFile>(rowLength, limit);
-  return (*copies)->AddBlockToFile(copied, copied.size());
+  copies->file = std::make_shared<TableFile>(rowLength, limit);
+  return copies->file->AddBlockToFile(copied, copied.size());
 }
 
 // Whether a copy of the first rows takes less time than to unpack their blocks again, and little memory.
@@ -211,7 +213,7 @@ bool IsWorthCopies(const RowSource& source, std::int64_t most) {
 }  // namespace
 
 Status SortRows(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
-                const MemoryLimit& limit, RowNumbers& rows, std::shared_ptr<TableFile>* copies) {
+                const MemoryLimit& limit, RowNumbers& rows, CopiedRows* copies) {
   rows.clear();
   if (!source.file || most <= 0) return {};
   if (copies && !IsWorthCopies(source, most)) copies = nullptr;

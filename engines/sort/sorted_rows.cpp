@@ -14,13 +14,15 @@ namespace {
 class SortedRows final : public OrderedRows {
  public:
   SortedRows(RequestContext& request, const RowSource& rowSource, const RowSource& itsKeySource,
-             std::shared_ptr<const SortKey> sortKey, std::shared_ptr<const RowNumbers> sorted)
+             std::shared_ptr<const SortKey> sortKey, std::shared_ptr<const RowNumbers> sorted,
+             CopiedRows copiedRows)
       : grid(request.Grid()),
         pool(request.Workers()),
         source(rowSource),
         keySource(itsKeySource),
         key(std::move(sortKey)),
         rows(std::move(sorted)),
+        copies(std::move(copiedRows)),
         keyLookup(keySource),
         lookups(pool),
         known(static_cast<std::size_t>(grid.Size())) {
@@ -53,6 +55,7 @@ class SortedRows final : public OrderedRows {
   const RowSource source, keySource;
   const std::shared_ptr<const SortKey> key;
   const std::shared_ptr<const RowNumbers> rows;
+  const CopiedRows copies;
   RowLookup keyLookup;
   struct Lookups {
     Lookups(const RowSource& source, const RowSource& keySource) : row(source), key(keySource) {}
@@ -68,8 +71,9 @@ class SortedRows final : public OrderedRows {
 void SortedRows::WriteKey(std::int64_t number, const char* row, const char* computed,
                           std::string& its) const {
   key->Write(row, computed, its);
-  const std::uint64_t word =
-      __builtin_bswap64(static_cast<std::uint64_t>(keySource.file->NumberAmongAll(number)));
+  const std::int64_t among =
+      copies.file ? copies.numbers[static_cast<std::size_t>(number)] : keySource.file->NumberAmongAll(number);
+  const std::uint64_t word = __builtin_bswap64(static_cast<std::uint64_t>(among));
   its.append(reinterpret_cast<const char*>(&word), sizeof word);
 }
 
@@ -198,8 +202,9 @@ Status SortedRows::Read(std::int64_t begin, std::int64_t end, const RecordLayout
 
 std::unique_ptr<OrderedRows> JoinSortedRows(RequestContext& ccx, const RowSource& source,
                                             const RowSource& keySource, std::shared_ptr<const SortKey> key,
-                                            std::shared_ptr<const RowNumbers> rows) {
-  return std::make_unique<SortedRows>(ccx, source, keySource, std::move(key), std::move(rows));
+                                            std::shared_ptr<const RowNumbers> rows, CopiedRows copies) {
+  return std::make_unique<SortedRows>(ccx, source, keySource, std::move(key), std::move(rows),
+                                      std::move(copies));
 }
 
 }  // namespace zolt

@@ -208,6 +208,12 @@ TEST_P(Sorted, RowsOfCompressedTablesAndViewsStandAsInPlainOnes) {
   const std::string packed = AskPacking(address, {"T"}, Packing::Compress).copy;
   for (const std::string& table : {view, packed})
     EXPECT_EQ(RowLines(ask(table)), RowLines(expected)) << table;
+
+  // Of a few rows there are copies.
+  const auto askFirst = [&](const std::string& table) {
+    return RowLines(AskRows(address, {{table}, {U"few", U"n"}, 100, 2000, {U"few"}}));
+  };
+  for (const std::string& table : {view, packed}) EXPECT_EQ(askFirst(table), askFirst("T")) << table;
 }
 
 // The General compares the texts by which rows are sorted, whether the client wants to see them or not.
