@@ -145,8 +145,11 @@ Status ListPieces(RequestContext& ccx, const RowLayout* layout, Pieces whose, st
         if (writer) written[i] = writer->Take();
         return Status();
       }));
-      for (const std::vector<std::byte>& its : written) {
-        if (!its.empty()) RETURN_IF_FAILED(made.table->file->AddBufToFile(its));
+      for (std::size_t i = 0; i < some; ++i) {
+        constexpr std::size_t kMostRows = std::size_t{1} << 32;  // of a piece
+        const std::int64_t number =
+            areDealt ? static_cast<std::int64_t>((first + i * holders) * kMostRows) : -1;
+        if (!written[i].empty()) RETURN_IF_FAILED(made.table->file->AddBufToFile(written[i], number));
       }
     }
     return {};

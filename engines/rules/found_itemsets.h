@@ -83,6 +83,7 @@ std::vector<SizedPiece> CutBySize(std::uint32_t smallest, std::uint32_t largest,
 void KeepLargest(std::atomic<std::uint32_t>& largest, std::uint32_t next);
 
 // Makes the rows of a table in pieces, by all workers of all processes: each process keeps what it has made.
+// Pieces that are the same for all stand in their order.
 // Without a table they are only counted. `write` returns how many rows a piece has. Collective.
 enum class Pieces { SameForAll, OfEachProcess };
 using PieceWriter = std::function<std::int64_t(std::size_t piece, RowWriter* rows)>;

@@ -321,6 +321,20 @@ TEST_P(RulesTest, FindsAllSetsHoweverFullBasketsAre) {
   }
 }
 
+// All processes list some of them.
+TEST_P(RulesTest, ListsShortSetsFirst) {
+  TestColumn basket{U"basket", {}}, item{U"item", {}};
+  for (int i = 0; i < 3000; ++i) {
+    basket.values.push_back(i / 3);
+    item.values.push_back(i);
+  }
+  AddTable("T", {basket, item});
+  const std::string found = AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable, 3, 1)).kept.at(0);
+  const QJTable sets = AskRows(address, {.rows = {found}, .columns = {U"_SetSize_"}});
+  ASSERT_EQ(sets.Rows(), 7000u);
+  EXPECT_TRUE(std::ranges::is_sorted(sets.Columns()[0].Numbers()));
+}
+
 TEST_P(RulesTest, LeavesOutWhatMayBeChance) {
   std::vector<std::string> baskets(100, "e");
   for (std::size_t i = 0; i < 15; ++i) baskets[i] = i < 12 ? "ab" : "cd";
