@@ -86,6 +86,12 @@ class ToFile final : public Stream {
   void Write(const Value& value) {
     Write(std::as_bytes(std::span(&value, 1)));
   }
+  void WriteBlock(std::vector<std::byte>& rows) {
+    if (rows.empty()) return;
+    Write(std::int64_t{std::ssize(rows)});
+    Write(std::span<const std::byte>(rows));
+    rows.clear();
+  }
 
   // After the last byte.
   void Finish() const { CheckWritten(file.WriteAt(0, std::as_bytes(std::span(&head, 1))), path); }
@@ -116,10 +122,11 @@ class FromFile final : public Stream {
   }
 
   std::int64_t Place() const { return place; }
+  std::int64_t Left() const { return file.Size() - place; }
   // Whether the file is as it was written, which takes the rest of it.
   void Check() {
     targets = {};
-    PassMany(file.Size() - place);
+    PassMany(Left());
     if (expected && expected != sum) throw std::runtime_error(kDamaged);
   }
 
@@ -143,6 +150,39 @@ class FromFile final : public Stream {
   std::int64_t place = 0;
   std::optional<std::uint64_t> expected{};  // none in an older file
   std::uint32_t sum = 0;
+};
+
+// The rows of one process, which come in blocks of any length.
+class SentRows {
+ public:
+  explicit SentRows(Connection& itsSource) : source(&itsSource) {}
+
+  // Appends so many bytes, or fewer where no more come: if the process has failed, its status tells why.
+  std::int64_t Take(std::int64_t bytes, std::vector<std::byte>& rows) {
+    const std::size_t before = rows.size();
+    while (bytes > 0 && HasMore()) {
+      const std::int64_t some = std::min(bytes, left);
+      rows.resize(rows.size() + static_cast<std::size_t>(some));
+      source->Read(std::span(rows).last(static_cast<std::size_t>(some)));
+      bytes -= some;
+      left -= some;
+    }
+    return static_cast<std::int64_t>(rows.size() - before);
+  }
+  // Up to where the status follows.
+  void ReadEnd() {
+    for (std::vector<std::byte> rest; Take(kFilePiece, rest) > 0;) rest.clear();
+  }
+
+ private:
+  bool HasMore() {
+    if (left == 0) left = source->Read<std::int64_t>();
+    if (left <= 0) left = -1;
+    return left > 0;
+  }
+
+  Connection* source;
+  std::int64_t left = 0;  // of a block; less than 0: there are no more
 };
 
 // Or the status of a server that has failed before, whose code is negative.
@@ -205,23 +245,28 @@ bool IsExportedTable(const Descriptor& file, std::int64_t begin) {
   return header.columnsLength > 0 && std::ranges::all_of(lengths, fits);
 }
 
-// Deals the rows of a block evenly.
-void SendBlock(FromFile& stream, std::int64_t bytes, std::int64_t rowLength, std::span<Connection> keepers) {
-  if (bytes < 0 || rowLength <= 0 || bytes % rowLength != 0) {
-    throw std::runtime_error("This is no exported table.");
+// Each keeper gets about as many rows as the others. They follow each other there, and so do the keepers:
+// thus the table has them in the order of the file.
+void SendRows(FromFile& stream, std::int64_t rowLength, std::span<Connection> keepers) {
+  const std::int64_t most = rowLength > 0 ? stream.Left() / rowLength : 0, count = std::ssize(keepers),
+                     share = std::max((most + count - 1) / count, std::int64_t{1}) * rowLength;
+  std::int64_t sent = 0;
+  while (auto bytes = stream.Pass<std::int64_t>()) {
+    if (bytes < 0 || rowLength <= 0 || bytes % rowLength != 0) {
+      throw std::runtime_error("This is no exported table.");
+    }
+    while (bytes > 0) {
+      const std::int64_t keeper = std::min(sent / share, count - 1),
+                         some = keeper + 1 < count ? std::min(bytes, (keeper + 1) * share - sent) : bytes;
+      stream.targets = keepers.subspan(static_cast<std::size_t>(keeper), 1);
+      stream.targets[0].Write(some);
+      stream.PassMany(some);
+      stream.targets[0].Expect();
+      stream.targets = {};
+      bytes -= some;
+      sent += some;
+    }
   }
-  const std::int64_t rows = bytes / rowLength, count = std::ssize(keepers);
-  std::vector<Connection*> busy;
-  for (std::int64_t i = 0; i < count; ++i) {
-    const std::int64_t share = (rows * (i + 1) / count - rows * i / count) * rowLength;
-    if (share == 0) continue;
-    stream.targets = keepers.subspan(static_cast<std::size_t>(i), 1);
-    stream.targets[0].Write(share);
-    stream.PassMany(share);
-    busy.push_back(&stream.targets[0]);
-  }
-  stream.targets = {};
-  for (Connection* const one : busy) one->Expect();
 }
 
 // All but the last word, without which the server drops the table.
@@ -232,9 +277,27 @@ void SendTable(FromFile& stream, std::span<Connection> all) {
   stream.PassDescription(header);
   stream.targets = {};
   const std::span keepers = all.subspan(all.size() > 1 ? 1 : 0);
-  while (const auto bytes = stream.Pass<std::int64_t>()) {
-    SendBlock(stream, bytes, header.recordLength, keepers);
+  SendRows(stream, header.recordLength, keepers);
+}
+
+// The rows of all processes in the order of the table.
+void ReceiveRows(std::span<Connection> all, std::span<const ExportedTurn> turns, const ExportHeader& header,
+                 ToFile& stream) {
+  const std::int64_t rowLength = std::max(header.recordLength, std::int64_t{1}),
+                     most = std::min<std::int64_t>(header.largestBlock, kFilePiece),
+                     blockLength = std::max(most / rowLength, std::int64_t{1}) * rowLength;
+  std::vector<SentRows> sources(all.begin(), all.end());
+  std::vector<std::byte> block;
+  for (const auto& [process, rows] : turns) {
+    SentRows& source = sources.at((static_cast<std::size_t>(process) + 1) % all.size());
+    std::int64_t taken = 1;
+    for (std::int64_t left = rows * rowLength; left > 0 && taken > 0; left -= taken) {
+      taken = source.Take(std::min(left, blockLength - std::ssize(block)), block);
+      if (std::ssize(block) == blockLength) stream.WriteBlock(block);
+    }
   }
+  stream.WriteBlock(block);
+  for (SentRows& source : sources) source.ReadEnd();
 }
 
 }  // namespace
@@ -261,21 +324,20 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   if (folder.Create(target.filename().string(), Folder::Existing::Replace, rights, file).Failed()) {
     throw std::runtime_error(path + " can't be written.");
   }
-  std::vector<Connection> all = ConnectAll(server, MakeHeader(action::exportTable, table), where);
+  QJPLIM_ACTION request = MakeHeader(action::exportTable, table);
+  request.importFlags = transfer::withTurns;
+  std::vector<Connection> all = ConnectAll(server, request, where);
   const std::vector<ExportHeader> headers = BeginExport(all);
   ToFile stream(file.File(), path);
   stream.Write(headers[0]);
+  std::vector<ExportedTurn> turns;
   for (std::size_t i = 0; i < all.size(); ++i) {
     stream.source = &all[i];
     stream.isDropped = i > 0;  // all describe the same table
     stream.PassDescription(headers[i]);
-    stream.isDropped = false;
-    while (const auto bytes = all[i].Read<std::int64_t>()) {
-      if (bytes < 0) break;  // the status tells why
-      stream.Write(bytes);
-      stream.PassMany(bytes);
-    }
+    if (i == 0) turns = all[0].Read<std::vector<ExportedTurn>>(all[0].Read<std::int64_t>());
   }
+  ReceiveRows(all, turns, headers[0], stream);
   stream.Write(std::int64_t{0});
   stream.Finish();
   ExpectAll(all);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "actions/files/wire.h"
+#include "engines/sort/sort.h"
 #include "request/columns.h"
 #include "request/flags.h"
 #include "request/grants.h"
@@ -119,6 +120,14 @@ Status SendRows(RequestContext& ccx, const RowSource& source) {
   });
 }
 
+// Collective.
+Status FindTurns(RequestContext& ccx, const Work& work, std::vector<ExportedTurn>& turns) {
+  std::unique_ptr<OrderedRows> rows;
+  RETURN_IF_FAILED(FindTableOrder(ccx, work, kAllRows, rows));
+  for (const auto& [owner, count] : rows->Turns(0, rows->Total())) turns.push_back({owner, count});
+  return {};
+}
+
 // A client that talks to the General alone would get a table without its rows.
 Status CheckClientOf(const RequestContext& ccx) {
   const bool isComplete = ccx.instance.role == Role::Soloist || ccx.client.IsReadByAll();
@@ -153,11 +162,18 @@ Status ExportTable(RequestContext& ccx) {
     const Status found = FindRows(ccx, work, rows);
     return found.Ok() && HidesRows(work) ? MeasurePieces(rows, header.largestBlock) : found;
   }));
+  const bool withTurns = ccx.header.importFlags & transfer::withTurns;
+  std::vector<ExportedTurn> turns;
+  if (withTurns) RETURN_IF_FAILED(FindTurns(ccx, work, turns));
   const std::int64_t largest = ccx.Grid().Maximum(header.largestBlock);
   if (ccx.instance.TalksToClients() && ccx.header.actionCount == 0) header.largestBlock = largest;
   ccx.client.Write(header);
   RETURN_IF_FAILED(ReadAnswer(ccx.client));
   Send(ccx, description);
+  if (withTurns && ccx.instance.TalksToClients()) {
+    ccx.client.Write(std::ssize(turns));
+    ccx.client.Write(std::as_bytes(std::span(turns)));
+  }
   Status status = Attempt([&] { return SendRows(ccx, rows); });
   ccx.client.Write(status.Ok() ? std::int64_t{0} : std::int64_t{-1});
   KeepFirst(status, ccx.client.Flush());  // the client may hear out one process after the other

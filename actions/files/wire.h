@@ -59,6 +59,8 @@ namespace transfer {                                  // exports and imports
 inline constexpr std::int32_t known = 2;              // subAction of the header: others aren't served
 inline constexpr std::int32_t withDeletedRows = 0x1;  // importFlags of the header
 inline constexpr std::int32_t withoutPartitions = 0x2;
+inline constexpr std::int32_t withTurns =
+    0x4;  // the first process tells how the rows of all follow each other
 }  // namespace transfer
 
 // Begins the stream of an exported table. After the list of columns come the encoding, the flags, the texts,
@@ -75,6 +77,14 @@ struct ExportHeader {
   std::int64_t longestFormula;
 };
 static_assert(sizeof(ExportHeader) == 64);
+
+// Rows of one process that follow each other. Their number, and then they, come before the first block of
+// rows to clients that ask for them.
+struct ExportedTurn {
+  std::int64_t process;  // the first one for the client is the last one here
+  std::int64_t rows;
+};
+static_assert(sizeof(ExportedTurn) == 16);
 
 }  // namespace zolt
 #pragma GCC diagnostic pop

@@ -646,8 +646,8 @@ TEST_F(Files, OfTextComeFromGridsToo) {
 // Clients keep tables of any server, with their formulas, for any other one.
 TEST_F(Files, TravelAsStreams) {
   const std::string path = Folder() / "stream";
-  // Each row by its bytes. Rows of grids have no order.
-  const auto ask = [](const ServerAddress& server, const std::string& table, bool isOrdered) {
+  // Each row by its bytes.
+  const auto ask = [](const ServerAddress& server, const std::string& table) {
     const QJTable found = AskRows(server, {{table}});
     std::vector<std::string> rows(found.Rows());
     for (const QJTabColumn& column : found.Columns()) {
@@ -658,7 +658,6 @@ TEST_F(Files, TravelAsStreams) {
         if (!column.IsNumeric()) rows[row] += column.TextAt(row);
       }
     }
-    if (!isOrdered) std::ranges::sort(rows);
     return rows;
   };
   UploadOptions partitioned = Options();
@@ -671,8 +670,7 @@ TEST_F(Files, TravelAsStreams) {
     for (const int to : {0, 1, 2, 4}) {
       SCOPED_TRACE("from " + std::to_string(from) + " into " + std::to_string(to));
       ImportTable(Grid(to), path, "again");
-      const bool isOrdered = from + to == 0;
-      EXPECT_EQ(ask(Grid(to), "again", isOrdered), ask(Grid(from), "parts", isOrdered));
+      EXPECT_EQ(ask(Grid(to), "again"), ask(Grid(from), "parts"));
       EXPECT_EQ(AskNumRows(Grid(to), {"again", U"twice = 2 * value and next = day + 1"}), 1000);
       EXPECT_EQ(AskUpdate(Grid(to), {"again"}, U"value = 7"), 1000);
       EXPECT_EQ(AskNumRows(Grid(to), {"again", U"twice = 14"}), 1000);
@@ -715,6 +713,7 @@ TEST_F(Files, TravelAsStreams) {
   ExportTable(Grid(4), "many", {}, path);
   ImportTable(Grid(2), path, "many");
   EXPECT_EQ(AskNumRows(Grid(2), {"many", U"day >= 20000"}), kMany);
+  EXPECT_EQ(ask(Grid(2), "many"), ask(Grid(4), "many"));
   AskDrop(Grid(2), "many");
   AskDrop(Grid(4), "many");
 }
