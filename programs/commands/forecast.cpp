@@ -136,7 +136,10 @@ class FutureRows final : public RowStream {
       const auto isIt = [&](const Column& column) { return IsSameName(column.name, name); };
       return static_cast<std::size_t>(std::ranges::find_if(all, isIt) - all.begin());
     };
-    for (const std::string& each : asked.by) add(placeOf(Decode(each)), each);
+    for (const std::string& each : asked.by) {
+      const std::string name = GroupWord(each).name;
+      add(placeOf(Decode(name)), name);
+    }
     std::size_t place = placeOf(U"_Date_");
     add(place, asked.time);
     constexpr std::size_t kPredicted = 2, kUpper = 5, kLower = 6, kOfEach = 6;
@@ -160,11 +163,13 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked)
   const std::string made = AskForecastTables(server, {groups.Name()}, wanted).tables.at(0);
   if (!asked.made.empty()) return KeepMade(server, made, asked.made);
   const PassingTable shown(server, made);
-  RowQuestion question{.rows = {made}, .order = Decode(asked.by)};
+  RowQuestion question{.rows = {made}};
+  for (const std::string& each : asked.by) question.order.push_back(Decode(GroupWord(each).name));
   question.order.push_back(U"_Date_");
   question.formatted = TextTable::IsForPeople();
   DateColumns dates(server, made);
   dates.Use(U"_Date_", asked.format);
+  for (const std::string& each : asked.by) dates.Use(Decode(GroupWord(each).name), GroupWord(each).format);
   FutureRows rows(dates.Dated(OpenRows(server, question)), asked);
   Show(rows);
 }

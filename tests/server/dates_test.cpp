@@ -109,6 +109,8 @@ TEST_F(Dates, GoOnInTheirPeriods) {
   Run("zolt load " + file + " weeks");
   EXPECT_EQ(Run("zolt forecast weeks n --time day:week --ahead 2 --csv | cut -d, -f 1 | tail -3").text,
             "2020-W09\n2020-W10\n2020-W11\n");
+  EXPECT_EQ(Run("zolt forecast weeks n --time n --by day:month --ahead 1 --csv | cut -d, -f 1,2").text,
+            "day,n\n2020-01,5\n2020-02,9\n");
   std::ofstream(file) << "day,n\n2019-02-06,1\n2019-06-30,2\n2019-07-01,3\n2019-12-31,4\n2020-02-07,5\n";
   Run("zolt load " + file + " quarters");
   EXPECT_EQ(Run("zolt forecast quarters n --time day:quarter --ahead 2 --csv | cut -d, -f 1 | tail -3").text,
