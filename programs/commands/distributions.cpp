@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <map>
+#include <utility>
 
 #include "programs/commands/bar.h"
 #include "programs/commands/box.h"
@@ -78,21 +80,23 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
     const KeyCells keys(server, question->table, question->by);
     const std::vector<Box> boxes =
         AskBoxPlot(server, question->Selected(question->by), Decode(question->columns));
+    std::map<TextView, std::pair<double, double>> scales;  // one for all boxes of a column
     for (const Box& box : boxes) {
-      // Boxes of one column have one scale.
-      double low = box.record.min, high = box.record.max;
-      for (const Box& other : boxes) {
-        if (FieldText(other.record.name) != FieldText(box.record.name)) continue;
-        low = std::fmin(low, other.record.min);
-        high = std::fmax(high, other.record.max);
-      }
+      const auto its = scales.try_emplace(FieldText(box.record.name), box.record.min, box.record.max).first;
+      auto& [low, high] = its->second;
+      low = std::fmin(low, box.record.min);
+      high = std::fmax(high, box.record.max);
+    }
+    for (const Box& box : boxes) {
       const TextView name = FieldText(box.record.name);
+      const auto [low, high] = scales.at(name);
       std::vector<std::string> cells = keys.Show(box.keys);
       cells.insert(cells.end(),
                    {Encode(name), dates.Show(name, box.record.min), "", dates.Show(name, box.record.max),
                     dates.Show(name, box.record.quartiles[1])});
-      table.AddRow(cells,
-                   [record = box.record, low, high](int width) { return DrawBox(record, low, high, width); });
+      table.AddRow(cells, [record = box.record, low = low, high = high](int width) {
+        return DrawBox(record, low, high, width);
+      });
     }
     table.Print();
   });
