@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <span>
 #include <utility>
 
@@ -20,7 +21,11 @@ class ModelFitter {
   void Fit(const ModelSums::Group& sums, const std::vector<ClassColumns::Cells>* cells,
            FittedModel& model) const {
     model.counts = sums.counts;
-    DesignColumns columns(design, shifts, cells);
+    Shifts its = shifts;
+    if (!sums.origin.empty() && !IsMissing(sums.origin[0])) {
+      std::ranges::transform(its.plain, sums.origin, its.plain.begin(), std::plus());
+    }
+    DesignColumns columns(design, its, cells);
     model.ranges = columns.ranges;
     model.isIn.assign(model.ranges.size(), true);
     const auto count = static_cast<std::int32_t>(columns.from.size());
@@ -30,7 +35,7 @@ class ModelFitter {
                                 .products = ProductsOf(sums, columns.from, shape),
                                 .hasIntercept = design.hasIntercept,
                                 .shifts = std::move(columns.shifts),
-                                .responseShift = shifts.plain[0],
+                                .responseShift = its.plain[0],
                                 .threads = threads,
                                 .shape = shape};
     const double observations = model.counts.observationsUsed;
@@ -110,6 +115,7 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
   Groups<ModelSums> sums;
   const GroupsAt place = design.groups.keys.empty() ? GroupsAt::General : GroupsAt::TheirOwner;
+  if (place != GroupsAt::General) std::ranges::fill(shifts.plain, 0);  // each group has its own origin
   const auto addUp = [&] {
     sums = {};
     const ModelSums fresh(design, fitted.columns, shifts);

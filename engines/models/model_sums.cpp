@@ -45,6 +45,8 @@ void RowCounts::Merge(const RowCounts& other) {
 
 namespace {
 
+constexpr std::size_t kInterceptColumn = 1;  // behind the response, where the model has one
+
 void AddUp(std::span<const double> products, double* to) {
   zvxy111(to, to, products.data(), std::ssize(products));
 }
@@ -83,6 +85,18 @@ void ClassProducts::Merge(const ClassProducts& other) {
   AddUp(other.few, few);
   if (others.size() < other.others.size()) others.resize(other.others.size());
   for (std::size_t i = 0; i < other.others.size(); ++i) AddUp(other.others[i], others[i]);
+}
+
+void ClassProducts::MovePlain(std::span<const double> by) {
+  const auto move = [&](double* products) {
+    for (std::size_t i = 0; i < by.size(); ++i) products[i + 1] += by[i] * products[kInterceptColumn + 1];
+  };
+  for (std::size_t i = 0; FirstOf(i + 1, by.size()) <= few.size(); ++i) {
+    move(few.data() + FirstOf(i, by.size()));
+  }
+  for (std::vector<double>& products : others) {
+    if (!products.empty()) move(products.data());
+  }
 }
 
 void ClassProducts::Save(std::vector<std::byte>& bytes) const {
@@ -156,6 +170,7 @@ class ModelSums::Reader {
   template <typename Observe>
   void FindStart(ModelSums& sums, Observe observe);
   void AddTaken(ModelSums& sums);
+  void TakeOrigins(ModelSums& sums);
   void AddClasses(ClassProducts& target, std::size_t row);
 
   const Shifts shifts;
@@ -182,8 +197,14 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
   plainCount = shifts.plain.size();
   stride = PackedPlace(plainCount, 0);
   const auto most = static_cast<std::size_t>(columns.MostColumns());
+  if (!design.groups.keys.empty() && design.hasIntercept && !start) {
+    hasOrigin.push_back(true);  // the response
+    for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
+      if (design.effects.Effects()[i]->classVars.empty()) hasOrigin.push_back(design.BaseOf(i) >= 0);
+    }
+  }
   const std::size_t before = plainCount + (columns.Effects().size() > 1 ? most / 2 : 0);
-  bytesPerGroup = sizeof(RowCounts) + stride * sizeof(double) +
+  bytesPerGroup = sizeof(RowCounts) + (stride + hasOrigin.size()) * sizeof(double) +
                   most * (sizeof(std::vector<double>) + (before + 1) * sizeof(double));
   keptLength = ObservationLayout(design, columns.Effects().size()).width * sizeof(double);
   readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, start] {
@@ -200,6 +221,7 @@ ModelSums ModelSums::Fresh() const {
   fresh.bytesPerGroup = bytesPerGroup;
   fresh.hasClasses = hasClasses;
   fresh.hasLikelihood = hasLikelihood;
+  fresh.hasOrigin = hasOrigin;
   return fresh;
 }
 
@@ -208,6 +230,7 @@ void ModelSums::Grow(std::size_t count) {
   plain.resize(count * stride);
   if (hasClasses) classes.resize(count);
   if (hasLikelihood) likelihoods.resize(count);
+  origins.resize(count * hasOrigin.size(), kMissing);
 }
 
 void ModelSums::Add(const SelectedRows& rows, const std::uint32_t* groups) {
@@ -237,6 +260,7 @@ void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* group
 }
 
 void ModelSums::Reader::AddTaken(ModelSums& sums) {
+  if (!sums.hasOrigin.empty()) TakeOrigins(sums);
   const auto productsOf = [&](std::size_t row) { return &sums.plain[groupOfRow[row] * sums.stride]; };
   const auto length = static_cast<std::int32_t>(plain);
   const bool isOneGroup = std::all_of(groupOfRow.begin(), groupOfRow.begin() + count,
@@ -381,6 +405,26 @@ void ModelSums::Reader::AddKept(const char* kept, std::size_t stride, std::span<
   }
 }
 
+template <typename ValueOf>
+std::span<const double> ModelSums::OriginOf(std::uint32_t group, ValueOf valueOf) {
+  const std::span origin = std::span(origins).subspan(group * plainCount, plainCount);
+  if (IsMissing(origin[0])) {
+    for (std::size_t i = 0; i < plainCount; ++i) {
+      const double value = valueOf(i);
+      origin[i] = hasOrigin[i] && std::isfinite(value) ? value : 0;
+    }
+  }
+  return origin;
+}
+
+void ModelSums::Reader::TakeOrigins(ModelSums& sums) {
+  for (std::size_t row = 0; row < count; ++row) {
+    const std::span<const double> origin =
+        sums.OriginOf(groupOfRow[row], [&](std::size_t column) { return columns[column][row]; });
+    for (std::size_t i = 0; i < plain; ++i) columns[i][row] -= origin[i];
+  }
+}
+
 void ModelSums::Reader::AddClasses(ClassProducts& target, std::size_t row) {
   std::size_t before = plain;  // columns: those of later effects follow those of earlier ones
   for (std::size_t i = 0; i < classes.size(); ++i) {
@@ -398,14 +442,39 @@ ModelSums::Group ModelSums::operator[](std::uint32_t group) const {
   Group found{counts[group], plainCount, {plain.data() + group * stride, stride}, {}};
   if (hasClasses) found.classes = &classes[group];
   if (hasLikelihood) found.likelihood = likelihoods[group];
+  if (!hasOrigin.empty()) found.origin = std::span(origins).subspan(group * plainCount, plainCount);
   return found;
 }
 
 void ModelSums::Merge(std::uint32_t mine, const Group& other) {
   counts[mine].Merge(other.counts);
-  AddUp(other.plain, &plain[mine * stride]);
   if (hasLikelihood) likelihoods[mine].Merge(other.likelihood);
+  if (!other.origin.empty() && !IsMissing(other.origin[0])) {
+    const std::span<const double> origin =
+        OriginOf(mine, [&](std::size_t column) { return other.origin[column]; });
+    std::vector<double> by(plainCount);
+    std::ranges::transform(other.origin, origin, by.begin(), std::minus());
+    return MergeAbout(mine, other, by);
+  }
+  AddUp(other.plain, &plain[mine * stride]);
   if (other.classes) classes[mine].Merge(*other.classes);
+}
+
+// Products of columns that are larger by so much each.
+void ModelSums::MergeAbout(std::uint32_t mine, const Group& other, std::span<const double> by) {
+  const double weight = other.Product(kInterceptColumn, kInterceptColumn);
+  double* next = &plain[mine * stride];
+  for (std::size_t a = 0; a < plainCount; ++a) {
+    const double sum = other.Product(a, kInterceptColumn);
+    for (std::size_t b = 0; b <= a; ++b) {
+      *next++ += other.Product(a, b) + by[a] * other.Product(b, kInterceptColumn) + by[b] * sum +
+                 by[a] * by[b] * weight;
+    }
+  }
+  if (!other.classes) return;
+  ClassProducts moved = *other.classes;
+  moved.MovePlain(by);
+  classes[mine].Merge(moved);
 }
 
 void ModelSums::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
@@ -413,19 +482,22 @@ void ModelSums::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
   Append(bytes, its.counts);
   Append(bytes, its.likelihood);
   Append(bytes, std::vector<double>(its.plain.begin(), its.plain.end()));
+  Append(bytes, std::vector<double>(its.origin.begin(), its.origin.end()));
   if (hasClasses) its.classes->Save(bytes);
 }
 
 Status ModelSums::Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
   RowCounts itsCounts;
   LikelihoodTotals itsLikelihood;
-  std::vector<double> itsPlain;
+  std::vector<double> itsPlain, itsOrigin;
   ClassProducts itsClasses;
   if (!TakeValue(bytes, itsCounts) || !TakeValue(bytes, itsLikelihood) || !TakeValue(bytes, itsPlain) ||
-      itsPlain.size() != stride || (hasClasses && !itsClasses.Take(bytes))) {
+      !TakeValue(bytes, itsOrigin) || itsPlain.size() != stride || itsOrigin.size() != hasOrigin.size() ||
+      (hasClasses && !itsClasses.Take(bytes))) {
     return ZOLT_E_INVALID_OPTION;
   }
-  Merge(group, {itsCounts, plainCount, itsPlain, hasClasses ? &itsClasses : nullptr, itsLikelihood});
+  Merge(group,
+        {itsCounts, plainCount, itsPlain, hasClasses ? &itsClasses : nullptr, itsLikelihood, itsOrigin});
   return {};
 }
 

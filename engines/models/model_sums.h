@@ -51,6 +51,8 @@ class ClassProducts {
   std::span<const double> Of(std::size_t column, std::size_t plain) const;
 
   void Merge(const ClassProducts& other);
+  // From now on the columns of no class are larger by so much each.
+  void MovePlain(std::span<const double> by);
   void Save(std::vector<std::byte>& bytes) const;
   bool Take(std::span<const std::byte>& bytes);
 
@@ -75,6 +77,9 @@ class ModelSums {
     std::span<const double> plain{};  // packed
     const ClassProducts* classes = nullptr;
     LikelihoodTotals likelihood{};
+    // What is taken off the first columns beside the shifts, if anything is, so that groups may lie far from
+    // each other.
+    std::span<const double> origin{};
 
     double Product(std::size_t a, std::size_t b) const {
       const std::size_t low = std::min(a, b), high = std::max(a, b);
@@ -109,6 +114,10 @@ class ModelSums {
 
   ModelSums() = default;
   void Merge(std::uint32_t mine, const Group& other);
+  // Takes it from the first row of the group; `valueOf` tells what that has in a column.
+  template <typename ValueOf>
+  std::span<const double> OriginOf(std::uint32_t group, ValueOf valueOf);
+  void MergeAbout(std::uint32_t mine, const Group& other, std::span<const double> by);
 
   std::shared_ptr<IdleReaders<Reader>> readers;
   std::size_t plainCount = 0;
@@ -117,12 +126,14 @@ class ModelSums {
   std::size_t keptLength = 0;
   bool hasClasses = false;
   bool hasLikelihood = false;
+  std::vector<bool> hasOrigin;  // of the plain columns; none where all rows are one group
 
   // By the groups, which may be many.
   std::vector<RowCounts> counts;
   std::vector<double> plain;
   std::vector<ClassProducts> classes;
   std::vector<LikelihoodTotals> likelihoods;
+  std::vector<double> origins;  // missing before a group has rows
 };
 
 // About the means of the columns, as far as the design can make up for them, and the largest weight for the

@@ -560,6 +560,31 @@ TEST_P(ModelsTest, IsNotSureWithoutSquares) {
   }
 }
 
+// As the times of journeys do, which take minutes each and happen over years.
+TEST_P(ModelsTest, FitsGroupsThatLieFarFromEachOther) {
+  constexpr double kPlaces[] = {0, 1e9, 1e6};
+  std::vector<Column> columns{{U"g", {}}, {U"near", {}}, {U"x", {}}, {U"y", {}}};
+  for (int i = 0; i < 3000; ++i) {
+    const double x = i * 37 % 64 / 64.0, place = kPlaces[i % 3];
+    const double row[] = {double(i % 3), x, place + x, 100 * place + 3 * x + i * 29 % 16 / 16.0};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("G", columns);
+  Selection rows{.table = "G"};
+  rows.by.columns = {U"g"};
+  const auto estimates = [&](const Text& column) {
+    const ModelAnswer answer = Fit({.response = U"y", .effects = {{column}}}, rows);
+    std::vector<double> found;
+    for (std::size_t group = 0; group < answer.groups.size(); ++group) {
+      found.push_back(Cell(answer, U"ParameterEstimates", ToUtf8(column), U"Estimate", group));
+    }
+    return found;
+  };
+  const std::vector<double> found = estimates(U"x"), expected = estimates(U"near");
+  ASSERT_EQ(found.size(), 3u);
+  for (std::size_t group = 0; group < 3; ++group) ExpectNear(found[group], expected[group]);
+}
+
 // What can't be fitted costs no other group its results.
 TEST_P(ModelsTest, KeepsGroupsApart) {
   constexpr double kInfinite = std::numeric_limits<double>::infinity();
