@@ -55,7 +55,10 @@ Status KeepRowsOf(RequestContext& ccx, const GroupBy& groupBy, Work& work) {
     RETURN_IF_FAILED(MarkRows(ccx, groupBy, work, marks));
     const TableFile& file = *work.file;
     kept = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
-    for (std::size_t i = 0; i < marks.size(); ++i) kept->ShareBlock(file.Blocks()[i].block, marks[i]);
+    for (std::size_t i = 0; i < marks.size(); ++i) {
+      const TableFile::Place& place = file.Blocks()[i];
+      kept->ShareBlock(place.block, marks[i], place.numbers);
+    }
     return Status();
   });
   RETURN_IF_FAILED(made);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "request/finish_table.h"
 #include "request/flags.h"
 #include "request/reply.h"
 #include "request/table_info.h"
@@ -62,7 +63,7 @@ Status CheckTempTablePreSend(RequestContext& ccx, Status status, std::span<Tempo
     if (status.Failed()) {
       each = {};
     } else if (each.table) {
-      FinishFile(ccx, *each.table->file);
+      FinishTable(ccx, *each.table);
       ShowTable(ccx, std::move(each.name), each.table);
     }
   }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "runtime/process/agree.h"
+#include "tables/partitions.h"
 
 namespace zolt {
 
@@ -69,11 +70,32 @@ std::vector<Stretch> StretchesOf(const TableFile& file, CountedRows counted) {
   return stretches;
 }
 
-std::int64_t NumberRows(Communicator& grid, TableFile& file) {
-  const std::vector<Stretch> mine = StretchesOf(file, CountedRows::All);
+namespace {
+
+// Each partition is one. Those of all processes are in the order of their keys.
+std::vector<PlacedStretch> PutInOrder(Communicator& grid, const TableFile& file,
+                                      const PartitionIndex& partitions, std::vector<Stretch>& mine) {
+  std::vector<char> keys;
+  for (const Partition& partition : partitions.partitions) {
+    Stretch& its = mine.emplace_back();
+    for (const TableFile::Place& place : file.Blocks().subspan(partition.firstBlock, partition.blockCount)) {
+      its.rows += place.block->rows;
+    }
+    keys.insert(keys.end(), partition.key.begin(), partition.key.end());
+  }
+  return PutInOrder(grid, mine, keys, partitions.keyLength);
+}
+
+}  // namespace
+
+std::int64_t NumberRows(Communicator& grid, TableFile& file, const PartitionIndex* partitions) {
+  std::vector<Stretch> mine;
+  if (!partitions) mine = StretchesOf(file, CountedRows::All);
+  const std::vector<PlacedStretch> order =
+      partitions ? PutInOrder(grid, file, *partitions, mine) : PutInOrder(grid, mine);
   std::vector<std::int64_t> firsts(mine.size());
   std::int64_t count = 0;
-  for (const PlacedStretch& stretch : PutInOrder(grid, mine)) {
+  for (const PlacedStretch& stretch : order) {
     count += stretch.rows;
     if (stretch.owner == grid.Rank()) firsts[stretch.index] = stretch.first;
   }

@@ -10,10 +10,12 @@
 
 namespace zolt {
 
+struct PartitionIndex;
+
 // Rows of one process that no others stand between.
 struct Stretch {
-  RowRange numbers;
-  std::int64_t rows;  // that are there, or that somebody sees
+  RowRange numbers{};
+  std::int64_t rows = 0;  // that are there, or that somebody sees
 };
 
 // Puts rows behind those of other stretches of a process, as part of the last one if they can be.
@@ -38,7 +40,8 @@ std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stre
 enum class CountedRows { Live, All };
 std::vector<Stretch> StretchesOf(const TableFile& file, CountedRows counted);
 
-// Numbers the rows of a file from 0 on, without gaps, and tells how many there are. Collective.
-std::int64_t NumberRows(Communicator& grid, TableFile& file);
+// Numbers the rows of a file from 0 on, without gaps, and tells how many there are: in the order of their
+// partitions, if they have some. Collective.
+std::int64_t NumberRows(Communicator& grid, TableFile& file, const PartitionIndex* partitions = nullptr);
 
 }  // namespace zolt

@@ -7,6 +7,7 @@
 #include "engines/new_tables/choose.h"
 #include "engines/values/class_levels.h"
 #include "request/body.h"
+#include "request/finish_table.h"
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/saved_files.h"
@@ -81,7 +82,7 @@ Status DirectZolt(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, rows, ccx.work.where); }));
   const bool compress = ccx.header.subAction & upload::compress || stored.Table().Has(BlockHead::kCompressed);
   RETURN_IF_FAILED(stored.FillFromHadoop(ccx, key, rows.clause.get(), compress, *table));
-  FinishFile(ccx, *table->file);
+  FinishTable(ccx, *table);
   RETURN_IF_FAILED(KeepLevels(ccx, table));
   ShowTable(ccx, std::move(place), std::move(table));
   return {};

@@ -4,6 +4,7 @@
 
 #include "actions/files/wire.h"
 #include "engines/new_tables/dealer.h"
+#include "request/finish_table.h"
 #include "request/flags.h"
 #include "request/formulas.h"
 #include "request/table_keys.h"
@@ -136,7 +137,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
     if (ccx.instance.role != Role::Soloist) RETURN_IF_FAILED(SendHome(ccx, table, table.file));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, table, false); }));
   }
-  FinishFile(ccx, *table.file);
+  FinishTable(ccx, table);
   if (formulas.empty()) return {};
   RETURN_IF_FAILED(Agreed(ccx, [&] { return compileFormulas(ccx, table, std::move(formulas)); }));
   return Agreed(ccx, [&] { return ComputeColumns(ccx, table); });

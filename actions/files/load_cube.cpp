@@ -5,6 +5,7 @@
 
 #include "actions/files/cube.h"
 #include "actions/files/storage.h"
+#include "request/finish_table.h"
 #include "request/saved_files.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -177,7 +178,7 @@ Status LoadCube(RequestContext& ccx) {
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, cube, *table); }));
   RETURN_IF_FAILED(CubeLoader(ccx, cube, *table->file).Load());
-  FinishFile(ccx, *table->file);
+  FinishTable(ccx, *table);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   ccx.client.Write(std::int32_t{0});
   RETURN_IF_FAILED(Agreed(ccx, [&] { return KeepKeys(ccx, *table); }));

@@ -1,5 +1,6 @@
 #include "actions/tables/upload.h"
 #include "engines/values/class_levels.h"
+#include "request/finish_table.h"
 #include "request/flags.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -14,7 +15,7 @@ Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return HandOverKeys(ccx, *table); }));
   ccx.explainsFailure = ccx.header.flags & flag::readByGeneral;
   RETURN_IF_FAILED(ReceiveTableData(ccx, table));
-  FinishFile(ccx, *table->file);
+  FinishTable(ccx, *table);
   return KeepLevels(ccx, table);
 }
 

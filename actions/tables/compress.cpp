@@ -3,6 +3,7 @@
 #include "engines/new_tables/copy.h"
 #include "engines/values/class_levels.h"
 #include "request/action_codes.h"
+#include "request/finish_table.h"
 #include "request/grants.h"
 #include "request/wire.h"
 #include "results/answer.h"
@@ -28,7 +29,7 @@ Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize
   RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOutCopy(ccx, ccx.work, layout); }));
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made, rows));
   RETURN_IF_FAILED(CopyRows(ccx, ccx.work, *made.table, bytes));
-  FinishFile(ccx, *made.table->file);
+  FinishTable(ccx, *made.table);
   return KeepLevels(ccx, made.table);
 }
 

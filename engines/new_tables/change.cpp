@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "request/finish_table.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "scan/computed.h"
@@ -77,7 +78,7 @@ Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next
     if (next->file == ccx.work.table->file) next->file = next->file->Share();
     return isSoon ? ComputeColumns(ccx, *next) : Status();
   }));
-  FinishFile(ccx, *next->file);
+  FinishTable(ccx, *next);
   next->levels = nullptr;  // of the rows as they were
   next->modified = qjzdttme();
   return ReplaceTable(ccx, next);

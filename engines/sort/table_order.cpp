@@ -1,5 +1,4 @@
-// The order of the table is that of its rows' numbers, or of the keys of its partitions. Each process has its
-// own rows in that order.
+// The order of the table is that of its rows' numbers. Each process has its own rows in that order.
 #include <algorithm>
 #include <atomic>
 #include <optional>
@@ -7,7 +6,6 @@
 #include "engines/sort/ordered_rows.h"
 #include "scan/computed.h"
 #include "scan/row_reader.h"
-#include "tables/partitions.h"
 #include "tables/stretches.h"
 #include "workers/pool.h"
 
@@ -38,8 +36,7 @@ class TableOrder final : public OrderedRows {
   }
 
   Status CountRows(std::int64_t most);
-  // `partitions`: of the rows, if they have some.
-  void Join(Communicator& grid, const PartitionIndex* partitions);
+  void Join(Communicator& grid);
 
   std::int64_t CountAmong(std::int64_t count) override;
   std::vector<Turn> Turns(std::int64_t begin, std::int64_t end) const override;
@@ -98,26 +95,12 @@ Status TableOrder::Count(Worker& worker, OrderedPiece& piece) {
   return {};
 }
 
-void TableOrder::Join(Communicator& grid, const PartitionIndex* partitions) {
+void TableOrder::Join(Communicator& grid) {
   std::vector<Stretch> stretches;
-  if (partitions && grid.Size() > 1) {
-    std::vector<char> keys;
-    auto next = partitions->partitions.begin();
-    for (const auto& [run, first, count] : pieces) {
-      const auto block = static_cast<std::size_t>(run.place - source.file->Blocks().data());
-      for (; next != partitions->partitions.end() && next->firstBlock <= block; ++next) {
-        keys.insert(keys.end(), next->key.begin(), next->key.end());
-        stretches.push_back({{}, 0});
-      }
-      if (!stretches.empty()) stretches.back().rows += count;
-    }
-    order = PutInOrder(grid, stretches, keys, partitions->keyLength);
-  } else {
-    for (const auto& [run, first, count] : pieces) {
-      AddStretch(stretches, run.place->NumbersOf(run.begin, run.end), count);
-    }
-    order = PutInOrder(grid, stretches);
+  for (const auto& [run, first, count] : pieces) {
+    AddStretch(stretches, run.place->NumbersOf(run.begin, run.end), count);
   }
+  order = PutInOrder(grid, stretches);
   std::vector<std::int64_t> ofProcesses(static_cast<std::size_t>(grid.Size()));
   for (const PlacedStretch& stretch : order) {
     ofProcesses[static_cast<std::size_t>(stretch.owner)] += stretch.rows;
@@ -189,8 +172,7 @@ Status FindTableOrder(RequestContext& ccx, const Work& work, std::int64_t most,
     return found->CountRows(most);
   });
   RETURN_IF_FAILED(status);
-  const bool isWhole = work.table->partitions && work.file == work.table->file;
-  found->Join(ccx.Grid(), isWhole ? work.table->partitions.get() : nullptr);
+  found->Join(ccx.Grid());
   rows = std::move(found);
   return {};
 }

@@ -8,6 +8,7 @@
 #include "engines/new_tables/dealer.h"
 #include "request/action_codes.h"
 #include "request/children.h"
+#include "request/finish_table.h"
 #include "request/flags.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -183,7 +184,7 @@ Status BringBack(RequestContext& ccx, std::string_view name) {
       Agreed(ccx, [&] { return TakeRows(ccx, source ? &*source : nullptr, description, *next); }));
   if (!next->partitionBy.empty())
     RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, *next, description.isCompressed); }));
-  FinishFile(ccx, *next->file);
+  FinishTable(ccx, *next);
   RETURN_IF_FAILED(Replace(ccx, old, next));
   children.Move(*old, next);
   return {};

@@ -86,6 +86,22 @@ TEST_P(Derived, PartitionsKeepAllRowsInOrder) {
   EXPECT_EQ(AskTable(address, AskPartition(address, rows)).info.rows, 40'000);
 }
 
+// Whichever processes have them.
+TEST_P(Derived, WhatIsMadeOfPartitionsKeepsTheirOrder) {
+  std::vector<double> x(1000), key, expected;
+  std::iota(x.begin(), x.end(), 0);
+  const auto keyOf = [](double number) { return std::fmod(7 * number, 9); };
+  std::ranges::transform(x, std::back_inserter(key), keyOf);
+  AddTable("T", {{U"x", x}, {U"key", key}, {U"one", std::vector(x.size(), 1.0)}});
+  expected = x;
+  std::ranges::stable_sort(expected, {}, keyOf);
+  const std::string made = AskPartition(address, {.table = "T", .by = {{U"key"}}});
+  EXPECT_EQ(Column(made, U"x"), expected);
+  EXPECT_EQ(Column(AskDerive(address, {.rows = {made}}), U"x"), expected);
+  const QJTable ordered = AskRows(address, {.rows = {made}, .columns = {U"x"}, .order = {U"one"}});
+  EXPECT_TRUE(std::ranges::equal(ordered.Columns()[0].Numbers(), expected));
+}
+
 // So many that all workers sort them. Those of compressed tables are copied first.
 TEST_P(Derived, LargePartitionsHoldAllRowsInOrder) {
   constexpr int kRows = 170'000;
