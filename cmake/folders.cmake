@@ -244,7 +244,8 @@ function(zolt_program name)
   file(GLOB sources CONFIGURE_DEPENDS ${ARGN})
   add_executable(program_${name} ${sources})
   zolt_compile_together(program_${name})
-  set_target_properties(program_${name} PROPERTIES OUTPUT_NAME ${name})
+  # Matrices are the module's: no program looks first for each of its libraries where theirs lie.
+  set_target_properties(program_${name} PROPERTIES OUTPUT_NAME ${name} SKIP_BUILD_RPATH ON)
   target_link_libraries(program_${name} PRIVATE zolt_all)
   # What only the module uses stays out: a library that starts threads at once would take the server's signals.
   target_link_options(program_${name} PRIVATE -Wl,--gc-sections -Wl,--as-needed)

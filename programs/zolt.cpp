@@ -61,7 +61,7 @@ int main(int argc, char** argv) {
                  "Which table to show where an answer has several; programs get the first one by default")
       ->type_name("NAME");
   app.fallthrough();  // these options may stand behind the command, too
-  zolt::Command::AddAll(app, server);
+  zolt::Command::AddAll(app, server, std::span(argv, static_cast<std::size_t>(argc)));
   app.failure_message(
       [&app](const CLI::App*, const CLI::Error& error) { return zolt::ExplainParsing(app, error) + '\n'; });
   app.require_subcommand(0, 1);

@@ -92,7 +92,6 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
     std::string table, formula, name, dropped;
   };
   const auto question = std::make_shared<Question>();
-  command.alias("column");
   command.add_option("table", question->table)->required();
   CLI::Option* const formula = command.add_option(
       "program", question->formula, "Adds a column that is worked out from others: ratio = a / b");
@@ -118,7 +117,7 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kColumns("columns", "Describe the columns of a table, or work out another one", AddColumns,
-                       Topic::Tables, "columns sales 'revenue = units * price'");
+                       Topic::Tables, "columns sales 'revenue = units * price'", "column");
 
 }  // namespace
 }  // namespace zolt

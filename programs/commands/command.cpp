@@ -24,7 +24,7 @@ std::string Command::ExampleOf(const std::string& name) {
   return found == Known().end() ? "" : (*found)->example;
 }
 
-void Command::AddAll(CLI::App& app, const ServerAddress& server) {
+void Command::AddAll(CLI::App& app, const ServerAddress& server, std::span<const char* const> words) {
   static constexpr const char* kHeadings[] = {
       "Tables", "Rows", "What columns say", "Patterns, models and forecasts", "The server", "Others"};
   std::ranges::sort(Known(), {}, [](const Command* command) {
@@ -33,6 +33,9 @@ void Command::AddAll(CLI::App& app, const ServerAddress& server) {
   for (const Command* each : Known()) {
     CLI::App& command = *app.add_subcommand(each->name, each->help);
     command.group(kHeadings[static_cast<std::size_t>(each->topic)]);
+    if (!each->otherName.empty()) command.alias(std::string(each->otherName));
+    const auto isIt = [&](std::string_view word) { return word == each->name || word == each->otherName; };
+    if (std::ranges::none_of(words, isIt)) continue;
     each->add(command, server);
     command.footer(command.get_footer() + (command.get_footer().empty() ? "" : "\n\n") + "Example: zolt " +
                    each->example);

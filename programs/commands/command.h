@@ -3,7 +3,9 @@
 
 #include <CLI/CLI.hpp>
 #include <functional>
+#include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -25,15 +27,23 @@ class Command {
   // Gives a command its options and says what it does. The address is known when it runs.
   using Add = std::function<void(CLI::App& command, const ServerAddress& server)>;
 
-  Command(const char* itsName, const char* itsHelp, Add itsOptions, Topic itsTopic, const char* itsExample)
-      : name(itsName), help(itsHelp), add(std::move(itsOptions)), topic(itsTopic), example(itsExample) {
+  Command(const char* itsName, const char* itsHelp, Add itsOptions, Topic itsTopic, const char* itsExample,
+          const char* itsOtherName = "")
+      : name(itsName),
+        help(itsHelp),
+        add(std::move(itsOptions)),
+        topic(itsTopic),
+        example(itsExample),
+        otherName(itsOtherName) {
     Known().push_back(this);
   }
   Command(const Command&) = delete;
   Command& operator=(const Command&) = delete;
 
-  static std::string ExampleOf(const std::string& name);           // without "zolt"
-  static void AddAll(CLI::App& app, const ServerAddress& server);  // by topics and names
+  static std::string ExampleOf(const std::string& name);  // without "zolt"
+  // By topics and names. Only those among the words that people have given get their options: to make all of
+  // them takes longer than most questions.
+  static void AddAll(CLI::App& app, const ServerAddress& server, std::span<const char* const> words);
 
  private:
   static std::vector<const Command*>& Known();
@@ -43,6 +53,7 @@ class Command {
   const Add add;
   const Topic topic;
   const char* const example;
+  const std::string_view otherName;  // may be empty
 };
 
 // A list: a,b behind an option, and a b or a,b where words may follow. A name with a comma stands in single

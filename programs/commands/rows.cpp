@@ -34,7 +34,6 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
     Output output;
   };
   const auto names = std::make_shared<Names>();
-  command.alias("head");
   AddRows(command, *names);
   AddList(command, "columns", names->columns, "All columns by default");
   AddList(command, "--order", names->order, "Columns to sort by: -price turns one round");
@@ -51,7 +50,7 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   });
 }
 const Command kRows("rows", "Show rows of a table", AddRowsCommand, Topic::Rows,
-                    "rows sales --where 'units > 30' --order -price");
+                    "rows sales --where 'units > 30' --order -price", "head");
 
 // A table tells which of the new columns are dates.
 void ShowOrKeep(const ServerAddress& server, const std::string& made, const std::string& name,
