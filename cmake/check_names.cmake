@@ -8,6 +8,7 @@ foreach(folder ${FOLDERS})
     foreach(line ${lines})
       if(line MATCHES "^namespace ([A-Za-z_:]+)")
         set(namespace ${CMAKE_MATCH_1})
+      elseif(line MATCHES "^[a-z]+ [^:]*::")  # within another type
       elseif(line MATCHES "^[a-z]+ (class )?([A-Z]+_[A-Z_]+ )?([A-Za-z0-9_]+)")
         set(type ${namespace}::${CMAKE_MATCH_3})
         if(DEFINED "PLACE_${type}")
