@@ -1,6 +1,9 @@
 #include "numeric/linear/class_sweep.h"
 
+#include <cblas.h>
+
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "numeric/linear/sweep.h"
@@ -23,57 +26,84 @@ bool IsClass(const std::vector<double>& matrix, const ColumnRange& range) {
 // levels are known by their cross-products with the columns.
 class Remainder {
  public:
+  static constexpr std::int32_t kTogether = 64;  // levels, for which the matrix is read once
+
   // Of several columns that explain each other the first ones are kept.
-  Remainder(std::vector<double>& matrix, std::span<const std::int32_t> columns) {
-    std::vector<double> products;
+  Remainder(std::vector<double>& matrix, std::span<const std::int32_t> columns, int threads) {
+    std::vector<double> swept;
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      for (std::size_t j = 0; j <= i; ++j) products.push_back(ElementOf(matrix, columns[i], columns[j]));
+      for (std::size_t j = 0; j <= i; ++j) swept.push_back(ElementOf(matrix, columns[i], columns[j]));
     }
-    std::vector<double> swept = products;
     const auto count = static_cast<std::int32_t>(columns.size());
     std::string flags(columns.size(), '0');
-    SweepObject({.n = count, .matrix = swept.data(), .eps = kSingular, .flags = flags.data()})
+    SweepObject(
+        {.n = count, .threads = threads, .matrix = swept.data(), .eps = kSingular, .flags = flags.data()})
         .Sweep(0, count);
     std::vector<std::int32_t> places;
     for (std::int32_t i = 0; i < count; ++i) {
       if (flags[static_cast<std::size_t>(i)] == '1')
         places.push_back(i), kept.push_back(columns[static_cast<std::size_t>(i)]);
     }
-    for (const std::int32_t i : places) {
-      for (const std::int32_t j : places) {
-        inverse.push_back(ElementOf(swept, i, j));
-        whole.push_back(ElementOf(products, i, j));
+    inverse.resize(kept.size() * kept.size());
+    for (std::size_t i = 0; i < kept.size(); ++i) {
+      for (std::size_t j = 0; j <= i; ++j) {
+        inverse[i * kept.size() + j] = ElementOf(swept, places[i], places[j]);
+        products.push_back(ElementOf(matrix, kept[i], kept[j]));
       }
+      sizes.push_back(std::sqrt(products.back()));
     }
-    shares.resize(kept.size());
   }
 
   const std::vector<std::int32_t>& Columns() const { return kept; }
 
-  // Eliminates a level unless the columns explain it: nothing would be left of them.
-  bool Eliminate(double rows, std::span<const double> with) {
-    constexpr double kOfProducts = 1e-14;  // what rounding may leave of a sum of many
-    const std::size_t n = kept.size();
-    const auto size = static_cast<std::int64_t>(n);
-    AskBetweenSteps(size);
-    double explained = 0, rounding = 0;
-    for (std::size_t i = 0; i < n; ++i) {
-      shares[i] = hzvdot11(&inverse[i * n], with.data(), size);
-      explained += shares[i] * with[i];
+  // Eliminates levels, one after the other, unless the columns explain them: nothing would be left of those.
+  // Tells which have been. `with` has a row for each of them.
+  std::vector<bool> Eliminate(std::span<const double> rows, std::span<const double> with) {
+    const auto n = static_cast<std::int32_t>(kept.size()), count = static_cast<std::int32_t>(rows.size());
+    const std::int32_t stride = std::max(n, 1);
+    std::vector<double> shares(with.size());
+    cblas_dsymm(CblasRowMajor, CblasRight, CblasLower, count, n, 1, inverse.data(), stride, with.data(),
+                stride, 0, shares.data(), stride);
+    std::vector<bool> isEliminated;
+    std::int32_t found = 0;  // their shares come first, scaled as the inverse takes them
+    for (std::size_t level = 0; level < rows.size(); ++level) {
+      AskBetweenSteps(n);
+      const double* const its = with.data() + level * kept.size();
+      double* const share = shares.data() + level * kept.size();
+      for (std::int32_t i = 0; i < found; ++i) {
+        const double* const earlier = shares.data() + std::ptrdiff_t{i} * n;
+        hzvxay11(hzvdot11(earlier, its, n), share, earlier, n);
+      }
+      const double explained = hzvdot11(share, its, n);
+      isEliminated.push_back(IsLeft(rows[level], explained, share));
+      if (!isEliminated.back()) continue;
+      zvscl11(1 / std::sqrt(rows[level] - explained), shares.data() + std::ptrdiff_t{found++} * n, share, n);
     }
-    for (std::size_t i = 0; i < n; ++i) {
-      rounding += shares[i] * (hzvdot11(&whole[i * n], shares.data(), size) + whole[i * n + i] * shares[i]);
-    }
-    const double remaining = rows - explained;
-    if (!(remaining > std::max(kSingular * rows, kOfProducts * (rounding - explained)))) return false;
-    for (std::size_t i = 0; i < n; ++i) hzvxay11(shares[i] / remaining, &inverse[i * n], shares.data(), size);
-    return true;
+    cblas_dsyrk(CblasRowMajor, CblasLower, CblasTrans, n, found, 1, shares.data(), stride, 1, inverse.data(),
+                stride);
+    return isEliminated;
   }
 
  private:
+  bool IsLeft(double rows, double explained, const double* shares) const {
+    constexpr double kOfProducts = 1e-14;  // what rounding may leave of a sum of many
+    const double remaining = rows - explained;
+    if (!(remaining > kSingular * rows)) return false;
+    double most = 0;
+    for (std::size_t i = 0; i < sizes.size(); ++i) most += std::abs(shares[i]) * sizes[i];
+    if (remaining > kOfProducts * 2 * most * most) return true;  // nearly always
+    double rounding = 0;
+    for (std::size_t i = 0; i < sizes.size(); ++i) {
+      const auto row = static_cast<std::int64_t>(i);
+      rounding += 2 * shares[i] * hzvdot11(products.data() + PackedRow(row), shares, row + 1);
+    }
+    return remaining > kOfProducts * (rounding - explained);
+  }
+
   std::vector<std::int32_t> kept;
-  std::vector<double> whole, inverse;  // of their cross-products: at first, and of what is left
-  std::vector<double> shares;
+  std::vector<double> products;  // of them, packed
+  std::vector<double> sizes;     // their lengths
+  std::vector<double> inverse;   // of the products of what is left, whose lower triangle is kept
 };
 
 class ClassSweep {
@@ -128,17 +158,24 @@ class ClassSweep {
   // The columns before the class and the levels before them may explain some, as they do the last one beside
   // an intercept.
   void DivideLevels() {
-    Remainder remainder(fit.matrix, before);
+    Remainder remainder(fit.matrix, before, threads);
     explaining = remainder.Columns();
-    std::vector<double> with(explaining.size());
-    for (std::int32_t level = levels.first; level < levels.End(); ++level) {
-      std::ranges::transform(explaining, with.begin(),
-                             [&](std::int32_t column) { return Product(level, column); });
-      const double rows = Product(level, level);
-      if (remainder.Eliminate(rows, with)) {
-        eliminated.push_back({level, rows, {}});
-      } else {
-        rest.push_back(level);
+    std::vector<double> rows, with;
+    for (std::int32_t first = levels.first; first < levels.End(); first += Remainder::kTogether) {
+      const std::int32_t end = std::min(first + Remainder::kTogether, levels.End());
+      rows.clear(), with.clear();
+      for (std::int32_t level = first; level < end; ++level) {
+        rows.push_back(Product(level, level));
+        for (const std::int32_t column : explaining) with.push_back(Product(level, column));
+      }
+      const std::vector<bool> isEliminated = remainder.Eliminate(rows, with);
+      for (std::size_t i = 0; i < rows.size(); ++i) {
+        const std::int32_t level = first + static_cast<std::int32_t>(i);
+        if (isEliminated[i]) {
+          eliminated.push_back({level, rows[i], {}});
+        } else {
+          rest.push_back(level);
+        }
       }
     }
     rest.insert(rest.end(), before.begin(), before.end());
@@ -182,22 +219,23 @@ class ClassSweep {
                         .eps = kSingular,
                         .flags = isSwept.data(),
                         .epsBase = sizes.data()});
-    const auto placeOf = [&](std::int32_t column) {
-      return static_cast<std::int32_t>(std::ranges::lower_bound(rest, column) - rest.begin());
-    };
-    const auto sweep = [&](std::int32_t column) {
-      const std::int32_t place = placeOf(column);
-      object.Sweep(place, place + 1);
-      return isSwept[static_cast<std::size_t>(place)] == '1';
-    };
     // A class that nearly all rows of such a column belong to leaves too little of it.
-    if (!std::ranges::all_of(explaining, sweep)) return false;
-    for (std::size_t first = 0, end; first < after.size(); first = end) {
-      for (end = first + 1; end < after.size() && after[end] == after[end - 1] + 1;) ++end;
-      const std::int32_t place = placeOf(after[first]);
-      object.Sweep(place, place + static_cast<std::int32_t>(end - first));
-    }
+    if (!SweepColumns(object, explaining)) return false;
+    (void)SweepColumns(object, after);
     return true;
+  }
+  // Whether all of them could be.
+  bool SweepColumns(SweepObject& object, std::span<const std::int32_t> columns) const {
+    bool areSwept = true;
+    for (std::size_t first = 0, end; first < columns.size(); first = end) {
+      for (end = first + 1; end < columns.size() && columns[end] == columns[end - 1] + 1;) ++end;
+      const auto place = std::ranges::lower_bound(rest, columns[first]) - rest.begin();
+      const auto next = place + static_cast<std::ptrdiff_t>(end - first);
+      object.Sweep(static_cast<std::int32_t>(place), static_cast<std::int32_t>(next));
+      areSwept &=
+          std::all_of(isSwept.begin() + place, isSwept.begin() + next, [](char c) { return c == '1'; });
+    }
+    return areSwept;
   }
   // What a level explains of the few columns that it meets.
   void TakeFew(const Level& level) {

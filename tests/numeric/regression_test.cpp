@@ -43,12 +43,21 @@ TEST(Regression, CertifiedEstimates) {
   }
 }
 
+struct Order {
+  bool clerksFirst;      // before the stores, which are more
+  bool clerksInRegions;  // so that several stores are explained by what comes before them
+};
+
 // Levels of stores lie in regions, which come before them, and some explain a column behind them. Each store
 // knows a few of many clerks. In one range columns are swept one after the other, whatever they are.
-TEST(Regression, ManyLevelsAreFittedAsFewAre) {
+class ManyLevels : public testing::TestWithParam<Order> {};
+
+TEST_P(ManyLevels, AreFittedAsFewAre) {
   constexpr std::int32_t kRegions = 5, kStores = 400, kClerks = 150;
   constexpr std::int32_t kColumns = 1 + kRegions + 1 + kStores + 2 + kClerks;
-  constexpr std::int32_t kFirstStore = 2 + kRegions, kLast = kFirstStore + kStores, kFirstClerk = kLast + 2;
+  const auto [clerksFirst, clerksInRegions] = GetParam();
+  const std::int32_t firstStore = 2 + kRegions + (clerksFirst ? kClerks : 0), last = firstStore + kStores;
+  const std::int32_t firstClerk = clerksFirst ? 2 + kRegions : last + 2;
   std::mt19937 engine(1);
   std::normal_distribution<> normal;
   LeastSquaresProblem problem{
@@ -57,22 +66,25 @@ TEST(Regression, ManyLevelsAreFittedAsFewAre) {
   for (int i = 0; i < 3000; ++i) {
     const int store = static_cast<int>(engine() % (kStores - 1));  // the last one has no row
     std::vector<double> row(kColumns + 1);
-    row[0] = row[1 + store % kRegions] = row[kFirstStore + store] = 1;
+    row[0] = row[1 + store % kRegions] = row[firstStore + store] = 1;
     row[1 + kRegions] = normal(engine);
-    row[kLast] = store % 3;
-    row[kLast + 1] = normal(engine) + store % 7;
-    const int clerk = static_cast<int>(engine() % kClerks);
-    row[static_cast<std::size_t>(kFirstClerk + clerk)] = 1;
-    row[kColumns] = row[1 + kRegions] + row[kLast + 1] + store % 11 + clerk % 5 + normal(engine);
+    row[last] = store % 3;
+    row[last + 1] = normal(engine) + store % 7;
+    int clerk = static_cast<int>(engine() % kClerks);
+    if (clerksInRegions) clerk += store % kRegions - clerk % kRegions;
+    row[static_cast<std::size_t>(firstClerk + clerk)] = 1;
+    row[kColumns] = row[1 + kRegions] + row[last + 1] + store % 11 + clerk % 5 + normal(engine);
     products.Add(row.data());
   }
   products.Finish();
-  const ColumnRange ranges[] = {{0, 1},     {1, kRegions},  {1 + kRegions, 1},     {kFirstStore, kStores},
-                                {kLast, 1}, {kLast + 1, 1}, {kFirstClerk, kClerks}};
+  std::vector<ColumnRange> ranges{{0, 1},    {1, kRegions}, {1 + kRegions, 1}, {firstStore, kStores},
+                                  {last, 1}, {last + 1, 1}};
+  ranges.insert(clerksFirst ? ranges.begin() + 3 : ranges.end(), {firstClerk, kClerks});
   const LinearFit expected = FitLeastSquares(problem);
+  const int clerksLeft = kClerks - (clerksInRegions ? kRegions : 1);
   const auto expectSame = [&](const LinearFit& found) {
     EXPECT_EQ(found.isEstimated, expected.isEstimated);
-    EXPECT_EQ(found.rank, 1 + (kRegions - 1) + 1 + (kStores - 1 - kRegions) + 1 + (kClerks - 1));
+    EXPECT_EQ(found.rank, 1 + (kRegions - 1) + 1 + (kStores - 1 - kRegions) + 1 + clerksLeft);
     EXPECT_NEAR(found.totalSS, expected.totalSS, 1e-9 * expected.totalSS);
     EXPECT_NEAR(found.errorSS, expected.errorSS, 1e-9 * expected.errorSS);
     double error = 0;
@@ -94,7 +106,7 @@ TEST(Regression, ManyLevelsAreFittedAsFewAre) {
   };
   expectSame(FitLeastSquares(problem, ranges));
 
-  const PackedShape apart{ranges[3]};
+  const PackedShape apart{{firstStore, kStores}};
   std::vector<double> kept;
   for (int i = 0; i <= kColumns; ++i) {
     for (int j = 0; j <= i; ++j) {
@@ -103,8 +115,13 @@ TEST(Regression, ManyLevelsAreFittedAsFewAre) {
   }
   problem.products = kept;
   problem.shape = apart;
-  expectSame(FitLeastSquares(problem, ranges));
+  const LinearFit found = FitLeastSquares(problem, ranges);
+  EXPECT_EQ(found.shape.apart.count, kStores);  // no element for each two of them was needed
+  expectSame(found);
 }
+INSTANTIATE_TEST_SUITE_P(Regression, ManyLevels,
+                         testing::Values(Order{false, false}, Order{false, true}, Order{true, false},
+                                         Order{true, true}));
 
 }  // namespace
 }  // namespace zolt
