@@ -79,20 +79,24 @@ Status ChooseCentres(RequestContext& ccx, std::span<const ValuePlace> columns, s
   return {};
 }
 
+// Whether values lie more than so many standard deviations away from their centre.
+bool AreFar(double n, double sum, double squares, const Centre& centre, double deviations) {
+  constexpr double kRounding = 1e-12;
+  const double distance = sum / n, variance = squares / n - distance * distance;
+  return distance * distance > deviations * deviations * variance &&
+         std::abs(distance) > kRounding * std::abs(centre.middle * centre.scale);
+}
+
 // Moves the centres to the means where one is so far off that digits are lost. Tells whether it has.
 bool MoveCentres(const PairSums& sums, std::vector<Centre>& centres) {
-  constexpr double kFar = 10;  // standard deviations
-  constexpr double kRounding = 1e-12;
+  constexpr double kFar = 10;
   std::vector<Centre> means = centres;
   bool isFar = false;
   for (std::size_t i = 0; i < centres.size(); ++i) {
     const PairSums::Pair all = sums.Of(i, i);
     if (all.n == 0) continue;
-    const auto [middle, scale] = centres[i];
-    const double distance = all.x / all.n, variance = all.xx / all.n - distance * distance;
-    isFar |= distance * distance > kFar * kFar * variance &&
-             std::abs(distance) > kRounding * std::abs(middle * scale);
-    means[i].middle += distance / scale;
+    isFar |= AreFar(all.n, all.x, all.xx, centres[i], kFar);
+    means[i].middle += all.x / all.n / centres[i].scale;
   }
   if (isFar) centres = means;
   return isFar;
@@ -119,6 +123,65 @@ Status ChooseScales(RequestContext& ccx, std::span<const ValuePlace> columns, co
     isChanged = true;
   }
   return {};
+}
+
+// The rows of two columns, about means of their own.
+struct DistantPair {
+  std::size_t x, y;
+  double n = 0, meanX = 0, meanY = 0, xx = 0, yy = 0, xy = 0;
+
+  void Add(double itsX, double itsY) { Merge({.x = x, .y = y, .n = 1, .meanX = itsX, .meanY = itsY}); }
+  void Merge(const DistantPair& other) {
+    if (other.n == 0) return;
+    if (n == 0) return void(*this = other);
+    const double all = n + other.n, share = other.n / all;
+    const double fromX = other.meanX - meanX, fromY = other.meanY - meanY;
+    xx += other.xx + fromX * fromX * n * share;
+    yy += other.yy + fromY * fromY * n * share;
+    xy += other.xy + fromX * fromY * n * share;
+    meanX += fromX * share;
+    meanY += fromY * share;
+    n = all;
+  }
+};
+
+struct DistantPairs {
+  std::span<const ValuePlace> columns;  // the caller's
+  std::vector<DistantPair> pairs{};
+
+  void Add(const SelectedRows& rows) {
+    double x[SelectedRows::kMost], y[SelectedRows::kMost];
+    for (DistantPair& pair : pairs) {
+      rows.Gather(columns[pair.x], x);
+      rows.Gather(columns[pair.y], y);
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        if (!IsMissing(x[i]) && !IsMissing(y[i])) pair.Add(x[i], y[i]);
+      }
+    }
+  }
+  void Merge(const DistantPairs& other) {
+    for (std::size_t i = 0; i < pairs.size(); ++i) pairs[i].Merge(other.pairs[i]);
+  }
+  Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(pairs)); }
+};
+
+// Rows that miss the second column may keep the centre of the first one far from all others, whose digits are
+// lost then. Collective.
+Status FindDistantPairs(RequestContext& ccx, const PairSums& sums, std::span<const Centre> centres,
+                        DistantPairs& found) {
+  constexpr double kFar = 1000;  // which leaves ten digits
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (std::size_t x = 0; x < centres.size(); ++x) {
+      for (std::size_t y = 0; y < x; ++y) {
+        const PairSums::Pair pair = sums.Of(x, y);
+        const bool isDistant = pair.n > 1 && (AreFar(pair.n, pair.x, pair.xx, centres[x], kFar) ||
+                                              AreFar(pair.n, pair.y, pair.yy, centres[y], kFar));
+        if (isDistant) found.pairs.push_back({x, y});
+      }
+    }
+    return CheckForResults(ccx, static_cast<double>(found.pairs.size() * sizeof(DistantPair)));
+  }));
+  return found.pairs.empty() ? Status() : ScanRows(ccx, found);
 }
 
 // Of a column that is constant but for its roundings there is no correlation.
@@ -159,11 +222,17 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
     RETURN_IF_FAILED(ChooseScales(ccx, places, sums, centres, isChanged));
     isChanged = isChanged || MoveCentres(sums, centres);
   }
+  DistantPairs distant{places};
+  RETURN_IF_FAILED(FindDistantPairs(ccx, sums, centres, distant));
   for (std::size_t x = 0; x < places.size(); ++x) {
     for (std::size_t y = 0; y <= x; ++y) {
       const auto middle = [&](std::size_t i) { return centres[i].middle * centres[i].scale; };
       correlations.push_back(Correlate(sums.Of(x, y), middle(x), middle(y)));
     }
+  }
+  for (const DistantPair& its : distant.pairs) {
+    const PairSums::Pair pair{.n = its.n, .x = 0, .y = 0, .xx = its.xx, .yy = its.yy, .xy = its.xy};
+    correlations[its.x * (its.x + 1) / 2 + its.y] = Correlate(pair, its.meanX, its.meanY);
   }
   return {};
 }

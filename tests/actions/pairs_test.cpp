@@ -131,6 +131,16 @@ TEST_P(PairsTest, CorrelateFarFromZero) {
   }
 }
 
+// Whatever stands in a row that misses the other column.
+TEST_P(PairsTest, CorrelateFarFromRowsOfOthers) {
+  for (const double far : {1e8, -1e15, 1e300}) {
+    AddTable("T",
+             {{U"x", {9, 4, 12, 4, far, 2, 7, 5, kMissing}}, {U"y", {3, 1, 4, 1, kMissing, 5, 9, 2, -far}}});
+    EXPECT_NEAR(AskCorrelations(address, {"T"}).at(1), 0.213749536156385, 1e-12) << far;
+    AskDrop(address, "T");
+  }
+}
+
 TEST_P(PairsTest, ComeByHowWellTheyFit) {
   const std::vector<double> a{1, 2, 3, 4, 5}, near{1, 2, 3, 4, 6}, far{3, 1, 4, 1, 5};
   AddTable("T", {{U"a", a}, {U"far", far}, {U"near", near}});
