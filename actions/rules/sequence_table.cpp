@@ -28,7 +28,8 @@ class SequenceList {
       for (std::uint32_t i = 0; i < frequent.sets.Count(1); ++i)
         wish.items[frequent.sets.ItemAt({1, i})] = true;
     }
-    return FindSequences(ccx.Grid(), ccx.Workers(), baskets, wish, found);
+    const auto find = [&] { return FindSequences(ccx.Grid(), ccx.Workers(), baskets, wish, found); };
+    return Supervise(ccx, [&] { return AttemptTogether(ccx.Grid(), find); });
   }
 
   Status List(RequestContext& ccx, ArmAnswer& answer) const;

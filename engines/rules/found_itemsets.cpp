@@ -166,7 +166,8 @@ Status FoundItemsets::Find(RequestContext& ccx) {
   below = question.maxSupport * unit;
   const bool needsSets = question.sequItemsetFilter != 2 || question.Has(question.kRules);
   const std::int32_t most = needsSets ? question.maxNumItems : 1;
-  return FindItemsets(ccx.Grid(), ccx.Workers(), baskets, {least, most}, sets);
+  const auto find = [&] { return FindItemsets(ccx.Grid(), ccx.Workers(), baskets, {least, most}, sets); };
+  return Supervise(ccx, [&] { return AttemptTogether(ccx.Grid(), find); });
 }
 
 bool FoundItemsets::IsReported(Itemset set) const {

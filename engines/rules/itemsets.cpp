@@ -51,7 +51,7 @@ class Search {
       open.pop_back();
       places.resize(set.end);
       Report(set.size, set.item, set.end - set.begin);
-      if constexpr (kIsWeighed) found->weights.push_back(WeightsOf(set));
+      if constexpr (kIsWeighed) lists.Add(found->weights, WeightsOf(set));
       if (set.size < mostItems) Extend(set);
     }
   }
@@ -83,8 +83,7 @@ class Search {
   }
 
   void Report(std::uint32_t size, std::uint32_t item, std::size_t count) {
-    AskForRoom(found->sets, found->sets.size() + 1);
-    found->sets.push_back({size, baskets.items[item], static_cast<std::uint32_t>(count)});
+    lists.Add(found->sets, {size, baskets.items[item], static_cast<std::uint32_t>(count)});
   }
 
   Weights WeightsOf(const Set& set) const {
@@ -162,6 +161,7 @@ class Search {
   const BasketColumns& columns;
   const std::uint32_t least, mostItems;
   Findings* found = nullptr;
+  GrowingLists lists;
   std::vector<std::uint32_t> counts;  // by item; 0 between two sets
   std::vector<std::size_t> ends;      // of the places that each item has got
   std::vector<std::uint32_t> seen;
@@ -180,12 +180,11 @@ class ItemsetTree {
   void Add(const Found& found, const Weights* weights) {
     if (found.size > sets.levels.size()) sets.levels.emplace_back();
     Itemsets::Level& level = sets.levels[found.size - 1];
-    AskForRoom(level.items, level.items.size() + 1);
-    level.items.push_back(found.item);
-    level.counts.push_back(found.count);
-    level.parents.push_back(found.size > 1 ? sets.Count(found.size - 1) - 1 : 0);
-    level.begins.push_back(sets.Count(found.size + 1));
-    if (weights) level.weights.push_back(*weights);
+    lists.Add(level.items, found.item);
+    lists.Add(level.counts, found.count);
+    lists.Add(level.parents, found.size > 1 ? sets.Count(found.size - 1) - 1 : 0);
+    lists.Add(level.begins, sets.Count(found.size + 1));
+    if (weights) lists.Add(level.weights, *weights);
   }
   void Finish() {
     for (std::uint32_t size = 1; size <= sets.levels.size(); ++size) {
@@ -195,6 +194,7 @@ class ItemsetTree {
 
  private:
   Itemsets& sets;
+  GrowingLists lists;
 };
 
 namespace {
@@ -322,8 +322,7 @@ class BitSearch {
   };
 
   void Report(std::uint32_t size, const Next& next) {
-    AskForRoom(found->sets, found->sets.size() + 1);
-    found->sets.push_back({size, items[next.item], next.count});
+    lists.Add(found->sets, {size, items[next.item], next.count});
   }
 
   // What is rare with a set is rare with all that begin with it.
@@ -350,6 +349,7 @@ class BitSearch {
   const std::span<const std::uint32_t> items;
   const std::uint32_t least, mostItems;
   Findings* found = nullptr;
+  GrowingLists lists;
   Effort effort;
 };
 

@@ -108,8 +108,7 @@ class OrderSearch {
 
   void Report(std::uint32_t size, std::uint32_t next, std::uint32_t count) {
     const auto all = static_cast<std::uint32_t>(items.size());
-    AskForRoom(found->sets, found->sets.size() + 1);
-    found->sets.push_back({size, SequenceItem(items[next % all], next >= all).Word(), count});
+    lists.Add(found->sets, {size, SequenceItem(items[next % all], next >= all).Word(), count});
   }
 
   // Calls use(next, place, isAgain) for all that follows in the baskets, which are visited one by one.
@@ -179,6 +178,7 @@ class OrderSearch {
   const bool hasSets;
   const std::uint32_t least, mostItems;
   Findings* found = nullptr;
+  GrowingLists lists;
   std::vector<Next> nexts;
   std::uint64_t visit = 0;
   std::vector<std::uint32_t> seen, ends;
@@ -188,6 +188,7 @@ class OrderSearch {
 
 Status TakeFindings(std::vector<Findings>& found, Sequences& sequences) {
   Effort effort;
+  GrowingLists lists;
   for (Findings& some : found) {
     for (const auto& [size, item, count] : some.sets) {
       effort.Spend(10);
@@ -196,8 +197,7 @@ Status TakeFindings(std::vector<Findings>& found, Sequences& sequences) {
       const auto before = size > 1 ? static_cast<std::uint32_t>(sequences.tallies[size - 2].size() - 1) : 0;
       if (tallies.size() + 1 >= SequenceTree::kNone) return ZOLT_E_NO_MEMORY;
       (void)sequences.tree.FindOrAdd(size - 1, before, SequenceItem::OfWord(item));
-      AskForRoom(tallies, tallies.size() + 1);
-      tallies.push_back({.count = count, .beginning = count});
+      lists.Add(tallies, {.count = count, .beginning = count});
     }
     some = {};
   }

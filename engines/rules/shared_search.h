@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -22,6 +23,24 @@ struct Found {
 struct Findings {
   std::vector<Found> sets;
   std::vector<Weights> weights;  // one a set, or none at all
+};
+
+// Adds to any number of lists. Each may be too small to ask for its room, and what a large one was admitted
+// to take is filled long after that. So this asks again and again, as long as there comes more.
+class GrowingLists {
+ public:
+  template <typename Record>
+  void Add(std::vector<Record>& list, const std::type_identity_t<Record>& record) {
+    constexpr std::size_t kWorthAsking = std::size_t{4} << 20;
+    AskForRoom(list, list.size() + 1);
+    list.push_back(record);
+    written += sizeof record;
+    if (written >= kWorthAsking) [[unlikely]]
+      CheckInterruption(std::exchange(written, 0));
+  }
+
+ private:
+  std::size_t written = 0;  // bytes, since it last asked
 };
 
 std::uint32_t LeastCount(double wanted);

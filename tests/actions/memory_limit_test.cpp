@@ -7,6 +7,7 @@
 #include "client/graphs.h"
 #include "client/networks.h"
 #include "client/pairs.h"
+#include "client/rules.h"
 #include "client/statistics.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/failure.h"
@@ -72,6 +73,33 @@ TEST_F(MemoryLimitTest, CountsLargeGroupsAhead) {
             }),
             ZOLT_E_MEMORY_LIMIT);
   EXPECT_LT(peak.Growth(), 300'000'000);
+}
+
+// Each of them begins a list of its own, which is small.
+TEST_F(MemoryLimitTest, HoldsForManyItemsInFewBaskets) {
+  constexpr std::size_t kItems = 3000;
+  std::vector<double> basket(2 * kItems), item(basket.size()), time(basket.size());
+  for (std::size_t i = 0; i < basket.size(); ++i) {
+    basket[i] = static_cast<double>(i / kItems);
+    item[i] = time[i] = static_cast<double>(i % kItems);
+  }
+  AddTable("T", {{U"basket", basket}, {U"item", item}, {U"time", time}});
+  instance->memoryPercent = 1e-6;
+  for (const bool areOrdered : {false, true}) {
+    BasketQuestion question{.basket = U"basket", .item = U"item"};
+    ARMParms& wanted = question.parameters;
+    wanted.minSupport = 1;
+    wanted.minNumItems = wanted.sequMinNumItems = 1;
+    wanted.maxNumItems = wanted.sequMaxNumItems = 2;
+    if (areOrdered) {
+      question.time = U"time";
+      wanted.flags = ARMParms::kSequences | ARMParms::kSequenceTable;
+      wanted.sequItemsetFilter = 2;
+    }
+    const MemoryPeak peak(getpid());
+    EXPECT_EQ(FailureOf([&] { AskRules(address, {"T"}, question); }), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_LT(peak.Growth(), 20'000'000);
+  }
 }
 
 TEST_F(MemoryLimitTest, HoldsForNetworksBeforeTheyAreMade) {
