@@ -1,5 +1,6 @@
 #include "groups/distinct.h"
 
+#include "groups/distinct_numbers.h"
 #include "host/api/missing.h"
 #include "scan/merge_objects.h"
 
@@ -166,6 +167,12 @@ Status CountDistinct(RequestContext& ccx, const Work& work, const DistinctQuesti
   const ColumnsPerGroup<ValueCounts> fresh(places);
   Division columns;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Divide(ccx, work, question, places.size(), groupBy, columns); }));
+  bool haveFewRows = false;
+  if (ccx.Grid().Size() == 1 && columns.others.empty()) {
+    RETURN_IF_FAILED(
+        Agreed(ccx, [&] { return HaveFewRows(ccx, work, groupBy, columns.keys, kMostGroups, haveFewRows); }));
+  }
+  if (haveFewRows) return CountNumbers(ccx, work, columns.keys, groupBy, fresh, groups);
   if (groupBy.keys.empty() && columns.others.empty() && !places.empty()) {
     groups = DistinctGroups({}, fresh, PartitionCount(ccx.Grid()));  // one pass is enough
   } else {

@@ -118,18 +118,28 @@ TEST_P(GroupsTest, CountDifferentValuesAsSetsDo) {
       }));
 }
 
-// More groups than every worker can know.
+// More groups than every worker can know. There is one zero.
 TEST_P(GroupsTest, CountDifferentValuesOfManyGroups) {
   constexpr int kMany = 150'000;
   std::vector<Row> rows;
-  for (int i = 0; i < kMany; ++i) rows.push_back({"a", static_cast<double>(i), i % 3 ? i % 5 : kMissing});
+  for (const int part : {0, 1, 2}) {
+    for (int i = 0; i < kMany; ++i) {
+      const double prices[] = {0, i % 2 ? -0.0 : 1, i % 3 ? 0 : kMissing};
+      rows.push_back({"a", static_cast<double>(i), prices[part]});
+    }
+  }
   Upload("MANY", rows);
-  const Text columns[] = {U"price"};
-  const auto groups = AskDistinct(address, {.table = "MANY", .by = {{U"item"}}}, columns);
-  ASSERT_EQ(groups.size(), kMany);
-  for (std::size_t i = 0; i < groups.size(); ++i) {
-    ASSERT_EQ(groups[i].columns[0].missing, i % 3 == 0) << i;
-    ASSERT_EQ(groups[i].columns[0].distinct, i % 3 != 0) << i;
+  const Text columns[] = {U"item", U"price"};
+  for (const bool withMissing : {false, true}) {
+    const Selection byItem{.table = "MANY", .by = {.columns = {U"item"}, .withMissing = withMissing}};
+    const auto groups = AskDistinct(address, byItem, columns);
+    ASSERT_EQ(groups.size(), kMany);
+    for (std::size_t i = 0; i < groups.size(); ++i) {
+      const bool isMissing = i % 3 == 0;
+      ASSERT_EQ(groups[i].columns[0].distinct, 1) << i;
+      ASSERT_EQ(groups[i].columns[1].missing, isMissing) << i;
+      ASSERT_EQ(groups[i].columns[1].distinct, (i % 2 ? 1 : 2) + (isMissing && withMissing)) << i;
+    }
   }
 }
 
@@ -420,7 +430,8 @@ TEST_P(TopTest, TellsTextsOfWideColumnsApart) {
       add(Describe(AskDistinct(address, byItem, std::vector{column})));
       const Selection byText{.table = "WIDE",
                              .by = {.columns = {column, U"item"}, .withMissing = withMissing}};
-      add(Describe(AskGroups(address, byText, {.ranking = {.by = Ranking::Rows}, .lowestKey = {"2", "1"}}).best));
+      add(Describe(
+          AskGroups(address, byText, {.ranking = {.by = Ranking::Rows}, .lowestKey = {"2", "1"}}).best));
       for (const bool areTogether : {false, true}) {
         const TopQuestion question{.columns = {column, U"item"},
                                    .areTogether = areTogether,
