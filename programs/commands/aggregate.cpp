@@ -57,12 +57,12 @@ std::uint32_t CodeOf(const std::string& name) {
 AggregateWanted ReadStatistic(const std::string& text, const DateColumns& dates) {
   const std::size_t colon = text.rfind(':');
   if (colon == text.npos) {
-    if (dates.Has(Decode(text))) RefuseSum(text);
+    CheckHasSum(text, dates);
     return {.column = Decode(text)};
   }
   const std::string name = text.substr(colon + 1);
   AggregateWanted wanted{.column = Decode(text.substr(0, colon)), .aggregator = CodeOf(name)};
-  if (wanted.aggregator == aggregator::sum && dates.Has(wanted.column)) RefuseSum(text.substr(0, colon));
+  if (wanted.aggregator == aggregator::sum) CheckHasSum(text.substr(0, colon), dates);
   if (wanted.aggregator != 0) return wanted;
   double percentage = -1;
   const char* const end = name.data() + name.size();

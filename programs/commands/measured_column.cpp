@@ -28,7 +28,7 @@ MeasuredColumn::MeasuredColumn(const std::string& word, const char* usual) : nam
 std::string MeasuredColumn::Statistics() { return Choices(kStatistics); }
 
 void MeasuredColumn::Check(const DateColumns& dates) const {
-  if (statistic == statistic::sum && dates.Has(Decode(name))) RefuseSum(name);
+  if (statistic == statistic::sum) CheckHasSum(name, dates);
 }
 
 std::string MeasuredColumn::Show(double value, const DateColumns& dates) const {

@@ -99,8 +99,13 @@ TimeStep ReadStep(const TakenColumn& column, const DateColumns& dates) {
   return step;
 }
 
-void RefuseSum(const std::string& column) {
-  throw std::runtime_error("Dates have no sum. Write " + column + ":max, for example.");
+void CheckHasSum(const std::string& column, const DateColumns& dates) {
+  const Text name = Decode(column);
+  if (dates.Has(name)) throw std::runtime_error("Dates have no sum. Write " + column + ":max, for example.");
+  const auto isIt = [&](const KnownColumn& each) { return each.isText && IsSameName(each.name, name); };
+  if (std::ranges::any_of(dates.All(), isIt)) {
+    throw std::runtime_error("Texts have no sum. Write " + column + ":n, for example.");
+  }
 }
 
 }  // namespace zolt

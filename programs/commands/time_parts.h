@@ -34,7 +34,7 @@ struct TimeStep {
 };
 TimeStep ReadStep(const TakenColumn& column, const DateColumns& dates);
 
-// For commands that add values up where people don't say how.
-[[noreturn]] void RefuseSum(const std::string& column);
+// For commands that add values up, also where people don't say how. Throws for dates and texts.
+void CheckHasSum(const std::string& column, const DateColumns& dates);
 
 }  // namespace zolt

@@ -780,8 +780,9 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
   EXPECT_EQ(Run("zolt cluster c a b --clusters 2 --csv | cut -d, -f 1,3,4").text,
             "Column,Rows,Mean\na,18,55\na,9,105\na,9,5\nb,18,5\nb,9,9\nb,9,1\n");
   Run("printf 'x,y,one\\n1,1,1\\n2,2,1\\n3,2,1\\n' > " + file + "; zolt load " + file + " r");
-  EXPECT_THAT(Run("zolt correlation r --csv").text,
-              testing::MatchesRegex("Column,x,y,one\nx,[01].*,0.8660254.*,\ny,0.8660254.*,[01].*,\none,,,\n"));
+  EXPECT_THAT(
+      Run("zolt correlation r --csv").text,
+      testing::MatchesRegex("Column,x,y,one\nx,[01].*,0.8660254.*,\ny,0.8660254.*,[01].*,\none,,,\n"));
 }
 
 TEST_F(ClientProgram, GroupsByMonths) {
@@ -1023,6 +1024,7 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
       {"zolt load " + file + " t; zolt derive t 'm = n' --keep x", 1, "There is no column x."},
       {"zolt cluster t n größe", 1, "größe has texts. cluster needs numbers"},
+      {"zolt aggregate t größe", 1, "Texts have no sum. Write größe:n, for example.\n"},
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},
