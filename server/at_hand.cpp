@@ -124,7 +124,7 @@ SharedTable FindAtHand(RequestContext& ccx, bool& isWanted) {
   const SharedTable table = ccx.work.table;
   if (ccx.instance.role != Role::General || !table || ccx.action->use != TableUse::Read) return nullptr;
   const bool isSmall = ccx.action->effort != Action::Effort::Any && WantsNoMore(ccx);
-  if (!isSmall || table->partitions || !CanBeCopied(*table)) return nullptr;
+  if (!isSmall || table->partitions || !CanBeCopied(*table) || !CopyAnswersAlike(ccx)) return nullptr;
   TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
   if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
   if (DependsOnProcesses(table->computed)) return nullptr;

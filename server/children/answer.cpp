@@ -10,6 +10,7 @@
 #include "request/children.h"
 #include "request/flags.h"
 #include "runtime/process/clock.h"
+#include "server/children/copy.h"
 #include "server/children/passing.h"
 #include "server/children/table_size.h"
 
@@ -22,7 +23,7 @@ bool IsForChild(const RequestContext& ccx) {
   if (!table || (action.use != TableUse::Read && action.use != TableUse::Look)) return false;
   if (action.use == TableUse::Look) return table->isElsewhere;  // the grid knows its own tables best
   constexpr std::uint32_t kOthers = flag2::multiTable | flag2::groupBySpecification;
-  if (ccx.header.flags2 & kOthers || action.needsGrid) return false;
+  if (ccx.header.flags2 & kOthers || action.needsGrid || !CopyAnswersAlike(ccx)) return false;
   const bool isFetch = action.code == action::fetchRows || action.code == action::fetchRowsOBY;
   if (!isFetch) return true;
   // A client that pages through the rows must find them in one order, whoever answers: a child has partitions

@@ -86,6 +86,11 @@ Children::Keys Copy::Finish() {
   return keys;
 }
 
+bool CopyAnswersAlike(const RequestContext& ccx) {
+  const TableFile& file = *ccx.work.table->file;
+  return ccx.header.action != action::fitModel || file.globalRows == file.liveRows;
+}
+
 bool CanBeCopied(const ServerTable& table) {
   const auto isOfOne = [](const Formula& formula) { return formula.names.size() == 1; };
   const bool isPlain = !table.isTemporary && !table.isView && !table.isElsewhere && !table.attachments;

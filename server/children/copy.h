@@ -32,6 +32,10 @@ class Copy {
   std::vector<std::byte> waiting;  // rows
 };
 
+// Whether a copy of the request's table gives the same answer. Fits choose the rows that they keep back by
+// their numbers, which count deleted ones, too: copies have none of these.
+bool CopyAnswersAlike(const RequestContext& ccx);
+
 // Whether all that a table is can be told to another server.
 bool CanBeCopied(const ServerTable& table);
 

@@ -121,6 +121,23 @@ TEST_F(AtHandTest, MakesModelsOfSmallTables) {
   EXPECT_GT(sizeOf(kept.model), 0);
 }
 
+TEST_F(AtHandTest, KeepsNoOtherRowsBackForAFit) {
+  Load("FEW", {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20});
+  AskAddColumn(address, "FEW", U"y", U"y = mod(x, 7)");
+  EXPECT_EQ(AskDeleteRows(address, {"FEW", U"mod(x, 5) = 2"}).deleted, 4);
+  ModelQuestion fit{.response = U"x", .effects = {{U"y"}}};
+  fit.parameters.selectTables = model_table::parameterEstimates;
+  fit.parameters.validationFraction = 0.5;
+  fit.parameters.validationSeed = 1;
+  const auto estimate = [&] {
+    const ModelAnswer answer = AskFitModel(address, {"FEW"}, fit);
+    return Numbers(*answer.Find(U"ParameterEstimates", 0), U"Estimate").at(1);
+  };
+  const double slope = estimate();
+  for (int time = 0; time < 3; ++time) (void)AskSummary(address, {"FEW"});  // now it is at hand
+  EXPECT_NEAR(estimate(), slope, 1e-12);
+}
+
 TEST_F(AtHandTest, KeepsNoKeysOfTablesThatHaveGone) {
   Load("FEW", {1, 2, 3});
   EXPECT_GT(CountKeys("FEW."), 0);

@@ -9,6 +9,7 @@
 
 #include "client/changes.h"
 #include "client/columns.h"
+#include "client/models.h"
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -17,9 +18,11 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
+#include "results/model_tables.h"
 #include "server/status_block.h"
 #include "tables/columns/row_layout.h"
 #include "tests/failure.h"
+#include "tests/row_lines.h"
 #include "tests/server_program.h"
 
 namespace zolt {
@@ -156,6 +159,24 @@ TEST_F(ChildrenTest, AnswerAboutTablesAsTheyAre) {
   AddTable("T", 10);  // the children have room for another one of the name
   EXPECT_EQ(CountCopies("T"), 2);
   EXPECT_EQ(Sum("T"), 55);
+}
+
+// They are told by their numbers, which deleted rows have, too.
+TEST_F(ChildrenTest, KeepNoOtherRowsBackThanTheGrid) {
+  ModelQuestion fit{.response = U"x", .effects = {{U"y"}}};
+  fit.parameters.selectTables = model_table::parameterEstimates;
+  fit.parameters.validationFraction = 0.3;
+  fit.parameters.validationSeed = 1;
+  std::vector<std::vector<double>> estimates;
+  for (const auto& [name, copies] : {std::pair("T", 2), {"NONE", -1}}) {
+    AddTable(name, 1000, copies);
+    AskAddColumn(server, name, U"y", U"y = mod(x, 7)");
+    EXPECT_EQ(AskDeleteRows(server, {name, U"mod(x, 5) = 2"}).deleted, 200);
+    const ModelAnswer answer = AskFitModel(server, {name}, fit);
+    const auto found = Numbers(*answer.Find(U"ParameterEstimates", 0), U"Estimate");
+    estimates.emplace_back(found.begin(), found.end());
+  }
+  EXPECT_THAT(estimates[0], testing::Pointwise(testing::DoubleNear(1e-9), estimates[1]));
 }
 
 TEST_F(ChildrenTest, HoldAsManyCopiesAsTheClientWants) {
