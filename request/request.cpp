@@ -145,7 +145,7 @@ Status Supervise(RequestContext& ccx, const std::function<Status()>& step) {
       next = now + kEvery;
       RETURN_IF_FAILED(CheckPatience(ccx));
     }
-    return bytes > 0 ? limit.CheckMemLimit(static_cast<double>(bytes)) : Status();
+    return limit.CheckForWork(static_cast<double>(bytes));
   });
   return Attempt(step);
 }
