@@ -1,12 +1,37 @@
 #include "scan/seen_rows.h"
 
+#include "request/columns.h"
 #include "request/grants.h"
 #include "scan/scan.h"
 
 namespace zolt {
+namespace {
+
+struct RowCount {
+  double rows = 0;
+  void Add(const SelectedRows& batch) { rows += static_cast<double>(batch.Size()); }
+  void Merge(const RowCount& other) { rows += other.rows; }
+  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, {&rows, 1}); }
+};
+
+}  // namespace
+
+Status CountRows(RequestContext& ccx, const Work& work, std::int64_t& rows) {
+  if (!work.clause) {
+    rows = work.file->liveRows;
+    return {};
+  }
+  RowCount count;
+  RETURN_IF_FAILED(RowScan(ccx, work).Run(count));
+  rows = static_cast<std::int64_t>(count.rows);
+  return {};
+}
 
 Status HideRows(RequestContext& ccx, std::int64_t& rows) {
-  return HidesRows(ccx.work) ? CountRows(ccx, rows) : Status();
+  if (!HidesRows(ccx.work)) return {};
+  Work all = ccx.work;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, all, {}); }));
+  return CountRows(ccx, all, rows);
 }
 
 Status CountSeen(const RowSource& source, const Share& rows, std::int64_t& count) {

@@ -6,8 +6,11 @@
 
 namespace zolt {
 
+// How many rows of a table the request sees in all its processes. Collective.
+Status CountRows(RequestContext& ccx, const Work& work, std::int64_t& rows);
+
 // `rows` is how many the table has, whatever clause the client has. Who may not see all of them learns how
-// many his row filter and the clause leave. Collective.
+// many his row filter leaves, as if there were no others. Collective.
 Status HideRows(RequestContext& ccx, std::int64_t& rows);
 
 // How many rows the source shows among these.

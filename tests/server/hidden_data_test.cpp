@@ -69,6 +69,7 @@ class HiddenDataTest : public AskingTest {
     std::int32_t actionCount = 0;
     bool isDirect = false;  // the client takes the rows from the processes that have them
     Text columnName = U"z";
+    TextView rowFilter = U"salary < 1000";  // that of the grant
   };
 
   static std::string Bytes(TextView text) {
@@ -81,7 +82,7 @@ class HiddenDataTest : public AskingTest {
         HeaderFor(question.action, {.flags = flag::isSigned | wish.flags, .flags2 = wish.flags2});
     const std::string token = MakeToken(
         kSigningKey,
-        {.action = question.action, .tableName = "T", .rowFilter = U"salary < 1000", .columns = columns});
+        {.action = question.action, .tableName = "T", .rowFilter = wish.rowFilter, .columns = columns});
     std::string body =
         Says(static_cast<std::int32_t>(token.size())) + token + Bytes(wish.where) + Bytes(wish.by);
     header.whereLength = static_cast<std::int32_t>(wish.where.size());
@@ -232,6 +233,25 @@ TEST_P(HiddenDataTest, ChangesNoAnswer) { Compare({kFew, 5, 10}, {Many(), 40, 20
 
 // Some actions want all columns.
 TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({kFew, 5, 10}, {Many(), 5, 10}, {}); }
+
+// Bins follow from the number of rows that a table has, and clauses don't change that.
+TEST_P(HiddenDataTest, ChoosesBinsAsForATableOfTheSeenRows) {
+  const auto ask = [&](const Hidden& hidden, TextView rowFilter) {
+    std::vector<std::string> answers;
+    Load(hidden, {});
+    for (const Smallest& question : AllSmallest()) {
+      if (question.action != action::histogram && question.action != action::scatterPlot) continue;
+      for (const Text& where : {Text(), Text(U"x > 4")}) {
+        answers.push_back(
+            Ask(question,
+                {.name = "bins", .where = where, .flags2 = flag2::noUnitBins, .rowFilter = rowFilter}, {}));
+      }
+    }
+    AskDrop(address, "T");
+    return answers;
+  };
+  EXPECT_EQ(ask({Many(), 5, 10}, U"salary < 1000"), ask({{}, 5, 10}, {}));
+}
 
 // Rows that a fit leaves out are chosen by their places among all rows, which the same choice would tell.
 TEST_P(HiddenDataTest, ChoosesNoRowsForAFitTwice) {
