@@ -1,9 +1,7 @@
 #include "engines/models/class_columns.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
-#include <limits>
 #include <map>
 
 #include "engines/models/row_values.h"
@@ -15,17 +13,12 @@
 namespace zolt {
 namespace {
 
-void KeepLeast(std::vector<double>& least, std::uint32_t cell, double value) {
-  if (cell >= least.size()) least.resize(std::size_t{cell} + 1, std::numeric_limits<double>::infinity());
-  if (value < least[cell]) least[cell] = value;
-}
-
 // What one thread finds.
 class CellSearch {
  public:
-  CellSearch(const ModelDesign& itsDesign, const std::vector<ClassColumns::Effect>& itsEffects,
+  CellSearch(const ModelDesign& design, const std::vector<ClassColumns::Effect>& effects,
              const MemoryLimit& itsLimit)
-      : least(itsEffects.size()), design(itsDesign), effects(itsEffects), values(design), limit(itsLimit) {
+      : values(design), limit(itsLimit) {
     for (const ClassColumns::Effect& effect : effects) cells.emplace_back(effect.keys);
   }
 
@@ -41,37 +34,21 @@ class CellSearch {
     const SelectedRows taken = count < rows.Size() ? rows.Choose({chosen, count}, room) : rows;
     std::uint32_t found[SelectedRows::kMost];
     std::size_t size = 0;
-    for (std::size_t i = 0; i < cells.size(); ++i) {
-      cells[i].Find(taken, found);
-      size += cells[i].Size();
-      if (effects[i].isShifted) FindLeast(i, {chosen, count}, found);
+    for (GroupKeys& each : cells) {
+      each.Find(taken, found);
+      size += each.Size();
     }
     if (size < asked + kWorthACheck) return {};
     asked = size;
     return limit.CheckMemLimit(static_cast<double>(size * kBytesOfCell));  // it may double at the next step
   }
 
-  // By the effects.
   std::vector<GroupKeys> cells;
-  std::vector<std::vector<double>> least;  // of the cells
 
  private:
-  void FindLeast(std::size_t effect, std::span<const std::uint16_t> rows, const std::uint32_t* found) {
-    const std::vector<std::int32_t>& factors = design.effects.Effects()[effects[effect].number]->contIndex;
-    for (std::size_t i = 0; i < rows.size(); ++i) {
-      double product = 1;
-      for (const std::int32_t var : factors) {
-        product *= values.Continuous(static_cast<std::size_t>(var))[rows[i]];
-      }
-      if (found[i] != kNoGroup) KeepLeast(least[effect], found[i], product);
-    }
-  }
-
   static constexpr std::size_t kWorthACheck = std::size_t{1} << 18;  // cells
   static constexpr std::size_t kBytesOfCell = 128;                   // about
 
-  const ModelDesign& design;
-  const std::vector<ClassColumns::Effect>& effects;
   RowValues values;
   const MemoryLimit limit;
   std::size_t asked = 0;
@@ -95,7 +72,7 @@ std::string GroupText(const GroupKeys& keys, std::uint32_t group, std::size_t co
   return text;
 }
 
-Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design, bool mayShift) {
+Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design) {
   const auto& all = design.effects.Effects();
   for (std::size_t i = 0; i < all.size(); ++i) {
     if (all[i]->classIndex.empty()) continue;
@@ -105,17 +82,14 @@ Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design, bool m
       keys.push_back(design.classes.keys[static_cast<std::size_t>(index)]);
       orders.push_back(design.classes.orders[static_cast<std::size_t>(index)]);
     }
-    effects.push_back({i, keys, orders, mayShift && design.BaseOf(i) >= 0, GroupKeys(keys)});
+    effects.push_back({i, keys, orders, GroupKeys(keys)});
   }
   if (effects.empty()) return {};
 
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindHere(ccx, design); }));
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), *this));
   if (ccx.Grid().Rank() + 1 < ccx.Grid().Size()) {
-    for (Effect& effect : effects) {
-      effect.cells = GroupKeys(effect.keys);
-      effect.shifts.clear();
-    }
+    for (Effect& effect : effects) effect.cells = GroupKeys(effect.keys);
   }
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), *this));
   return Agreed(ccx, [&] { return Arrange(design.groups.keys.size()), Status(); });
@@ -134,9 +108,7 @@ Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
       const GroupKeys& found = search.cells[i];
       for (std::uint32_t cell = 0; cell < found.Size(); ++cell) {
         const bool isWanted = !design.groups.chosen || design.groups.chosen->Have(found, cell);
-        if (!isWanted) continue;
-        const std::uint32_t its = effects[i].cells.Take(found, cell);
-        if (effects[i].isShifted) KeepLeast(effects[i].shifts, its, search.least[i][cell]);
+        if (isWanted) (void)effects[i].cells.Take(found, cell);
       }
     }
   });
@@ -146,10 +118,7 @@ Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
 void ClassColumns::Save(std::vector<std::byte>& bytes) const {
   for (const Effect& effect : effects) {
     Append(bytes, std::uint64_t{effect.cells.Size()});
-    for (std::uint32_t cell = 0; cell < effect.cells.Size(); ++cell) {
-      effect.cells.Save(cell, bytes);
-      if (effect.isShifted) Append(bytes, effect.shifts[cell]);
-    }
+    for (std::uint32_t cell = 0; cell < effect.cells.Size(); ++cell) effect.cells.Save(cell, bytes);
   }
 }
 
@@ -158,10 +127,7 @@ Status ClassColumns::Merge(std::span<const std::byte> bytes) {
     std::uint64_t count;
     if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
     for (; count > 0; --count) {
-      const std::uint32_t cell = effect.cells.Load(bytes);
-      double least = 0;
-      if (cell == kNoGroup || (effect.isShifted && !TakeValue(bytes, least))) return ZOLT_E_INVALID_OPTION;
-      if (effect.isShifted) KeepLeast(effect.shifts, cell, least);
+      if (effect.cells.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
     }
   }
   return {};
@@ -174,7 +140,6 @@ void ClassColumns::Arrange(std::size_t by) {
     for (const GroupPlace place : OrderGroups({&partition, 1}, effect.orders))
       effect.order.push_back(place.number);
     effect.columns.resize(effect.order.size());
-    for (double& shift : effect.shifts) shift = std::isfinite(shift) ? shift : 0;
     const auto isSameGroup = [&](std::uint32_t a, std::uint32_t b) {
       for (std::size_t i = 0; i < by; ++i) {
         if (effect.cells.Level(a, i) != effect.cells.Level(b, i)) return false;
@@ -188,11 +153,10 @@ void ClassColumns::Arrange(std::size_t by) {
         group = &groups[GroupText(effect.cells, cell, by)];
         group->resize(effects.size());
         const ColumnRange before = e > 0 ? (*group)[e - 1].columns : ColumnRange();
-        (*group)[e] = {i, {before.End(), 0}, {}};
+        (*group)[e] = {i, {before.End(), 0}};
       }
       effect.columns[cell] = (*group)[e].columns.End();
       ++(*group)[e].columns.count;
-      if (effect.isShifted) (*group)[e].shifts.push_back(effect.shifts[cell]);
       most = std::max(most, (*group)[e].columns.End());
     }
   }

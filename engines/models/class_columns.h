@@ -22,22 +22,17 @@ class ClassColumns {
     // By the groups of the request, then by the class variables of the effect.
     std::vector<KeyColumn> keys;
     std::vector<LevelOrder> orders;
-    bool isShifted;
     GroupKeys cells;
-    // Of the cells: what is taken off their numbers before these are multiplied, which is the least of them.
-    // So little is lost where cells lie far apart. Empty where the design can't make up for it.
-    std::vector<double> shifts{};
     std::vector<std::uint32_t> order{};   // of the cells
     std::vector<std::int32_t> columns{};  // of the cells, from the first one of their group on
   };
   struct Cells {
     std::size_t first = 0;  // in the order
     ColumnRange columns{};
-    std::vector<double> shifts{};  // of the columns, if there are any
   };
 
   // Reads the rows that a request sees, if there are class variables. Collective.
-  Status Find(RequestContext& ccx, const ModelDesign& design, bool mayShift);
+  Status Find(RequestContext& ccx, const ModelDesign& design);
 
   const std::vector<Effect>& Effects() const { return effects; }
   std::int32_t MostColumns() const { return most; }  // that a group has

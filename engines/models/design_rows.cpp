@@ -12,7 +12,6 @@ DesignRows::DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColu
       columns(itsColumns),
       plain(itsDesign.effects.Effects().size() - itsColumns.Effects().size()),
       classes(itsColumns.Effects().size()),
-      shifts(classes.size()),
       places(classes.size()) {
   for (const ClassColumns::Effect& effect : columns.Effects()) cells.push_back(effect.cells);
   if (design.means) groups = design.means->groups;
@@ -32,10 +31,6 @@ void DesignRows::Read(const SelectedRows& rows) {
     Multiply(effect, isIndicator, classes[nextClass]);
     Places& found = places[nextClass];
     cells[nextClass].Find(rows, found.data());
-    const std::vector<double>& itsShifts = columns.Effects()[nextClass].shifts;
-    for (std::size_t row = 0; row < rows.Size() && !itsShifts.empty(); ++row) {
-      shifts[nextClass][row] = found[row] < itsShifts.size() ? itsShifts[found[row]] : 0;
-    }
     const std::vector<std::int32_t>& itsColumns = columns.Effects()[nextClass++].columns;
     for (std::size_t row = 0; row < rows.Size(); ++row) {
       if (found[row] >= itsColumns.size()) {  // a new one is none of the design

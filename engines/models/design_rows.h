@@ -31,8 +31,6 @@ class DesignRows {
   // class columns. kNoGroup stands for levels that aren't in the design.
   std::span<const Numbers> Classes() const { return classes; }
   std::span<const Places> ClassPlaces() const { return places; }
-  // What is to be taken off the values.
-  std::span<const Numbers> ClassShifts() const { return shifts; }
 
  private:
   void Multiply(const ModelEffect& effect, bool isIndicator, Numbers& product) const;
@@ -42,7 +40,7 @@ class DesignRows {
   const ClassColumns& columns;
   std::vector<GroupKeys> cells;     // of the class effects
   std::optional<GroupKeys> groups;  // of the means that stand for missing numbers
-  std::vector<Numbers> plain, classes, shifts;
+  std::vector<Numbers> plain, classes;
   std::vector<Places> places;
 };
 

@@ -18,7 +18,7 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
   }
   std::int64_t elements = PackedRow(size + 1);
   if (design.groups.keys.empty()) {
-    const Shifts none{std::vector<double>(plain + 1)};
+    const Shifts none{std::vector<double>(plain + 1), std::vector<double>(columns.Effects().size())};
     elements = ShapeOf(design, options, DesignColumns(design, none, columns.Of("")).ranges).Row(size + 1);
   }
   const double bytes = static_cast<double>(elements) * sizeof(double);
@@ -29,11 +29,13 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
 
 Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
                   Shifts& shifts, SearchStart* start) {
-  // Selection may take away what makes up for shifts.
-  RETURN_IF_FAILED(fitted.columns.Find(ccx, design, !options.stayLevel));
+  RETURN_IF_FAILED(fitted.columns.Find(ccx, design));
   RETURN_IF_FAILED(CheckSize(ccx, design, options, fitted.columns));
   if (design.usesMissing) RETURN_IF_FAILED(FindMeans(ccx, design, fitted.columns));
-  return FindShifts(ccx, design, fitted.columns, shifts, start);
+  RETURN_IF_FAILED(FindShifts(ccx, design, fitted.columns, shifts, start));
+  // Selection may take away what makes up for them.
+  if (options.stayLevel) std::ranges::fill(shifts.classes, 0);
+  return {};
 }
 
 DesignColumns::DesignColumns(const ModelDesign& design, const Shifts& taken,
@@ -43,23 +45,20 @@ DesignColumns::DesignColumns(const ModelDesign& design, const Shifts& taken,
   const auto& effects = design.effects.Effects();
   for (std::size_t effect = 0; effect < effects.size(); ++effect) {
     ColumnRange range{static_cast<std::int32_t>(from.size()), 1};
-    std::span<const double> sizes;
+    double shift;
     if (effects[effect]->classVars.empty()) {
-      sizes = std::span(taken.plain).subspan(nextPlain, 1);
+      shift = taken.plain[nextPlain];
       from.push_back(nextPlain++);
     } else {
       const ColumnRange its = cells ? (*cells)[nextClass].columns : ColumnRange();
-      if (cells) sizes = (*cells)[nextClass].shifts;
-      ++nextClass;
+      shift = taken.classes[nextClass++];
       range.count = its.count;
       for (std::int32_t i = its.first; i < its.End(); ++i)
         from.push_back(plain + static_cast<std::size_t>(i));
     }
     const std::int32_t base = design.BaseOf(effect);
-    for (std::int32_t i = 0; i < std::ssize(sizes); ++i) {
-      const double size = sizes[static_cast<std::size_t>(i)];
-      if (size == 0) continue;
-      shifts.push_back({range.first + i, ranges[static_cast<std::size_t>(base)].first + i, size});
+    for (std::int32_t i = 0; i < range.count && shift != 0; ++i) {
+      shifts.push_back({range.first + i, ranges[static_cast<std::size_t>(base)].first + i, shift});
     }
     ranges.push_back(range);
   }

@@ -10,6 +10,7 @@ namespace zolt {
 struct PreparedFit {
   const FitOptions& options;
   const LikelihoodOptions& likelihood;
+  const Shifts& shifts;
   const ModelSums& fresh;  // for the start of a search
 };
 

@@ -50,10 +50,7 @@ class DesignFinder {
       put(layout.plain + i, rows.Plain()[i], shifts.plain[i + 1]);
     }
     for (std::size_t i = 0; i < layout.classCount; ++i) {
-      double* const to = numbers + (layout.classes + i) * SelectedRows::kMost;
-      for (std::size_t row = 0; row < count; ++row) {
-        to[row] = rows.Classes()[i][row] - rows.ClassShifts()[i][row];
-      }
+      put(layout.classes + i, rows.Classes()[i], shifts.classes[i]);
       std::copy_n(rows.ClassPlaces()[i].begin(), count, levels + (i + 1) * SelectedRows::kMost);
     }
   }

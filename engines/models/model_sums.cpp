@@ -320,10 +320,8 @@ void ModelSums::Reader::MoveRows() {
     move(rows.Plain()[i - 1], columns[i], shifts.plain[i]);
   }
   for (std::size_t i = 0; i < classes.size(); ++i) {
-    for (std::size_t k = 0; k < count; ++k) {
-      classes[i][k] = rows.Classes()[i][taken[k]] - rows.ClassShifts()[i][taken[k]];
-      places[i][k] = rows.ClassPlaces()[i][taken[k]];
-    }
+    move(rows.Classes()[i], classes[i], shifts.classes[i]);
+    for (std::size_t k = 0; k < count; ++k) places[i][k] = rows.ClassPlaces()[i][taken[k]];
   }
 }
 
@@ -369,7 +367,7 @@ void ModelSums::Reader::Keep(const SelectedRows& some, char* const* to) {
     put(layout.plain + k, [&](std::size_t i) { return rows.Plain()[k][i] - shifts.plain[k + 1]; });
   }
   for (std::size_t k = 0; k < layout.classCount; ++k) {
-    put(layout.classes + k, [&](std::size_t i) { return rows.Classes()[k][i] - rows.ClassShifts()[k][i]; });
+    put(layout.classes + k, [&](std::size_t i) { return rows.Classes()[k][i] - shifts.classes[k]; });
     put(layout.classPlaces + k, [&](std::size_t i) { return rows.ClassPlaces()[k][i]; });
   }
   put(layout.flags, [&](std::size_t i) { return values.flags[i]; });
@@ -520,7 +518,7 @@ struct FirstRows {
   const SearchStart* start;
   KnownStarts known{};
   Mean logWeight{};
-  std::vector<Mean> means{1 + rows.Plain().size()};  // the response comes first
+  std::vector<Mean> means{1 + rows.Plain().size() + rows.Classes().size()};  // the response comes first
 
   void Add(const SelectedRows& some) {
     rows.Read(some);
@@ -536,6 +534,7 @@ struct FirstRows {
       const auto add = [&](double value) { (mean++)->Merge({value * weight, weight}); };
       add(rows.values.response[i] - rows.values.offset[i]);
       for (const DesignRows::Numbers& column : rows.Plain()) add(column[i]);
+      for (const DesignRows::Numbers& column : rows.Classes()) add(column[i]);
     }
   }
 };
@@ -576,9 +575,11 @@ Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassCol
     return isWanted && count > 0 && std::isfinite(sum) ? sum / count : 0;
   };
   shifts.plain = {meanIf(design.hasIntercept, 0)};
+  const std::size_t plain = 1 + first.rows.Plain().size();
   for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
-    if (!design.effects.Effects()[i]->classVars.empty()) continue;
-    shifts.plain.push_back(meanIf(design.BaseOf(i) >= 0, shifts.plain.size()));
+    const bool hasClasses = !design.effects.Effects()[i]->classVars.empty();
+    std::vector<double>& its = hasClasses ? shifts.classes : shifts.plain;
+    its.push_back(meanIf(design.BaseOf(i) >= 0, hasClasses ? plain + its.size() : its.size()));
   }
   return {};
 }

@@ -30,10 +30,10 @@ struct RowCounts {
   void Merge(const RowCounts& other);
 };
 
-// What is taken off columns before they are multiplied, so that little is lost where they vary little. Those
-// of classes have theirs in ClassColumns.
+// What is taken off columns before they are multiplied, so that little is lost where they vary little.
 struct Shifts {
-  std::vector<double> plain;  // of the response and the effects without class variables
+  std::vector<double> plain;    // of the response and the effects without class variables
+  std::vector<double> classes;  // of the others
 };
 
 struct SearchStart {

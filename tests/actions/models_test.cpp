@@ -585,63 +585,6 @@ TEST_P(ModelsTest, FitsGroupsThatLieFarFromEachOther) {
   for (std::size_t group = 0; group < 3; ++group) ExpectNear(found[group], expected[group]);
 }
 
-// Each group has the model that it has where all of them begin at 0. What lies between them is a whole
-// number, and all values are made of 64ths, so that none loses a digit.
-TEST_P(ModelsTest, FitsClassesInGroupsThatLieFarApart) {
-  constexpr std::size_t kGroups = 7;
-  constexpr double kFar = 1e9;
-  std::vector<Column> columns{{U"g", {}},   {U"c", {}},     {U"w", {}},     {U"near x", {}}, {U"near z", {}},
-                              {U"low", {}}, {U"far x", {}}, {U"far z", {}}, {U"high", {}}};
-  for (std::size_t i = 0; i < 4200; ++i) {
-    const auto part = [i](std::size_t factor, std::size_t size) { return double(i * factor % size) / 64; };
-    const double g = double(i % kGroups), c = double(i / kGroups % 3), x = part(37, 64), z = part(53, 97);
-    const double y = 3 * x - 2 * z + c * x + part(29, 83);
-    double row[] = {g, c, 1.0 + double(i % 4), x, z, y, x + kFar * g, z - 3 * kFar * g, y + 5 * kFar * g};
-    if (i % 41 == 5) row[3] = row[6] = kMissing;
-    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
-  }
-  AddTable("F", columns);
-  const auto fit = [&](const Text& prefix, TextView response, const std::vector<std::vector<Text>>& effects,
-                       const Text& weight) {
-    ModelQuestion question{
-        .response = Text(response), .effects = effects, .classes = {U"c"}, .weight = weight};
-    for (std::vector<Text>& effect : question.effects) {
-      if (effect[0] != U"c") effect[0] = prefix + effect[0];
-    }
-    question.parameters.selectTables = model_table::parameterEstimates | model_table::overallAnova;
-    Selection rows{.table = "F"};
-    rows.by.columns = {U"g"};
-    return Fit(question, rows);
-  };
-  struct Case {
-    std::vector<std::vector<Text>> effects;
-    Text weight;
-    std::vector<std::size_t> slopes;  // the others tell of a point far away
-  };
-  const Case cases[] = {{{{U"x"}, {U"z"}}, U"w", {1, 2}},
-                        {{{U"x"}, {U"z"}, {U"c"}}, U"", {1, 2, 3, 4}},
-                        {{{U"x"}, {U"c"}, {U"x", U"c"}}, U"w", {1, 5, 6}}};
-  for (const auto& [effects, weight, slopes] : cases) {
-    const ModelAnswer near = fit(U"near ", U"low", effects, weight),
-                      far = fit(U"far ", U"high", effects, weight);
-    ASSERT_EQ(far.groups.size(), kGroups);
-    for (std::size_t group = 0; group < kGroups; ++group) {
-      SCOPED_TRACE(std::to_string(effects.size()) + " effects in group " + std::to_string(group));
-      const auto expectColumn = [&](TextView table, TextView column, const std::vector<std::size_t>& places) {
-        const std::vector<double> found = Numbers(far, table, column, group),
-                                  expected = Numbers(near, table, column, group);
-        ASSERT_EQ(found.size(), expected.size());
-        for (const std::size_t place : places) {
-          EXPECT_NEAR(found.at(place), expected.at(place), 1e-9 * std::abs(expected.at(place)));
-        }
-      };
-      expectColumn(U"OverallAnova", U"SS", {0, 1, 2});
-      expectColumn(U"ParameterEstimates", U"Estimate", slopes);
-      expectColumn(U"ParameterEstimates", U"StdErr", slopes);
-    }
-  }
-}
-
 // What can't be fitted costs no other group its results.
 TEST_P(ModelsTest, KeepsGroupsApart) {
   constexpr double kInfinite = std::numeric_limits<double>::infinity();
