@@ -107,13 +107,20 @@ void AddColumns(const AggregateQuestion& question, const AggregateAnswer& answer
 // What the client wants of one column, with a row for each group.
 QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer,
                 TextView name, std::span<const GroupPlace> order) {
+  constexpr std::size_t kAhead = 8;
   const std::vector<KeyColumn>& keys = answer.groupBy.keys;
   QJTable table = MakeQJTab(ccx, U"AggStatistics");
   AddColumns(question, answer, name, table);
   table.BeginRowsWith({Text(ccx.work.table->wideName)});
   std::optional<StepTexts> steps;
   if (answer.plan.time) steps.emplace(keys.back(), order.size());
-  for (const GroupPlace group : order) {
+  for (std::size_t next = 0; next < order.size(); ++next) {
+    if (next + kAhead < order.size()) {  // they lie anywhere in memory
+      const GroupPlace soon = order[next + kAhead];
+      answer.groups.Keys(soon).Fetch(soon.number);
+      answer.groups[soon].Fetch(soon.number);
+    }
+    const GroupPlace group = order[next];
     Cells& cells = answer.groups[group];
     cells.ForRows(group.number, [&](std::uint32_t row) {
       const double* number = cells.Numbers(row).data();

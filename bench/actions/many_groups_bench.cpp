@@ -93,6 +93,10 @@ void DistinctByMillion(const ServerAddress& server) {
   benchmark::DoNotOptimize(
       AskDistinct(server, {.table = "Y", .by = {.columns = {U"g"}}}, std::vector<Text>{U"v"}));
 }
+void SumsOfMillion(const ServerAddress& server) {
+  const Selection rows{.table = "Y", .by = {.columns = {U"g"}}};
+  benchmark::DoNotOptimize(AskAggregates(server, rows, {.items = {{U"x", a::sum}}}));
+}
 void BestOfMillion(const ServerAddress& server) {
   const Selection rows{.table = "Y", .by = {.columns = {U"a", U"b"}}};
   benchmark::DoNotOptimize(AskGroups(server, rows, {.ranking = {.by = Ranking::Rows}, .most = 10}));
@@ -120,6 +124,7 @@ MEASURE(kDistinctBy10000);
 MEASURE(kSumByMillion);
 MEASURE(FirstAndLast);
 MEASURE(DistinctByMillion);
+MEASURE(SumsOfMillion);
 MEASURE(BestOfMillion);
 MEASURE(Intervals);
 
