@@ -31,6 +31,7 @@ class Remainder {
   // Of several columns that explain each other the first ones are kept.
   Remainder(std::vector<double>& matrix, std::span<const std::int32_t> columns, int threads) {
     std::vector<double> swept;
+    AskForRoom(swept, columns.size() * columns.size());  // for the inverse, too
     for (std::size_t i = 0; i < columns.size(); ++i) {
       for (std::size_t j = 0; j <= i; ++j) swept.push_back(ElementOf(matrix, columns[i], columns[j]));
     }
@@ -197,6 +198,9 @@ class ClassSweep {
   bool SweepRest() {
     const auto count = static_cast<std::int32_t>(rest.size());
     std::vector<double> sizes;
+    const auto size = static_cast<std::size_t>(PackedRow(count));
+    AskForRoom(left, size);
+    left.reserve(size);
     for (std::size_t i = 0; i < rest.size(); ++i) {
       for (std::size_t j = 0; j <= i; ++j) left.push_back(Product(rest[i], rest[j]));
       sizes.push_back(left.back());
