@@ -46,10 +46,11 @@ class KeyPairs {
   Status Read(Communicator& grid, const RowSource& source, const PairColumns& places, GroupsAt where,
               Merge merge) {
     if (!places.shareKeys) columns = std::make_shared<SharedKeys>(pool);
-    PerWorker<Finder> finders(pool);
-    Found found{this, &places, &finders};
+    Found found{this, &places};
     std::vector<std::vector<std::uint32_t>> rowsOf;  // of each worker's keys
     const Status read = Agreed(grid, [&] {
+      PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
+      found.finders = &finders;
       const Status scanned = RowScan(pool, source).Run(found);
       if (places.dealRows) rowsOf = found.CountRows(pool.Size());
       return scanned;
@@ -117,7 +118,7 @@ class KeyPairs {
     };
     KeyPairs* pairs;
     const PairColumns* places;
-    PerWorker<Finder>* finders;
+    PerWorker<Finder>* finders = nullptr;
     Finder* finder = nullptr;
     TextKeys *rowKeys = nullptr, *columnKeys = nullptr;
     std::vector<Piece> pieces{};

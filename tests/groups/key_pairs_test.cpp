@@ -22,6 +22,10 @@ using Ratings = std::map<std::pair<std::string, std::string>, double>;
 
 std::string UserText(unsigned user) { return user % 50 ? "u" + std::to_string(user) : ""; }  // some are blank
 std::string ItemText(unsigned item) { return std::to_string(item); }
+// Some are missing, and others differ by less than their texts show.
+double ItemValue(unsigned item, bool isAbove) {
+  return item % 50 ? item * (isAbove ? 1 + 1e-15 : 1) : kMissing;
+}
 
 class KeyPairsTest : public testing::Test {
  protected:
@@ -94,8 +98,8 @@ class KeyPairsTest : public testing::Test {
     std::mt19937 random(seed);
     for (int i = 0; i < count; ++i) {
       const unsigned user = random() % 1000, item = random() % 70, rating = random() % 5;
-      writer.Add(UserText(user)).Add(static_cast<double>(item)).Add(static_cast<double>(rating));
-      if (!UserText(user).empty()) expected[{UserText(user), ItemText(item)}] += rating;
+      writer.Add(UserText(user)).Add(ItemValue(item, random() % 2)).Add(static_cast<double>(rating));
+      if (!UserText(user).empty() && item % 50) expected[{UserText(user), ItemText(item)}] += rating;
     }
     EXPECT_TRUE(file->AddBufToFile(writer.Take()).Ok());
     return file;
