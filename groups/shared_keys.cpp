@@ -291,13 +291,16 @@ std::vector<SharedKeys::Found*> SharedKeys::Lists() {
   return lists;
 }
 
-// Keys that have waited are in one share each, so they needn't be looked for again.
+// Keys that have waited are in one share each, and those of a single worker come once: they needn't be looked
+// for again.
 Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::vector<KeyPlace>>& places) {
   std::vector<TextKeys> keys;
   for (Found* const list : Lists()) keys.push_back(std::exchange(list->keys, {}));
-  const auto areNone = [](const TextKeys& its) { return its.Size() == 0; };
-  const auto ofWorkers = std::span(keys).first(found.size());
-  if (!std::ranges::all_of(ofWorkers, areNone)) return FindDistinct<TextKeys>(pool, keys, parts, places);
+  const auto areSome = [](const TextKeys& its) { return its.Size() > 0; };
+  const bool isFromWorkers = std::ranges::any_of(std::span(keys).first(found.size()), areSome);
+  if (isFromWorkers && std::ranges::count_if(keys, areSome) > 1) {
+    return FindDistinct<TextKeys>(pool, keys, parts, places);
+  }
   places.resize(keys.size());
   for (std::uint32_t part = 0; part < keys.size(); ++part) {
     keys[part].EndSearch();
