@@ -175,7 +175,8 @@ std::uint32_t Levels::Learn(const char* value) {
     if (!IsMissing(step)) level = Add(bytes, bytes);
   } else if (column.keepsMissing || !IsMissingValue(value)) {
     Write(value);
-    level = Add(text.data(), value);
+    level = numberOfText ? (*numberOfText)(text) : Add(text.data(), value);
+    if (level == Numbering::kNone) level = kMissingLevel;
   }
   hasMissing |= level == kMissingLevel;
   if (known.Bytes() > kMostForKnown) known = Numbering(rawLength);

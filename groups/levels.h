@@ -3,11 +3,13 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "groups/axis.h"
@@ -88,6 +90,13 @@ class Levels {
 
   // The levels of some rows: kNone for a value that is missing.
   void Find(const SelectedRows& rows, std::uint32_t* levels);
+  // The same for those who number texts themselves: of columns that hide their values behind these, the
+  // numbers that `numberOf` has. Always with the same one.
+  using NumberOfText = std::function<std::uint32_t(std::string_view text)>;
+  void Find(const SelectedRows& rows, const NumberOfText& numberOf, std::uint32_t* numbers) {
+    numberOfText = &numberOf;
+    Find(rows, numbers);
+  }
   // Marks rows that have no level, without learning the values of the others.
   void FindMissing(const SelectedRows& rows, bool* areMissing);
   // Where values tell the levels apart, those of some rows can wait: copied to `target`, one every `stride`
@@ -208,7 +217,8 @@ class Levels {
   std::string labels;  // of the levels when they are bins
 
   Numbering known;  // values met lately, shown by their levels; forgotten when they take too much memory
-  bool hasMissing = false;  // among them
+  bool hasMissing = false;                     // among them
+  const NumberOfText* numberOfText = nullptr;  // where levels are somebody else's
 
   bool areWhole = true;                // all values of an axis so far, and not too large
   std::vector<std::uint32_t> ofWhole;  // their levels

@@ -169,6 +169,10 @@ class ColumnKeys {
  private:
   template <typename NumberOf>
   void Find(const SelectedRows& rows, std::uint32_t* numbers, NumberOf numberOf) {
+    if (levels.Key().HidesValue()) {  // their texts needn't be numbered twice
+      const auto ofText = [&](std::string_view text) { return numberOf({TrimRight(text), kind}); };
+      return levels.Find(rows, ofText, numbers);
+    }
     levels.Find(rows, numbers);
     while (known.size() < levels.Size()) {
       const auto level = static_cast<std::uint32_t>(known.size());
