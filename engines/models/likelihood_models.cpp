@@ -50,9 +50,10 @@ class LikelihoodFitter {
     SearchStart start{likelihood.family};
     RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts, &start));
     shifts.plain[0] = 0;  // it isn't the response that is explained
-    const ModelSums fresh(design, fitted.columns, shifts, &start);
     bool areSmall;
     RETURN_IF_FAILED(AreSmallGroups(ccx, design.rows, design.groups, areSmall));
+    if (areSmall) std::ranges::fill(shifts.plain, 0);  // each group finds its own
+    const ModelSums fresh(design, fitted.columns, shifts, &start);
     if (areSmall) {
       return FitSmallGroups(ccx, design, {options, likelihood, shifts, fresh}, fitted);
     }

@@ -45,6 +45,7 @@ class GroupFitter {
     kept.clear();
     all.ForRows(group, [&](std::span<const double> row) { kept.insert(kept.end(), row.begin(), row.end()); });
     const std::size_t count = kept.size() / layout.width;
+    const Shifts shifts = MoveToMeans();
     sums.AddKept(reinterpret_cast<const char*>(kept.data()), layout.width * sizeof(double),
                  std::vector<std::uint32_t>(count));
     if (std::as_const(sums)[0].likelihood.impossible > 0) return false;
@@ -55,7 +56,7 @@ class GroupFitter {
       const bool isWhole = std::ranges::none_of(numbers, [](double number) { return std::isnan(number); });
       if (row[layout.flags] == 0 && isWhole) rows.Add({layout, row.data()});
     }
-    GroupSearch search(design, prepared.options, prepared.likelihood, prepared.shifts, cells, model);
+    GroupSearch search(design, prepared.options, prepared.likelihood, shifts, cells, model);
     search.Begin(std::as_const(sums)[0]);
     (void)RunSearches(
         design, prepared.options, search.HasManyRows(),
@@ -65,6 +66,24 @@ class GroupFitter {
   }
 
  private:
+  // Groups may lie far apart. Returns what the columns have lost.
+  Shifts MoveToMeans() {
+    Shifts shifts{.plain = {0}, .classes = prepared.shifts.classes};
+    std::size_t place = layout.plain;
+    for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
+      if (!design.effects.Effects()[i]->classVars.empty()) continue;
+      double sum = 0, count = 0;
+      for (std::size_t row = 0; row < kept.size(); row += layout.width) {
+        if (kept[row + layout.flags] == 0) sum += kept[row + place], ++count;
+      }
+      const double mean = design.BaseOf(i) >= 0 && std::isfinite(sum) && count > 0 ? sum / count : 0;
+      for (std::size_t row = 0; row < kept.size(); row += layout.width) kept[row + place] -= mean;
+      shifts.plain.push_back(mean);
+      ++place;
+    }
+    return shifts;
+  }
+
   void Search(GroupSearch& search, std::size_t part) {
     while (search.IsRunning()) {
       point.clear();

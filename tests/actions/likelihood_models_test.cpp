@@ -185,6 +185,34 @@ TEST_P(LikelihoodModelsTest, FindsThemForEachOfManyGroups) {
   }
 }
 
+TEST_P(LikelihoodModelsTest, FindsThemWhereGroupsLieFarApart) {
+  constexpr std::size_t kGroups = 80;
+  std::vector<Column> columns{{U"g", {}}, {U"near", {}}, {U"far", {}}, {U"event", {}}};
+  for (std::size_t i = 0; i < 50 * kGroups; ++i) {
+    const double g = double(i % kGroups), x = double(i * 37 % 64) / 64;
+    const double row[] = {g, x, x + 1e9 * g, x + double(i * 29 % 83) / 64 > 1 ? 1.0 : 0.0};
+    for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+  }
+  AddTable("F", columns);
+  Selection rows{.table = "F"};
+  rows.by.columns = {U"g"};
+  const auto fit = [&](TextView column) {
+    ModelQuestion question{.response = U"event", .effects = {{Text(column)}}};
+    question.parameters.distribution = Family::kBinary;
+    return Fit(question, rows);
+  };
+  const ModelAnswer near = fit(U"near"), far = fit(U"far");
+  ASSERT_EQ(far.groups.size(), kGroups);
+  for (std::size_t group = 0; group < kGroups; ++group) {
+    for (const TextView column : {U"Estimate", U"StdErr"}) {
+      const double expected = Cell(near, U"ParameterEstimates", "near", column, group);
+      EXPECT_GT(std::abs(expected), 0.1);
+      EXPECT_NEAR(Cell(far, U"ParameterEstimates", "far", column, group), expected,
+                  std::abs(expected) * 1e-8);
+    }
+  }
+}
+
 std::int32_t StatusOf(const ModelAnswer& answer, std::size_t group = 0) {
   const QJTable* const table = answer.Find(U"ConvergenceStatus", group);
   return table ? static_cast<std::int32_t>(table->Columns()[2].Numbers()[0]) : -1;
