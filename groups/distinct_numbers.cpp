@@ -40,7 +40,7 @@ class NumbersPerGroup : public RowsPerGroup {
         });
         effort.Spend(kOfGroup + some.size());
         std::ranges::sort(some);
-        its.distinct = static_cast<double>(std::ranges::unique(some).begin() - some.begin());
+        its.distinct = static_cast<double>(std::unique(some.begin(), some.end()) - some.begin());
       }
     }
   }
