@@ -92,16 +92,19 @@ void AskLists(const ServerAddress& address, MethodKind kind) {
 
 const std::array kQuestions{
     Question{"paths",
-             50'000,
+             10'000'000,
              {U"from", U"to"},
-             [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 12'000)); },
+             // Calls between the same people again and again: time grows with vertices times different edges.
+             [](std::uint64_t row, std::uint64_t column) {
+               return double(Pick(Pick(row, 2, 100'000), column, 12'000));
+             },
              [](const ServerAddress& address) {
                AskGraph(address, {.noColor = 1, .noCoord = 1, .centrality = 1});
              }},
     Question{"places",
-             400'000,
+             10'000'000,
              {U"from", U"to"},
-             [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 120'000)); },
+             [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 1'000'000)); },
              [](const ServerAddress& address) { AskGraph(address, {.noColor = 1}); }},
     Question{"links",
              10'000'000,
@@ -109,7 +112,7 @@ const std::array kQuestions{
              [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 3'000'000)); },
              [](const ServerAddress& address) { AskGraph(address, {.noColor = 1, .noCoord = 1}); }},
     Question{"density",
-             500'000,
+             10'000'000,
              {U"x", U"y", U"z"},
              [](std::uint64_t row, std::uint64_t column) {
                return double(Pick(row, 9, 20) * 7 % (11 + column)) + Fraction(row, column) +
@@ -118,13 +121,13 @@ const std::array kQuestions{
              [](const ServerAddress& address) {
                ClusterWish wish{.columns = {U"x", U"y", U"z"}};
                wish.parameters.method = ClusterParms::kDensity;
-               wish.parameters.clusterEps = 0.05;
+               wish.parameters.clusterEps = 0.018;
                wish.parameters.clusterMinPoints = 8;
                AskClusters(address, {"rows"}, wish);
              }},
-    Question{"tree", 500'000, kColumnsForTrees, ValueForTrees,
+    Question{"tree", 10'000'000, kColumnsForTrees, ValueForTrees,
              [](const ServerAddress& address) { AskTrees(address, false); }},
-    Question{"forest", 300'000, kColumnsForTrees, ValueForTrees,
+    Question{"forest", 10'000'000, kColumnsForTrees, ValueForTrees,
              [](const ServerAddress& address) { AskTrees(address, true); }},
     Question{"ratings", 2'000'000, kColumnsOfRatings, ValueOfRatings,
              [](const ServerAddress& address) { AskRecommender(address, [] {}); }},
@@ -150,9 +153,9 @@ const std::array kQuestions{
                               [&] { BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne)); });
              }},
     Question{"communities",
-             4'000'000,
+             10'000'000,
              {U"from", U"to"},
-             [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 1'200'000)); },
+             [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 3'000'000)); },
              [](const ServerAddress& address) {
                AskGraph(address, {.noColor = 1, .noCoord = 1, .community = 1});
              }},
