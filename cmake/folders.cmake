@@ -252,6 +252,16 @@ function(zolt_program name)
   add_dependencies(programs program_${name})
 endfunction()
 
+# For a program that runs for milliseconds, of which loading these libraries would take most.
+function(zolt_start_quickly name)
+  find_library(ICU_ARCHIVE libicuuc.a)
+  find_library(ICU_DATA_ARCHIVE libicudata.a)
+  if(ICU_ARCHIVE AND ICU_DATA_ARCHIVE AND NOT ZOLT_SANITIZE AND NOT ZOLT_FUZZ)
+    set_property(TARGET program_${name} PROPERTY LINK_LIBRARIES zolt_all ${ICU_ARCHIVE} ${ICU_DATA_ARCHIVE})
+    target_link_options(program_${name} PRIVATE -static-libstdc++ -static-libgcc)
+  endif()
+endfunction()
+
 # zolt_row_module(NAME SOURCE): build/modules/NAME.so, which works on rows for a server.
 function(zolt_row_module name source)
   add_library(row_module_${name} MODULE ${source})

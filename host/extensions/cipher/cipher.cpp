@@ -1,22 +1,37 @@
 #include "host/api/cipher.h"
 
+#include <dlfcn.h>
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <openssl/kdf.h>
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 #include <new>
+#include <stdexcept>
 #include <string_view>
 
 namespace zolt {
 namespace {
 
-template <auto release>
+// The library is loaded when it is first needed. Hardly any command does, and to load it takes a third of
+// the time that most of them take.
+void* FindInLibrary(const char* name) {
+  static void* const library = dlopen("libcrypto.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), RTLD_NOW);
+  void* const function = library ? dlsym(library, name) : nullptr;
+  return function ? function : throw std::runtime_error("OpenSSL's libcrypto can't be loaded.");
+}
+#define CRYPTO(function) reinterpret_cast<decltype(&function)>(FindInLibrary(#function))
+
 struct Release {
-  void operator()(auto* object) const { release(object); }
+  void operator()(EVP_PKEY* key) const { CRYPTO(EVP_PKEY_free)(key); }
+  void operator()(EVP_PKEY_CTX* context) const { CRYPTO(EVP_PKEY_CTX_free)(context); }
+  void operator()(EVP_CIPHER_CTX* context) const { CRYPTO(EVP_CIPHER_CTX_free)(context); }
 };
+template <typename Object>
+using Owned = std::unique_ptr<Object, Release>;
 
 const unsigned char* Raw(const std::byte* bytes) { return reinterpret_cast<const unsigned char*>(bytes); }
 unsigned char* Raw(std::byte* bytes) { return reinterpret_cast<unsigned char*>(bytes); }
@@ -30,19 +45,19 @@ struct KeyAndVector {
 
 bool Derive(const Secret& secret, std::span<const std::byte> salt, KeyAndVector& made) {
   constexpr std::string_view kPurpose = "rows of a table";
-  const std::unique_ptr<EVP_PKEY_CTX, Release<EVP_PKEY_CTX_free>> hkdf(
-      EVP_PKEY_CTX_new_id(EVP_PKEY_HKDF, nullptr));
+  const Owned<EVP_PKEY_CTX> hkdf(CRYPTO(EVP_PKEY_CTX_new_id)(EVP_PKEY_HKDF, nullptr));
   const std::span target = std::as_writable_bytes(std::span(&made, 1));
   std::size_t length = target.size();
-  return hkdf && EVP_PKEY_derive_init(hkdf.get()) > 0 &&
-         EVP_PKEY_CTX_set_hkdf_md(hkdf.get(), EVP_sha256()) > 0 &&
-         (salt.empty() ||
-          EVP_PKEY_CTX_set1_hkdf_salt(hkdf.get(), Raw(salt.data()), static_cast<int>(salt.size())) > 0) &&
-         EVP_PKEY_CTX_set1_hkdf_key(hkdf.get(), Raw(secret.View().data()),
-                                    static_cast<int>(secret.View().size())) > 0 &&
-         EVP_PKEY_CTX_add1_hkdf_info(hkdf.get(), reinterpret_cast<const unsigned char*>(kPurpose.data()),
-                                     static_cast<int>(kPurpose.size())) > 0 &&
-         EVP_PKEY_derive(hkdf.get(), Raw(target.data()), &length) > 0;
+  return hkdf && CRYPTO(EVP_PKEY_derive_init)(hkdf.get()) > 0 &&
+         CRYPTO(EVP_PKEY_CTX_set_hkdf_md)(hkdf.get(), CRYPTO(EVP_sha256)()) > 0 &&
+         (salt.empty() || CRYPTO(EVP_PKEY_CTX_set1_hkdf_salt)(hkdf.get(), Raw(salt.data()),
+                                                              static_cast<int>(salt.size())) > 0) &&
+         CRYPTO(EVP_PKEY_CTX_set1_hkdf_key)(hkdf.get(), Raw(secret.View().data()),
+                                            static_cast<int>(secret.View().size())) > 0 &&
+         CRYPTO(EVP_PKEY_CTX_add1_hkdf_info)(hkdf.get(),
+                                             reinterpret_cast<const unsigned char*>(kPurpose.data()),
+                                             static_cast<int>(kPurpose.size())) > 0 &&
+         CRYPTO(EVP_PKEY_derive)(hkdf.get(), Raw(target.data()), &length) > 0;
 }
 
 Status Run(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data, bool encrypt) {
@@ -50,18 +65,18 @@ Status Run(const Secret& secret, std::span<const std::byte> salt, std::span<std:
   if (data.size() % kCipherUnit != 0) return ZOLT_E_CRYPT_BLOCK_LENGTH;
   const bool isKey = std::ranges::any_of(secret.View(), [](std::byte byte) { return byte != std::byte{}; });
   KeyAndVector made;
-  const std::unique_ptr<EVP_CIPHER_CTX, Release<EVP_CIPHER_CTX_free>> cipher(EVP_CIPHER_CTX_new());
+  const Owned<EVP_CIPHER_CTX> cipher(CRYPTO(EVP_CIPHER_CTX_new)());
   if (!isKey || !cipher || !Derive(secret, salt, made) ||
-      !EVP_CipherInit_ex(cipher.get(), EVP_aes_256_cbc(), nullptr, Raw(made.key.data()),
-                         Raw(made.vector.data()), encrypt) ||
-      !EVP_CIPHER_CTX_set_padding(cipher.get(), 0)) {
+      !CRYPTO(EVP_CipherInit_ex)(cipher.get(), CRYPTO(EVP_aes_256_cbc)(), nullptr, Raw(made.key.data()),
+                                 Raw(made.vector.data()), encrypt) ||
+      !CRYPTO(EVP_CIPHER_CTX_set_padding)(cipher.get(), 0)) {
     return ZOLT_E_CRYPT_WRONG_KEY;
   }
   while (!data.empty()) {
     const std::span piece = data.first(std::min(data.size(), kMost));
     int written = 0;
-    if (!EVP_CipherUpdate(cipher.get(), Raw(piece.data()), &written, Raw(piece.data()),
-                          static_cast<int>(piece.size()))) {
+    if (!CRYPTO(EVP_CipherUpdate)(cipher.get(), Raw(piece.data()), &written, Raw(piece.data()),
+                                  static_cast<int>(piece.size()))) {
       return ZOLT_E_CRYPT_WRONG_KEY;
     }
     if (static_cast<std::size_t>(written) != piece.size()) return ZOLT_E_CRYPT_BLOCK_LENGTH;
@@ -76,8 +91,9 @@ void Sign(const Secret& secret, Salt& salt) {
   std::array<unsigned char, EVP_MAX_MD_SIZE> digest;
   unsigned length = 0;
   const std::span random = std::span<const std::byte>(salt).first(kHalf);
-  HMAC(EVP_sha256(), secret.View().data(), static_cast<int>(secret.View().size()), Raw(random.data()),
-       random.size(), digest.data(), &length);
+  CRYPTO(HMAC)
+  (CRYPTO(EVP_sha256)(), secret.View().data(), static_cast<int>(secret.View().size()), Raw(random.data()),
+   random.size(), digest.data(), &length);
   std::ranges::copy(std::as_bytes(std::span(digest)).first(kHalf), salt.begin() + kHalf);
 }
 
@@ -85,15 +101,15 @@ void Sign(const Secret& secret, Salt& salt) {
 
 Secret::~Secret() { Forget(bytes); }
 
-void Forget(std::span<std::byte> secret) { OPENSSL_cleanse(secret.data(), secret.size()); }
+void Forget(std::span<std::byte> secret) { explicit_bzero(secret.data(), secret.size()); }
 
 Secret DeriveSecret(const Secret& password, const Salt& salt) {
   constexpr std::uint64_t kSteps = 1 << 15, kWidth = 8, kRounds = 3, kMemory = std::uint64_t{64} << 20;
   std::array<std::byte, 64> made;
   const std::span from = password.View();
   const bool isMade =
-      EVP_PBE_scrypt(reinterpret_cast<const char*>(from.data()), from.size(), Raw(salt.data()), salt.size(),
-                     kSteps, kWidth, kRounds, kMemory, Raw(made.data()), made.size());
+      CRYPTO(EVP_PBE_scrypt)(reinterpret_cast<const char*>(from.data()), from.size(), Raw(salt.data()),
+                             salt.size(), kSteps, kWidth, kRounds, kMemory, Raw(made.data()), made.size());
   Secret secret = isMade ? Secret(made) : throw std::bad_alloc();
   Forget(made);
   return secret;
@@ -107,26 +123,26 @@ Status Decrypt(const Secret& secret, std::span<const std::byte> salt, std::span<
   return Run(secret, salt, data, false);
 }
 
-KeyPair::KeyPair() : pair(EVP_PKEY_Q_keygen(nullptr, nullptr, "X25519")) {}
+KeyPair::KeyPair() : pair(CRYPTO(EVP_PKEY_Q_keygen)(nullptr, nullptr, "X25519")) {}
 
-KeyPair::~KeyPair() { EVP_PKEY_free(pair); }
+KeyPair::~KeyPair() { CRYPTO(EVP_PKEY_free)(pair); }
 
 KeyPair::OpenHalf KeyPair::Open() const {
   OpenHalf half{};
   std::size_t length = half.size();
-  if (pair) (void)EVP_PKEY_get_raw_public_key(pair, Raw(half.data()), &length);
+  if (pair) (void)CRYPTO(EVP_PKEY_get_raw_public_key)(pair, Raw(half.data()), &length);
   return half;
 }
 
 Secret KeyPair::SharedWith(const OpenHalf& other) const {
-  const std::unique_ptr<EVP_PKEY, Release<EVP_PKEY_free>> peer(
-      EVP_PKEY_new_raw_public_key(EVP_PKEY_X25519, nullptr, Raw(other.data()), other.size()));
-  const std::unique_ptr<EVP_PKEY_CTX, Release<EVP_PKEY_CTX_free>> exchange(EVP_PKEY_CTX_new(pair, nullptr));
+  const Owned<EVP_PKEY> peer(
+      CRYPTO(EVP_PKEY_new_raw_public_key)(EVP_PKEY_X25519, nullptr, Raw(other.data()), other.size()));
+  const Owned<EVP_PKEY_CTX> exchange(CRYPTO(EVP_PKEY_CTX_new)(pair, nullptr));
   std::array<std::byte, 32> shared;
   std::size_t length = shared.size();
-  const bool isShared = peer && exchange && EVP_PKEY_derive_init(exchange.get()) > 0 &&
-                        EVP_PKEY_derive_set_peer(exchange.get(), peer.get()) > 0 &&
-                        EVP_PKEY_derive(exchange.get(), Raw(shared.data()), &length) > 0;
+  const bool isShared = peer && exchange && CRYPTO(EVP_PKEY_derive_init)(exchange.get()) > 0 &&
+                        CRYPTO(EVP_PKEY_derive_set_peer)(exchange.get(), peer.get()) > 0 &&
+                        CRYPTO(EVP_PKEY_derive)(exchange.get(), Raw(shared.data()), &length) > 0;
   Secret secret = isShared ? Secret(shared) : Secret();
   Forget(shared);
   return secret;
@@ -141,7 +157,9 @@ Salt MakeSalt(const Secret& secret, const std::array<std::byte, 16>& random) {
 bool IsSaltOf(const Secret& secret, const Salt& salt) {
   Salt own = salt;
   Sign(secret, own);
-  return CRYPTO_memcmp(own.data(), salt.data(), salt.size()) == 0;
+  return CRYPTO(CRYPTO_memcmp)(own.data(), salt.data(), salt.size()) == 0;
 }
 
 }  // namespace zolt
+
+#undef CRYPTO
