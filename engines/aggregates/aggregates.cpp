@@ -38,15 +38,18 @@ struct Rule {
 //   void Merge(const State& other, const ValueCodes& codes, const Rule& rule);
 //   double Find(const ValueCodes& codes, std::uint32_t aggregator, double percentage);
 //
-// and, where it has values of the column, a way to find them among the texts of others.
+// and, where it has values of the column, a way to find them among the texts of others. Those of sums take a
+// number as it is, missing or not, in the place of what is seen.
+template <typename State>
+concept TakesNumbers = requires(State state) {
+  state.Add(0.0);
+};
 
 struct NumberSums {
   static constexpr bool kHasValues = false;
   SummaryStats stats;
 
-  void Add(const Seen& seen, const ValueCodes&, const Rule&) {
-    if (seen.isMissing || seen.isInRange) stats.Add(seen.value);
-  }
+  void Add(double value) { stats.Add(value); }
   void Merge(const NumberSums& other, const ValueCodes&, const Rule&) { stats.Merge(other.stats); }
   double Find(const ValueCodes&, std::uint32_t wanted, double) const {
     namespace a = aggregator;
@@ -68,6 +71,68 @@ struct NumberSums {
       case a::max: return simple.max;
       default: return simple.cv;
     }
+  }
+};
+
+// Most questions want less than that. The less a group keeps, the more of them a near cache has.
+double IfFinite(double value) { return std::isfinite(value) ? value : kMissing; }
+
+struct NumberTotal {
+  static constexpr bool kHasValues = false;
+  static constexpr std::uint32_t kKnows = aggregator::n | aggregator::sum;
+  using Sums = double __attribute__((vector_size(2 * sizeof(double))));
+  Sums sums{};  // how many values, and their sum
+
+  void Add(double value) {
+    if (!IsMissing(value)) sums += Sums{1, value};
+  }
+  void Merge(const NumberTotal& other, const ValueCodes&, const Rule&) { sums += other.sums; }
+  double Find(const ValueCodes&, std::uint32_t wanted, double) const {
+    return wanted == aggregator::n ? sums[0] : sums[0] > 0 ? IfFinite(sums[1]) : kMissing;
+  }
+};
+
+// Deviations from one of the values keep digits that their sum loses: the mean of equal ones is that value.
+struct NumberMean {
+  static constexpr bool kHasValues = false;
+  static constexpr std::uint32_t kKnows = NumberTotal::kKnows | aggregator::mean;
+  NumberTotal total;
+  double shift = 0, sumDev = 0;
+
+  double Count() const { return total.sums[0]; }
+  void Add(double value) {
+    if (IsMissing(value)) return;
+    if (Count() == 0) shift = value;
+    total.Add(value);
+    sumDev += value - shift;
+  }
+  void Merge(const NumberMean& other, const ValueCodes& codes, const Rule& rule) {
+    if (other.Count() == 0) return;
+    if (Count() == 0) shift = other.shift;
+    total.Merge(other.total, codes, rule);
+    sumDev += other.sumDev + other.Count() * (other.shift - shift);
+  }
+  double Find(const ValueCodes& codes, std::uint32_t wanted, double) const {
+    if (wanted != aggregator::mean) return total.Find(codes, wanted, 0);
+    return Count() > 0 ? IfFinite(shift + sumDev / Count()) : kMissing;
+  }
+};
+
+struct NumberEnds {
+  static constexpr bool kHasValues = false;
+  static constexpr std::uint32_t kKnows = aggregator::min | aggregator::max;
+  double min = HUGE_VAL, max = -HUGE_VAL;
+
+  void Add(double value) {  // a missing one is neither less nor more
+    min = value < min ? value : min;
+    max = value > max ? value : max;
+  }
+  void Merge(const NumberEnds& other, const ValueCodes&, const Rule&) {
+    min = std::min(min, other.min);
+    max = std::max(max, other.max);
+  }
+  double Find(const ValueCodes&, std::uint32_t wanted, double) const {
+    return IfFinite(wanted == aggregator::min ? min : max);
   }
 };
 
@@ -223,7 +288,7 @@ class Accumulation final : public Accumulator {
   }
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) override {
-    if constexpr (std::is_same_v<State, NumberSums>) {
+    if constexpr (TakesNumbers<State>) {
       double place[SelectedRows::kMost];
       if (!hasBounds) return AddAll(rows.Numbers(codes.Column().column.place, place), groups);
     }
@@ -234,8 +299,7 @@ class Accumulation final : public Accumulator {
     if (rule->edge) rows.Gather(*rule->edge, edges);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (groups[i] == kNoGroup) continue;
-      states[groups[i]].Add({batch.values[i], batch.isMissing[i], batch.isInRange[i], edges[i]}, codes,
-                            *rule);
+      Add(groups[i], {batch.values[i], batch.isMissing[i], batch.isInRange[i], edges[i]});
     }
   }
 
@@ -251,15 +315,14 @@ class Accumulation final : public Accumulator {
   }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
     if constexpr (kIsListed) listedBytes += groups.size() * sizeof(double);
-    if constexpr (std::is_same_v<State, NumberSums>) {
+    if constexpr (TakesNumbers<State>) {
       if (!hasBounds) return AddAllKept(rows, stride, groups);
     }
     for (const std::uint32_t group : groups) {
       double seen[2] = {};
       std::memcpy(seen, rows, KeptLengthOfNumbers());
       rows += stride;
-      states[group].Add({seen[0], IsMissing(seen[0]), !hasBounds || codes.IsInRange(seen[0]), seen[1]}, codes,
-                        *rule);
+      Add(group, {seen[0], IsMissing(seen[0]), !hasBounds || codes.IsInRange(seen[0]), seen[1]});
     }
   }
 
@@ -310,10 +373,24 @@ class Accumulation final : public Accumulator {
   std::string_view TextOf(double value) const override { return codes.TextOf(value); }
 
  private:
+  void Add(std::uint32_t group, const Seen& seen) {
+    if constexpr (TakesNumbers<State>) {
+      if (seen.isMissing || seen.isInRange) states[group].Add(seen.value);
+    } else {
+      states[group].Add(seen, codes, *rule);
+    }
+  }
   // What most questions are about.
   void AddAll(std::span<const double> values, const std::uint32_t* groups) {
-    static_assert(sizeof(NumberSums) == sizeof(SummaryStats) && kNoGroup == SummaryStats::kNoPlace);
-    if (!states.empty()) SummaryStats::AddEach(values, groups, &states.data()->stats, 1);
+    State* const all = states.data();
+    if constexpr (std::is_same_v<State, NumberSums>) {
+      static_assert(sizeof(NumberSums) == sizeof(SummaryStats) && kNoGroup == SummaryStats::kNoPlace);
+      if (all) SummaryStats::AddEach(values, groups, &all->stats, 1);
+    } else {
+      for (std::size_t i = 0; i < values.size(); ++i) {
+        if (groups[i] != kNoGroup) all[groups[i]].Add(values[i]);
+      }
+    }
   }
   void AddAllKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     double values[SelectedRows::kMost];
@@ -337,19 +414,27 @@ class Accumulation final : public Accumulator {
   std::size_t listedBytes = 0;  // about
 };
 
-std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted) {
+template <typename State>
+std::unique_ptr<Accumulator> Make(const Aggregate& wanted) {
   const auto rule = std::make_shared<const Rule>(
       Rule{wanted.aggregator, wanted.threshold, wanted.thresholdText, wanted.edge});
+  return std::make_unique<Accumulation<State>>(wanted.column, rule);
+}
+
+// For all that is wanted with it: `all` has their aggregators.
+std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted, std::uint32_t all) {
   switch (FindAggregator(wanted.aggregator)->needs) {
-    case Aggregator::Sums:
-      if (wanted.column->isText) return std::make_unique<Accumulation<TextSums>>(wanted.column, rule);
-      return std::make_unique<Accumulation<NumberSums>>(wanted.column, rule);
-    case Aggregator::Moments: return std::make_unique<Accumulation<Moments>>(wanted.column, rule);
-    case Aggregator::Edge: return std::make_unique<Accumulation<AtEdge>>(wanted.column, rule);
-    case Aggregator::Share: return std::make_unique<Accumulation<Shares>>(wanted.column, rule);
-    case Aggregator::Values: break;
+    case Aggregator::Sums: break;
+    case Aggregator::Moments: return Make<Moments>(wanted);
+    case Aggregator::Edge: return Make<AtEdge>(wanted);
+    case Aggregator::Share: return Make<Shares>(wanted);
+    case Aggregator::Values: return Make<Listed>(wanted);
   }
-  return std::make_unique<Accumulation<Listed>>(wanted.column, rule);
+  if (wanted.column->isText) return Make<TextSums>(wanted);
+  if ((all & ~NumberTotal::kKnows) == 0) return Make<NumberTotal>(wanted);
+  if ((all & ~NumberMean::kKnows) == 0) return Make<NumberMean>(wanted);
+  if ((all & ~NumberEnds::kKnows) == 0) return Make<NumberEnds>(wanted);
+  return Make<NumberSums>(wanted);
 }
 
 // Statistics with equal keys are found in the same accumulator.
@@ -364,15 +449,19 @@ auto SharedKey(const Aggregate& wanted, std::size_t place) {
 
 Aggregates::Aggregates(std::span<const Aggregate> wanted) {
   std::map<decltype(SharedKey(wanted[0], 0)), std::size_t> known;
+  std::vector<std::pair<const Aggregate*, std::uint32_t>>
+      shared;  // the first one, and the aggregators of all
   for (const Aggregate& each : wanted) {
     if (each.aggregator == 0) {
       places.push_back({0, aggregator::n});
       continue;
     }
-    const auto [same, isNew] = known.try_emplace(SharedKey(each, places.size()), kept.size());
+    const auto [same, isNew] = known.try_emplace(SharedKey(each, places.size()), shared.size());
     places.push_back({same->second, each.aggregator});
-    if (isNew) kept.push_back(MakeAccumulator(each));
+    if (isNew) shared.emplace_back(&each, 0);
+    shared[same->second].second |= each.aggregator;
   }
+  for (const auto& [first, all] : shared) kept.push_back(MakeAccumulator(*first, all));
 }
 
 std::size_t Aggregates::BytesPerGroup() const {
