@@ -19,7 +19,10 @@ class CellSearch {
   CellSearch(const ModelDesign& design, const std::vector<ClassColumns::Effect>& effects,
              const MemoryLimit& itsLimit)
       : values(design), limit(itsLimit) {
-    for (const ClassColumns::Effect& effect : effects) cells.emplace_back(effect.keys);
+    for (const ClassColumns::Effect& effect : effects) {
+      cells.emplace_back(effect.keys);
+      ranges.push_back(effect.ranges);
+    }
   }
 
   Status Add(const SelectedRows& rows) {
@@ -33,17 +36,22 @@ class CellSearch {
     }
     const SelectedRows taken = count < rows.Size() ? rows.Choose({chosen, count}, room) : rows;
     std::uint32_t found[SelectedRows::kMost];
-    std::size_t size = 0;
-    for (GroupKeys& each : cells) {
-      each.Find(taken, found);
-      size += each.Size();
+    std::size_t size = 0, bytes = 0;
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+      cells[i].Find(taken, found);
+      ranges[i].Grow(cells[i].Size());
+      ranges[i].Add(values, {chosen, count}, found);
+      size += cells[i].Size();
+      bytes += cells[i].Size() * (kBytesOfCell + ranges[i].Numbers().size() * sizeof(NumberRange));
     }
     if (size < asked + kWorthACheck) return {};
     asked = size;
-    return limit.CheckMemLimit(static_cast<double>(size * kBytesOfCell));  // it may double at the next step
+    return limit.CheckMemLimit(static_cast<double>(bytes));  // it may double at the next step
   }
 
+  // By the effects.
   std::vector<GroupKeys> cells;
+  std::vector<CellRanges> ranges;
 
  private:
   static constexpr std::size_t kWorthACheck = std::size_t{1} << 18;  // cells
@@ -72,7 +80,7 @@ std::string GroupText(const GroupKeys& keys, std::uint32_t group, std::size_t co
   return text;
 }
 
-Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design) {
+Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design, bool wantsOrigins) {
   const auto& all = design.effects.Effects();
   for (std::size_t i = 0; i < all.size(); ++i) {
     if (all[i]->classIndex.empty()) continue;
@@ -82,17 +90,18 @@ Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design) {
       keys.push_back(design.classes.keys[static_cast<std::size_t>(index)]);
       orders.push_back(design.classes.orders[static_cast<std::size_t>(index)]);
     }
-    effects.push_back({i, keys, orders, GroupKeys(keys)});
+    effects.push_back(
+        {i, keys, orders, GroupKeys(keys), wantsOrigins ? CellRanges(design, i) : CellRanges()});
   }
   if (effects.empty()) return {};
 
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindHere(ccx, design); }));
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), *this));
   if (ccx.Grid().Rank() + 1 < ccx.Grid().Size()) {
-    for (Effect& effect : effects) effect.cells = GroupKeys(effect.keys);
+    for (Effect& effect : effects) effect.cells = GroupKeys(effect.keys), effect.ranges.Grow(0);
   }
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), *this));
-  return Agreed(ccx, [&] { return Arrange(design.groups.keys.size()), Status(); });
+  return Agreed(ccx, [&] { return Arrange(design), Status(); });
 }
 
 Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
@@ -108,7 +117,7 @@ Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
       const GroupKeys& found = search.cells[i];
       for (std::uint32_t cell = 0; cell < found.Size(); ++cell) {
         const bool isWanted = !design.groups.chosen || design.groups.chosen->Have(found, cell);
-        if (isWanted) (void)effects[i].cells.Take(found, cell);
+        if (isWanted) effects[i].ranges.Merge(effects[i].cells.Take(found, cell), search.ranges[i].Of(cell));
       }
     }
   });
@@ -118,7 +127,10 @@ Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
 void ClassColumns::Save(std::vector<std::byte>& bytes) const {
   for (const Effect& effect : effects) {
     Append(bytes, std::uint64_t{effect.cells.Size()});
-    for (std::uint32_t cell = 0; cell < effect.cells.Size(); ++cell) effect.cells.Save(cell, bytes);
+    for (std::uint32_t cell = 0; cell < effect.cells.Size(); ++cell) {
+      effect.cells.Save(cell, bytes);
+      for (const NumberRange& range : effect.ranges.Of(cell)) Append(bytes, range);
+    }
   }
 }
 
@@ -126,14 +138,20 @@ Status ClassColumns::Merge(std::span<const std::byte> bytes) {
   for (Effect& effect : effects) {
     std::uint64_t count;
     if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+    std::vector<NumberRange> ranges(effect.ranges.Numbers().size());
+    const auto take = [&](NumberRange& range) { return TakeValue(bytes, range); };
     for (; count > 0; --count) {
-      if (effect.cells.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
+      const std::uint32_t cell = effect.cells.Load(bytes);
+      if (cell == kNoGroup || !std::ranges::all_of(ranges, take)) return ZOLT_E_INVALID_OPTION;
+      effect.ranges.Merge(cell, ranges);
     }
   }
   return {};
 }
 
-void ClassColumns::Arrange(std::size_t by) {
+void ClassColumns::Arrange(const ModelDesign& design) {
+  const std::size_t by = design.groups.keys.size();
+  std::vector<RangesOfEffect> ranges;
   for (std::size_t e = 0; e < effects.size(); ++e) {
     Effect& effect = effects[e];
     const GroupKeys* const partition = &effect.cells;
@@ -147,6 +165,7 @@ void ClassColumns::Arrange(std::size_t by) {
       return true;
     };
     std::vector<Cells>* group = nullptr;
+    auto& ofGroups = ranges.emplace_back(RangesOfEffect{effect.number, &effect.ranges, {}}).groups;
     for (std::size_t i = 0; i < effect.order.size(); ++i) {
       const std::uint32_t cell = effect.order[i];
       if (!group || !isSameGroup(effect.order[i - 1], cell)) {
@@ -154,12 +173,28 @@ void ClassColumns::Arrange(std::size_t by) {
         group->resize(effects.size());
         const ColumnRange before = e > 0 ? (*group)[e - 1].columns : ColumnRange();
         (*group)[e] = {i, {before.End(), 0}};
+        ofGroups.emplace_back(&effect.order[i], 0);
       }
+      ofGroups.back() = {ofGroups.back().data(), ofGroups.back().size() + 1};
       effect.columns[cell] = (*group)[e].columns.End();
       ++(*group)[e].columns.count;
       most = std::max(most, (*group)[e].columns.End());
     }
   }
+  origins = FindOrigins(design, ranges);
+  for (Effect& effect : effects) effect.ranges = {};
+}
+
+std::vector<bool> ClassColumns::MayShift(const ModelDesign& design) const {
+  const auto isIntercept = [](const CellOrigins& each) { return each.numbers == 0; };
+  const bool hasBase = design.hasIntercept && std::ranges::none_of(origins, isIntercept);
+  std::vector<bool> may{hasBase};
+  const auto& all = design.effects.Effects();
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    if (all[i]->classVars.empty())
+      may.push_back(hasBase && !all[i]->contVars.empty() && i < design.indicators);
+  }
+  return may;
 }
 
 const std::vector<ClassColumns::Cells>* ClassColumns::Of(const std::string& group) const {

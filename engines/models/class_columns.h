@@ -7,7 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engines/models/design.h"
+#include "engines/models/cell_origins.h"
 #include "numeric/linear/least_squares.h"
 
 namespace zolt {
@@ -23,6 +23,7 @@ class ClassColumns {
     std::vector<KeyColumn> keys;
     std::vector<LevelOrder> orders;
     GroupKeys cells;
+    CellRanges ranges;                    // until the origins are known
     std::vector<std::uint32_t> order{};   // of the cells
     std::vector<std::int32_t> columns{};  // of the cells, from the first one of their group on
   };
@@ -32,9 +33,13 @@ class ClassColumns {
   };
 
   // Reads the rows that a request sees, if there are class variables. Collective.
-  Status Find(RequestContext& ccx, const ModelDesign& design);
+  Status Find(RequestContext& ccx, const ModelDesign& design, bool wantsOrigins);
 
   const std::vector<Effect>& Effects() const { return effects; }
+  const std::vector<CellOrigins>& Origins() const { return origins; }
+  // Of the response and the effects without class variables: whether the intercept can make up for a value
+  // that is taken off them, beside these.
+  std::vector<bool> MayShift(const ModelDesign& design) const;
   std::int32_t MostColumns() const { return most; }  // that a group has
   // Of each effect in one group, by its GroupText. Null for a group without rows in the fit.
   const std::vector<Cells>* Of(const std::string& group) const;
@@ -47,9 +52,10 @@ class ClassColumns {
 
  private:
   Status FindHere(RequestContext& ccx, const ModelDesign& design);
-  void Arrange(std::size_t by);
+  void Arrange(const ModelDesign& design);
 
   std::vector<Effect> effects;
+  std::vector<CellOrigins> origins;
   std::int32_t most = 0;
   std::unordered_map<std::string, std::vector<Cells>> groups;
 };

@@ -65,10 +65,6 @@ struct ModelDesign {
   // Those that no effect has. Rows that miss one have no part in the fit, either.
   std::vector<const qjVar*> idleClasses;
 
-  // The effect along which the numbers of another one can be shifted without changing the model: it comes
-  // before, has the same class variables and no numbers. -1 where there is none.
-  std::int32_t BaseOf(std::size_t effect) const;
-
   bool IsLinear() const { return kind == ModelKind::Linear || kind == ModelKind::LinearWithClasses; }
 };
 

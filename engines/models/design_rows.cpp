@@ -1,6 +1,7 @@
 #include "engines/models/design_rows.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "host/api/missing.h"
 
@@ -12,6 +13,7 @@ DesignRows::DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColu
       columns(itsColumns),
       plain(itsDesign.effects.Effects().size() - itsColumns.Effects().size()),
       classes(itsColumns.Effects().size()),
+      cellsOfRows(classes.size()),
       places(classes.size()) {
   for (const ClassColumns::Effect& effect : columns.Effects()) cells.push_back(effect.cells);
   if (design.means) groups = design.means->groups;
@@ -22,26 +24,52 @@ void DesignRows::Read(const SelectedRows& rows) {
   std::size_t nextPlain = 0, nextClass = 0;
   const auto& effects = design.effects.Effects();
   for (std::size_t i = 0; i < effects.size(); ++i) {
-    const ModelEffect& effect = *effects[i];
-    const bool isIndicator = i >= design.indicators;
-    if (effect.classVars.empty()) {
-      Multiply(effect, isIndicator, plain[nextPlain++]);
+    if (effects[i]->classVars.empty()) {
+      Multiply(i, plain[nextPlain++]);
       continue;
     }
-    Multiply(effect, isIndicator, classes[nextClass]);
-    Places& found = places[nextClass];
+    Multiply(i, classes[nextClass]);
+    Places &found = cellsOfRows[nextClass], &itsPlaces = places[nextClass];
     cells[nextClass].Find(rows, found.data());
     const std::vector<std::int32_t>& itsColumns = columns.Effects()[nextClass++].columns;
     for (std::size_t row = 0; row < rows.Size(); ++row) {
       if (found[row] >= itsColumns.size()) {  // a new one is none of the design
-        found[row] = kNoGroup;
+        itsPlaces[row] = kNoGroup;
         values.flags[row] |= row_flag::noLevel;
       } else {
-        found[row] = static_cast<std::uint32_t>(itsColumns[found[row]]);
+        itsPlaces[row] = static_cast<std::uint32_t>(itsColumns[found[row]]);
       }
     }
   }
   if (groups) FillMissing(rows);
+}
+
+void DesignRows::Shift() {
+  constexpr double kRounding = 4 * std::numeric_limits<double>::epsilon();
+  for (const auto& [numbers, along, origins] : columns.Origins()) {
+    Numbers& its = NumbersOf(numbers);
+    const bool areLevels = design.effects.Effects()[columns.Effects()[along].number]->contVars.empty();
+    for (std::size_t row = 0; row < Size(); ++row) {
+      if (cellsOfRows[along][row] >= origins.size()) continue;
+      const auto [flat, share] = origins[cellsOfRows[along][row]];
+      if (areLevels) {
+        its[row] = its[row] - share - flat;
+        continue;
+      }
+      // What is left of a multiple of the base must not count as a column of its own.
+      const double left = std::fma(-share, classes[along][row], its[row]);
+      its[row] = (std::abs(left) < kRounding * std::abs(its[row]) ? 0 : left) - flat;
+    }
+  }
+}
+
+DesignRows::Numbers& DesignRows::NumbersOf(std::int32_t effect) {
+  if (effect == kResponseNumbers) return values.response;
+  const auto number = static_cast<std::size_t>(effect);
+  const auto& all = columns.Effects();
+  const auto next = std::ranges::lower_bound(all, number, {}, &ClassColumns::Effect::number);
+  const auto before = static_cast<std::size_t>(next - all.begin());
+  return next != all.end() && next->number == number ? classes[before] : plain[number - before];
 }
 
 void DesignRows::FillMissing(const SelectedRows& rows) {
@@ -61,28 +89,17 @@ void DesignRows::FillMissing(const SelectedRows& rows) {
   }
 }
 
-void DesignRows::Multiply(const ModelEffect& effect, bool isIndicator, Numbers& product) const {
+void DesignRows::Multiply(std::size_t effect, Numbers& product) const {
   const std::size_t count = values.Size();
-  const auto factor = [&](std::size_t var) -> const Numbers& {
-    return values.Continuous(static_cast<std::size_t>(effect.contIndex[var]));
-  };
-  const std::size_t factors = effect.contIndex.size();
-  if (isIndicator) {
-    std::fill_n(product.begin(), count, 0);
-    for (std::size_t var = 0; var < factors; ++var) {
-      const Numbers& its = factor(var);
-      for (std::size_t i = 0; i < count; ++i) product[i] = IsMissing(its[i]) ? 1 : product[i];
-    }
+  if (effect < design.indicators) {
+    const Numbers& found = values.Product(effect, product);
+    if (&found != &product) std::copy_n(found.begin(), count, product.begin());
     return;
   }
-  if (factors == 0) {
-    std::fill_n(product.begin(), count, 1);
-  } else {
-    std::copy_n(factor(0).begin(), count, product.begin());
-  }
-  for (std::size_t var = 1; var < factors; ++var) {
-    const Numbers& its = factor(var);
-    for (std::size_t i = 0; i < count; ++i) product[i] *= its[i];
+  std::fill_n(product.begin(), count, 0);
+  for (const std::int32_t var : design.effects.Effects()[effect]->contIndex) {
+    const Numbers& its = values.Continuous(static_cast<std::size_t>(var));
+    for (std::size_t i = 0; i < count; ++i) product[i] = IsMissing(its[i]) ? 1 : product[i];
   }
 }
 

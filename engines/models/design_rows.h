@@ -20,6 +20,8 @@ class DesignRows {
   DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColumns);
 
   void Read(const SelectedRows& rows);
+  // Takes the origins of their cells off the values, the response among them.
+  void Shift();
   std::size_t Size() const { return values.Size(); }
 
   // Flags tell which rows have all that the design needs.
@@ -33,7 +35,8 @@ class DesignRows {
   std::span<const Places> ClassPlaces() const { return places; }
 
  private:
-  void Multiply(const ModelEffect& effect, bool isIndicator, Numbers& product) const;
+  void Multiply(std::size_t effect, Numbers& product) const;
+  Numbers& NumbersOf(std::int32_t effect);
   void FillMissing(const SelectedRows& rows);
 
   const ModelDesign& design;
@@ -41,7 +44,7 @@ class DesignRows {
   std::vector<GroupKeys> cells;     // of the class effects
   std::optional<GroupKeys> groups;  // of the means that stand for missing numbers
   std::vector<Numbers> plain, classes;
-  std::vector<Places> places;
+  std::vector<Places> cellsOfRows, places;
 };
 
 }  // namespace zolt

@@ -18,8 +18,9 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
   }
   std::int64_t elements = PackedRow(size + 1);
   if (design.groups.keys.empty()) {
-    const Shifts none{std::vector<double>(plain + 1), std::vector<double>(columns.Effects().size())};
-    elements = ShapeOf(design, options, DesignColumns(design, none, columns.Of("")).ranges).Row(size + 1);
+    const Shifts none{std::vector<double>(plain + 1)};
+    elements =
+        ShapeOf(design, options, DesignColumns(design, columns, none, columns.Of("")).ranges).Row(size + 1);
   }
   const double bytes = static_cast<double>(elements) * sizeof(double);
   return Agreed(ccx, [&] { return CheckForResults(ccx, bytes); });
@@ -29,46 +30,58 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
 
 Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
                   Shifts& shifts, SearchStart* start) {
-  RETURN_IF_FAILED(fitted.columns.Find(ccx, design));
+  // Selection may take away the columns that make up for the origins of cells.
+  RETURN_IF_FAILED(fitted.columns.Find(ccx, design, !options.stayLevel));
   RETURN_IF_FAILED(CheckSize(ccx, design, options, fitted.columns));
   if (design.usesMissing) RETURN_IF_FAILED(FindMeans(ccx, design, fitted.columns));
-  RETURN_IF_FAILED(FindShifts(ccx, design, fitted.columns, shifts, start));
-  // Selection may take away what makes up for them.
-  if (options.stayLevel) std::ranges::fill(shifts.classes, 0);
-  return {};
+  return FindShifts(ccx, design, fitted.columns, shifts, start);
 }
 
-DesignColumns::DesignColumns(const ModelDesign& design, const Shifts& taken,
+DesignColumns::DesignColumns(const ModelDesign& design, const ClassColumns& classes, const Shifts& taken,
                              const std::vector<ClassColumns::Cells>* cells) {
   std::size_t nextPlain = 1, nextClass = 0;
   const std::size_t plain = taken.plain.size();
-  const auto& effects = design.effects.Effects();
-  for (std::size_t effect = 0; effect < effects.size(); ++effect) {
+  for (const auto& effect : design.effects.Effects()) {
     ColumnRange range{static_cast<std::int32_t>(from.size()), 1};
-    double shift;
-    if (effects[effect]->classVars.empty()) {
-      shift = taken.plain[nextPlain];
+    if (effect->classVars.empty()) {
+      if (taken.plain[nextPlain] != 0) shifts.push_back({range.first, 0, taken.plain[nextPlain]});
       from.push_back(nextPlain++);
     } else {
-      const ColumnRange its = cells ? (*cells)[nextClass].columns : ColumnRange();
-      shift = taken.classes[nextClass++];
+      const ColumnRange its = cells ? (*cells)[nextClass++].columns : ColumnRange();
       range.count = its.count;
       for (std::int32_t i = its.first; i < its.End(); ++i)
         from.push_back(plain + static_cast<std::size_t>(i));
     }
-    const std::int32_t base = design.BaseOf(effect);
-    for (std::int32_t i = 0; i < range.count && shift != 0; ++i) {
-      shifts.push_back({range.first + i, ranges[static_cast<std::size_t>(base)].first + i, shift});
-    }
     ranges.push_back(range);
+  }
+  if (!cells) return;
+  for (const CellOrigins& origins : classes.Origins()) {
+    AddShifts(design, classes.Effects()[origins.along], origins, (*cells)[origins.along].first);
+  }
+}
+
+void DesignColumns::AddShifts(const ModelDesign& design, const ClassColumns::Effect& base,
+                              const CellOrigins& origins, std::size_t firstCell) {
+  const auto effect = static_cast<std::size_t>(origins.numbers);
+  const bool isResponse = origins.numbers == kResponseNumbers;
+  const bool hasCells = !isResponse && !design.effects.Effects()[effect]->classVars.empty();
+  const std::int32_t first = isResponse ? static_cast<std::int32_t>(from.size()) : ranges[effect].first;
+  const ColumnRange levels = ranges[base.number];
+  for (std::int32_t i = 0; i < levels.count; ++i) {
+    const auto [flat, share] = origins.ofCells[base.order[firstCell + static_cast<std::size_t>(i)]];
+    if (i == 0 && flat != 0) shifts.push_back({first, 0, flat});  // all cells of a group have the same
+    if (share != 0) shifts.push_back({hasCells ? first + i : first, levels.first + i, share});
   }
 }
 
 const ColumnRange* LargestClass(const ModelDesign& design, std::span<const ColumnRange> effects) {
   const ColumnRange* largest = nullptr;
+  std::pair most(-1, false);
   for (std::size_t i = 0; i < effects.size(); ++i) {
-    const bool hasClasses = !design.effects.Effects()[i]->classVars.empty();
-    if (hasClasses && (!largest || effects[i].count > largest->count)) largest = &effects[i];
+    const ModelEffect& its = *design.effects.Effects()[i];
+    // Levels come before their slopes, which are shifted along them.
+    const std::pair size(effects[i].count, its.contVars.empty());
+    if (!its.classVars.empty() && size > most) most = size, largest = &effects[i];
   }
   return largest;
 }

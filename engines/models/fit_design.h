@@ -23,8 +23,12 @@ struct DesignColumns {
   std::vector<std::size_t> from;    // where sums have each column
   std::vector<ColumnShift> shifts;
 
-  DesignColumns(const ModelDesign& design, const Shifts& taken,
+  DesignColumns(const ModelDesign& design, const ClassColumns& classes, const Shifts& taken,
                 const std::vector<ClassColumns::Cells>* cells);
+
+ private:
+  void AddShifts(const ModelDesign& design, const ClassColumns::Effect& base, const CellOrigins& origins,
+                 std::size_t firstCell);
 };
 
 // The columns of the class effect that has most of them; null without one.

@@ -6,6 +6,7 @@
 
 #include "host/api/missing.h"
 #include "numeric/linear/selection.h"
+#include "numeric/linear/shifted_columns.h"
 
 namespace zolt {
 
@@ -61,7 +62,7 @@ void GroupSearch::Tell(const LikelihoodSums& sums) {
     ForPartners(i, [&](std::size_t j) {
       const std::size_t other = PlaceInPoint(j);
       curvatures.push_back(factor *
-                           sums.curvatures[sums.shape.Place(std::int64_t(column), std::int64_t(other))]);
+                           sums.shape.Get(sums.curvatures, std::int64_t(column), std::int64_t(other)));
     });
   }
   if (HasScale()) {
@@ -94,6 +95,7 @@ void GroupSearch::Finish() {
     model.fit = std::move(startFit);
   }
   if (options.testEffects) TestEffects(design, options, model);
+  model.fit.shifted = nullptr;
 }
 
 void GroupSearch::TakeBest() {
@@ -169,8 +171,12 @@ void GroupSearch::StartFromMean() {
   if (isFromMean || !design.hasIntercept || IsMissing(predictor)) return;
   isFromMean = true;
   std::vector<double> parameters = search->Point();
-  std::fill_n(parameters.begin(), used.size(), 0.0);
-  parameters[static_cast<std::size_t>(std::ranges::find(used, 0u) - used.begin())] = predictor;
+  std::vector<double> ofOne(columns.from.size());  // what the shifted columns have in the intercept
+  ofOne[0] = 1;
+  for (const auto& [column, base, size] : columns.shifts) {
+    if (column == 0) ofOne[static_cast<std::size_t>(base)] = size;
+  }
+  for (std::size_t i = 0; i < used.size(); ++i) parameters[i] = predictor * ofOne[used[i]];
   search.emplace(std::move(parameters), startLimits, shape);
 }
 

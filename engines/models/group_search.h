@@ -14,14 +14,13 @@ namespace zolt {
 
 class GroupSearch {
  public:
-  // All of these are the caller's.
+  // All references are the caller's.
   GroupSearch(const ModelDesign& itsDesign, const FitOptions& itsOptions,
-              const LikelihoodOptions& itsLikelihood, const Shifts& itsShifts,
-              const std::vector<ClassColumns::Cells>* cells, FittedModel& itsModel)
+              const LikelihoodOptions& itsLikelihood, DesignColumns itsColumns, FittedModel& itsModel)
       : design(itsDesign),
         options(itsOptions),
         likelihood(itsLikelihood),
-        columns(design, itsShifts, cells),
+        columns(std::move(itsColumns)),
         model(itsModel) {}
 
   // From the sums of the start.

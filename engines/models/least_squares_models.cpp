@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <span>
 #include <utility>
 
@@ -14,18 +13,19 @@ namespace {
 
 class ModelFitter {
  public:
-  ModelFitter(const ModelDesign& itsDesign, const FitOptions& itsOptions, const Shifts& itsShifts,
-              std::size_t itsThreads)
-      : design(itsDesign), options(itsOptions), shifts(itsShifts), threads(static_cast<int>(itsThreads)) {}
+  ModelFitter(const ModelDesign& itsDesign, const FitOptions& itsOptions, const ClassColumns& itsClasses,
+              const Shifts& itsShifts, std::size_t itsThreads)
+      : design(itsDesign),
+        options(itsOptions),
+        classes(itsClasses),
+        shifts(itsShifts),
+        threads(static_cast<int>(itsThreads)) {}
 
   void Fit(const ModelSums::Group& sums, const std::vector<ClassColumns::Cells>* cells,
            FittedModel& model) const {
     model.counts = sums.counts;
-    Shifts its = shifts;
-    if (!sums.origin.empty() && !IsMissing(sums.origin[0])) {
-      std::ranges::transform(its.plain, sums.origin, its.plain.begin(), std::plus());
-    }
-    DesignColumns columns(design, its, cells);
+    const Shifts its = shifts.With(sums.origin);
+    DesignColumns columns(design, classes, its, cells);
     model.ranges = columns.ranges;
     model.isIn.assign(model.ranges.size(), true);
     const auto count = static_cast<std::int32_t>(columns.from.size());
@@ -45,11 +45,13 @@ class ModelFitter {
     model.fit = zolt::FitLeastSquares(std::move(problem), RangesOf(model));
     model.isFound = model.counts.used > 0;
     if (options.testEffects) TestEffects(design, options, model);
+    model.fit.shifted = nullptr;
   }
 
  private:
   const ModelDesign& design;
   const FitOptions& options;
+  const ClassColumns& classes;
   const Shifts& shifts;
   const int threads;
 };
@@ -60,7 +62,7 @@ Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOption
                  ModelsByGroup& models) {
   WorkerPool& pool = ccx.Workers();
   const std::size_t workers = std::clamp(sums.Size(), std::size_t{1}, pool.Size());
-  const ModelFitter fitter(design, options, shifts, pool.Size() / workers);
+  const ModelFitter fitter(design, options, fitted.columns, shifts, pool.Size() / workers);
   std::vector<GroupPlace> places;
   AskForRoom(places, sums.Size());
   models = ModelsByGroup(design.groups.keys, {}, sums.partitions.size());
@@ -82,8 +84,8 @@ Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOption
 
 // Shifts come from the first rows. Where one that weighs far more stands behind these, sums about them lose
 // what all others say, but tell where that one is: about there they have to be made anew. Collective.
-bool MoveShifts(RequestContext& ccx, const ModelDesign& design, const Groups<ModelSums>& sums,
-                Shifts& shifts) {
+bool MoveShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& classes,
+                const Groups<ModelSums>& sums, Shifts& shifts) {
   constexpr double kMuch = 1e6, kRounding = 1e-9;
   const std::vector<double> before = shifts.plain;
   const auto move = [&](const ModelSums::Group& its, std::size_t column) {
@@ -93,14 +95,10 @@ bool MoveShifts(RequestContext& ccx, const ModelDesign& design, const Groups<Mod
     const bool isLost = squares - mean * sum < squares / kMuch;
     if (isLost && std::abs(mean) > kRounding * std::abs(before[column])) shifts.plain[column] += mean;
   };
+  const std::vector<bool> mayShift = classes.MayShift(design);
   for (const GroupPlace group : OrderGroups(sums, design.groups.orders)) {
-    if (!design.hasIntercept) break;
-    move(sums[group], 0);
-    std::size_t column = 0;
-    for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
-      if (!design.effects.Effects()[i]->classVars.empty()) continue;
-      ++column;
-      if (design.BaseOf(i) >= 0) move(sums[group], column);
+    for (std::size_t column = 0; column < mayShift.size(); ++column) {
+      if (mayShift[column]) move(sums[group], column);
     }
   }
   ccx.Grid().Broadcast(std::as_writable_bytes(std::span(shifts.plain)), ccx.Grid().Size() - 1);
@@ -115,14 +113,16 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
   Groups<ModelSums> sums;
   const GroupsAt place = design.groups.keys.empty() ? GroupsAt::General : GroupsAt::TheirOwner;
-  if (place != GroupsAt::General) std::ranges::fill(shifts.plain, 0);  // each group has its own origin
+  if (place != GroupsAt::General)
+    shifts = {.plain = std::vector<double>(shifts.plain.size()), .hasOrigins = true};
   const auto addUp = [&] {
     sums = {};
     const ModelSums fresh(design, fitted.columns, shifts);
     return ScanGroups(ccx, design.rows, design.groups, fresh, sums, place);
   };
   RETURN_IF_FAILED(addUp());
-  if (place == GroupsAt::General && MoveShifts(ccx, design, sums, shifts)) RETURN_IF_FAILED(addUp());
+  if (place == GroupsAt::General && MoveShifts(ccx, design, fitted.columns, sums, shifts))
+    RETURN_IF_FAILED(addUp());
   ModelsByGroup models;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return FitGroups(ccx, design, options, shifts, sums, fitted, models); }));
@@ -130,7 +130,7 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   RETURN_IF_FAILED(TakeModels(ccx, design, options, models, fitted));
   return Agreed(ccx, [&] {
     if (design.groups.keys.empty() && fitted.models.empty() && ccx.instance.TalksToClients()) {
-      const ModelFitter fitter(design, options, shifts, 1);
+      const ModelFitter fitter(design, options, fitted.columns, shifts, 1);
       fitter.Fit({}, fitted.columns.Of(""), fitted.models.emplace_back());
     }
     return Status();

@@ -17,15 +17,17 @@ namespace {
 // What the processes that have rows must know of the models.
 struct SharedGroups {
   GroupKeys& groups;
+  std::vector<double>& shifts;
 
-  // Their number comes first: without keys a group is nothing but a number.
+  // With their number: without keys a group is nothing but a number.
   void Save(std::vector<std::byte>& bytes) const {
+    Append(bytes, shifts);
     Append(bytes, std::uint64_t{groups.Size()});
     for (std::uint32_t group = 0; group < groups.Size(); ++group) groups.Save(group, bytes);
   }
   Status Merge(std::span<const std::byte> bytes) {
     std::uint64_t count;
-    if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+    if (!TakeValue(bytes, shifts) || !TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
     for (; count > 0; --count) {
       if (groups.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
     }
@@ -52,18 +54,20 @@ class LikelihoodFitter {
     shifts.plain[0] = 0;  // it isn't the response that is explained
     bool areSmall;
     RETURN_IF_FAILED(AreSmallGroups(ccx, design.rows, design.groups, areSmall));
-    if (areSmall) std::ranges::fill(shifts.plain, 0);  // each group finds its own
+    if (!design.groups.keys.empty()) {  // each group finds its own
+      shifts = {.plain = std::vector<double>(shifts.plain.size()), .hasOrigins = !areSmall};
+    }
     const ModelSums fresh(design, fitted.columns, shifts, &start);
     if (areSmall) {
-      return FitSmallGroups(ccx, design, {options, likelihood, shifts, fresh}, fitted);
+      return FitSmallGroups(ccx, design, {options, likelihood, fresh}, fitted);
     }
     Groups<ModelSums> sums;
     RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, sums, GroupsAt::General));
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums) : Status(); }));
-    SharedGroups shared{groups};
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums, fresh) : Status(); }));
+    SharedGroups shared{groups, shiftsOfModels};
     RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      rows.emplace(ccx, design, fitted.columns, shifts, likelihood.family, groups);
+      rows.emplace(ccx, design, fitted.columns, shiftsOfModels, likelihood.family, groups);
       return Status();
     }));
     return passes.Run([&] { return SearchAll(); });
@@ -82,17 +86,22 @@ class LikelihoodFitter {
 
   bool IsRoot() const { return ccx.instance.TalksToClients(); }
 
-  Status Begin(const Groups<ModelSums>& sums) {
+  Status Begin(const Groups<ModelSums>& sums, const ModelSums& fresh) {
     const std::vector<GroupPlace> order = OrderModels(design, sums, fitted);
     const ModelSums::Group nothing;
     for (std::size_t i = 0; i < fitted.models.size(); ++i) {
-      const ModelSums::Group its = order.empty() ? nothing : sums[order[i]];
+      std::optional<ModelSums> moved;
+      if (shifts.hasOrigins) moved = fresh.AboutMeans(sums[order[i]]);
+      const ModelSums::Group its = moved ? (*moved)[0] : order.empty() ? nothing : sums[order[i]];
       constexpr double kNever = -1;  // is a response of no distribution that has limits
       if (its.likelihood.impossible > 0) {
         return ccx.journal->Report(CheckResponseValue(likelihood.family.kind, kNever));
       }
-      searches.push_back(std::make_unique<GroupSearch>(design, options, likelihood, shifts, fitted.Cells(i),
-                                                       fitted.models[i]));
+      const Shifts taken = shifts.With(its.origin);
+      shiftsOfModels.insert(shiftsOfModels.end(), taken.plain.begin(), taken.plain.end());
+      DesignColumns columns(design, fitted.columns, taken, fitted.Cells(i));
+      searches.push_back(
+          std::make_unique<GroupSearch>(design, options, likelihood, std::move(columns), fitted.models[i]));
       searches.back()->Begin(its);
     }
     groups = fitted.groups;
@@ -148,6 +157,7 @@ class LikelihoodFitter {
   const LikelihoodOptions& likelihood;
   FittedModels& fitted;
   Shifts shifts;
+  std::vector<double> shiftsOfModels;
   GroupKeys groups;  // by their models
   std::optional<LikelihoodRows> rows;
   std::vector<LikelihoodPoint> points;                 // by their models

@@ -29,12 +29,14 @@ class GroupFitter {
  public:
   using Clock = std::chrono::steady_clock;
 
-  GroupFitter(const ModelDesign& itsDesign, const PreparedFit& itsPrepared, const ClassColumns& columns,
+  GroupFitter(const ModelDesign& itsDesign, const PreparedFit& itsPrepared, const ClassColumns& itsClasses,
               Clock::time_point itsEnd)
       : design(itsDesign),
         prepared(itsPrepared),
+        classes(itsClasses),
+        mayShift(classes.MayShift(design)),
         end(itsEnd),
-        layout(design, columns.Effects().size()),
+        layout(design, classes.Effects().size()),
         rows(prepared.likelihood.family, layout) {}
 
   // False when the distribution doesn't have one of the responses.
@@ -56,7 +58,8 @@ class GroupFitter {
       const bool isWhole = std::ranges::none_of(numbers, [](double number) { return std::isnan(number); });
       if (row[layout.flags] == 0 && isWhole) rows.Add({layout, row.data()});
     }
-    GroupSearch search(design, prepared.options, prepared.likelihood, shifts, cells, model);
+    GroupSearch search(design, prepared.options, prepared.likelihood, {design, classes, shifts, cells},
+                       model);
     search.Begin(std::as_const(sums)[0]);
     (void)RunSearches(
         design, prepared.options, search.HasManyRows(),
@@ -68,18 +71,16 @@ class GroupFitter {
  private:
   // Groups may lie far apart. Returns what the columns have lost.
   Shifts MoveToMeans() {
-    Shifts shifts{.plain = {0}, .classes = prepared.shifts.classes};
-    std::size_t place = layout.plain;
-    for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
-      if (!design.effects.Effects()[i]->classVars.empty()) continue;
+    Shifts shifts{.plain = {0}};
+    for (std::size_t i = 1; i < mayShift.size(); ++i) {
+      const std::size_t place = layout.plain + i - 1;
       double sum = 0, count = 0;
       for (std::size_t row = 0; row < kept.size(); row += layout.width) {
         if (kept[row + layout.flags] == 0) sum += kept[row + place], ++count;
       }
-      const double mean = design.BaseOf(i) >= 0 && std::isfinite(sum) && count > 0 ? sum / count : 0;
+      const double mean = mayShift[i] && std::isfinite(sum) && count > 0 ? sum / count : 0;
       for (std::size_t row = 0; row < kept.size(); row += layout.width) kept[row + place] -= mean;
       shifts.plain.push_back(mean);
-      ++place;
     }
     return shifts;
   }
@@ -95,6 +96,8 @@ class GroupFitter {
 
   const ModelDesign& design;
   const PreparedFit& prepared;
+  const ClassColumns& classes;
+  const std::vector<bool> mayShift;
   const Clock::time_point end;
   const ObservationLayout layout;
   LikelihoodOfGroup rows;

@@ -10,7 +10,6 @@ namespace zolt {
 struct PreparedFit {
   const FitOptions& options;
   const LikelihoodOptions& likelihood;
-  const Shifts& shifts;
   const ModelSums& fresh;  // for the start of a search
 };
 

@@ -18,7 +18,7 @@ using Numbers = RowValues::Numbers;
 // Reads rows for one worker.
 class DesignFinder {
  public:
-  DesignFinder(const ModelDesign& design, const ClassColumns& columns, const Shifts& itsShifts,
+  DesignFinder(const ModelDesign& design, const ClassColumns& columns, std::span<const double> itsShifts,
                const Layout& itsLayout, const GroupKeys& itsGroups)
       : shifts(itsShifts),
         layout(itsLayout),
@@ -28,6 +28,7 @@ class DesignFinder {
 
   void operator()(const SelectedRows& some, double* numbers, std::uint32_t* levels) {
     rows.Read(some);
+    rows.Shift();
     const std::size_t count = rows.Size();
     const RowValues& values = rows.values;
     groups.Find(some, levels);
@@ -47,16 +48,20 @@ class DesignFinder {
     putIf(layout.trials, values.trials);
     putIf(layout.offset, values.offset);
     for (std::size_t i = 0; i < layout.plainCount; ++i) {
-      put(layout.plain + i, rows.Plain()[i], shifts.plain[i + 1]);
+      put(layout.plain + i, rows.Plain()[i], models == 1 ? shifts[i + 1] : 0);
+      double* const to = numbers + (layout.plain + i) * SelectedRows::kMost;
+      for (std::size_t row = 0; row < count && models > 1; ++row) {
+        if (levels[row] < models) to[row] -= shifts[levels[row] * (layout.plainCount + 1) + i + 1];
+      }
     }
     for (std::size_t i = 0; i < layout.classCount; ++i) {
-      put(layout.classes + i, rows.Classes()[i], shifts.classes[i]);
+      put(layout.classes + i, rows.Classes()[i], 0);
       std::copy_n(rows.ClassPlaces()[i].begin(), count, levels + (i + 1) * SelectedRows::kMost);
     }
   }
 
  private:
-  const Shifts& shifts;
+  const std::span<const double> shifts;
   const Layout layout;
   const std::size_t models;
   GroupKeys groups;
@@ -387,7 +392,7 @@ LikelihoodSums SumsIn(const double* its, std::size_t columns, const PackedShape&
 }  // namespace
 
 LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
-                               const ClassColumns& classColumns, const Shifts& shifts,
+                               const ClassColumns& classColumns, std::span<const double> shifts,
                                const Family& itsFamily, const GroupKeys& groups)
     : pool(ccx.Workers()),
       family(itsFamily),

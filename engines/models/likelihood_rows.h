@@ -34,9 +34,10 @@ struct LikelihoodSums {
 
 class LikelihoodRows {
  public:
-  // `groups` have a model each. All arguments stay the caller's and are the same in all processes.
+  // `groups` have a model each, and `shifts` those of one model after the other. All arguments stay the
+  // caller's and are the same in all processes.
   LikelihoodRows(RequestContext& ccx, const ModelDesign& design, const ClassColumns& classColumns,
-                 const Shifts& shifts, const Family& itsFamily, const GroupKeys& groups);
+                 std::span<const double> shifts, const Family& itsFamily, const GroupKeys& groups);
 
   // Finds the sums of the models at their points, from one row in `part`. Collective.
   Status Find(std::span<const LikelihoodPoint> points, std::size_t part);

@@ -30,6 +30,13 @@ void RowCounts::Add(std::uint8_t flags, double frequency) {
   observationsUsed += observations;
 }
 
+Shifts Shifts::With(std::span<const double> origin) const {
+  Shifts all{plain};
+  if (!origin.empty() && !IsMissing(origin[0]))
+    std::ranges::transform(plain, origin, all.plain.begin(), std::plus());
+  return all;
+}
+
 void RowCounts::AddUsed(std::int64_t rows) {
   const auto observations = static_cast<double>(rows);
   Merge({rows, rows, rows, observations, observations});
@@ -197,11 +204,10 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
   plainCount = shifts.plain.size();
   stride = PackedPlace(plainCount, 0);
   const auto most = static_cast<std::size_t>(columns.MostColumns());
-  if (!design.groups.keys.empty() && design.hasIntercept && !start) {
-    hasOrigin.push_back(true);  // the response
-    for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
-      if (design.effects.Effects()[i]->classVars.empty()) hasOrigin.push_back(design.BaseOf(i) >= 0);
-    }
+  const std::vector<bool> mayShift = columns.MayShift(design);
+  if (shifts.hasOrigins && mayShift[0]) {
+    hasOrigin = mayShift;
+    hasOrigin[0] = !start;  // it isn't the response that is explained then
   }
   const std::size_t before = plainCount + (columns.Effects().size() > 1 ? most / 2 : 0);
   bytesPerGroup = sizeof(RowCounts) + (stride + hasOrigin.size()) * sizeof(double) +
@@ -247,6 +253,7 @@ void ModelSums::AddKept(const char* rows, std::size_t length, std::span<const st
 
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums) {
   rows.Read(some);
+  rows.Shift();
   TakeRows(groupOf, sums);
   if (count == 0) return;
   MoveRows();
@@ -320,7 +327,7 @@ void ModelSums::Reader::MoveRows() {
     move(rows.Plain()[i - 1], columns[i], shifts.plain[i]);
   }
   for (std::size_t i = 0; i < classes.size(); ++i) {
-    move(rows.Classes()[i], classes[i], shifts.classes[i]);
+    move(rows.Classes()[i], classes[i], 0);
     for (std::size_t k = 0; k < count; ++k) places[i][k] = rows.ClassPlaces()[i][taken[k]];
   }
 }
@@ -348,6 +355,7 @@ void ModelSums::Reader::FindStart(ModelSums& sums, Observe observe) {
 
 void ModelSums::Reader::Keep(const SelectedRows& some, char* const* to) {
   rows.Read(some);
+  rows.Shift();
   const RowValues& values = rows.values;
   const auto put = [&](std::size_t place, auto valueOf) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
@@ -367,7 +375,7 @@ void ModelSums::Reader::Keep(const SelectedRows& some, char* const* to) {
     put(layout.plain + k, [&](std::size_t i) { return rows.Plain()[k][i] - shifts.plain[k + 1]; });
   }
   for (std::size_t k = 0; k < layout.classCount; ++k) {
-    put(layout.classes + k, [&](std::size_t i) { return rows.Classes()[k][i] - shifts.classes[k]; });
+    put(layout.classes + k, [&](std::size_t i) { return rows.Classes()[k][i]; });
     put(layout.classPlaces + k, [&](std::size_t i) { return rows.ClassPlaces()[k][i]; });
   }
   put(layout.flags, [&](std::size_t i) { return values.flags[i]; });
@@ -446,6 +454,18 @@ ModelSums::Group ModelSums::operator[](std::uint32_t group) const {
   return found;
 }
 
+ModelSums ModelSums::AboutMeans(const Group& group) const {
+  ModelSums moved = Fresh();
+  moved.Grow(1);
+  if (!group.origin.empty() && !IsMissing(group.origin[0])) {
+    const double weight = group.Product(kInterceptColumn, kInterceptColumn);
+    moved.OriginOf(
+        0, [&](std::size_t i) { return group.origin[i] + group.Product(i, kInterceptColumn) / weight; });
+  }
+  moved.Merge(0, group);
+  return moved;
+}
+
 void ModelSums::Merge(std::uint32_t mine, const Group& other) {
   counts[mine].Merge(other.counts);
   if (hasLikelihood) likelihoods[mine].Merge(other.likelihood);
@@ -518,10 +538,11 @@ struct FirstRows {
   const SearchStart* start;
   KnownStarts known{};
   Mean logWeight{};
-  std::vector<Mean> means{1 + rows.Plain().size() + rows.Classes().size()};  // the response comes first
+  std::vector<Mean> means{1 + rows.Plain().size()};  // the response comes first
 
   void Add(const SelectedRows& some) {
     rows.Read(some);
+    rows.Shift();
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (rows.values.flags[i] != 0) continue;
       const double frequency = rows.values.frequency[i];
@@ -534,7 +555,6 @@ struct FirstRows {
       const auto add = [&](double value) { (mean++)->Merge({value * weight, weight}); };
       add(rows.values.response[i] - rows.values.offset[i]);
       for (const DesignRows::Numbers& column : rows.Plain()) add(column[i]);
-      for (const DesignRows::Numbers& column : rows.Classes()) add(column[i]);
     }
   }
 };
@@ -570,16 +590,10 @@ Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassCol
     const auto& [sum, count] = first.logWeight;
     if (count > 0) start->mostWeight = kMuch * std::exp(sum / count);
   }
-  const auto meanIf = [&](bool isWanted, std::size_t place) {
-    const auto& [sum, count] = first.means[place];
-    return isWanted && count > 0 && std::isfinite(sum) ? sum / count : 0;
-  };
-  shifts.plain = {meanIf(design.hasIntercept, 0)};
-  const std::size_t plain = 1 + first.rows.Plain().size();
-  for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
-    const bool hasClasses = !design.effects.Effects()[i]->classVars.empty();
-    std::vector<double>& its = hasClasses ? shifts.classes : shifts.plain;
-    its.push_back(meanIf(design.BaseOf(i) >= 0, hasClasses ? plain + its.size() : its.size()));
+  shifts.plain.clear();
+  for (const bool mayShift : columns.MayShift(design)) {
+    const auto& [sum, count] = first.means[shifts.plain.size()];
+    shifts.plain.push_back(mayShift && count > 0 && std::isfinite(sum) ? sum / count : 0);
   }
   return {};
 }

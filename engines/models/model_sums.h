@@ -30,10 +30,14 @@ struct RowCounts {
   void Merge(const RowCounts& other);
 };
 
-// What is taken off columns before they are multiplied, so that little is lost where they vary little.
+// What is taken off the response and the effects without class variables before they are multiplied, so that
+// little is lost where they vary little.
 struct Shifts {
-  std::vector<double> plain;    // of the response and the effects without class variables
-  std::vector<double> classes;  // of the others
+  std::vector<double> plain;
+  bool hasOrigins = false;  // each group takes off more, whatever its first row has
+
+  // All that was taken off in a group that has this origin.
+  Shifts With(std::span<const double> origin) const;
 };
 
 struct SearchStart {
@@ -108,6 +112,8 @@ class ModelSums {
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
 
   Group operator[](std::uint32_t group) const;
+  // The sums of a group as the only one, with its means as its origin.
+  ModelSums AboutMeans(const Group& group) const;
 
  private:
   class Reader;
@@ -126,7 +132,7 @@ class ModelSums {
   std::size_t keptLength = 0;
   bool hasClasses = false;
   bool hasLikelihood = false;
-  std::vector<bool> hasOrigin;  // of the plain columns; none where all rows are one group
+  std::vector<bool> hasOrigin;  // of the plain columns, if groups have origins
 
   // By the groups, which may be many.
   std::vector<RowCounts> counts;

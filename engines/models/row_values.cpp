@@ -74,6 +74,17 @@ void RowValues::Read(const SelectedRows& rows) {
   if (design.validation.IsOn()) Split(rows);
 }
 
+const RowValues::Numbers& RowValues::Product(std::size_t effect, Numbers& room) const {
+  const std::vector<std::int32_t>& factors = design.effects.Effects()[effect]->contIndex;
+  if (factors.size() == 1) return continuous[static_cast<std::size_t>(factors[0])];
+  std::fill_n(room.begin(), size, 1);
+  for (const std::int32_t factor : factors) {
+    const Numbers& its = continuous[static_cast<std::size_t>(factor)];
+    for (std::size_t i = 0; i < size; ++i) room[i] *= its[i];
+  }
+  return room;
+}
+
 void RowValues::ReadResponse(const SelectedRows& rows) {
   if (levels) {
     std::array<std::uint32_t, SelectedRows::kMost> found;

@@ -34,6 +34,9 @@ class RowValues {
   std::size_t Size() const { return size; }
   const Numbers& Continuous(std::size_t var) const { return continuous[var]; }  // of effects.ContVars()
 
+  // Of the continuous variables of an effect. `room` takes it unless there is just one.
+  const Numbers& Product(std::size_t effect, Numbers& room) const;
+
   // Those that the model doesn't have are 1, an offset 0.
   Numbers response, weight, frequency, trials, offset;
   std::array<std::uint8_t, SelectedRows::kMost> flags;

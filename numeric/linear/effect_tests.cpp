@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "host/api/missing.h"
+#include "numeric/linear/shifted_columns.h"
 #include "numeric/linear/sums.h"
 #include "numeric/linear/sweep.h"
 #include "numeric/linear/vectors.h"
@@ -51,6 +52,45 @@ void MakeOrthogonal(Rows& rows, Rows others) {
     std::for_each(others.begin() + static_cast<std::ptrdiff_t>(i) + 1, others.end(), project);
     std::ranges::for_each(rows, project);
   }
+}
+
+// The same hypothesis by the shifted columns, with the `values` of its functions. Each of these is freed from
+// what varies most in those before it.
+Hypothesis ByShiftedColumns(const LinearFit& fit, const Hypothesis& hypothesis, Row& values) {
+  Hypothesis shifted{{}, Rows(hypothesis.rows.size())};
+  auto& [columns, rows] = shifted;
+  for (std::size_t k = 0; k < hypothesis.columns.size(); ++k) {
+    for (const auto& [column, factor] : fit.shifted->terms[static_cast<std::size_t>(hypothesis.columns[k])]) {
+      const auto place = static_cast<std::size_t>(std::ranges::find(columns, column) - columns.begin());
+      if (place == columns.size()) columns.push_back(column);
+      for (std::size_t i = 0; i < rows.size(); ++i) {
+        rows[i].resize(columns.size());
+        rows[i][place] += factor * hypothesis.rows[i][k];
+      }
+    }
+  }
+  Row errors;
+  for (const std::int32_t column : columns) {
+    errors.push_back(std::sqrt(fit.shape.Get(fit.shifted->matrix, column, column)));
+  }
+  for (std::size_t first = 0; first < rows.size(); ++first) {
+    AskBetweenSteps(std::ssize(columns));
+    std::size_t row = first, column = 0;
+    double most = 0;
+    for (std::size_t i = first; i < rows.size(); ++i) {
+      for (std::size_t k = 0; k < columns.size(); ++k) {
+        if (const double size = std::abs(rows[i][k]) * errors[k]; size > most)
+          most = size, row = i, column = k;
+      }
+    }
+    std::swap(rows[first], rows[row]), std::swap(values[first], values[row]);
+    for (std::size_t i = first + 1; i < rows.size() && most > 0; ++i) {
+      const double factor = rows[i][column] / rows[first][column];
+      Subtract(rows[i], factor, rows[first]);
+      values[i] -= factor * values[first];
+    }
+  }
+  return shifted;
 }
 
 }  // namespace
@@ -103,27 +143,30 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
 }
 
 HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis) {
-  const auto& [columns, rows] = hypothesis;
-  const auto count = static_cast<std::int32_t>(rows.size());
+  const auto count = static_cast<std::int32_t>(hypothesis.rows.size());
   if (count == 0) return {0, kMissing};
 
-  const auto at = [&](std::int32_t i, std::int32_t j) { return fit.Element(i, j); };
-  Row values;                                                  // of the functions
+  Row values;  // of the functions
+  for (const Row& row : hypothesis.rows) {
+    double& value = values.emplace_back();
+    for (std::size_t k = 0; k < row.size(); ++k)
+      value += row[k] * fit.Element(fit.columns, hypothesis.columns[k]);
+  }
+  const auto [columns, rows] = fit.shifted ? ByShiftedColumns(fit, hypothesis, values) : hypothesis;
+  const std::span<const double> inverse = fit.shifted ? fit.shifted->matrix : fit.matrix;
+  const auto at = [&](std::int32_t i, std::int32_t j) { return fit.shape.Get(inverse, i, j); };
   Row matrix(static_cast<std::size_t>(PackedRow(count + 1)));  // their covariances, then their values
   Row product(columns.size());
   for (std::int32_t i = 0; i < count; ++i) {
     const Row& row = rows[static_cast<std::size_t>(i)];
-    double value = 0;
     AskBetweenSteps(std::ssize(columns));
     for (std::size_t k = 0; k < columns.size(); ++k) {
       product[k] = 0;
       for (std::size_t m = 0; m < columns.size(); ++m) product[k] += row[m] * at(columns[k], columns[m]);
-      value += row[k] * at(fit.columns, columns[k]);
     }
     for (std::int32_t j = 0; j <= i; ++j) {
       matrix[static_cast<std::size_t>(PackedRow(i) + j)] = Dot(product, rows[static_cast<std::size_t>(j)]);
     }
-    values.push_back(value);
   }
   std::ranges::copy(values, matrix.begin() + PackedRow(count));
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -16,14 +17,15 @@ inline double& ElementOf(std::vector<double>& matrix, std::int64_t row, std::int
   return matrix[static_cast<std::size_t>(PackedRow(std::max(row, column)) + std::min(row, column))];
 }
 
-// A column that those before it explain, and the share that each of them has in it.
+// A column that others explain, and the share that each of the first ones has in it.
 struct ExplainedColumn {
   std::int32_t column;
   std::vector<double> shares;
 };
 
-// What was taken off a column before it was multiplied: so many times an earlier column of ones and zeros,
-// which is 1 wherever this one isn't 0. Keeps digits where values vary little around a large one.
+// What was taken off a column, or off the response behind them, before it was multiplied: so many times
+// another column. That is the intercept, or a level of one class, which has lost nothing. Keeps digits where
+// values vary little around a large one.
 struct ColumnShift {
   std::int32_t column;
   std::int32_t base;
@@ -40,6 +42,8 @@ struct LeastSquaresProblem {
   PackedShape shape{};
 };
 
+struct ShiftedFit;
+
 struct LinearFit {
   std::int32_t columns = 0;
   // Of the columns that have an estimate the inverse of their cross-products, of the others 0. Estimates are
@@ -52,6 +56,7 @@ struct LinearFit {
   std::int32_t rank = 0;
   double totalSS = 0;
   double errorSS = 0;
+  std::shared_ptr<const ShiftedFit> shifted;  // for tests, where columns were shifted along levels
 
   std::span<const double> Estimates() const {
     return std::span(matrix).subspan(shape.Place(columns, 0), static_cast<std::size_t>(columns));
@@ -66,8 +71,5 @@ struct LinearFit {
 // part at all; without it all columns do.
 LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRange> wanted);
 LinearFit FitLeastSquares(LeastSquaresProblem problem);
-
-// Turns the fit of columns that were shifted into that of the columns themselves.
-void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts);
 
 }  // namespace zolt

@@ -1,0 +1,220 @@
+#include "engines/models/cell_origins.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace zolt {
+namespace {
+
+constexpr double kFarApart = 1e3;  // beside the width of cells: sums of squares lose twice the digits
+constexpr double kMereRounding = 1e-14;
+
+const ModelEffect& EffectOf(const ModelDesign& design, std::size_t effect) {
+  return *design.effects.Effects()[effect];
+}
+
+// Columns of ones and zeros where the design has them. Else those of other numbers, which are nearly that
+// where these are far from 0, unless they have to be told from the levels of another class.
+bool IsBase(const ModelDesign& design, std::size_t effect) {
+  const auto& all = design.effects.Effects();
+  const auto hasItsClasses = [&](const auto& other) { return other->classIndex == all[effect]->classIndex; };
+  const auto isLevels = [&](const auto& other) { return hasItsClasses(other) && other->contIndex.empty(); };
+  const auto isNoOther = [&](const auto& other) { return hasItsClasses(other) || other->classIndex.empty(); };
+  auto base = std::ranges::find_if(all, isLevels);
+  if (base == all.end() && !design.usesMissing && std::ranges::all_of(all, isNoOther)) {
+    base = std::ranges::find_if(all, hasItsClasses);
+  }
+  return base - all.begin() == static_cast<std::ptrdiff_t>(effect);
+}
+
+// Beside what it takes to write them down.
+bool Vary(const NumberRange& range) {
+  return range.IsKnown() && range.Width() > kMereRounding * std::abs(range.low);
+}
+bool IsFar(const NumberRange& range, double times) {
+  return range.IsKnown() && std::abs(range.low) > times * range.Width();
+}
+
+// Some numbers in the cells of one group.
+struct RangesInGroup {
+  const CellRanges& ranges;
+  std::span<const std::uint32_t> cells;
+  std::size_t place;
+
+  const NumberRange& In(std::uint32_t cell) const { return ranges.Of(cell)[place]; }
+
+  // Nothing is rounded more by taking it off than it was before.
+  double NearestToZero() const {
+    double nearest = std::numeric_limits<double>::infinity();
+    for (const std::uint32_t cell : cells) {
+      if (In(cell).IsKnown() && std::abs(In(cell).low) < std::abs(nearest)) nearest = In(cell).low;
+    }
+    return std::isfinite(nearest) ? nearest : 0;
+  }
+  // Of the farthest cell, in widths of the widest one. 0 where the cells have one value each.
+  double DistanceFrom(double origin) const {
+    double distance = 0, width = 0;
+    for (const std::uint32_t cell : cells) {
+      if (In(cell).IsKnown()) distance = std::max(distance, std::abs(In(cell).low - origin));
+      if (Vary(In(cell))) width = std::max(width, In(cell).Width());
+    }
+    return width > 0 ? distance / width : 0;
+  }
+};
+
+class OriginFinder {
+ public:
+  OriginFinder(const ModelDesign& itsDesign, const RangesOfEffect& itsBase, std::size_t itsAlong)
+      : design(itsDesign), base(itsBase), along(itsAlong), numbers(base.ranges->Numbers()) {
+    for (const auto& group : base.groups) cellCount += group.size();
+  }
+
+  // With how far apart the cells lie. Numbers that need no origins are left out.
+  using Found = std::vector<std::pair<CellOrigins, double>>;
+  Found Run() const {
+    return EffectOf(design, base.effect).contIndex.empty() ? AlongLevels() : AlongSlopes();
+  }
+
+ private:
+  CellOrigins Fresh(std::int32_t its) const { return {its, along, std::vector<CellOrigin>(cellCount)}; }
+  bool IsPlain(std::int32_t its) const {
+    return its == kResponseNumbers || EffectOf(design, static_cast<std::size_t>(its)).classIndex.empty();
+  }
+
+  Found AlongLevels() const {
+    Found found;
+    for (std::size_t place = 0; place < numbers.size(); ++place) {
+      if (!IsPlain(numbers[place])) {
+        found.emplace_back(OfOwnCells(place), 0);
+        continue;
+      }
+      CellOrigins origins{numbers[place], along, {}};
+      double farthest = 0;
+      for (const auto& cells : base.groups) {
+        const RangesInGroup its{*base.ranges, cells, place};
+        const double flat = design.hasIntercept ? its.NearestToZero() : 0, distance = its.DistanceFrom(flat);
+        if (!(distance > kFarApart)) continue;
+        farthest = std::max(farthest, distance);
+        origins.ofCells.resize(cellCount);
+        for (const std::uint32_t cell : cells) {
+          origins.ofCells[cell] = {flat, its.In(cell).IsKnown() ? its.In(cell).low - flat : 0};
+        }
+      }
+      if (farthest > 0) found.emplace_back(std::move(origins), farthest);
+    }
+    return found;
+  }
+
+  // Of numbers that have a column for each cell. Where these come before the levels, one value in all rows of
+  // a cell is to be estimated in place of its level.
+  CellOrigins OfOwnCells(std::size_t place) const {
+    CellOrigins origins = Fresh(numbers[place]);
+    const bool isBehind = static_cast<std::size_t>(numbers[place]) > base.effect;
+    for (std::uint32_t cell = 0; cell < cellCount; ++cell) {
+      const NumberRange& its = base.ranges->Of(cell)[place];
+      const bool isConstant = isBehind && its.Width() == 0 && !design.usesMissing;  // means are rounded
+      const bool isWorthIt = Vary(its) && (isBehind || IsFar(its, kFarApart));
+      if (isConstant || isWorthIt) origins.ofCells[cell].share = its.low;
+    }
+    return origins;
+  }
+
+  // The intercept is among what is shifted then, so that nobody else can shift along it.
+  Found AlongSlopes() const {
+    const auto own = static_cast<std::size_t>(std::ranges::find(numbers, base.effect) - numbers.begin());
+    Found found;
+    bool isAnyFar = false;
+    for (std::size_t place = 0; place < numbers.size(); ++place) {
+      if (place != own) found.emplace_back(Fresh(numbers[place]), 0);
+    }
+    if (design.hasIntercept) found.emplace_back(Fresh(0), 0);
+    for (const auto& cells : base.groups) {
+      const RangesInGroup slopes{*base.ranges, cells, own};
+      const bool isFar = std::ranges::any_of(
+          cells, [&](std::uint32_t cell) { return Vary(slopes.In(cell)) && IsFar(slopes.In(cell), 1e4); });
+      isAnyFar |= isFar;
+      for (auto& [origins, distance] : found) FindAlongSlopes(slopes, isFar, origins);
+    }
+    return isAnyFar ? found : Found();
+  }
+
+  // Cells that lie near 0 can't make up for anything: they tell what the intercept has to.
+  void FindAlongSlopes(const RangesInGroup& slopes, bool isFar, CellOrigins& origins) const {
+    const auto place = std::ranges::find(numbers, origins.numbers) - numbers.begin();
+    const RangesInGroup its{slopes.ranges, slopes.cells, static_cast<std::size_t>(place)};
+    const bool isIntercept = place == std::ssize(numbers);
+    const bool areTheSame = origins.numbers != kResponseNumbers &&
+                            EffectOf(design, static_cast<std::size_t>(origins.numbers)).contIndex ==
+                                EffectOf(design, base.effect).contIndex;
+    const auto isLevel = [&](std::uint32_t cell) { return isFar && IsFar(slopes.In(cell), 100); };
+    const auto lowIn = [&](std::uint32_t cell) {
+      return isIntercept ? 1 : its.In(cell).IsKnown() ? its.In(cell).low : 0;
+    };
+    const auto near = std::ranges::find_if_not(its.cells, isLevel);
+    const bool hasFlat = design.hasIntercept && !isIntercept && IsPlain(origins.numbers);
+    const double flat = hasFlat && near != its.cells.end() ? lowIn(*near) : 0;
+    for (const std::uint32_t cell : its.cells) {
+      const double share = isLevel(cell) ? (lowIn(cell) - flat) / slopes.In(cell).low : 0;
+      origins.ofCells[cell] = isFar && areTheSame ? CellOrigin{0, 1} : CellOrigin{flat, share};
+    }
+  }
+
+  const ModelDesign& design;
+  const RangesOfEffect& base;
+  const std::size_t along;
+  const std::span<const std::int32_t> numbers;
+  std::size_t cellCount = 0;
+};
+
+}  // namespace
+
+CellRanges::CellRanges(const ModelDesign& design, std::size_t effect) {
+  if (!IsBase(design, effect)) return;
+  if (design.IsLinear()) numbers.push_back(kResponseNumbers);
+  for (std::size_t i = 0; i < design.indicators; ++i) {
+    const ModelEffect& its = EffectOf(design, i);
+    const bool fits = its.classIndex.empty() || its.classIndex == EffectOf(design, effect).classIndex;
+    if (fits && !its.contIndex.empty()) numbers.push_back(static_cast<std::int32_t>(i));
+  }
+}
+
+void CellRanges::Add(const RowValues& values, std::span<const std::uint16_t> rows,
+                     const std::uint32_t* cells) {
+  const std::size_t width = numbers.size();
+  RowValues::Numbers room;
+  for (std::size_t place = 0; place < width; ++place) {
+    const bool isResponse = numbers[place] == kResponseNumbers;
+    for (std::size_t i = 0; isResponse && i < values.Size(); ++i)
+      room[i] = values.response[i] - values.offset[i];
+    const auto& its = isResponse ? room : values.Product(static_cast<std::size_t>(numbers[place]), room);
+    NumberRange* const first = ranges.data() + place;
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+      // Rows that are kept back have no say, nor has what is missing.
+      if (cells[i] == kNoGroup || values.flags[rows[i]] != 0) continue;
+      first[cells[i] * width].Merge({its[rows[i]], its[rows[i]]});
+    }
+  }
+}
+
+void CellRanges::Merge(std::uint32_t cell, std::span<const NumberRange> other) {
+  ranges.resize(std::max(ranges.size(), (cell + std::size_t{1}) * numbers.size()));
+  for (std::size_t i = 0; i < other.size(); ++i) ranges[cell * numbers.size() + i].Merge(other[i]);
+}
+
+std::vector<CellOrigins> FindOrigins(const ModelDesign& design,
+                                     std::span<const RangesOfEffect> classEffects) {
+  std::map<std::int32_t, std::pair<CellOrigins, double>> farthest;
+  for (std::size_t i = 0; i < classEffects.size(); ++i) {
+    if (classEffects[i].ranges->Numbers().empty()) continue;
+    for (auto& found : OriginFinder(design, classEffects[i], i).Run()) {
+      const auto [its, isNew] = farthest.try_emplace(found.first.numbers);
+      if (isNew || found.second > its->second.second) its->second = std::move(found);
+    }
+  }
+  std::vector<CellOrigins> all;
+  for (auto& [numbers, found] : farthest) all.push_back(std::move(found.first));
+  return all;
+}
+
+}  // namespace zolt

@@ -1,0 +1,303 @@
+#include "numeric/linear/shifted_columns.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "host/api/interruption.h"
+
+namespace zolt {
+namespace {
+
+using Term = ShiftedFit::Term;
+
+// What each column has lost, and the response.
+class ShiftsByColumn {
+ public:
+  explicit ShiftsByColumn(std::vector<ColumnShift> shifts) : all(std::move(shifts)) {
+    const auto isBefore = [](const ColumnShift& a, const ColumnShift& b) {
+      return std::pair(a.column, a.base) < std::pair(b.column, b.base);
+    };
+    std::ranges::sort(all, isBefore);
+  }
+  std::span<const ColumnShift> Of(std::int32_t column) const {
+    const auto [begin, end] = std::ranges::equal_range(all, column, {}, &ColumnShift::column);
+    return {begin, end};
+  }
+
+ private:
+  std::vector<ColumnShift> all;
+};
+
+// Beside an intercept, which is left out of the shifts: it makes no difference about the mean. The other
+// bases of a column are levels of one class, which never meet, and aren't shifted themselves.
+class Variations {
+ public:
+  explicit Variations(const LeastSquaresProblem& itsProblem)
+      : problem(itsProblem), shifts(problem.shifts), ofOne(shifts.Of(0)) {
+    if (problem.hasIntercept) weight = SumOf(0);
+  }
+
+  double Of(std::int32_t column) const {
+    if (!(weight > 0)) return Square(column, 0, Levels(column));
+    if (column == 0) return 0;  // exactly
+    const double sum = SumOf(column), mean = sum / weight;
+    if (ofOne.empty() || ShareInOne(column) != 0) {
+      return std::max(Square(column, 0, Levels(column)) - sum * sum / weight, 0.0);
+    }
+    // Large means are in the shifts: there they are taken off before anything is squared.
+    std::vector<ColumnShift> levels;
+    for (const auto& [its, base, size] : Levels(column)) {
+      levels.push_back({its, base, std::fma(-mean, ShareInOne(base), size)});
+    }
+    for (const auto& [one, base, size] : ofOne) {
+      if (!std::ranges::binary_search(Levels(column), base, {}, &ColumnShift::base)) {
+        levels.push_back({column, base, -mean * size});
+      }
+    }
+    return std::max(Square(column, -mean, levels), 0.0);
+  }
+
+ private:
+  double At(std::int64_t i, std::int64_t j) const { return problem.shape.Get(problem.products, i, j); }
+
+  std::span<const ColumnShift> Levels(std::int32_t column) const {
+    std::span<const ColumnShift> its = shifts.Of(column);
+    while (problem.hasIntercept && !its.empty() && its.front().base == 0) its = its.subspan(1);
+    return its;
+  }
+  double ShareInOne(std::int32_t level) const {
+    const auto found = std::ranges::lower_bound(ofOne, level, {}, &ColumnShift::base);
+    return found != ofOne.end() && found->base == level ? found->size : 0;
+  }
+  // Of the values of a column as it was multiplied.
+  double ShiftedSum(std::int32_t column) const {
+    double sum = At(column, 0);
+    if (const double share = ShareInOne(column); share != 0) return sum + share * At(column, column);
+    for (const auto& [one, base, size] : ofOne) sum += size * At(column, base);
+    return sum;
+  }
+  double SumOf(std::int32_t column) const {
+    double sum = ShiftedSum(column);
+    for (const auto& [its, base, size] : Levels(column)) sum += size * ShiftedSum(base);
+    return sum;
+  }
+  // Of a shifted column, so many times the first one, and levels.
+  double Square(std::int32_t column, double first, std::span<const ColumnShift> levels) const {
+    double sum = At(column, column);
+    if (first != 0) sum += first * (2 * At(column, 0) + first * At(0, 0));
+    for (const auto& [its, base, size] : levels) {
+      sum += size * (2 * (At(column, base) + first * At(0, base)) + size * At(base, base));
+    }
+    return sum;
+  }
+
+  const LeastSquaresProblem& problem;
+  const ShiftsByColumn shifts;
+  const std::span<const ColumnShift> ofOne;
+  double weight = 0;  // of all rows
+};
+
+// Weights with which columns add up to 0. What is left of one where large terms cancel out is rounding.
+class Dependency {
+ public:
+  struct Weight {
+    std::int32_t column;
+    double value, terms;
+  };
+
+  // Not 0, in the order of the columns, once they are settled.
+  const std::vector<Weight>& Weights() const { return weights; }
+
+  void Add(std::int32_t column, double value) { weights.push_back({column, value, std::abs(value)}); }
+  void Settle() {
+    constexpr double kRounding = 1e-13;
+    if (!std::ranges::is_sorted(weights, {}, &Weight::column)) {
+      std::ranges::stable_sort(weights, {}, &Weight::column);
+    }
+    auto kept = weights.begin();
+    for (auto next = weights.begin(); next != weights.end();) {
+      Weight sum = *next;
+      while (++next != weights.end() && next->column == sum.column) {
+        sum.value += next->value, sum.terms += next->terms;
+      }
+      if (std::abs(sum.value) > kRounding * sum.terms) *kept++ = sum;
+    }
+    weights.erase(kept, weights.end());
+  }
+  // Of a column in which the other one has a weight of 1.
+  void Free(std::int32_t column, const Dependency& other) {
+    const auto found = std::ranges::lower_bound(weights, column, {}, &Weight::column);
+    if (found == weights.end() || found->column != column) return;
+    const double factor = -found->value;
+    for (const auto& [its, value, terms] : other.weights) {
+      weights.push_back({its, factor * value, std::abs(factor) * terms});
+    }
+    Settle();
+  }
+  void Divide(double size) {
+    for (Weight& weight : weights) weight.value /= size, weight.terms /= std::abs(size);
+  }
+
+ private:
+  std::vector<Weight> weights;
+};
+
+// The estimate of a shifted column is that of the column itself, and so many times less that of each base.
+// What then falls to columns without an estimate goes to those that explain them.
+class Unshifter {
+ public:
+  Unshifter(LinearFit& itsFit, const std::vector<ColumnShift>& itsShifts)
+      : fit(itsFit), shifts(itsShifts), shifted{std::vector<std::vector<Term>>(Place(fit.columns)), {}} {}
+
+  void Run() {
+    FindTerms();
+    FindExplained();
+    for (const ExplainedColumn& each : fit.explained) HandOver(each);
+    AskForRoom(shifted.matrix, fit.matrix.size());
+    shifted.matrix = fit.matrix;
+    MoveEstimates();
+    MoveInverse();
+  }
+  ShiftedFit Take() { return std::move(shifted); }
+
+ private:
+  static std::size_t Place(std::int32_t column) { return static_cast<std::size_t>(column); }
+  bool IsEstimated(std::int32_t column) const { return fit.isEstimated[Place(column)] == '1'; }
+  double Shifted(std::int32_t i, std::int32_t j) const { return fit.shape.Get(shifted.matrix, i, j); }
+
+  // The response counts as a column whose estimate is -1.
+  void FindTerms() {
+    for (std::int32_t column = 0; column <= fit.columns; ++column) {
+      const bool isResponse = column == fit.columns;
+      if (!isResponse && !IsEstimated(column)) continue;
+      if (!isResponse) shifted.terms[Place(column)].push_back({column, 1});
+      for (const auto& [its, base, size] : shifts.Of(column)) {
+        shifted.terms[Place(base)].push_back({column, -size});
+      }
+    }
+  }
+
+  // Levels explain each other in whole shares, whose rounding would be multiplied with large shifts.
+  Dependency DependencyOf(const ExplainedColumn& explained) const {
+    constexpr double kNearlyWhole = 1e-10;
+    Dependency found;
+    const auto add = [&](std::int32_t column, double weight) {
+      found.Add(column, weight);
+      for (const auto& [its, base, size] : shifts.Of(column)) found.Add(base, -weight * size);
+    };
+    add(explained.column, 1);
+    for (std::int32_t column = 0; column < std::ssize(explained.shares); ++column) {
+      const double share = explained.shares[Place(column)], whole = std::round(share);
+      if (share != 0) add(column, whole != 0 && std::abs(share - whole) < kNearlyWhole ? -whole : -share);
+    }
+    found.Settle();
+    return found;
+  }
+
+  // Of columns that explain each other the last one has no estimate, which may be another one than among the
+  // shifted ones. A level that is apart keeps its own, because nothing is known of it beside the others.
+  void FindExplained() {
+    std::vector<std::pair<std::int32_t, Dependency>> all;
+    for (const ExplainedColumn& each : fit.explained) {
+      AskBetweenSteps(std::ssize(all));
+      Dependency its = DependencyOf(each);
+      for (const auto& [column, other] : all) its.Free(column, other);
+      const auto mayGo = [this](const Dependency::Weight& weight) {
+        return !fit.shape.apart.Has(weight.column) || !IsEstimated(weight.column);
+      };
+      if (std::ranges::none_of(its.Weights(), mayGo)) {  // of sums that are infinite
+        its = {};
+        its.Add(each.column, 1);
+      }
+      const auto [last, size, terms] = *std::find_if(its.Weights().rbegin(), its.Weights().rend(), mayGo);
+      its.Divide(size);
+      for (auto& [column, other] : all) other.Free(last, its);
+      all.emplace_back(last, std::move(its));
+    }
+    std::ranges::sort(all, {}, [](const auto& each) { return each.first; });
+    for (const ExplainedColumn& each : fit.explained) fit.isEstimated[Place(each.column)] = '1';
+    fit.explained.clear();
+    for (const auto& [column, dependency] : all) {
+      const std::int32_t last = dependency.Weights().back().column;
+      std::vector<double> shares(Place(last == column ? column : last + 1));
+      for (const auto& [other, value, terms] : dependency.Weights()) {
+        if (other != column) shares[Place(other)] = -value;
+      }
+      fit.explained.push_back({column, std::move(shares)});
+      fit.isEstimated[Place(column)] = '0';
+    }
+  }
+
+  void HandOver(const ExplainedColumn& explained) {
+    const std::vector<Term> its = std::exchange(shifted.terms[Place(explained.column)], {});
+    for (std::size_t to = 0; to < explained.shares.size() && !its.empty(); ++to) {
+      if (explained.shares[to] == 0) continue;
+      std::vector<Term>& terms = shifted.terms[to];
+      for (const auto& [column, factor] : its) {
+        auto same = std::ranges::find(terms, column, &Term::column);
+        if (same == terms.end()) same = terms.insert(same, {column, 0});
+        same->factor += factor * explained.shares[to];
+      }
+    }
+  }
+
+  // Takes the response out of the terms.
+  void MoveEstimates() {
+    const auto isResponse = [this](const Term& term) { return term.column == fit.columns; };
+    for (std::int32_t i = 0; i < fit.columns; ++i) {
+      double sum = 0;
+      for (const Term& term : shifted.terms[Place(i)]) {
+        sum += term.factor * (isResponse(term) ? -1 : Shifted(fit.columns, term.column));
+      }
+      fit.Element(fit.columns, i) = sum;
+      std::erase_if(shifted.terms[Place(i)], isResponse);
+    }
+  }
+
+  // The inverse G becomes T G T', where T has the terms.
+  void MoveInverse() {
+    std::vector<double> line(Place(fit.columns));  // of T G, where it has been found for the row
+    std::vector<std::int32_t> rowOfLine(line.size(), -1);
+    for (std::int32_t i = 0; i < fit.columns; ++i) {
+      AskBetweenSteps(fit.columns);
+      const auto inLine = [&](std::int32_t column) {
+        double& sum = line[Place(column)];
+        if (std::exchange(rowOfLine[Place(column)], i) == i) return sum;
+        sum = 0;
+        for (const Term& term : shifted.terms[Place(i)]) sum += term.factor * Shifted(term.column, column);
+        return sum;
+      };
+      double* next = &fit.Element(i, 0);
+      for (std::int32_t k = 0; k <= i; ++k) {
+        if (fit.shape.AreApart(i, k)) k = i;
+        double sum = 0;
+        for (const auto& [column, factor] : shifted.terms[Place(k)]) sum += factor * inLine(column);
+        *next++ = sum;
+      }
+    }
+  }
+
+  LinearFit& fit;
+  const ShiftsByColumn shifts;
+  ShiftedFit shifted;
+};
+
+}  // namespace
+
+std::vector<double> VariationOf(const LeastSquaresProblem& problem) {
+  const Variations variations(problem);
+  std::vector<double> all(static_cast<std::size_t>(problem.columns) + 1);
+  for (std::size_t i = 0; i < all.size(); ++i) all[i] = variations.Of(static_cast<std::int32_t>(i));
+  return all;
+}
+
+void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts) {
+  if (shifts.empty()) return;
+  Unshifter unshifter(fit, shifts);
+  unshifter.Run();
+  const auto isAlongLevel = [](const ColumnShift& shift) { return shift.base != 0; };
+  if (std::ranges::any_of(shifts, isAlongLevel)) fit.shifted = std::make_shared<ShiftedFit>(unshifter.Take());
+}
+
+}  // namespace zolt

@@ -1,0 +1,244 @@
+// Models whose numbers lie far apart from level to level, beside the textbook's way with 34 digits.
+#include <cmath>
+#include <numeric>
+
+#include "numeric/likelihood/family.h"
+#include "tests/actions/models_fixture.h"
+
+namespace zolt {
+namespace {
+
+using Precise = __float128;
+using PreciseRows = std::vector<std::vector<Precise>>;
+using EffectNames = std::vector<std::vector<Text>>;
+
+struct PreciseFit {
+  std::vector<Precise> estimates, variances;  // 0 where columns before explain one
+  Precise errorSS = 0;
+  double rank = 0;
+};
+
+// The last column is the response.
+PreciseFit SweepPrecisely(const PreciseRows& rows, const std::vector<Precise>& weights) {
+  const std::size_t last = rows[0].size() - 1;
+  PreciseRows a(last + 1, std::vector<Precise>(last + 1));
+  for (std::size_t row = 0; row < rows.size(); ++row) {
+    for (std::size_t i = 0; i <= last; ++i) {
+      for (std::size_t k = 0; k <= last && rows[row][i] != 0; ++k)
+        a[i][k] += weights[row] * rows[row][i] * rows[row][k];
+    }
+  }
+  const PreciseRows before = a;
+  std::vector<std::size_t> swept;
+  for (std::size_t k = 0; k < last; ++k) {
+    Precise terms = before[k][k];
+    for (const std::size_t i : swept) terms += a[i][k] * a[i][k] * before[i][i];
+    const Precise pivot = a[k][k];
+    if (pivot <= 1e-28 * terms) continue;
+    swept.push_back(k);
+    a[k][k] = 1;
+    for (Precise& each : a[k]) each /= pivot;
+    for (std::size_t i = 0; i <= last; ++i) {
+      if (i == k) continue;
+      const Precise factor = std::exchange(a[i][k], 0);
+      for (std::size_t m = 0; m <= last; ++m) a[i][m] -= factor * a[k][m];
+    }
+  }
+  PreciseFit fit{std::vector<Precise>(last), std::vector<Precise>(last), a[last][last], double(swept.size())};
+  for (const std::size_t i : swept) fit.estimates[i] = a[i][last], fit.variances[i] = a[i][i];
+  return fit;
+}
+
+PreciseFit FitLogisticPrecisely(const PreciseRows& rows) {
+  PreciseFit fit{std::vector<Precise>(rows[0].size() - 1), {}};
+  for (int step = 0; step < 8; ++step) {
+    PreciseRows working = rows;
+    std::vector<Precise> weights;
+    for (std::vector<Precise>& row : working) {
+      const Precise linear =
+          std::inner_product(row.begin(), row.end() - 1, fit.estimates.begin(), Precise{0});
+      const Precise chance = 1 / (1 + std::exp(-double(linear)));
+      weights.push_back(chance * (1 - chance));
+      row.back() = linear + (row.back() - chance) / weights.back();
+    }
+    fit = SweepPrecisely(working, weights);
+  }
+  return fit;
+}
+
+struct FarCase {
+  const char* name;
+  std::vector<double> levels;  // where x lies in each one of g
+  std::size_t groups = 1;      // each lies 3e9 behind the one before
+};
+
+// All values are made of 64ths, so that none loses a digit.
+class FarRows {
+ public:
+  FarRows(const FarCase& its, std::size_t count) : levels(its.levels.size()) {
+    for (const TextView name : {U"by", U"g", U"h", U"x", U"z", U"y", U"event"}) columns.push_back({name, {}});
+    for (std::size_t i = 0; i < count * its.groups; ++i) {
+      const auto part = [i](std::size_t factor, std::size_t size) { return double(i * factor % size) / 64; };
+      const std::size_t by = i / count, g = i % levels;
+      const double near = part(37, 67), z = part(53, 97), slope = double(1 + g % 4);
+      const double x = near + its.levels[g] + 3e9 * double(by), y = 2 + slope * x - z + part(29, 83);
+      const double event = near * slope / 4 + z / 2 + 2 * part(29, 83) > 2;
+      const double row[] = {double(by), double(g), double(i / levels % 2), x, z, y, event};
+      for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
+    }
+  }
+
+  // Of a group, with the intercept before the effects and the response behind them.
+  PreciseRows Design(std::size_t group, const EffectNames& effects, TextView response) const {
+    PreciseRows rows;
+    for (std::size_t i = 0; i < columns[0].values.size(); ++i) {
+      if (At(U"by", i) != double(group)) continue;
+      std::vector<Precise>& row = rows.emplace_back(1, 1);
+      for (const std::vector<Text>& effect : effects) {
+        Precise value = 1;
+        std::size_t count = 1, level = 0;
+        for (const Text& name : effect) {
+          if (name != U"g" && name != U"h")
+            value *= At(name, i);
+          else
+            count = name == U"g" ? levels : 2, level = std::size_t(At(name, i));
+        }
+        row.resize(row.size() + count);
+        row[row.size() - count + level] = value;
+      }
+      row.push_back(At(response, i));
+    }
+    return rows;
+  }
+
+  std::vector<TestColumn> columns;
+
+ private:
+  double At(TextView name, std::size_t row) const {
+    return std::ranges::find(columns, name, &TestColumn::name)->values[row];
+  }
+  std::size_t levels;
+};
+
+const EffectNames kFarModels[] = {
+    {{U"x"}, {U"g"}, {U"x", U"g"}},   {{U"g"}, {U"x", U"g"}},
+    {{U"x", U"g"}, {U"g"}},           {{U"z"}, {U"x"}, {U"g"}, {U"h"}, {U"x", U"g"}},
+    {{U"h"}, {U"g"}, {U"x"}, {U"z"}}, {{U"x", U"g"}},
+    {{U"x"}, {U"z"}, {U"x", U"g"}}};
+const FarCase kFarCases[] = {{"rising", {0, 1e9, 2e9}},       {"last near 0", {-2e9, 1e9, 0}},
+                             {"last alone far", {0, 1, 1e9}}, {"all together", {1e9, 1e9, 1e9}},
+                             {"groups", {0, 0, 0}, 3},        {"groups and levels", {1e9, 0, -1e9}, 2}};
+
+class FarLevelsTest : public ModelsTest {
+ protected:
+  ModelAnswer FitAll(const FarCase& its, ModelQuestion question) {
+    question.classes = {U"g", U"h"};
+    question.parameters.selectTables =
+        model_table::parameterEstimates | model_table::overallAnova | model_table::modelAnova;
+    Selection rows{.table = "F"};
+    if (its.groups > 1) rows.by.columns = {U"by"};
+    return Fit(question, rows);
+  }
+
+  // Within a small part of their errors; and so are predictions, whose terms are far larger than they are.
+  static void ExpectEstimates(const ModelAnswer& answer, std::size_t group, const PreciseRows& rows,
+                              const PreciseFit& exact, Precise variance, double within) {
+    const std::vector<double> estimates = Numbers(answer, U"ParameterEstimates", U"Estimate", group),
+                              errors = Numbers(answer, U"ParameterEstimates", U"StdErr", group);
+    ASSERT_EQ(estimates.size(), exact.estimates.size());
+    for (std::size_t i = 0; i < estimates.size(); ++i) {
+      const double error = std::sqrt(double(exact.variances[i] * variance)),
+                   expected = double(exact.estimates[i]);
+      EXPECT_NEAR(estimates[i], expected, within * error + 1e-14 * std::abs(expected)) << "column " << i;
+      if (error > 0) {
+        EXPECT_NEAR(errors[i], error, within * error) << "column " << i;
+      }
+    }
+    double worst = 0;
+    for (const std::vector<Precise>& row : rows) {
+      Precise off = 0;
+      for (std::size_t i = 0; i < estimates.size(); ++i) off += row[i] * (estimates[i] - exact.estimates[i]);
+      worst = std::max(worst, std::abs(double(off)));
+    }
+    EXPECT_LT(worst, 1e-4);
+  }
+
+  template <typename Check>
+  void ForAllModels(const FarCase& its, std::size_t count, Check check) {
+    SCOPED_TRACE(its.name);
+    const FarRows rows(its, count);
+    AddTable("F", rows.columns);
+    for (const EffectNames& effects : kFarModels) {
+      SCOPED_TRACE("model " + std::to_string(&effects - kFarModels));
+      check(rows, effects);
+    }
+    AskDrop(address, "F");
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, FarLevelsTest, kProcesses);
+
+TEST_P(FarLevelsTest, HaveTheirLeastSquares) {
+  constexpr std::size_t kRows = 240;
+  const std::vector<Precise> ones(kRows, 1);
+  for (const FarCase& its : kFarCases) {
+    ForAllModels(its, kRows, [&](const FarRows& rows, const EffectNames& effects) {
+      const ModelAnswer answer = FitAll(its, {.response = U"y", .effects = effects});
+      for (std::size_t group = 0; group < its.groups; ++group) {
+        const auto without = [&](const EffectNames& left) {
+          return SweepPrecisely(rows.Design(group, left, U"y"), ones);
+        };
+        const PreciseFit exact = without(effects);
+        ExpectEstimates(answer, group, rows.Design(group, effects, U"y"), exact,
+                        exact.errorSS / (kRows - exact.rank), 1e-4);
+        const std::vector<double> sums = Numbers(answer, U"OverallAnova", U"SS", group);
+        EXPECT_NEAR(sums.at(1) / double(exact.errorSS), 1, 1e-6);
+        EXPECT_NEAR(sums.at(2) / double(without({}).errorSS), 1, 1e-6);
+        for (std::size_t i = 0; i < effects.size(); ++i) {
+          EffectNames left = effects;
+          left.erase(left.begin() + std::ptrdiff_t(i));
+          const PreciseFit less = without(left);
+          const double df = Numbers(answer, U"ModelAnova", U"DF", group).at(i);
+          EXPECT_EQ(df, std::max(exact.rank - less.rank, 1.0)) << "effect " << i;
+          if (less.rank == exact.rank) continue;  // another one contains it
+          const double lost = double(less.errorSS - exact.errorSS);
+          EXPECT_NEAR(Numbers(answer, U"ModelAnova", U"SS", group).at(i), lost, 1e-4 * (lost + 1))
+              << "effect " << i;
+        }
+      }
+    });
+  }
+}
+
+// Of many groups each is fitted where its rows have been brought, of few all are fitted together.
+TEST_P(FarLevelsTest, HaveTheirLikeliestModels) {
+  std::vector cases(std::begin(kFarCases), std::end(kFarCases));
+  cases.push_back({"many groups", {1e9, 0, -1e9}, 80});
+  for (const FarCase& its : cases) {
+    ForAllModels(its, 240, [&](const FarRows& rows, const EffectNames& effects) {
+      ModelQuestion question{.response = U"event", .effects = effects};
+      question.parameters.distribution = Family::kBinary;
+      const ModelAnswer answer = FitAll(its, question);
+      for (std::size_t group = 0; group < std::min<std::size_t>(its.groups, 3); ++group) {
+        PreciseRows design = rows.Design(group, effects, U"event");
+        for (std::vector<Precise>& row : design) row.back() = 1 - row.back();  // the first level is the event
+        ExpectEstimates(answer, group, design, FitLogisticPrecisely(design), 1, 1e-3);
+      }
+    });
+  }
+}
+
+// So many that no room is taken for each two of them.
+TEST_P(FarLevelsTest, MayBeMany) {
+  FarCase its{"many levels", {}};
+  for (int level = 0; level < 310; ++level) its.levels.push_back(1e7 * (level * 7 % 310));
+  const FarRows rows(its, 1240);
+  AddTable("F", rows.columns);
+  const EffectNames effects{{U"x"}, {U"z"}, {U"g"}};
+  const PreciseRows design = rows.Design(0, effects, U"y");
+  const PreciseFit exact = SweepPrecisely(design, std::vector<Precise>(design.size(), 1));
+  ExpectEstimates(FitAll(its, {.response = U"y", .effects = effects}), 0, design, exact,
+                  exact.errorSS / (double(design.size()) - exact.rank), 1e-4);
+}
+
+}  // namespace
+}  // namespace zolt
