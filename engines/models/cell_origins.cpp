@@ -181,18 +181,26 @@ CellRanges::CellRanges(const ModelDesign& design, std::size_t effect) {
 
 void CellRanges::Add(const RowValues& values, std::span<const std::uint16_t> rows,
                      const std::uint32_t* cells) {
-  const std::size_t width = numbers.size();
+  if (numbers.empty()) return;
+  std::array<std::uint16_t, SelectedRows::kMost> fitted;  // rows that are kept back have no say
+  std::array<NumberRange*, SelectedRows::kMost> ofRows;
+  std::size_t count = 0;
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    if (cells[i] == kNoGroup || values.flags[rows[i]] != 0) continue;
+    fitted[count] = rows[i];
+    ofRows[count++] = &ranges[cells[i] * numbers.size()];
+  }
   RowValues::Numbers room;
-  for (std::size_t place = 0; place < width; ++place) {
+  for (std::size_t place = 0; place < numbers.size(); ++place) {
     const bool isResponse = numbers[place] == kResponseNumbers;
     for (std::size_t i = 0; isResponse && i < values.Size(); ++i)
       room[i] = values.response[i] - values.offset[i];
     const auto& its = isResponse ? room : values.Product(static_cast<std::size_t>(numbers[place]), room);
-    NumberRange* const first = ranges.data() + place;
-    for (std::size_t i = 0; i < rows.size(); ++i) {
-      // Rows that are kept back have no say, nor has what is missing.
-      if (cells[i] == kNoGroup || values.flags[rows[i]] != 0) continue;
-      first[cells[i] * width].Merge({its[rows[i]], its[rows[i]]});
+    for (std::size_t i = 0; i < count; ++i) {
+      // Seldom, and never for what is missing.
+      const double value = its[fitted[i]];
+      NumberRange& range = ofRows[i][place];
+      if (value < range.low || value > range.high) [[unlikely]] range.Merge({value, value});
     }
   }
 }

@@ -68,7 +68,7 @@ Observation ObservationOf(const RowValues& values, std::size_t row) {
 
 }  // namespace
 
-double* ClassProducts::Of(std::size_t column, std::size_t plain, std::size_t before) {
+double* ClassProducts::MakeRoom(std::size_t column, std::size_t plain, std::size_t before) {
   if (column < kFew) {
     const std::size_t end = FirstOf(column + 1, plain);
     if (few.size() < end) few.resize(end);
@@ -178,7 +178,7 @@ class ModelSums::Reader {
   void FindStart(ModelSums& sums, Observe observe);
   void AddTaken(ModelSums& sums);
   void TakeOrigins(ModelSums& sums);
-  void AddClasses(ClassProducts& target, std::size_t row);
+  void AddClass(std::size_t effect, ModelSums& sums);
 
   const Shifts shifts;
   const SearchStart* const start;
@@ -274,13 +274,12 @@ void ModelSums::Reader::AddTaken(ModelSums& sums) {
                                       [&](std::uint32_t group) { return group == groupOfRow[0]; });
   if (isOneGroup) {
     products.Add(columns.front().data(), SelectedRows::kMost, plain, count, weights.data(), productsOf(0));
-    if (classes.empty()) return;
   }
-  for (std::size_t row = 0; row < count; ++row) {
+  for (std::size_t row = 0; row < count && !isOneGroup; ++row) {
     for (std::size_t i = 0; i < plain; ++i) line[i] = columns[i][row];
-    if (!isOneGroup) zscp(line.data(), length, productsOf(row), weights[row]);
-    if (!classes.empty()) AddClasses(sums.classes[groupOfRow[row]], row);
+    zscp(line.data(), length, productsOf(row), weights[row]);
   }
+  for (std::size_t i = 0; i < classes.size(); ++i) AddClass(i, sums);
 }
 
 // Counts all rows and chooses those that are in the fit.
@@ -433,16 +432,17 @@ void ModelSums::Reader::TakeOrigins(ModelSums& sums) {
   }
 }
 
-void ModelSums::Reader::AddClasses(ClassProducts& target, std::size_t row) {
-  std::size_t before = plain;  // columns: those of later effects follow those of earlier ones
-  for (std::size_t i = 0; i < classes.size(); ++i) {
-    const std::size_t place = places[i][row];
-    double* const sums = target.Of(place, plain, before);
-    const double factor = classes[i][row] * weights[row];
-    sums[0] += factor * classes[i][row];
-    for (std::size_t k = 0; k < plain; ++k) sums[k + 1] += factor * line[k];
-    for (std::size_t k = 0; k < i; ++k) sums[plain + places[k][row] + 1] += factor * classes[k][row];
-    before = plain + place + 1;
+// Columns of later effects follow those of earlier ones.
+void ModelSums::Reader::AddClass(std::size_t effect, ModelSums& sums) {
+  const std::size_t width = plain;
+  const DesignRows::Numbers* const values = columns.data();
+  for (std::size_t row = 0; row < count; ++row) {
+    const std::size_t before = effect > 0 ? width + places[effect - 1][row] + 1 : width;
+    double* const its = sums.classes[groupOfRow[row]].Of(places[effect][row], width, before);
+    const double factor = classes[effect][row] * weights[row];
+    its[0] += factor * classes[effect][row];
+    for (std::size_t k = 0; k < width; ++k) its[k + 1] += factor * values[k][row];
+    for (std::size_t k = 0; k < effect; ++k) its[width + places[k][row] + 1] += factor * classes[k][row];
   }
 }
 

@@ -51,7 +51,10 @@ struct SearchStart {
 class ClassProducts {
  public:
   // With room for those with so many columns before it, `plain` of which are of no class.
-  double* Of(std::size_t column, std::size_t plain, std::size_t before);
+  double* Of(std::size_t column, std::size_t plain, std::size_t before) {
+    const std::size_t first = FirstOf(column, plain);
+    return column < kFew && first < few.size() ? &few[first] : MakeRoom(column, plain, before);
+  }
   std::span<const double> Of(std::size_t column, std::size_t plain) const;
 
   void Merge(const ClassProducts& other);
@@ -65,6 +68,8 @@ class ClassProducts {
   static std::size_t FirstOf(std::size_t column, std::size_t plain) {
     return PackedPlace(plain + column, 0) - PackedPlace(plain, 0);
   }
+
+  double* MakeRoom(std::size_t column, std::size_t plain, std::size_t before);
 
   std::vector<double> few;
   std::vector<std::vector<double>> others;
