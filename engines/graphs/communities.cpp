@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "engines/graphs/deal_vertices.h"
 #include "host/api/interruption.h"
 #include "numeric/random/hash.h"
 #include "runtime/util/numbering.h"
@@ -69,28 +70,64 @@ class LabelCounts {
   std::vector<Count> counts;
 };
 
-// Vertices that look at their neighbours together, one group after the other.
-struct Turns {
-  std::vector<std::uint32_t> vertices, ends;
-};
-
-Turns TakeTurns(const GraphView& graph, std::int32_t way) {
-  Turns turns{std::vector<std::uint32_t>(graph.size), {}};
-  std::iota(turns.vertices.begin(), turns.vertices.end(), 0);
-  if (way == CommunityOptions::OneByOne) {
-    turns.ends.resize(graph.size);
-    std::iota(turns.ends.begin(), turns.ends.end(), 1);
-  } else if (way == CommunityOptions::ByColor || way == CommunityOptions::ByColorOnThreads) {
-    std::vector<std::uint32_t> colors(graph.size);
-    turns.ends.resize(ColorVertices(graph, colors));
-    for (const std::uint32_t color : colors) ++turns.ends[color];
-    std::partial_sum(turns.ends.begin(), turns.ends.end(), turns.ends.begin());
-    std::ranges::stable_sort(turns.vertices, {}, [&](std::uint32_t vertex) { return colors[vertex]; });
-  } else {
-    turns.ends.push_back(graph.size);
+// Vertices that look at their neighbours together, one turn after the other. The first turns are shared by
+// the processes. The others are over before these would answer: the last process does them alone.
+class Turns {
+ public:
+  Status Find(const Team& team, const GraphView& graph, std::int32_t way) {
+    members = static_cast<std::size_t>(team.Size());
+    AskForRoom(turnOf, graph.size);
+    turnOf.resize(graph.size);
+    if (team.IsLast()) Choose(graph, way);
+    RETURN_IF_FAILED(team.TellInPlace(std::span(turnOf)));
+    team.TellLittle(count);
+    team.TellLittle(shared);
+    ends.resize(ListOf(count, 0) + 2);
+    const auto listOf = [&](std::uint32_t vertex) { return ListOf(turnOf[vertex], DealtTo(vertex)); };
+    for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) ++ends[listOf(vertex) + 2];
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    vertices.resize(graph.size);
+    for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex)
+      vertices[ends[listOf(vertex) + 1]++] = vertex;
+    return {};
   }
-  return turns;
-}
+
+  std::size_t OwnerOf(std::uint32_t vertex) const {
+    return turnOf[vertex] < shared ? DealtTo(vertex) : members - 1;
+  }
+  // Where those who do a turn have their vertices, then the end.
+  std::span<const std::size_t> BeginsOf(std::uint32_t turn) const {
+    return std::span(ends).subspan(ListOf(turn, 0), turn < shared ? members + 1 : 2);
+  }
+
+  std::uint32_t count = 0, shared = 0;
+  std::vector<std::uint32_t> vertices;  // turn by turn
+
+ private:
+  void Choose(const GraphView& graph, std::int32_t way) {
+    constexpr std::size_t kWorthOthers = 20'000;  // vertices and ends of edges
+    count = 1;
+    if (way == CommunityOptions::ByColor || way == CommunityOptions::ByColorOnThreads) {
+      count = ColorVertices(graph, turnOf);
+    }
+    if (members == 1 || way == CommunityOptions::OneByOne) return;
+    std::vector<std::size_t> work(count);
+    for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex)
+      work[turnOf[vertex]] += 1 + graph[vertex].size();
+    while (shared < count && work[shared] >= kWorthOthers) ++shared;
+  }
+  // Some vertices to each process in its turn: early ones have other colors than late ones.
+  std::size_t DealtTo(std::uint32_t vertex) const {
+    return vertex / 64 % static_cast<std::uint32_t>(members);
+  }
+  std::size_t ListOf(std::uint32_t turn, std::size_t process) const {
+    return turn < shared ? turn * members + process : shared * members + (turn - shared);
+  }
+
+  std::size_t members = 1;
+  std::vector<std::uint32_t> turnOf;  // by vertex
+  std::vector<std::size_t> ends;      // of the lists, behind a 0
+};
 
 // A vertex whose label none of its neighbours has goes with most of them: the rays of a star can't tell by
 // their ranks that they belong together.
@@ -150,47 +187,47 @@ void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uin
   }
 }
 
-// Each vertex of a turn decides by the labels as they were before it.
+// Each vertex of a turn decides by the labels as they were before it. All processes have all labels.
 class Spreading {
  public:
-  Spreading(const Team& itsTeam, const GraphView& itsGraph, Tie itsTie)
-      : team(itsTeam), graph(itsGraph), tie(itsTie), counts(team.Workers()) {
+  Spreading(const Team& itsTeam, const GraphView& itsGraph, const Turns& itsTurns, Tie itsTie)
+      : team(itsTeam), graph(itsGraph), turns(itsTurns), tie(itsTie), counts(team.Workers()) {
+    AskForRoom(labels, graph.size);
+    labels.reserve(graph.size);
     for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) labels.push_back({vertex, 0});
     next.resize(graph.size);
   }
 
-  // One after the other, on one thread.
-  Status RunOneByOne(std::span<const std::uint32_t> vertices) {
+  // One after the other, on one thread of the last process.
+  Status RunOneByOne() {
+    if (!team.IsLast()) return {};
     return team.Workers().Run(1, [&](Worker& worker) {
-      for (std::size_t i = 0; i < vertices.size(); ++i) {
+      for (std::size_t i = 0; i < graph.size; ++i) {
         if (i % kLabelsOfAJob == 0 && worker.MustStop()) break;
-        Look(worker, vertices.subspan(i, 1), &next[i]);
-        labels[vertices[i]] = next[i];
+        Look(worker, i, i + 1);
+        Take(i, i + 1);
       }
       return Status();
     });
   }
-  // All together.
-  Status Run(std::span<const std::uint32_t> vertices) {
-    constexpr std::size_t kWorthOthers = 4096;  // fewer are done before these answer
-    const std::size_t jobs = (vertices.size() + kLabelsOfAJob - 1) / kLabelsOfAJob;
-    const auto beginOf = [&](std::size_t job) { return std::min(job * kLabelsOfAJob, vertices.size()); };
-    const bool isShared = vertices.size() >= kWorthOthers;
-    const std::size_t first = isShared ? team.BeginOf(team.Rank(), jobs) : 0,
-                      end = isShared ? team.BeginOf(team.Rank() + 1, jobs) : jobs;
-    std::atomic<std::size_t> job = first;
-    const std::size_t workers = std::clamp(end - first, std::size_t{1}, team.Workers().Size());
-    RETURN_IF_FAILED(team.Workers().Run(workers, [&](Worker& worker) {
-      for (std::size_t i; (i = job++) < end && !worker.MustStop();) {
-        Look(worker, vertices.subspan(beginOf(i), beginOf(i + 1) - beginOf(i)), &next[beginOf(i)]);
-      }
-      return Status();
-    }));
-    if (isShared) {
+  Status RunTurns() {
+    const auto rank = static_cast<std::size_t>(team.Rank());
+    for (std::uint32_t turn = 0; turn < turns.shared; ++turn) {
+      const std::span<const std::size_t> begins = turns.BeginsOf(turn);
+      RETURN_IF_FAILED(LookTogether(begins[rank], begins[rank + 1]));
       RETURN_IF_FAILED(team.Agree());
-      team.Share(jobs, std::span(next).first(vertices.size()), beginOf);
+      team.ShareFrom(std::span(next), begins);
+      Take(begins.front(), begins.back());
     }
-    for (std::size_t i = 0; i < vertices.size(); ++i) labels[vertices[i]] = next[i];
+    for (std::uint32_t turn = turns.shared; team.IsLast() && turn < turns.count; ++turn) {
+      const std::span<const std::size_t> begins = turns.BeginsOf(turn);
+      RETURN_IF_FAILED(LookTogether(begins.front(), begins.back()));
+      Take(begins.front(), begins.back());
+    }
+    if (turns.shared == 0) return {};
+    const std::size_t rest = turns.BeginsOf(turns.shared - 1).back();
+    RETURN_IF_FAILED(team.TellInPlace(std::span(next).subspan(rest)));
+    Take(rest, graph.size);
     return {};
   }
   // Since the last question, anywhere.
@@ -199,49 +236,70 @@ class Spreading {
   std::vector<Label> labels;  // by vertex
 
  private:
-  void Look(Worker& worker, std::span<const std::uint32_t> vertices, Label* found) {
+  // These take the vertices of the turns from `begin` to `end`.
+  Status LookTogether(std::size_t begin, std::size_t end) {
+    std::atomic<std::size_t> taken = begin;
+    const std::size_t workers = std::min((end - begin) / kLabelsOfAJob + 1, team.Workers().Size());
+    return team.Workers().Run(workers, [&](Worker& worker) {
+      for (std::size_t i; (i = taken.fetch_add(kLabelsOfAJob)) < end && !worker.MustStop();) {
+        Look(worker, i, std::min(i + kLabelsOfAJob, end));
+      }
+      return Status();
+    });
+  }
+  void Look(Worker& worker, std::size_t begin, std::size_t end) {
     LabelCounts& its = counts.Of(worker, graph.size);
     bool differ = false;
-    for (const std::uint32_t vertex : vertices) {
-      *found = its.Best(graph, vertex, labels, tie);
-      differ |= (found++)->number != labels[vertex].number;
+    for (std::size_t i = begin; i < end; ++i) {
+      next[i] = its.Best(graph, turns.vertices[i], labels, tie);
+      differ |= next[i].number != labels[turns.vertices[i]].number;
     }
     if (differ) hasChanged = true;
+  }
+  void Take(std::size_t begin, std::size_t end) {
+    for (std::size_t i = begin; i < end; ++i) labels[turns.vertices[i]] = next[i];
   }
 
   const Team& team;
   const GraphView& graph;
+  const Turns& turns;
   const Tie tie;
   PerWorker<LabelCounts> counts;
-  std::vector<Label> next;  // of a turn, in its order
+  std::vector<Label> next;  // in the order of the turns
   std::atomic<bool> hasChanged = false;
 };
+
+// The last one of the team has the labels in the end.
+Status Spread(const Team& team, GraphView graph, const CommunityOptions& options,
+              std::vector<Label>& labels) {
+  Turns turns;
+  RETURN_IF_FAILED(turns.Find(team, graph, options.way));
+  Adjacency own;
+  RETURN_IF_FAILED(DealVertices(
+      team, [&](std::uint32_t vertex) { return turns.OwnerOf(vertex); }, graph, own));
+  Spreading spreading(team, graph, turns, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
+  for (std::int32_t round = 0; round < options.mostRounds; ++round) {
+    RETURN_IF_FAILED(options.way == options.OneByOne ? spreading.RunOneByOne() : spreading.RunTurns());
+    RETURN_IF_FAILED(team.Agree());
+    if (!spreading.HasChanged()) break;
+  }
+  labels = std::move(spreading.labels);
+  return {};
+}
 
 }  // namespace
 
 Status FindCommunities(const Team& team, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found) {
-  const Turns turns = TakeTurns(graph, options.way);
-  Spreading spreading(team, graph, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
-  for (std::int32_t round = 0; round < options.mostRounds; ++round) {
-    if (options.way == options.OneByOne) {
-      RETURN_IF_FAILED(spreading.RunOneByOne(turns.vertices));
-    } else {
-      std::uint32_t begin = 0;
-      for (const std::uint32_t end : turns.ends) {
-        RETURN_IF_FAILED(spreading.Run(std::span(turns.vertices).subspan(begin, end - begin)));
-        begin = end;
-      }
-    }
-    RETURN_IF_FAILED(team.Agree());
-    if (!spreading.HasChanged()) break;
+  std::vector<Label> labels;
+  RETURN_IF_FAILED(Spread(team, graph, options, labels));
+  if (team.IsLast()) {
+    if (options.mostRounds > 0 && !options.keepsOwn) JoinThoseAlone(graph, labels);
+    std::ranges::transform(labels, found.begin(), &Label::number);
+    const std::uint32_t count = NumberWithoutGaps(found);
+    if (options.most > 0) JoinSmallest(graph, static_cast<std::uint32_t>(options.most), found, count);
   }
-  std::vector<Label>& labels = spreading.labels;
-  if (options.mostRounds > 0 && !options.keepsOwn) JoinThoseAlone(graph, labels);
-  std::ranges::transform(labels, found.begin(), &Label::number);
-  const std::uint32_t count = NumberWithoutGaps(found);
-  if (options.most > 0) JoinSmallest(graph, static_cast<std::uint32_t>(options.most), found, count);
-  return {};
+  return team.TellInPlace(found);
 }
 
 std::uint32_t ColorVertices(const GraphView& graph, std::span<std::uint32_t> colors) {

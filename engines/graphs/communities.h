@@ -27,7 +27,8 @@ struct CommunityOptions {
   bool keepsOwn = false;  // a vertex keeps its label when that is as frequent as any other
 };
 
-// Numbers from 0 on without gaps, one for each vertex. All of a team have the graph and get what is found.
+// Numbers from 0 on without gaps, one for each vertex. Only the last one of a team needs to have the edges:
+// it gives the others those of the vertices that they look after. All get what is found.
 Status FindCommunities(const Team& team, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found);
 

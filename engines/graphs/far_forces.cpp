@@ -1,99 +1,154 @@
 #include "engines/graphs/far_forces.h"
 
-#include <limits>
+#include <algorithm>
 
 namespace zolt {
 namespace {
 
 constexpr std::size_t kPointsOfALeaf = 8;
 
-void Push(const Point& place, const Point& from, double weight, Point& force) {
-  const Point way{place[0] - from[0], place[1] - from[1], place[2] - from[2]};
-  const double square = way[0] * way[0] + way[1] * way[1] + way[2] * way[2];
-  const double part = square > 0 ? weight / square : 0;
-  for (std::size_t k = 0; k < 3; ++k) force[k] += part * way[k];
-}
-
 }  // namespace
 
-FarForces::FarForces(std::span<const double> weights, double itsFarAway) : farAway(itsFarAway) {
+template <std::size_t kDimensions>
+FarForces<kDimensions>::FarForces(std::span<const std::uint32_t> weights, double itsFarAway)
+    : farAway(itsFarAway) {
   while (weights.size() >> levels > kPointsOfALeaf) ++levels;
+  AskForRoom(points, weights.size());
+  points.reserve(weights.size());
   for (std::uint32_t i = 0; i < weights.size(); ++i) points.push_back({{}, weights[i], i});
-  groups.resize(std::size_t{2} << levels);
+  groups.resize((std::size_t{2} << levels) - 1);
 }
 
-Status FarForces::Read(WorkerPool& pool, std::span<const Point> places) {
-  constexpr std::size_t kWorthAWorker = 4096;
+template <std::size_t kDimensions>
+auto FarForces<kDimensions>::PointsOf(const Branch& branch) -> std::span<Pushing> {
+  return {points.data() + FirstPointOf(branch.leaf), points.data() + FirstPointOf(branch.End())};
+}
+
+template <std::size_t kDimensions>
+void FarForces<kDimensions>::Halve(const Branch& branch) {
+  const std::span<Pushing> its = PointsOf(branch);
+  Place least = its.front().place, most = least;
+  for (const Pushing& point : its) {
+    for (std::size_t k = 0; k < kDimensions; ++k) {
+      least[k] = std::min(least[k], point.place[k]);
+      most[k] = std::max(most[k], point.place[k]);
+    }
+  }
+  std::size_t widest = 0;
+  double square = 0;
+  for (std::size_t k = 0; k < kDimensions; ++k) {
+    if (most[k] - least[k] > most[widest] - least[widest]) widest = k;
+    square += (most[k] - least[k]) * (most[k] - least[k]);
+  }
+  GroupOf(branch).reach = farAway * farAway * square;
+  if (branch.height == 0) return;
+  std::nth_element(its.begin(), its.begin() + std::ssize(PointsOf(branch.Left())), its.end(),
+                   [=](const Pushing& a, const Pushing& b) {
+                     return a.place[widest] != b.place[widest] ? a.place[widest] < b.place[widest]
+                                                               : a.number < b.number;
+                   });
+}
+
+template <std::size_t kDimensions>
+void FarForces<kDimensions>::Sum(const Branch& branch) {
+  Group sum{.middle = {}, .weight = 0, .reach = GroupOf(branch).reach};
+  const auto add = [&](const Place& place, double weight) {
+    sum.weight += weight;
+    for (std::size_t k = 0; k < kDimensions; ++k) sum.middle[k] += weight * place[k];
+  };
+  if (branch.height > 0) {
+    for (const Branch& half : {branch.Left(), branch.Right()})
+      add(GroupOf(half).middle, GroupOf(half).weight);
+  } else {
+    for (const Pushing& point : PointsOf(branch)) add(point.place, point.weight);
+  }
+  for (double& part : sum.middle) part /= sum.weight;
+  GroupOf(branch) = sum;
+}
+
+template <std::size_t kDimensions>
+void FarForces<kDimensions>::Arrange(const Branch& branch) {
+  Halve(branch);
+  if (branch.height > 0) Arrange(branch.Left()), Arrange(branch.Right());
+  Sum(branch);
+}
+
+// A process has some low branches, and halves only those above them that they are part of.
+template <std::size_t kDimensions>
+Status FarForces<kDimensions>::Read(const Team& team, std::span<const Place> places) {
+  constexpr int kLevelsAbove = 7;
+  constexpr std::size_t kWorthAWorker = 4096;  // points
+  const int low = std::max(levels - kLevelsAbove, 0);
+  const std::size_t count = std::size_t{1} << (levels - low), workers = points.size() / kWorthAWorker;
+  const std::size_t begin = team.BeginOf(team.Rank(), count) << low,
+                    end = team.BeginOf(team.Rank() + 1, count) << low;  // leaves
   for (Pushing& point : points) point.place = places[point.number];
-  for (int level = 0; level <= levels; ++level) {
-    const std::size_t count = std::size_t{1} << level;
-    RETURN_IF_FAILED(RunJobs(pool, count, points.size() / kWorthAWorker, [&](std::size_t i) {
-      const std::size_t group = count + i, begin = BeginOf(group, level), end = BeginOf(group + 1, level);
-      Point least = points[begin].place, most = least;
-      for (std::size_t k = begin + 1; k < end; ++k) {
-        for (std::size_t d = 0; d < 3; ++d) {
-          least[d] = std::min(least[d], points[k].place[d]);
-          most[d] = std::max(most[d], points[k].place[d]);
-        }
-      }
-      std::size_t widest = 0;
-      double square = 0;
-      for (std::size_t d = 0; d < 3; ++d) {
-        if (most[d] - least[d] > most[widest] - least[widest]) widest = d;
-        square += (most[d] - least[d]) * (most[d] - least[d]);
-      }
-      groups[group].reach = farAway * farAway * square;
-      if (level == levels) return Status();
-      const auto first = points.begin();
-      const auto at = [&](std::size_t place) { return first + static_cast<std::ptrdiff_t>(place); };
-      std::nth_element(at(begin), at(BeginOf(2 * group + 1, level + 1)), at(end),
-                       [=](const Pushing& a, const Pushing& b) {
-                         return a.place[widest] != b.place[widest] ? a.place[widest] < b.place[widest]
-                                                                   : a.number < b.number;
-                       });
+  for (int height = levels; height > low && begin < end; --height) {
+    const std::size_t first = begin >> height, last = (end - 1) >> height;
+    RETURN_IF_FAILED(RunJobs(team.Workers(), last - first + 1, workers, [&](std::size_t i) {
+      Halve({(first + i) << height, height});
       return Status();
     }));
   }
-  for (std::size_t group = groups.size() - 1; group > 0; --group) {
-    Group& its = groups[group];
-    its.middle = {};
-    its.weight = 0;
-    const auto add = [&](const Point& place, double weight) {
-      its.weight += weight;
-      for (std::size_t k = 0; k < 3; ++k) its.middle[k] += weight * place[k];
-    };
-    if (2 * group < groups.size()) {
-      for (const std::size_t half : {2 * group, 2 * group + 1}) add(groups[half].middle, groups[half].weight);
-    } else {
-      for (std::size_t i = BeginOf(group, levels); i < BeginOf(group + 1, levels); ++i) {
-        add(points[i].place, points[i].weight);
-      }
-    }
-    for (double& part : its.middle) part /= its.weight;
+  RETURN_IF_FAILED(team.RunJobs(count, workers, [&](std::size_t i) {
+    Arrange({i << low, low});
+    return Status();
+  }));
+  team.Share(count, std::span(points), [&](std::size_t i) { return FirstPointOf(i << low); });
+  team.Share(count, std::span(groups), [&](std::size_t i) { return PlaceOf(HighestAt(i << low)); });
+  for (int height = low + 1; height <= levels; ++height) {
+    for (Branch branch{0, height}; branch.leaf < count << low; branch.leaf = branch.End()) Sum(branch);
   }
   return {};
 }
 
-Point FarForces::On(const Point& place) const {
-  Point force{};
-  std::size_t waiting[2 * std::numeric_limits<std::size_t>::digits] = {1}, count = 1;
-  while (count > 0) {
-    const std::size_t group = waiting[--count];
-    const Group& its = groups[group];
-    double square = 0;
-    for (std::size_t k = 0; k < 3; ++k) square += (place[k] - its.middle[k]) * (place[k] - its.middle[k]);
-    if (square > its.reach) {
-      Push(place, its.middle, its.weight, force);
-    } else if (2 * group < groups.size()) {
-      waiting[count++] = 2 * group + 1;
-      waiting[count++] = 2 * group;
+// In the order of the leaves: points that follow each other there look at the same groups.
+template <std::size_t kDimensions>
+Status FarForces<kDimensions>::Find(WorkerPool& pool, std::size_t first, std::span<Place> forces) const {
+  constexpr std::size_t kPointsOfAJob = 256;
+  const std::size_t jobs = (forces.size() + kPointsOfAJob - 1) / kPointsOfAJob;
+  return RunJobs(pool, jobs, jobs, [&](std::size_t job) {
+    const std::size_t end = points.size() * (job + 1) / jobs;
+    for (std::size_t i = points.size() * job / jobs; i < end; ++i) {
+      const std::size_t own = points[i].number - first;
+      if (own < forces.size()) forces[own] = On(points[i].place);
+    }
+    return Status();
+  });
+}
+
+template <std::size_t kDimensions>
+auto FarForces<kDimensions>::On(const Place& place) const -> Place {
+  Place force{};
+  const auto squareTo = [&](const Place& other) {
+    double square = (place[0] - other[0]) * (place[0] - other[0]);
+    for (std::size_t k = 1; k < kDimensions; ++k) square += (place[k] - other[k]) * (place[k] - other[k]);
+    return square;
+  };
+  const auto push = [&](const Place& from, double weight, double square) {
+    const double part = square > 0 ? weight / square : 0;
+    for (std::size_t k = 0; k < kDimensions; ++k) force[k] += part * (place[k] - from[k]);
+  };
+  Branch branch{0, levels};
+  for (const Group* group = groups.data(); group != groups.data() + groups.size();) {
+    if (const double square = squareTo(group->middle); square > group->reach) {
+      push(group->middle, group->weight, square);
+    } else if (branch.height > 0) {
+      branch = branch.Left();
+      ++group;
+      continue;
     } else {
-      for (std::size_t i = BeginOf(group, levels); i < BeginOf(group + 1, levels); ++i) {
-        Push(place, points[i].place, points[i].weight, force);
+      for (std::size_t i = FirstPointOf(branch.leaf), end = FirstPointOf(branch.End()); i < end; ++i) {
+        push(points[i].place, points[i].weight, squareTo(points[i].place));
       }
     }
+    group += (std::size_t{2} << branch.height) - 1;
+    branch = HighestAt(branch.End());
   }
   return force;
 }
+
+template class FarForces<2>;
+template class FarForces<3>;
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 #include <numeric>
 #include <ranges>
 
+#include "engines/graphs/deal_vertices.h"
 #include "groups/move_records.h"
 #include "host/api/interruption.h"
 #include "runtime/process/agree.h"
@@ -154,7 +155,7 @@ void GraphParts::Arrange(std::vector<std::uint32_t> vertices, std::vector<std::u
 template <typename Visit>
 Status GraphParts::Link(WorkerPool& pool, Visit visit) {
   CheckInterruption(order.size() * sizeof(std::size_t));
-  neighbourBegins.assign(order.size() + 1, 0);
+  edges.begins.assign(order.size() + 1, 0);
   const std::size_t jobs = (order.size() + kVerticesOfAJob - 1) / kVerticesOfAJob;
   const auto forEach = [&](auto use) {
     return RunJobs(pool, jobs, jobs, [&](std::size_t job) {
@@ -163,59 +164,38 @@ Status GraphParts::Link(WorkerPool& pool, Visit visit) {
       return Status();
     });
   };
-  RETURN_IF_FAILED(forEach([&](std::size_t i) {
-    visit(order[i], [count = &neighbourBegins[i + 1]](std::uint32_t) { ++*count; });
-  }));
-  std::partial_sum(neighbourBegins.begin(), neighbourBegins.end(), neighbourBegins.begin());
-  CheckInterruption(neighbourBegins.back() * sizeof(std::uint32_t));
-  neighbours.resize(neighbourBegins.back());
+  RETURN_IF_FAILED(forEach(
+      [&](std::size_t i) { visit(order[i], [count = &edges.begins[i + 1]](std::uint32_t) { ++*count; }); }));
+  std::partial_sum(edges.begins.begin(), edges.begins.end(), edges.begins.begin());
+  CheckInterruption(edges.begins.back() * sizeof(std::uint32_t));
+  edges.neighbours.resize(edges.begins.back());
   return forEach([&](std::size_t i) {
-    std::uint32_t* next = neighbours.data() + neighbourBegins[i];
+    std::uint32_t* next = edges.neighbours.data() + edges.begins[i];
     visit(order[i], [&](std::uint32_t neighbour) { *next++ = places[neighbour].number; });
   });
 }
 
-Status GraphParts::DealEdges(Communicator& grid) {
-  const auto processes = static_cast<std::size_t>(grid.Size()), own = static_cast<std::size_t>(grid.Rank());
-  const bool hasAll = own + 1 == processes;
-  std::vector<std::vector<std::uint32_t>> counts(processes), ends(processes);
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (std::size_t part = 0; hasAll && part < Count(); ++part) {
-      const std::size_t owner = OwnerOf(part, processes);
-      if (owner == own) continue;
-      const GraphView graph = (*this)[part];
-      AskForRoom(ends[owner], ends[owner].size() + graph.Ends());
-      for (std::uint32_t i = 0; i < graph.size; ++i) {
-        counts[owner].push_back(static_cast<std::uint32_t>(graph[i].size()));
-        ends[owner].insert(ends[owner].end(), graph[i].begin(), graph[i].end());
-      }
+Status GraphParts::DealEdges(Communicator& grid, WorkerPool& pool, bool toAll) {
+  const Team team(pool, &grid);
+  std::size_t part = 0;  // vertices are asked for in their order, some times over
+  const auto ownerOf = [&](std::uint32_t i) {
+    if (i < begins[part]) part = 0;
+    while (i >= begins[part + 1]) ++part;
+    return OwnerOf(part, static_cast<std::size_t>(grid.Size()));
+  };
+  return team.Do([&]() -> Status {
+    if (toAll) {
+      RETURN_IF_FAILED(team.Tell(edges.begins));
+      return team.Tell(edges.neighbours);
     }
-    return Status();
-  }));
-  RETURN_IF_FAILED(ExchangeLists(grid, counts));
-  RETURN_IF_FAILED(ExchangeLists(grid, ends));
-  return Agreed(grid, [&] {
-    if (hasAll) return Status();
-    neighbours = std::move(ends.back());
-    AskForRoom(neighbourBegins, order.size() + 1);
-    neighbourBegins.assign(order.size() + 1, 0);
-    auto next = counts.back().begin();
-    for (std::size_t part = 0; part < Count(); ++part) {
-      const bool isOwn = OwnerOf(part, processes) == own;
-      for (std::size_t i = begins[part]; i < begins[part + 1]; ++i) {
-        neighbourBegins[i + 1] = neighbourBegins[i] + (isOwn ? *next++ : 0);
-      }
-    }
-    return Status();
+    GraphView all = edges.View();
+    all.size = static_cast<std::uint32_t>(order.size());
+    return DealVertices(team, ownerOf, all, edges);
   });
 }
 
-void GraphParts::ForgetEdges() {
-  FreeRoom(neighbourBegins);
-  FreeRoom(neighbours);
-}
-
-Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels, GraphParts& made) const {
+Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels, bool withEdges,
+                         GraphParts& made) const {
   std::vector<std::uint32_t> vertices(order.size()), ends{0}, next;
   for (std::size_t part = 0; part < Count(); ++part) {
     const std::span<const std::uint32_t> its = Vertices(part);
@@ -230,6 +210,7 @@ Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels
     for (const std::uint32_t vertex : its) vertices[next[labels[vertex]]++] = vertex;
   }
   made.Arrange(std::move(vertices), std::move(ends));
+  if (!withEdges) return {};
   return made.Link(pool, [&](std::uint32_t vertex, auto use) {
     const auto [part, number] = places[vertex];
     const std::span<const std::uint32_t> its = Vertices(part);
@@ -240,7 +221,7 @@ Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels
 }
 
 Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
-                       std::uint32_t vertices, GraphParts& made, EdgesAt where) {
+                       std::uint32_t vertices, GraphParts& made, bool withEdges) {
   Neighbours neighbours;
   RETURN_IF_FAILED(neighbours.Find(grid, pool, edges, vertices));
   const int last = grid.Size() - 1;
@@ -256,19 +237,15 @@ Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::ve
     made.Arrange(std::move(order), std::move(begins));
     return Status();
   }));
-  if (where == EdgesAt::Nobody) return {};
-  RETURN_IF_FAILED(onLast([&] {
+  if (!withEdges) return {};
+  return onLast([&] {
     return made.Link(pool,
                      [&](std::uint32_t vertex, auto use) { std::ranges::for_each(neighbours[vertex], use); });
-  }));
-  if (where == EdgesAt::Owners) return made.DealEdges(grid);
-  BroadcastWhole(grid, last, made.neighbourBegins);
-  BroadcastWhole(grid, last, made.neighbours);
-  return {};
+  });
 }
 
-GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups, std::uint32_t count,
-                           const GroupedGraph* held) {
+GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups,
+                           std::uint32_t count) {
   GroupedGraph made;
   made.members.resize(count);
   made.inner.resize(count);
@@ -283,13 +260,12 @@ GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t
   for (std::uint32_t group = 0, i = 0; group < count; ++group) {
     for (; i < ends[group]; ++i) {
       const std::uint32_t vertex = members[i];
-      made.members[group] += held ? held->members[vertex] : 1;
-      if (held) made.inner[group] += held->inner[vertex];
+      ++made.members[group];
       effort.Spend(5 + graph[vertex].size());
-      for (std::size_t k = graph.begins[vertex]; k < graph.begins[vertex + 1]; ++k) {
-        const std::uint32_t other = groups[graph.neighbours[k]];
+      for (const std::uint32_t neighbour : graph[vertex]) {
+        const std::uint32_t other = groups[neighbour];
         if (edges[other] == 0) met.push_back(other);
-        edges[other] += held ? held->edges[k] : 1;
+        ++edges[other];
       }
     }
     std::ranges::sort(met);

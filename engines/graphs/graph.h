@@ -32,14 +32,22 @@ struct GraphView {
   std::size_t Ends() const { return begins[size] - begins[0]; }  // two for each edge
 };
 
-// Which processes know the edges of a part: none, its owner and the last one, or all of them.
-enum class EdgesAt : std::uint8_t { Nobody, Owners, All };
+// What a view shows.
+struct Adjacency {
+  std::vector<std::size_t> begins{0};
+  std::vector<std::uint32_t> neighbours;
 
+  GraphView View() const {
+    return {static_cast<std::uint32_t>(begins.size() - 1), begins.data(), neighbours.data()};
+  }
+};
+
+// The last process of a grid finds the edges of all parts. Others have none until it deals them.
 class GraphParts {
  public:
   std::size_t Count() const { return begins.size() - 1; }
   GraphView operator[](std::size_t part) const {
-    return {begins[part + 1] - begins[part], &neighbourBegins[begins[part]], neighbours.data()};
+    return {begins[part + 1] - begins[part], &edges.begins[begins[part]], edges.neighbours.data()};
   }
   std::span<const std::uint32_t> Vertices(std::size_t part) const {
     return std::span(order).subspan(begins[part], begins[part + 1] - begins[part]);
@@ -55,28 +63,29 @@ class GraphParts {
   };
   const Place& PlaceOf(std::uint32_t vertex) const { return places[vertex]; }
 
-  void ForgetEdges();
-  // Each part falls into those that have the same label. These are numbers from 0 on.
-  Status Split(WorkerPool& pool, std::span<const std::uint32_t> labels, GraphParts& made) const;
+  // To the owners of the parts, or all of them to all processes. Collective.
+  Status DealEdges(Communicator& grid, WorkerPool& pool, bool toAll);
+  void ForgetEdges() { edges = {}; }
+  // Each part falls into those that have the same label. These are numbers from 0 on. Only the last process
+  // has the edges for that.
+  Status Split(WorkerPool& pool, std::span<const std::uint32_t> labels, bool withEdges,
+               GraphParts& made) const;
 
  private:
   friend Status FindHypergroups(Communicator& grid, WorkerPool& pool,
                                 std::vector<std::vector<SparseEntry<NoValue>>>& edges, std::uint32_t vertices,
-                                GraphParts& made, EdgesAt where);
+                                GraphParts& made, bool withEdges);
 
   // The vertices of a part follow each other in `vertices`, and `partBegins` tells where each part begins and
   // the end.
   void Arrange(std::vector<std::uint32_t> vertices, std::vector<std::uint32_t> partBegins);
-  // From the last process to the owners of the parts. Collective.
-  Status DealEdges(Communicator& grid);
   // `visit(vertex, use)` calls `use(neighbour)` for each neighbour that a vertex has in its part.
   template <typename Visit>
   Status Link(WorkerPool& pool, Visit visit);
 
   std::vector<std::uint32_t> order, begins{0};
   std::vector<Place> places;  // by vertex
-  std::vector<std::size_t> neighbourBegins{0};
-  std::vector<std::uint32_t> neighbours;  // by their places
+  Adjacency edges;            // in the order of `order`; neighbours by their places
 };
 
 // An edge as rows have it: `row` is the vertex where it ends, `column` that where it begins.
@@ -86,7 +95,7 @@ using GraphEdge = SparseEntry<NoValue>;
 // that goes on from the last one it has heard of. Edges that come again count once, loops don't. Each process
 // brings some of the edges, and all get the parts. Collective.
 Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
-                       std::uint32_t vertices, GraphParts& made, EdgesAt where = EdgesAt::All);
+                       std::uint32_t vertices, GraphParts& made, bool withEdges = true);
 
 // Calls `use(pool, part)` for each part: large ones have all workers, others one each.
 template <typename Use>
@@ -119,18 +128,12 @@ Status ForEachPart(WorkerPool& pool, const GraphParts& parts, Use use) {
 }
 
 // A graph of groups of vertices: how many edges lead from one to another, and what is within them.
-struct GroupedGraph {
-  std::vector<std::size_t> begins{0};
-  std::vector<std::uint32_t> neighbours;  // ascending
-  std::vector<double> edges;              // to each of these
-  std::vector<double> members, inner;     // vertices of each group and edges between them
-
-  GraphView View() const {
-    return {static_cast<std::uint32_t>(members.size()), begins.data(), neighbours.data()};
-  }
+struct GroupedGraph : Adjacency {      // neighbours ascend
+  std::vector<double> edges;           // to each of these
+  std::vector<double> members, inner;  // vertices of each group and edges between them
 };
-// `groups` tells that of each vertex. A graph whose vertices are groups already comes with what these hold.
-GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups, std::uint32_t count,
-                           const GroupedGraph* held = nullptr);
+// `groups` tells that of each vertex.
+GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t> groups,
+                           std::uint32_t count);
 
 }  // namespace zolt

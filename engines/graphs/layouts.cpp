@@ -7,6 +7,7 @@
 #include <limits>
 #include <numeric>
 
+#include "engines/graphs/dealt_graph.h"
 #include "engines/graphs/far_forces.h"
 #include "host/api/interruption.h"
 #include "numeric/random/hash.h"
@@ -23,125 +24,72 @@ Point ScatteredPoint(std::uint64_t number, bool isFlat) {
   return {Scatter(3 * number), Scatter(3 * number + 1), isFlat ? 0 : Scatter(3 * number + 2)};
 }
 
-// Which vertices go together in a coarser graph: pairs of neighbours, and those that find no partner with a
-// neighbour that has one.
-std::uint32_t PairUp(const GraphView& graph, std::span<std::uint32_t> groups) {
-  constexpr std::uint32_t kNone = 0xFFFFFFFF;
-  std::ranges::fill(groups, kNone);
-  std::uint32_t count = 0;
-  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
-    if (groups[vertex] != kNone) continue;
-    std::uint32_t partner = kNone;  // with few neighbours, so that the others find one, too
-    for (const std::uint32_t neighbour : graph[vertex]) {
-      if (groups[neighbour] != kNone) continue;
-      if (partner == kNone || graph[neighbour].size() < graph[partner].size()) partner = neighbour;
-    }
-    if (partner == kNone && !graph[vertex].empty()) {
-      groups[vertex] = groups[graph[vertex].front()];
-    } else {
-      groups[vertex] = count++;
-      if (partner != kNone) groups[partner] = groups[vertex];
-    }
-  }
-  return count;
+template <std::size_t kDimensions>
+using Places = std::vector<std::array<double, kDimensions>>;
+
+template <std::size_t kDimensions>
+double LengthOf(const std::array<double, kDimensions>& way) {
+  double square = way[0] * way[0];
+  for (std::size_t k = 1; k < kDimensions; ++k) square += way[k] * way[k];
+  return std::sqrt(square);
 }
 
-constexpr std::size_t kPlacesOfAJob = 256;
-
-// The neighbours of those vertices whose places this process finds.
-class OwnEdges {
- public:
-  // The last one of a team has the whole graph.
-  Status Deal(const Team& team, const GraphView& graph) {
-    own = graph;
-    if (team.IsAlone()) return {};
-    const std::size_t jobs = JobsOf(graph.size);
-    const auto beginOf = [&](int rank) {
-      return std::min<std::size_t>(team.BeginOf(rank, jobs) * kPlacesOfAJob, graph.size);
-    };
-    const auto members = static_cast<std::size_t>(team.Size());
-    const bool hasAll = team.IsLast();
-    std::vector<std::uint32_t> all, counts(beginOf(team.Rank() + 1) - beginOf(team.Rank()));
-    for (std::uint32_t i = 0; hasAll && i < graph.size; ++i) {
-      all.push_back(static_cast<std::uint32_t>(graph[i].size()));
-    }
-    std::vector<Communicator::Bytes> out(members);
-    std::vector<Communicator::Room> in(members);
-    const auto exchange = [&](std::span<const std::uint32_t> from, auto placeOf,
-                              std::vector<std::uint32_t>& to) {
-      for (int rank = 0; hasAll && rank < team.Size(); ++rank) {
-        const std::size_t begin = placeOf(beginOf(rank)), end = placeOf(beginOf(rank + 1));
-        out[static_cast<std::size_t>(rank)] = std::as_bytes(from.subspan(begin, end - begin));
-      }
-      in.back() = std::as_writable_bytes(std::span(to));
-      return team.Exchange(out, in);
-    };
-    RETURN_IF_FAILED(exchange(all, std::identity(), counts));
-    first = static_cast<std::uint32_t>(beginOf(team.Rank()));
-    for (const std::uint32_t count : counts) begins.push_back(begins.back() + count);
-    CheckInterruption(begins.back() * sizeof(std::uint32_t));
-    neighbours.resize(begins.back());
-    const std::span<const std::uint32_t> ofAll(graph.neighbours, hasAll ? graph.begins[graph.size] : 0);
-    RETURN_IF_FAILED(exchange(
-        ofAll, [&](std::size_t i) { return graph.begins[i]; }, neighbours));
-    own = {static_cast<std::uint32_t>(counts.size()), begins.data(), neighbours.data()};
-    return {};
-  }
-
-  std::span<const std::uint32_t> operator[](std::size_t vertex) const {
-    return own[static_cast<std::uint32_t>(vertex) - first];
-  }
-
-  static std::size_t JobsOf(std::size_t vertices) { return (vertices + kPlacesOfAJob - 1) / kPlacesOfAJob; }
-
- private:
-  GraphView own{};
-  std::uint32_t first = 0;
-  std::vector<std::size_t> begins{0};
-  std::vector<std::uint32_t> neighbours;
-};
-
 // Edges pull their ends together, all vertices push each other away, and each of them goes a step into the
-// direction of the sum. Steps are as long for all, and become shorter when they lead nowhere. An edge has
-// about the length 1.
-Status Settle(const Team& team, const OwnEdges& edges, std::span<const double> weights,
-              const LayoutOptions& options, std::int32_t mostRounds, std::span<Point> places) {
-  constexpr double kPush = 0.2, kShorter = 0.9;
+// direction of the sum. `next` is the push and becomes the place. Returns the square of the force.
+template <std::size_t kDimensions>
+double Step(const GraphView& graph, const Places<kDimensions>& places, std::size_t vertex, double step,
+            std::array<double, kDimensions>& next) {
+  constexpr double kPush = 0.2;
+  const auto& place = places[vertex];
+  auto force = next;
+  for (double& part : force) part *= kPush;
+  for (const std::uint32_t neighbour : graph[static_cast<std::uint32_t>(vertex)]) {
+    auto way = places[neighbour];
+    for (std::size_t k = 0; k < kDimensions; ++k) way[k] -= place[k];
+    const double distance = LengthOf(way);
+    for (std::size_t k = 0; k < kDimensions; ++k) force[k] += distance * way[k];
+  }
+  const double length = LengthOf(force), part = length > 0 ? step / length : 0;
+  for (std::size_t k = 0; k < kDimensions; ++k) next[k] = place[k] + part * force[k];
+  return length * length;
+}
+
+// Steps are as long for all vertices, and become shorter when they lead nowhere. An edge has about the
+// length 1.
+template <std::size_t kDimensions>
+Status Settle(const Team& team, const DealtGraph& dealt, const LayoutOptions& options,
+              Places<kDimensions>& places) {
+  constexpr double kShorter = 0.9;
   constexpr int kPatience = 5;  // rounds that get better before steps grow again
-  const std::size_t jobs = OwnEdges::JobsOf(places.size());
-  const auto beginOf = [&](std::size_t job) { return std::min(job * kPlacesOfAJob, places.size()); };
+  constexpr std::size_t kBlock = DealtGraph::kBlock;
+  // Few vertices cost little, and many have found good places before.
+  const auto enough = static_cast<std::int32_t>(20 + std::min(200'000 / dealt.graph.size, 280u));
   const double farAway =
       options.way == options.AllPairs ? std::numeric_limits<double>::infinity() : options.farAway;
-  FarForces far(weights, farAway);
-  const std::size_t first = beginOf(team.BeginOf(team.Rank(), jobs));
-  std::vector<Point> next(beginOf(team.BeginOf(team.Rank() + 1, jobs)) - first);  // of this process
-  std::vector<double> energies(jobs);
+  FarForces<kDimensions> far(dealt.weights, farAway);
+  std::vector<std::size_t> blocks;  // the first one of each process
+  for (const std::size_t first : dealt.firsts) blocks.push_back((first + kBlock - 1) / kBlock);
+  const auto rank = static_cast<std::size_t>(team.Rank());
+  const std::size_t first = dealt.firsts[rank], jobs = blocks[rank + 1] - blocks[rank];
+  Places<kDimensions> next(dealt.firsts[rank + 1] - first);  // of this process
+  std::vector<double> energies(blocks.back());
   double step = 1, before = std::numeric_limits<double>::infinity();
   int better = 0;
-  for (std::int32_t round = 0; round < mostRounds && step > options.rest; ++round) {
-    RETURN_IF_FAILED(far.Read(team.Workers(), places));
-    RETURN_IF_FAILED(team.RunJobs(jobs, jobs, [&](std::size_t job) {
-      energies[job] = 0;
-      for (std::size_t i = beginOf(job); i < beginOf(job + 1); ++i) {
-        const Point& place = places[i];
-        Point force = far.On(place);
-        for (double& part : force) part *= kPush;
-        for (const std::uint32_t neighbour : edges[i]) {
-          const Point& other = places[neighbour];
-          const Point way{other[0] - place[0], other[1] - place[1], other[2] - place[2]};
-          const double distance = std::sqrt(way[0] * way[0] + way[1] * way[1] + way[2] * way[2]);
-          for (std::size_t k = 0; k < 3; ++k) force[k] += distance * way[k];
-        }
-        const double length = std::sqrt(force[0] * force[0] + force[1] * force[1] + force[2] * force[2]);
-        energies[job] += length * length;
-        const double part = length > 0 ? step / length : 0;
-        for (std::size_t k = 0; k < 3; ++k) next[i - first][k] = place[k] + part * force[k];
+  for (std::int32_t round = 0; round < std::min(options.mostRounds, enough) && step > options.rest; ++round) {
+    RETURN_IF_FAILED(far.Read(team, places));
+    RETURN_IF_FAILED(far.Find(team.Workers(), first, next));
+    RETURN_IF_FAILED(RunJobs(team.Workers(), jobs, jobs, [&](std::size_t job) {
+      double energy = 0;
+      for (std::size_t i = job * kBlock; i < std::min((job + 1) * kBlock, next.size()); ++i) {
+        energy += Step(dealt.graph, places, first + i, step, next[i]);
       }
+      energies[blocks[rank] + job] = energy;
       return Status();
     }));
     std::ranges::copy(next, places.data() + first);
-    team.Share(jobs, places, beginOf);
-    team.Share(jobs, std::span(energies), std::identity());
+    RETURN_IF_FAILED(team.Agree());
+    team.ShareFrom(std::span(places), dealt.firsts);
+    team.ShareFrom(std::span(energies), blocks);
     const double energy = std::accumulate(energies.begin(), energies.end(), 0.0);
     if (energy < before) {
       if (++better >= kPatience) better = 0, step /= kShorter;
@@ -154,49 +102,51 @@ Status Settle(const Team& team, const OwnEdges& edges, std::span<const double> w
   return {};
 }
 
-// A coarser graph is laid out first, and its vertices give their places to those that they stand for. What
-// `held` knows of edges is gone then: there are many graphs at once. The last one of a team has the graphs,
-// the others what they need of them for a while.
-Status PlaceBySprings(const Team& team, const GraphView& graph, GroupedGraph* held,
-                      const LayoutOptions& options, std::span<Point> places) {
+// A coarser graph is laid out first, and its vertices give their places to those that they stand for.
+template <std::size_t kDimensions>
+Status PlaceByCoarser(const Team& team, DealtGraph dealt, const LayoutOptions& options,
+                      Places<kDimensions>& places) {
   constexpr std::uint32_t kSmall = 16;
-  constexpr std::uint32_t kWorthOthers = 4096;  // with fewer places a round is over before they answer
-  if (!team.IsAlone() && graph.size < kWorthOthers) {
-    if (team.IsLast()) RETURN_IF_FAILED(PlaceBySprings(Team(team.Workers()), graph, held, options, places));
-    return team.TellInPlace(places);
+  if (!team.IsAlone() && dealt.IsOfLast()) {
+    dealt.ForgetOthers();
+    if (team.IsLast()) RETURN_IF_FAILED(PlaceByCoarser(team.Workers(), std::move(dealt), options, places));
+    return team.Tell(places);
   }
-  std::vector<double> weights(graph.size, 1);
-  if (held) weights = held->members;
-  std::vector<std::uint32_t> groups(graph.size);
-  GroupedGraph coarse;
-  if (team.IsLast() && graph.size > kSmall) {
-    const std::uint32_t count = PairUp(graph, groups);
-    if (count < graph.size) coarse = GroupVertices(graph, groups, count, held);
-    coarse.neighbours.shrink_to_fit();
+  const std::uint32_t size = dealt.graph.size;
+  std::vector<std::uint32_t> groups;
+  Places<kDimensions> ofGroups;
+  if (size > kSmall) {
+    DealtGraph coarse;
+    RETURN_IF_FAILED(dealt.Coarsen(team, groups, coarse));
+    if (coarse.graph.size < size)
+      RETURN_IF_FAILED(PlaceByCoarser(team, std::move(coarse), options, ofGroups));
   }
-  OwnEdges edges;
-  RETURN_IF_FAILED(edges.Deal(team, graph));
-  if (held) FreeRoom(held->edges);
-  if (held && !team.IsAlone()) FreeRoom(held->neighbours);
-  RETURN_IF_FAILED(team.TellInPlace(std::span(groups)));
-  RETURN_IF_FAILED(team.Tell(coarse.members));
-  if (const std::size_t count = coarse.members.size(); count > 0) {
-    std::vector<Point> ofGroups(count);
-    RETURN_IF_FAILED(PlaceBySprings(team, coarse.View(), &coarse, options, ofGroups));
-    const double growth = std::sqrt(static_cast<double>(graph.size) / static_cast<double>(count));
-    for (std::uint32_t i = 0; i < graph.size; ++i) {
-      const Point nearby = ScatteredPoint(i, options.isFlat);
-      for (std::size_t k = 0; k < 3; ++k) places[i][k] = growth * ofGroups[groups[i]][k] + nearby[k] / 2;
+  AskForRoom(places, size);
+  places.resize(size);
+  const double growth = ofGroups.empty() ? 0 : std::sqrt(size / static_cast<double>(ofGroups.size()));
+  for (std::uint32_t i = 0; i < size; ++i) {
+    const Point nearby = ScatteredPoint(i, options.isFlat);
+    for (std::size_t k = 0; k < kDimensions; ++k) {
+      places[i][k] = ofGroups.empty() ? nearby[k] : growth * ofGroups[groups[i]][k] + nearby[k] / 2;
     }
-  } else {
-    for (std::uint32_t i = 0; i < graph.size; ++i) places[i] = ScatteredPoint(i, options.isFlat);
   }
-  coarse = {};
   FreeRoom(groups);
-  // Few vertices cost little, and many have found good places before.
-  const std::uint32_t rounds = 20 + std::min(200'000 / graph.size, 280u);
-  return Settle(team, edges, weights, options,
-                std::clamp(options.mostRounds, 0, static_cast<std::int32_t>(rounds)), places);
+  FreeRoom(ofGroups);
+  return Settle(team, dealt, options, places);
+}
+
+// Every process holds some numbers for each vertex: in the plane they are a third fewer.
+template <std::size_t kDimensions>
+Status PlaceBySprings(const Team& team, const GraphView& graph, const LayoutOptions& options,
+                      std::vector<Point>& points) {
+  DealtGraph dealt;
+  RETURN_IF_FAILED(dealt.Deal(team, graph));
+  Places<kDimensions> places;
+  RETURN_IF_FAILED(PlaceByCoarser(team, std::move(dealt), options, places));
+  AskForRoom(points, places.size());
+  points.resize(places.size());
+  for (std::size_t i = 0; i < places.size(); ++i) std::ranges::copy(places[i], points[i].begin());
+  return {};
 }
 
 // How far all vertices are from one of them.
@@ -293,14 +243,16 @@ void FitInto(const Point& extents, std::span<Point> places) {
 }  // namespace
 
 Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptions& options,
-                     std::span<Point> places) {
-  std::ranges::fill(places, Point{});
-  if (graph.size == 2) {
-    places[1][0] = 1;
-  } else if (graph.size > 2) {
-    RETURN_IF_FAILED(options.way == options.Distances
-                         ? PlaceByDistances(team.Workers(), graph, options, places)
-                         : PlaceBySprings(team, graph, nullptr, options, places));
+                     std::vector<Point>& places) {
+  places.clear();
+  if (graph.size <= 2) {
+    places.resize(graph.size);
+    if (graph.size == 2) places[1][0] = 1;
+  } else if (options.way == options.Distances) {
+    places.resize(graph.size);
+    RETURN_IF_FAILED(PlaceByDistances(team.Workers(), graph, options, places));
+  } else {
+    RETURN_IF_FAILED((options.isFlat ? PlaceBySprings<2> : PlaceBySprings<3>)(team, graph, options, places));
   }
   const bool isRaised = options.way != options.Distances;
   FitInto({options.extents[0], options.extents[1], isRaised ? options.extents[2] : 0}, places);

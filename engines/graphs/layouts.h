@@ -31,10 +31,10 @@ struct LayoutOptions {
 };
 
 // Finite, no two in one place, and always the same for the same graph. Only the last one of a team needs to
-// have its edges: it gives the others those that end in vertices whose places they find. All get the places.
-// They share no work on Distances, for which each needs the edges.
+// have its edges: it gives the others those of the vertices whose places they find. All get the places. They
+// share no work on Distances, for which each needs the edges.
 Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptions& options,
-                     std::span<Point> places);
+                     std::vector<Point>& places);
 
 // Moves points by next to nothing until no two are the same.
 void KeepApart(std::span<Point> places);

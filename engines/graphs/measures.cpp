@@ -31,7 +31,9 @@ class Measuring {
       : grid(processes), pool(workers), wishes(itsWishes), firstVertices(vertices), found(its) {}
 
   Status Run(std::vector<std::vector<GraphEdge>>& edges) {
-    RETURN_IF_FAILED(FindHypergroups(grid, pool, edges, firstVertices.back(), hypergroups, WhoNeedsEdges()));
+    const bool needsEdges = wishes.centrality || wishes.communities || wishes.places || wishes.colors;
+    RETURN_IF_FAILED(FindHypergroups(grid, pool, edges, firstVertices.back(), hypergroups, needsEdges));
+    if (needsEdges) RETURN_IF_FAILED(DealEdges(hypergroups, wishes.centrality));
     RETURN_IF_FAILED(Agreed(grid, [&] { return NumberHypergroups(); }));
     RETURN_IF_FAILED(
         MeasureParts(hypergroups, kOfHypergroups, wishes.places, wishes.centrality, wishes.layout));
@@ -50,12 +52,12 @@ class Measuring {
   }
 
  private:
-  // Paths lead from anywhere to anywhere: whoever looks for some of them needs all edges, or would have to
-  // ask others at each step. Labels spread in turns that have vertices from anywhere, too. An end of an edge
-  // takes 4 bytes.
-  EdgesAt WhoNeedsEdges() const {
-    if (wishes.centrality || wishes.communities) return EdgesAt::All;
-    return wishes.places || wishes.colors ? EdgesAt::Owners : EdgesAt::Nobody;
+  // Paths lead from anywhere to anywhere: whoever looks for some of them needs all edges of their part, or
+  // would have to ask others at each step. An end of an edge takes 4 bytes.
+  Status DealEdges(GraphParts& parts, bool forPaths) {
+    bool toAll = false;
+    for (std::size_t part = 0; forPaths && part < parts.Count(); ++part) toAll |= IsForAll(parts, part);
+    return parts.DealEdges(grid, pool, toAll);
   }
 
   bool IsLast() const { return grid.Rank() == grid.Size() - 1; }
@@ -67,9 +69,9 @@ class Measuring {
   // Whether a part is more than what one process should do.
   bool IsForAll(const GraphParts& parts, std::size_t part) const {
     constexpr std::uint32_t kWorthOthers = 512;  // vertices
-    const GraphView graph = parts[part];
-    return grid.Size() > 1 && graph.size >= kWorthOthers &&
-           std::size_t{graph.size} * static_cast<std::size_t>(grid.Size()) > firstVertices.back();
+    const std::size_t size = parts.Vertices(part).size();
+    return grid.Size() > 1 && size >= kWorthOthers &&
+           size * static_cast<std::size_t>(grid.Size()) > firstVertices.back();
   }
   // Calls `use` for the parts of this process, when `begin` has made room for what all find.
   template <typename Begin, typename Use>
@@ -152,7 +154,8 @@ class Measuring {
         }));
     if (wishes.communityPlaces || wishes.communityCentrality) {
       GraphParts communities;
-      RETURN_IF_FAILED(Agreed(grid, [&] { return hypergroups.Split(pool, labels, communities); }));
+      RETURN_IF_FAILED(Agreed(grid, [&] { return hypergroups.Split(pool, labels, IsLast(), communities); }));
+      RETURN_IF_FAILED(DealEdges(communities, wishes.communityCentrality));
       LayoutOptions layout = wishes.layout;
       layout.way = layout.Springs;
       RETURN_IF_FAILED(MeasureParts(communities, kOfCommunities, wishes.communityPlaces,
@@ -194,7 +197,7 @@ class Measuring {
         });
       }
       if (!withPlaces || (layout.way == layout.Distances && !IsMine(parts, part))) return Status();
-      std::vector<Point> places(graph.size);
+      std::vector<Point> places;
       RETURN_IF_FAILED(PlaceVertices(team, graph, layout, places));
       if (!IsMine(parts, part)) return Status();
       const std::vector<Point> asTheyWere = withPaths ? places : std::vector<Point>();
@@ -253,7 +256,6 @@ class Measuring {
       for (const std::uint32_t vertex : vertices) here.push_back(labels[vertex]);
       Part& part = parts[number];
       part.groups = GroupVertices(hypergroups[number], here, std::ranges::max(here) + 1);
-      part.places.resize(part.groups.members.size());
       RETURN_IF_FAILED(PlaceVertices(its, part.groups.View(), layout, part.places));
       Finish(layout, part.places);
       return Status();

@@ -1,0 +1,64 @@
+// The edges of a graph go from the process that has them all to those who work on their vertices.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "engines/graphs/graph.h"
+#include "groups/move_records.h"
+#include "scan/team.h"
+
+namespace zolt {
+
+// For each process but this one, the neighbours of those of some vertices that are its own.
+template <typename OwnerOf>
+std::vector<std::vector<std::uint32_t>> ListNeighbours(const Team& team, const GraphView& graph,
+                                                       std::size_t begin, std::size_t end, OwnerOf ownerOf) {
+  const auto forEach = [&](auto use) {
+    for (auto vertex = static_cast<std::uint32_t>(begin); vertex < end; ++vertex) {
+      const std::size_t owner = ownerOf(vertex);
+      if (owner != static_cast<std::size_t>(team.Rank())) use(owner, graph[vertex]);
+    }
+  };
+  std::vector<std::size_t> sizes(static_cast<std::size_t>(team.Size()));
+  forEach([&](std::size_t owner, auto its) { sizes[owner] += its.size(); });
+  std::vector<std::vector<std::uint32_t>> lists(sizes.size());
+  for (std::size_t i = 0; i < sizes.size(); ++i) {
+    AskForRoom(lists[i], sizes[i]);
+    lists[i].reserve(sizes[i]);
+  }
+  forEach(
+      [&](std::size_t owner, auto its) { lists[owner].insert(lists[owner].end(), its.begin(), its.end()); });
+  return lists;
+}
+
+// The last one of a team has all edges of `graph` and keeps them. In the others it becomes a view of `own`,
+// in which only their vertices have neighbours. All agree on `ownerOf`.
+template <typename OwnerOf>
+Status DealVertices(const Team& team, OwnerOf ownerOf, GraphView& graph, Adjacency& own) {
+  if (team.IsAlone()) return {};
+  const auto rank = static_cast<std::size_t>(team.Rank());
+  const std::uint32_t given = team.IsLast() ? graph.size : 0;
+  std::vector<std::vector<std::uint32_t>> neighbours = ListNeighbours(team, graph, 0, given, ownerOf),
+                                          counts(neighbours.size());
+  for (std::uint32_t vertex = 0; vertex < given; ++vertex) {
+    const std::size_t owner = ownerOf(vertex);
+    if (owner != rank) counts[owner].push_back(static_cast<std::uint32_t>(graph[vertex].size()));
+  }
+  RETURN_IF_FAILED(team.Agree());
+  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), counts));
+  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), neighbours));
+  if (team.IsLast()) return {};
+  own.neighbours = std::move(neighbours.back());
+  AskForRoom(own.begins, std::size_t{graph.size} + 1);
+  own.begins.assign(std::size_t{graph.size} + 1, 0);
+  auto next = counts.back().begin();
+  for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
+    own.begins[vertex + 1] = own.begins[vertex] + (ownerOf(vertex) == rank ? *next++ : 0);
+  }
+  graph = own.View();
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,197 @@
+#include "engines/graphs/dealt_graph.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
+
+#include "engines/graphs/deal_vertices.h"
+#include "runtime/util/free_room.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint32_t kUnpaired = 0xFFFFFFFF;
+
+std::size_t OwnerAmong(std::span<const std::size_t> firsts, std::size_t vertex) {
+  return static_cast<std::size_t>(std::ranges::upper_bound(firsts, vertex) - firsts.begin() - 1);
+}
+
+// Where the vertices of each process begin, so that all have as much to do.
+template <typename DegreeOf>
+std::vector<std::size_t> CutByWork(const Team& team, std::uint32_t size, DegreeOf degreeOf) {
+  constexpr std::size_t kOfAVertex = 50, kWorthOthers = 200'000;  // in ends of edges
+  const auto members = static_cast<std::size_t>(team.Size());
+  std::vector<std::size_t> firsts{0};
+  std::size_t all = 0, done = 0;
+  for (std::uint32_t i = 0; members > 1 && i < size; ++i) all += kOfAVertex + degreeOf(i);
+  for (std::uint32_t i = 0; all >= kWorthOthers && i < size; done += kOfAVertex + degreeOf(i++)) {
+    while (i % DealtGraph::kBlock == 0 && done * members >= all * firsts.size()) firsts.push_back(i);
+  }
+  firsts.resize(members, all >= kWorthOthers ? size : 0);
+  firsts.push_back(size);
+  return firsts;
+}
+
+template <typename Value>
+void Fill(std::vector<Value>& values, std::size_t count, Value value = {}) {
+  AskForRoom(values, count);
+  values.assign(count, value);
+}
+
+// Appends numbers below `count` in their order, each once. `some` is used up.
+void AppendOnce(std::vector<std::uint32_t>& some, std::uint32_t count, std::vector<std::uint64_t>& bits,
+                std::vector<std::uint32_t>& list) {
+  constexpr std::size_t kWordsForEach = 8;  // that are looked at in the time that it takes to sort one
+  const std::uint32_t words = count / 64 + 1;
+  AskForRoom(list, list.size() + some.size());
+  if (words > some.size() * kWordsForEach) {
+    std::ranges::sort(some);
+    std::ranges::unique_copy(some, std::back_inserter(list));
+    return;
+  }
+  bits.resize(words);
+  for (const std::uint32_t number : some) bits[number / 64] |= std::uint64_t{1} << number % 64;
+  for (std::uint32_t i = 0; i < words; ++i) {
+    for (std::uint64_t& word = bits[i]; word != 0; word &= word - 1) {
+      list.push_back(64 * i + static_cast<std::uint32_t>(std::countr_zero(word)));
+    }
+  }
+}
+
+// The neighbours of the members of some groups.
+struct Members {
+  std::size_t first;                // group
+  std::vector<std::uint32_t> ends;  // of those of each group, behind a 0
+  std::vector<std::span<const std::uint32_t>> neighbours{};
+
+  // Which other groups each has edges to.
+  Status Link(WorkerPool& pool, std::span<const std::uint32_t> groups, std::uint32_t count,
+              Adjacency& made) const {
+    const std::size_t own = ends.size() - 1, jobs = (own + DealtGraph::kBlock - 1) / DealtGraph::kBlock;
+    std::vector<std::vector<std::uint32_t>> lists(jobs);
+    Fill(made.begins, std::size_t{count} + 1);
+    RETURN_IF_FAILED(RunJobs(pool, jobs, jobs, [&](std::size_t job) {
+      std::vector<std::uint32_t> met;
+      std::vector<std::uint64_t> bits;
+      for (std::size_t i = own * job / jobs; i < own * (job + 1) / jobs; ++i) {
+        met.clear();
+        for (std::size_t member = ends[i]; member < ends[i + 1]; ++member) {
+          for (const std::uint32_t other : neighbours[member]) met.push_back(groups[other]);
+        }
+        std::erase(met, first + i);
+        const std::size_t before = lists[job].size();
+        AppendOnce(met, count, bits, lists[job]);
+        made.begins[first + i + 1] = lists[job].size() - before;
+      }
+      lists[job].shrink_to_fit();
+      return Status();
+    }));
+    std::partial_sum(made.begins.begin(), made.begins.end(), made.begins.begin());
+    AskForRoom(made.neighbours, made.begins.back());
+    made.neighbours.reserve(made.begins.back());
+    for (const auto& list : lists) made.neighbours.insert(made.neighbours.end(), list.begin(), list.end());
+    return {};
+  }
+};
+
+}  // namespace
+
+Status DealtGraph::Deal(const Team& team, const GraphView& whole) {
+  graph = whole;
+  Fill(weights, whole.size, 1u);
+  if (team.IsLast()) firsts = CutByWork(team, whole.size, [&](std::uint32_t i) { return whole[i].size(); });
+  RETURN_IF_FAILED(team.Tell(firsts));
+  if (IsOfLast()) return {};
+  return DealVertices(
+      team, [&](std::uint32_t vertex) { return OwnerAmong(firsts, vertex); }, graph, own);
+}
+
+Status DealtGraph::Coarsen(const Team& team, std::vector<std::uint32_t>& groups, DealtGraph& coarse) const {
+  const auto rank = static_cast<std::size_t>(team.Rank());
+  std::vector<std::uint32_t> degrees;
+  Fill(degrees, graph.size);
+  for (auto i = static_cast<std::uint32_t>(firsts[rank]); i < firsts[rank + 1]; ++i) {
+    degrees[i] = static_cast<std::uint32_t>(graph[i].size());
+  }
+  RETURN_IF_FAILED(team.Agree());
+  team.ShareFrom(std::span(degrees), firsts);
+  std::uint32_t count = 0;
+  RETURN_IF_FAILED(PairUp(team, degrees, groups, count));
+  Fill(coarse.weights, count);
+  std::vector<std::uint32_t> most(count);  // neighbours that a group can have
+  for (std::uint32_t i = 0; i < graph.size; ++i) {
+    coarse.weights[groups[i]] += weights[i];
+    most[groups[i]] = std::min(most[groups[i]] + degrees[i], count);
+  }
+  coarse.firsts = CutByWork(team, count, [&](std::uint32_t group) { return most[group]; });
+  FreeRoom(most);
+  return Link(team, degrees, groups, coarse);
+}
+
+// Each vertex chooses among those that all before it have left, so processes take turns.
+Status DealtGraph::PairUp(const Team& team, std::span<const std::uint32_t> degrees,
+                          std::vector<std::uint32_t>& groups, std::uint32_t& count) const {
+  const auto choose = [&](std::uint32_t vertex) {
+    std::uint32_t partner = kUnpaired;  // with few neighbours, so that the others find one, too
+    for (const std::uint32_t neighbour : graph[vertex]) {
+      if (groups[neighbour] != kUnpaired) continue;
+      if (partner == kUnpaired || degrees[neighbour] < degrees[partner]) partner = neighbour;
+    }
+    const bool isLeft = partner == kUnpaired && degrees[vertex] > 0;
+    groups[vertex] = isLeft ? groups[graph[vertex].front()] : count++;
+    if (partner != kUnpaired) groups[partner] = groups[vertex];
+  };
+  Fill(groups, graph.size, kUnpaired);
+  for (int rank = 0; rank < team.Size(); ++rank) {
+    const auto its = std::span(firsts).subspan(static_cast<std::size_t>(rank), 2);
+    for (auto i = static_cast<std::uint32_t>(its[0]); rank == team.Rank() && i < its[1]; ++i) {
+      if (groups[i] == kUnpaired) choose(i);
+    }
+    if (team.IsAlone()) break;
+    RETURN_IF_FAILED(team.Agree());
+    team.Grid()->Broadcast(std::as_writable_bytes(std::span(groups).subspan(its[0])), rank);
+    team.Grid()->Broadcast(count, rank);
+  }
+  return {};
+}
+
+// The neighbours of one vertex after the other go to whoever has its group, if that is somebody else.
+Status DealtGraph::SendToGroups(const Team& team, std::span<const std::uint32_t> groups,
+                                const DealtGraph& coarse, Lists& come) const {
+  if (team.IsAlone()) return {};
+  const auto rank = static_cast<std::size_t>(team.Rank());
+  const auto ownerOf = [&](std::uint32_t vertex) { return OwnerAmong(coarse.firsts, groups[vertex]); };
+  come = ListNeighbours(team, graph, firsts[rank], firsts[rank + 1], ownerOf);
+  RETURN_IF_FAILED(team.Agree());
+  return ExchangeLists(*team.Grid(), come);
+}
+
+Status DealtGraph::Link(const Team& team, std::span<const std::uint32_t> degrees,
+                        std::span<const std::uint32_t> groups, DealtGraph& coarse) const {
+  Lists come;
+  RETURN_IF_FAILED(SendToGroups(team, groups, coarse, come));
+  const auto rank = static_cast<std::size_t>(team.Rank());
+  const std::size_t first = coarse.firsts[rank], count = coarse.firsts[rank + 1] - first;
+  Members members{first, std::vector<std::uint32_t>(count + 2)};
+  for (const std::uint32_t group : groups) {
+    if (group - first < count) ++members.ends[group - first + 2];
+  }
+  std::partial_sum(members.ends.begin(), members.ends.end(), members.ends.begin());
+  Fill(members.neighbours, members.ends.back());
+  members.ends.pop_back();
+  for (std::size_t from = 0; from + 1 < firsts.size(); ++from) {
+    std::size_t taken = 0;
+    for (auto i = static_cast<std::uint32_t>(firsts[from]); i < firsts[from + 1]; ++i) {
+      if (groups[i] - first >= count) continue;
+      members.neighbours[members.ends[groups[i] - first + 1]++] =
+          from == rank ? graph[i] : std::span(come[from]).subspan(taken, degrees[i]);
+      taken += degrees[i];
+    }
+  }
+  const auto size = static_cast<std::uint32_t>(coarse.weights.size());
+  RETURN_IF_FAILED(members.Link(team.Workers(), groups, size, coarse.own));
+  coarse.graph = coarse.own.View();
+  return {};
+}
+
+}  // namespace zolt
