@@ -11,6 +11,7 @@
 #include "engines/graphs/measures.h"
 #include "engines/graphs/path_measures.h"
 #include "host/api/interruption.h"
+#include "numeric/random/hash.h"
 #include "runtime/process/agree.h"
 #include "tests/thread_grid.h"
 
@@ -275,6 +276,44 @@ TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
         }
       }
     }
+  }
+}
+
+// With so many edges that coarser graphs, and turns of labels, are worth dealing out, too.
+TEST_F(GraphsAlone, AreWorkedOnAlikeByThoseWhoGetSomeEdges) {
+  constexpr std::uint32_t kSize = 6000;
+  Pairs pairs;
+  for (std::uint32_t i = 1; i < 30 * kSize; ++i) {
+    const std::uint64_t chance = smix64(i);  // most edges stay within one of ten groups
+    const auto other = static_cast<std::uint32_t>(chance % kSize);
+    pairs.push_back({i % kSize, chance >> 60 ? other / 10 * 10 + i % 10 : other});
+  }
+  const GraphParts parts = Parts(pairs, kSize);
+  ASSERT_EQ(parts.Count(), 1u);
+  const auto find = [&](const Team& team) {
+    const GraphView graph = team.IsLast() ? parts[0] : GraphView{kSize, nullptr, nullptr};
+    std::vector<std::vector<std::uint32_t>> communities;
+    std::vector<std::vector<Point>> places;
+    const auto both = [&]() -> Status {
+      for (const std::int32_t way : {0, 1, 3}) {
+        RETURN_IF_FAILED(
+            FindCommunities(team, graph, {.way = way, .mostRounds = 3}, communities.emplace_back(kSize)));
+      }
+      for (const bool isFlat : {true, false}) {
+        const LayoutOptions options{.isFlat = isFlat, .extents = {80, 80, 80}, .mostRounds = 2};
+        RETURN_IF_FAILED(PlaceVertices(team, graph, options, places.emplace_back()));
+      }
+      return {};
+    };
+    EXPECT_TRUE(team.Do(both).Ok());
+    return std::pair(communities, places);
+  };
+  const auto alone = find(pool);
+  for (const int processes : {2, 5}) {
+    RunInGrid(processes, [&](Communicator& grid) {
+      WorkerPool own(threads, 2);
+      EXPECT_TRUE(find(Team(own, &grid)) == alone) << processes;
+    });
   }
 }
 
