@@ -10,6 +10,7 @@
 #include "request/flags.h"
 #include "request/formulas.h"
 #include "request/grants.h"
+#include "request/lone_tables.h"
 #include "request/protection.h"
 #include "request/saved_files.h"
 #include "request/signature.h"
@@ -379,7 +380,11 @@ Status ProveRight(RequestContext& ccx, TableUse use) {
   if (use == TableUse::None) return {};
   if (IsNew(use)) return AskToAdd(ccx, use);
   const std::string_view name = ccx.header.TableName();
-  if (!IsStatistics(name, use)) RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, TermsOf(ccx).work.table));
+  if (!IsStatistics(name, use)) {
+    SharedTable& table = TermsOf(ccx).work.table;
+    if (ccx.instance.role == Role::General) table = ccx.instance.Kept<LoneTables>().Find(name);
+    if (!table) RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, table));
+  }
   return AskForRight(ccx, RightFor(ccx, use));
 }
 

@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <array>
 
+#include "request/action.h"
+#include "request/action_codes.h"
 #include "request/finish_table.h"
 #include "request/flags.h"
+#include "request/lone_tables.h"
 #include "request/reply.h"
+#include "request/sources.h"
 #include "request/table_info.h"
 #include "request/wire.h"
 #include "runtime/process/clock.h"
@@ -32,6 +36,27 @@ std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::stri
   table->isTemporary = true;
   if (ccx.work.table) TakeAfter(*table, *ccx.work.table);
   return table;
+}
+
+// The General of a grid makes models of small tables without the others.
+bool IsLoneModel(RequestContext& ccx) {
+  return ccx.instance.role == Role::General && ccx.Grid().Size() == 1 &&
+         ccx.action->effort == Action::Effort::Model;
+}
+
+void KeepAlone(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table) {
+  KeepSources(ccx, *table);
+  ccx.instance.Kept<LoneTables>().Add(std::move(name), std::move(table));
+}
+
+// Another request may have brought it to all processes meanwhile.
+void DropLone(InstanceState& instance, const ServerTable& table) {
+  if (instance.Kept<LoneTables>().Drop(table)) return;
+  QJPLIM_ACTION header{};
+  header.action = action::dropTable;
+  header.flags = flag::readByGeneral;
+  FillField(header.tableName, table.name);
+  instance.request(header);
 }
 
 }  // namespace
@@ -64,7 +89,7 @@ Status CheckTempTablePreSend(RequestContext& ccx, Status status, std::span<Tempo
       each = {};
     } else if (each.table) {
       FinishTable(ccx, *each.table);
-      ShowTable(ccx, std::move(each.name), each.table);
+      (IsLoneModel(ccx) ? KeepAlone : ShowTable)(ccx, std::move(each.name), each.table);
     }
   }
   return status;
@@ -82,6 +107,12 @@ Status CheckTempTablePostSend(RequestContext& ccx, Status status, std::span<Temp
   if (std::ranges::none_of(made, isThere)) return status;
   status = ReconcileStatus(ccx, status);
   if (status.Ok()) return status;
+  if (IsLoneModel(ccx)) {
+    for (const TemporaryTable& each : made) {
+      if (each.table) DropLone(ccx.instance, *each.table);
+    }
+    return status;
+  }
   const auto tables = LockTables(ccx);
   for (const TemporaryTable& each : made) {
     if (each.table) (void)tables->Remove(*each.table);  // its rows go with `made`

@@ -6,30 +6,48 @@
 #include <vector>
 
 #include "actions/models/wire.h"
-#include "actions/trees/wire.h"
-#include "engines/values/class_levels.h"
+#include "engines/clusters/k_means.h"
+#include "engines/clusters/wire.h"
 #include "request/action.h"
 #include "request/action_codes.h"
+#include "request/body.h"
 #include "request/flags.h"
+#include "request/lone_tables.h"
+#include "request/sources.h"
 #include "request/tables.h"
 #include "request/terms.h"
 #include "runtime/process/clock.h"
 #include "runtime/process/named_values.h"
-#include "scan/pass_rows.h"
 #include "server/children/copy.h"
+#include "server/errands.h"
 #include "tables/columns/computed.h"
-#include "tables/stretches.h"
 
 namespace zolt {
 namespace {
 
 constexpr double kIdle = 60;  // seconds without a question after which a copy goes
 
+// Tables of groups have partitions, which only all processes together can make.
 bool WantsNoMore(const RequestContext& ccx) {
-  constexpr std::uint32_t kMore =
-      flag2::resultAsTable | flag2::debugTable | flag2::multiTable | flag2::groupBySpecification;
-  return !(ccx.header.flags2 & kMore);
+  constexpr std::uint32_t kMore = flag2::debugTable | flag2::groupBySpecification;
+  if (ccx.header.flags2 & kMore) return false;
+  if (ccx.action->effort != Action::Effort::Model)
+    return !WantsTable(ccx) && !(ccx.header.flags2 & flag2::multiTable);
+  return !WantsTable(ccx) || (!IsByGroup(ccx) && ccx.action->result == GivesTable::Always);
 }
+
+// Such as a model that is to go on or to score. False unless this process has made them all.
+bool FindFurtherTables(RequestContext& ccx, std::vector<Work>& further) {
+  for (std::size_t i = 0; ccx.body.tables && i < ccx.body.tables->names.size(); ++i) {
+    const SharedTable table = ccx.instance.Kept<LoneTables>().Find(ccx.body.tables->names[i]);
+    if (!table) return false;
+    further.push_back(
+        {.where = {}, .clause = {}, .table = table, .file = table->file, .grant = {}, .computed = {}});
+  }
+  return true;
+}
+
+bool IsDrop(const RequestContext& ccx) { return ccx.header.action == action::dropTable; }
 
 template <typename Record>
 Status ReadAhead(ClientLink& client, Record& record, std::vector<std::byte>& copy) {
@@ -39,17 +57,24 @@ Status ReadAhead(ClientLink& client, Record& record, std::vector<std::byte>& cop
   return {};
 }
 
-// Some clients say in the record with which their question begins that they want to keep something of the
-// answer, and a table of the server is one of all its processes. `record` is what has been read of it.
-Status KeepsSomething(RequestContext& ccx, std::vector<std::byte>& record, bool& keeps) {
+// What each process finds in its own rows.
+bool IsOfEachProcess(const ClusterParms& clusters) {
+  if (clusters.method == clusters.kMeans) return clusters.initType == KMeansRules::kRuns;
+  return clusters.method == clusters.kGroups || clusters.groupMaxDistance > 0 ||
+         clusters.groupResolutionLevel > 0;
+}
+
+// Some clients say so in the record with which their question begins: a stored model lies beside its row, in
+// the process that has that. `record` is what has been read of the question.
+Status NeedsOthers(RequestContext& ccx, std::vector<std::byte>& record, bool& needs) {
   if (ccx.header.action == action::fitModel) {
     QJPLIM_FITMODEL_PARMS fit;
     RETURN_IF_FAILED(ReadAhead(ccx.client, fit, record));
-    keeps = fit.fitModelFlags & (fit.kScore | fit.kStore) || fit.scoreVarFlags != 0;
-  } else if (ccx.header.action == action::decisionTree) {
-    QJPLIM_DTREE_PARMS tree;
-    RETURN_IF_FAILED(ReadAhead(ccx.client, tree, record));
-    keeps = tree.treeFlag & tree.kAsTable;
+    needs = fit.fitModelFlags & fit.kStore;
+  } else if (ccx.header.action == action::cluster) {
+    ClusterParms clusters;
+    RETURN_IF_FAILED(ReadAhead(ccx.client, clusters, record));
+    needs = IsOfEachProcess(clusters);
   }
   return {};
 }
@@ -66,30 +91,6 @@ bool DependsOnProcesses(const std::shared_ptr<const ComputedColumns>& columns) {
   return columns && columns->program->HasOrder();
 }
 
-// Of all rows, without those that are deleted.
-Status ReadRows(const TableFile& file, std::vector<std::byte>& rows) {
-  return Attempt([&] {
-    return PassRows({.file = &file}, [&rows](std::span<const std::byte> some) {
-      return rows.insert(rows.end(), some.begin(), some.end()), Status();
-    });
-  });
-}
-
-SharedTable MakeCopy(const ServerTable& table, std::span<const std::byte> rows) {
-  const auto copy = std::make_shared<ServerTable>(table);
-  copy->keys = nullptr;  // their files go with the table, and the right is proved already
-  copy->file = std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
-  if (copy->file->AddBufToFile(rows).Failed()) return nullptr;
-  copy->file->globalRows = copy->file->liveRows = copy->file->LocalRows();
-  if (copy->file->liveRows != table.file->liveRows) return nullptr;  // somebody had no memory
-  if (table.levels && table.levels->file.lock() == table.file) {
-    const auto levels = std::make_shared<KeptLevels>(*table.levels);
-    levels->file = copy->file;
-    copy->levels = levels;
-  }
-  return copy;
-}
-
 }  // namespace
 
 TablesAtHand::TablesAtHand(InstanceState& instance) : mostBytes(std::int64_t{1} << 20) {
@@ -104,12 +105,12 @@ void TablesAtHand::Housekeep() {
       entries, [end](const auto& entry) { return entry.first.expired() || entry.second.lastQuestion < end; });
 }
 
-SharedTable TablesAtHand::Find(const SharedTable& table, bool& isWanted) {
+SharedTable TablesAtHand::Find(const SharedTable& table, bool isMuchWork, bool& isWanted) {
   const std::lock_guard guard(lock);
   Entry& entry = entries[table];
   entry.lastQuestion = SteadyTime();
-  // Who asks once may never come again. Where it can't be made others try, less and less often.
-  isWanted = !entry.copy && ++entry.questions > 1 && std::has_single_bit(entry.questions);
+  // Who asks little once may never come again. Where it can't be made others try, less and less often.
+  isWanted = !entry.copy && (isMuchWork || (++entry.questions > 1 && std::has_single_bit(entry.questions)));
   return entry.copy;
 }
 
@@ -122,30 +123,39 @@ void TablesAtHand::Keep(const SharedTable& table, SharedTable copy) {
 SharedTable FindAtHand(RequestContext& ccx, bool& isWanted) {
   isWanted = false;
   const SharedTable table = ccx.work.table;
-  if (ccx.instance.role != Role::General || !table || ccx.action->use != TableUse::Read) return nullptr;
-  const bool isSmall = ccx.action->effort != Action::Effort::Any && WantsNoMore(ccx);
-  if (!isSmall || table->partitions || !CanBeCopied(*table) || !CopyAnswersAlike(ccx)) return nullptr;
+  if (ccx.instance.role != Role::General || !table || !WantsNoMore(ccx)) return nullptr;
   TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
+  const bool isSmall = ccx.action->use == TableUse::Read && ccx.action->effort != Action::Effort::Any;
+  if (table->isTemporary && tables.mostBytes > 0 && (isSmall || IsDrop(ccx))) {
+    return ccx.instance.Kept<LoneTables>().Find(table->name);
+  }
+  if (!isSmall || table->partitions || !CanBeCopied(*table) || !CopyAnswersAlike(ccx)) return nullptr;
   if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
   if (DependsOnProcesses(table->computed)) return nullptr;
   const double bytes =
       static_cast<double>(table->file->liveRows) * static_cast<double>(table->file->RowLength());
-  return bytes < static_cast<double>(tables.mostBytes) ? tables.Find(table, isWanted) : nullptr;
+  if (bytes >= static_cast<double>(tables.mostBytes)) return nullptr;
+  return tables.Find(table, ccx.action->effort == Action::Effort::Model, isWanted);
 }
 
 std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
                                   std::vector<std::byte>& readAhead) {
+  constexpr std::size_t kMostLoneTables = 64;  // which the next request of all processes has to wait for
+  std::vector<Work> further;
+  if (!FindFurtherTables(ccx, further)) return {};
+  LoneTables& lone = ccx.instance.Kept<LoneTables>();
   const RequestTerms asked = TermsOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
+  ccx.sources.push_back(KeysToRead(*ccx.work.table));  // the copy has none for what is made of it
   RETURN_IF_FAILED(SeeTable(ccx, table));
   if (DependsOnProcesses(ccx.work.computed)) {
     TermsOf(ccx) = asked;
     return {};
   }
   ccx.client.Write(std::int32_t{0});
-  bool keepsSomething = false;
-  RETURN_IF_FAILED(KeepsSomething(ccx, readAhead, keepsSomething));
-  if (keepsSomething) {
+  bool needsOthers = false;
+  RETURN_IF_FAILED(NeedsOthers(ccx, readAhead, needsOthers));
+  if (needsOthers || (IsDrop(ccx) && !lone.Drop(*table))) {
     TermsOf(ccx) = asked;
     TermsOf(ccx).isWelcome = true;
     return {};
@@ -153,35 +163,18 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
   (void)ccx.client.TakeRecord();
   ccx.client.Repeat(std::exchange(readAhead, {}));
   table->life->lastUsed = SteadyTime();
-  return ccx.action->run(ccx);
+  for (const Work& each : further) ccx.sources.push_back(KeysToRead(*each.table));
+  ccx.furtherTables = std::move(further);
+  const auto mostBytes = static_cast<std::size_t>(ccx.instance.Kept<TablesAtHand>().mostBytes);
+  const Status status = ccx.action->run(ccx);
+  if (lone.AreMoreThan(kMostLoneTables, mostBytes)) (void)HandOverTables(ccx);
+  return status;
 }
 
-void BringToHand(RequestContext& ccx) {
-  Communicator& grid = ccx.Grid();
-  const SharedTable table = ccx.work.table;
-  const int general = grid.Size() - 1;
-  std::vector<std::byte> rows;
-  Status status = ReadRows(*table->file, rows);
-  const std::vector<PlacedStretch> order = PutInOrder(grid, StretchesOf(*table->file, CountedRows::Live));
-  if (grid.Rank() != general) return SendWhole(grid, rows, general, Copy::kTag);
-  std::vector<std::vector<std::byte>> ofProcesses(static_cast<std::size_t>(general));
-  for (int captain = 0; captain < general; ++captain) {
-    KeepFirst(status,
-              ReceiveWhole(grid, ofProcesses[static_cast<std::size_t>(captain)], captain, Copy::kTag));
-  }
-  if (status.Failed()) return;
-  (void)Attempt([&] {  // without a copy all goes on as before
-    std::vector<std::size_t> taken(ofProcesses.size());
-    for (const PlacedStretch& stretch : order) {
-      const auto owner = static_cast<std::size_t>(stretch.owner);
-      const std::size_t bytes = static_cast<std::size_t>(stretch.rows) * table->file->RowLength();
-      if (ofProcesses[owner].size() - taken[owner] < bytes) return Status();  // that one had no memory
-      const std::span some = std::span(ofProcesses[owner]).subspan(taken[owner], bytes);
-      rows.insert(rows.end(), some.begin(), some.end());
-      taken[owner] += bytes;
-    }
-    return ccx.instance.Kept<TablesAtHand>().Keep(table, MakeCopy(*table, rows)), Status();
-  });
+SharedTable BringToHand(RequestContext& ccx) {
+  SharedTable copy = FetchCopy(ccx);
+  if (copy) ccx.instance.Kept<TablesAtHand>().Keep(ccx.work.table, copy);
+  return copy;
 }
 
 }  // namespace zolt

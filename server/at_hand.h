@@ -1,6 +1,7 @@
 // Small tables in one piece. The process of a grid that talks to clients holds no rows, and to ask the others
 // takes longer than to read a few hundred kilobytes. So it gets a copy of a small table when somebody asks
-// about it again, and answers alone from then on, as a server of one process would.
+// about it again, or for a model of it, and answers alone from then on, as a server of one process would. The
+// tables that models make stay with it for a while: see request/lone_tables.h.
 //
 // A copy is one of a state of a table. A change makes another state, for which all processes answer until
 // that has a copy, too.
@@ -25,7 +26,7 @@ class TablesAtHand final : public KeptState {
 
   // A question about a small table. Null when there is no copy of it; then `isWanted` tells whether the one
   // who asks is to bring it.
-  SharedTable Find(const SharedTable& table, bool& isWanted);
+  SharedTable Find(const SharedTable& table, bool isMuchWork, bool& isWanted);
   void Keep(const SharedTable& table, SharedTable copy);
 
   // Bytes of rows in a small table; 0: all processes answer for all tables. ZOLT_SMALL_TABLE of the
@@ -48,11 +49,11 @@ class TablesAtHand final : public KeptState {
 SharedTable FindAtHand(RequestContext& ccx, bool& isWanted);
 
 // Answers without the other processes. Nothing is returned when they have to answer: the client's own columns
-// depend on them, or he wants a table. Then `readAhead` is what he has said of his question so far.
+// depend on them, or what he wants. Then `readAhead` is what he has said of his question so far.
 std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
                                   std::vector<std::byte>& readAhead);
 
-// Brings the rows of the request's table to the process that talks to its client. Collective.
-void BringToHand(RequestContext& ccx);
+// Makes the copy that is wanted. Without one all processes answer.
+SharedTable BringToHand(RequestContext& ccx);
 
 }  // namespace zolt

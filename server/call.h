@@ -10,7 +10,9 @@ namespace zolt {
 struct Call {
   static constexpr int kTag = 1000;  // in the world of all processes
   enum Order : std::int32_t {
-    kServe,    // a request on a line that was free
+    kServe,     // a request on a line that was free
+    kGiveRows,  // the same for errands; see server/errands.h
+    kTakeTable,
     kAbandon,  // the latest request on a line: nobody wants its answer
     kAddLine,
     kDropLine,  // the last one
@@ -21,7 +23,6 @@ struct Call {
   Order order;
   std::int32_t line = 0;
   QJPLIM_ACTION header{};
-  bool bringsToHand = false;  // see server/at_hand.h
 };
 
 }  // namespace zolt

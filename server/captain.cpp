@@ -8,6 +8,7 @@
 #include "runtime/process/heap.h"
 #include "server/call.h"
 #include "server/children/return.h"
+#include "server/errands.h"
 #include "server/lines.h"
 #include "server/serve.h"
 
@@ -66,7 +67,11 @@ class Captain::Line {
       if (requests.empty()) return {};
       Request& request = requests.front();
       guard.unlock();
-      Follow(instance, request.client, request.call, members);
+      if (request.call.order == Call::kServe) {
+        Follow(instance, request.client, request.call, members);
+      } else {
+        RunErrand(instance, request.call, *members);
+      }
       guard.lock();
       requests.pop_front();
     }
@@ -117,7 +122,11 @@ Status Captain::Listen() {
     std::memcpy(&call, message.data(), sizeof call);
     message.erase(message.begin(), message.begin() + sizeof call);
     switch (call.order) {
-      case Call::kServe: lines[static_cast<std::size_t>(call.line)]->Take(call, std::move(message)); break;
+      case Call::kServe:
+      case Call::kGiveRows:
+      case Call::kTakeTable:
+        lines[static_cast<std::size_t>(call.line)]->Take(call, std::move(message));
+        break;
       case Call::kAbandon: lines[static_cast<std::size_t>(call.line)]->Abandon(); break;
       case Call::kAddLine: AddLine(); break;
       case Call::kDropLine: lines.pop_back(); break;

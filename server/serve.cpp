@@ -13,6 +13,7 @@
 #include "server/children/answer.h"
 #include "server/children/share.h"
 #include "server/direct_connections.h"
+#include "server/errands.h"
 #include "server/lines.h"
 #include "server/receive.h"
 
@@ -82,7 +83,7 @@ Status Gather(RequestContext& ccx, const Call& call) {
 }
 
 // The same in all processes of the request.
-Status RunAction(RequestContext& ccx, const Call& call, const Welcome& welcome = {}) {
+Status RunAction(RequestContext& ccx, const Welcome& welcome = {}) {
   const Action& action = *ccx.action;
   Status heard;
   if (ccx.isHeard) {
@@ -104,7 +105,6 @@ Status RunAction(RequestContext& ccx, const Call& call, const Welcome& welcome =
   if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
   const Status status = action.run(ccx);
   ShareTables(ccx);
-  if (call.bringsToHand) BringToHand(ccx);
   return status;
 }
 
@@ -119,15 +119,16 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
   }
   NormalizeTableName(ccx);
   if (!IsProtected(ccx)) ccx.client.ExpectLittle();
-  Call call{.order = Call::kServe, .header = ccx.header};
+  const Call call{.order = Call::kServe, .header = ccx.header};
   ccx.isHeard = !isForProcesses || !FeedsWorkers(ccx);
   SharedTable atHand;
+  bool wantsCopy = false;
   if (ccx.isHeard) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(HearOut(ccx));
     if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
-    if (!welcome) atHand = FindAtHand(ccx, call.bringsToHand);  // a visitor isn't here yet
-    if (connection && !atHand && !call.bringsToHand) {          // a visitor is with a child already
+    if (!welcome) atHand = FindAtHand(ccx, wantsCopy);  // a visitor isn't here yet
+    if (connection && !atHand && !wantsCopy) {          // a visitor is with a child already
       if (const auto answered = AnswerByChild(ccx, call.header, *connection)) return *answered;
     }
   }
@@ -136,9 +137,15 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
+  if (wantsCopy) atHand = BringToHand(ccx);
   std::vector<std::byte> readAhead;
   if (atHand) {
     if (const auto answered = AnswerAlone(ccx, atHand, readAhead)) return *answered;
+  }
+  const bool namesTemporary = ccx.work.table && ccx.work.table->isTemporary;
+  if (ccx.instance.role == Role::General && (isForProcesses || namesTemporary)) {
+    const Status handed = HandOverTables(ccx);
+    if (namesTemporary) RETURN_IF_FAILED(handed);  // others don't fail for what is none of their business
   }
   if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
@@ -147,7 +154,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     RETURN_IF_FAILED(Gather(ccx, call));
     if (!readAhead.empty()) ccx.client.Repeat(std::move(readAhead));
   }
-  return RunAction(ccx, call, welcome);
+  return RunAction(ccx, welcome);
 }
 
 ServerHello HelloOf(const InstanceState& instance) {
@@ -226,7 +233,7 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
   (void)Perform(ccx, [&] {
     ccx.Join(std::move(members));
     ShareGrant(ccx, TermsOf(ccx).work.grant);
-    return RunAction(ccx, call);
+    return RunAction(ccx);
   });
   client.Finish(kNoPatience);
 }
@@ -239,7 +246,7 @@ void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
     ccx.isHeard = true;
     const Call call{.order = Call::kServe, .header = header};
     RETURN_IF_FAILED(Gather(ccx, call));
-    return RunAction(ccx, call);
+    return RunAction(ccx);
   });
 }
 

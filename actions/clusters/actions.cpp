@@ -10,7 +10,7 @@ namespace zolt::clusters {
 
 std::span<const Action> Actions() {
   static constexpr Action kActions[] = {
-      {.code = action::cluster, .name = "Cluster", .run = Cluster},
+      {.code = action::cluster, .name = "Cluster", .run = Cluster, .effort = Action::Effort::Model},
   };
   return kActions;
 }

@@ -2,14 +2,17 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <functional>
 #include <random>
 #include <string_view>
 #include <thread>
 
 #include "client/changes.h"
+#include "client/clusters.h"
 #include "client/columns.h"
 #include "client/derived.h"
 #include "client/models.h"
+#include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "client/trees.h"
@@ -17,6 +20,7 @@
 #include "results/model_tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
+#include "tests/failure.h"
 #include "tests/row_lines.h"
 #include "tests/server/grid_fixture.h"
 
@@ -79,7 +83,7 @@ TEST_F(AtHandTest, LeavesProgramsWithAnOrderToTheOthers) {
   }
 }
 
-// The others hear of a model only when the client keeps something of it.
+// The others hear of a model only when it is to be stored.
 TEST_F(AtHandTest, MakesModelsOfSmallTables) {
   layout.AddNumVar(U"y");
   {
@@ -115,10 +119,103 @@ TEST_F(AtHandTest, MakesModelsOfSmallTables) {
   ASSERT_EQ(scored.kept.size(), 1u);
   tree.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kAsTable;
   const TreeReply kept = AskTree(address, {"FEW"}, tree);
+  EXPECT_EQ(requests(), before);
+  fit.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kStore;
+  EXPECT_EQ(AskFitModel(address, {"FEW"}, fit).kept.size(), 2u);
   EXPECT_GT(requests(), before);
   SetSmall(0);
   EXPECT_EQ(sizeOf(scored.kept[0]), 60);
   EXPECT_GT(sizeOf(kept.model), 0);
+}
+
+class LoneTablesTest : public AtHandTest {
+ protected:
+  LoneTablesTest() {
+    layout.AddNumVar(U"y");
+    TableUpload upload(address, "FEW", *layout.Columns(), {.recordLength = 16});
+    RowWriter rows(layout);
+    for (int i = 0; i < 60; ++i) rows.Add(i).Add(i % 2 + (i < 20 ? 10 : 30));
+    upload.Send(rows.Take());
+    upload.Finish();
+    SetSmall(1 << 20);
+  }
+
+  std::string Members(ClusterParms::Way method) {
+    ClusterWish wish;
+    wish.parameters.method = method;
+    wish.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
+    wish.parameters.seed = 1;
+    wish.parameters.clusterEps = wish.parameters.groupMaxDistance = 3;
+    if (method != ClusterParms::kGroups) wish.parameters.groupMaxDistance = 0;
+    return AskClusters(address, {"FEW"}, wish).members;
+  }
+  std::int64_t Requests() { return Process(0).connections; }
+  std::size_t CountTables(std::size_t rank) { return Process(rank).Kept<LoadedTables>().list.All().size(); }
+};
+
+TEST_F(LoneTablesTest, AreWhatAllProcessesWouldMake) {
+  TreeWish trees{.target = U"y", .inputs = {U"x"}};
+  trees.parameters.treeFlag = QJPLIM_DTREE_PARMS::kGrow | QJPLIM_DTREE_PARMS::kRegression |
+                              QJPLIM_DTREE_PARMS::kAsTable | QJPLIM_DTREE_PARMS::kDontScore;
+  const auto scores = [&] {
+    TreeWish scoring{.target = U"y", .model = AskTree(address, {"FEW"}, trees).model};
+    scoring.parameters.treeFlag = QJPLIM_DTREE_PARMS::kScore | QJPLIM_DTREE_PARMS::kAsTable;
+    const std::string scored = AskTree(address, {"FEW"}, scoring).scored;
+    AskDrop(address, scoring.model);
+    return scored;
+  };
+  const std::pair<const char*, std::function<std::string()>> ways[] = {
+      {"means", [&] { return Members(ClusterParms::kMeans); }},
+      {"density", [&] { return Members(ClusterParms::kDensity); }},
+      {"tree", [&] { return AskTree(address, {"FEW"}, trees).model; }},
+      {"scores", scores}};
+  for (const auto& [name, make] : ways) {
+    SCOPED_TRACE(name);
+    SetSmall(0);
+    const std::string ofAll = make();
+    const std::vector<std::string> expected = RowLines(AskRows(address, {{ofAll}}));
+    AskDrop(address, ofAll);
+    SetSmall(1 << 20);
+    const std::int64_t before = Requests();
+    const std::string dropped = make(), kept = make();
+    EXPECT_EQ(AskNumRows(address, {dropped}), std::ssize(expected));
+    AskDrop(address, dropped);
+    EXPECT_EQ(FailureOf([&] { (void)AskNumRows(address, {dropped}); }), ZOLT_E_TABLE_NOT_FOUND);
+    EXPECT_EQ(Requests(), before);
+    AskPromote(address, kept, "KEPT");
+    EXPECT_EQ(RowLines(AskRows(address, {{"KEPT"}})), expected);
+    AskDrop(address, "KEPT");
+  }
+  Await([&] { return CountTables(0) == 1 && CountTables(kWorkers) == 1; });
+}
+
+TEST_F(LoneTablesTest, AreNoneOfWhatEachProcessFindsForItself) {
+  const std::int64_t before = Requests();
+  (void)Members(ClusterParms::kGroups);
+  EXPECT_GT(Requests(), before);
+}
+
+TEST_F(LoneTablesTest, GoToTheOthersWhenTheyAreMany) {
+  for (int i = 0; i < 100; ++i) (void)Members(ClusterParms::kMeans);
+  EXPECT_GT(CountTables(0), 50u);
+}
+
+// What one client asks of all processes takes the tables of the others there, at any moment.
+TEST_F(LoneTablesTest, AreFoundWhileTheyLeave) {
+  std::vector<std::jthread> clients;
+  for (int client = 0; client < 4; ++client) {
+    clients.emplace_back([this, client] {
+      for (int i = 0; i < 25; ++i) {
+        const std::string made = Members(ClusterParms::kMeans);
+        EXPECT_EQ(client == 0 ? AskRows(address, {{made}}).Rows() : AskSummary(address, {made}).front().n,
+                  60);
+        AskDrop(address, made);
+      }
+    });
+  }
+  clients.clear();
+  (void)AskRows(address, {{"FEW"}});
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_EQ(CountTables(rank), 1u);
 }
 
 TEST_F(AtHandTest, KeepsNoOtherRowsBackForAFit) {
@@ -148,7 +245,7 @@ TEST_F(AtHandTest, KeepsNoKeysOfTablesThatHaveGone) {
     SharedTable table;
     ASSERT_TRUE(server.Kept<LoadedTables>().list.Find("FEW", table).Ok());
     bool isWanted;
-    copy = server.Kept<TablesAtHand>().Find(table, isWanted);
+    copy = server.Kept<TablesAtHand>().Find(table, false, isWanted);
     ASSERT_TRUE(copy);
   }
   AskDrop(address, "FEW");

@@ -8,6 +8,7 @@
 #include "actions/recommender/kept.h"
 #include "client/aggregates.h"
 #include "client/changes.h"
+#include "client/clusters.h"
 #include "client/columns.h"
 #include "client/derived.h"
 #include "client/files.h"
@@ -103,6 +104,16 @@ TEST_P(Sources, ProtectWhatIsMadeFromThem) {
       {"join", [&](auto& table) { return AskJoin(address, {"OPEN"}, {{.table = table, .factKey = U"of"}}); }},
       {"view",
        [&](auto& table) { return AskJoin(address, {"OPEN"}, {{.table = table, .factKey = U"of"}}, true); }},
+      {"clusters of a table at hand",
+       [&](auto& table) {
+         std::int64_t& mostBytes = general->Instance().Kept<TablesAtHand>().mostBytes;
+         mostBytes = 1000;
+         ClusterWish wish{.columns = {U"x"}};
+         wish.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
+         const std::string made = AskClusters(address, {table}, wish).members;
+         mostBytes = 0;
+         return made;
+       }},
       {"copy of a copy",
        [&](auto& table) {
          KeepTable(address, AskDerive(address, {.rows = {table}}), "BETWEEN");

@@ -1,0 +1,41 @@
+// Temporary tables that the General of a grid has made without the others. Most of them are looked at once
+// and dropped, for which it needs nobody either. Their names are reserved in the list of the tables, and all
+// of them go there before the processes next work together: so whoever is in a grid's request needn't know of
+// them.
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <string_view>
+
+#include "request/temporary.h"
+
+namespace zolt {
+
+class LoneTables final : public KeptState {
+ public:
+  explicit LoneTables(InstanceState& instance);
+
+  void Add(TableList::Reservation name, SharedTable table);
+  SharedTable Find(std::string_view name) const;  // null for all other tables
+  bool Drop(const ServerTable& table);            // false when it has been handed over
+  bool AreMoreThan(std::size_t count, std::size_t bytes) const;
+
+  // `publish` puts one of them into the lists of all processes. Where it fails the table stays here.
+  using Publish = std::function<Status(TableList::Reservation& name, const ServerTable& table)>;
+  Status HandOver(const Publish& publish);
+
+ private:
+  struct Entry {
+    TableList::Reservation name;
+    SharedTable table;
+  };
+
+  std::mutex leaving;       // held by whoever takes entries away
+  mutable std::mutex lock;  // of the list, never held for long
+  std::list<Entry> entries;
+};
+
+}  // namespace zolt

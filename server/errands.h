@@ -1,0 +1,21 @@
+// What the Captains do for a request that the General answers alone; see server/at_hand.h. They give it the
+// rows of a small table, and take those of the tables that it has made. They hear nothing of the client.
+#pragma once
+
+#include "request/request.h"
+#include "server/call.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+// The table of the request with all its rows in this process. Null when there is no memory for it, or the
+// table is being changed.
+SharedTable FetchCopy(RequestContext& ccx);
+
+// Those of request/lone_tables.h become tables of all processes.
+Status HandOverTables(RequestContext& ccx);
+
+// The part of a Captain in both.
+void RunErrand(InstanceState& instance, const Call& call, Communicator& grid);
+
+}  // namespace zolt
