@@ -154,8 +154,8 @@ struct PairScorer {
     vertices.Read(rows);
     for (std::size_t i = 0; i < vertices.Count(); ++i) {
       vertices.ForEachEdge(i, [&](const VertexOfRow& source, const VertexOfRow& target) {
-        graph.found.Fetch(source.vertex);
-        graph.found.Fetch(target.vertex);
+        for (const auto& [measure, isTarget] : measures)
+          graph.found.Fetch(measure, isTarget ? target.vertex : source.vertex);
       });
     }
   }

@@ -19,13 +19,13 @@ constexpr std::size_t kVerticesOfAJob = 4096;
 // those where one of its own ends, each in their order.
 class Neighbours {
  public:
-  // Each process that holds rows finds those of some vertices, and the last one gets all. Collective.
+  // Each process finds those of some vertices, and the last one gets all. Collective.
   Status Find(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
               std::uint32_t vertices) {
     if (vertices >= std::uint32_t{1} << 31) return ZOLT_E_NO_MEMORY;  // there are two columns for each
-    const std::uint64_t owners = std::max(grid.Size() - 1, 1);
+    const auto owners = static_cast<std::uint64_t>(grid.Size());
     const auto beginOf = [&](std::uint64_t owner) {
-      return static_cast<std::uint32_t>((std::min(owner, owners) * vertices + owners - 1) / owners);
+      return static_cast<std::uint32_t>((owner * vertices + owners - 1) / owners);
     };
     RETURN_IF_FAILED(Agreed(grid, [&] { return AddOtherEnds(pool, edges, vertices); }));
     const auto ownerOf = [&](const GraphEdge& edge) { return edge.row * owners / vertices; };
@@ -192,6 +192,11 @@ Status GraphParts::DealEdges(Communicator& grid, WorkerPool& pool, bool toAll) {
     all.size = static_cast<std::uint32_t>(order.size());
     return DealVertices(team, ownerOf, all, edges);
   });
+}
+
+void GraphParts::KeepPlacesOnly() {
+  edges = {};
+  FreeRoom(order);
 }
 
 Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels, bool withEdges,

@@ -65,7 +65,7 @@ class GraphParts {
 
   // To the owners of the parts, or all of them to all processes. Collective.
   Status DealEdges(Communicator& grid, WorkerPool& pool, bool toAll);
-  void ForgetEdges() { edges = {}; }
+  void KeepPlacesOnly();
   // Each part falls into those that have the same label. These are numbers from 0 on. Only the last process
   // has the edges for that.
   Status Split(WorkerPool& pool, std::span<const std::uint32_t> labels, bool withEdges,

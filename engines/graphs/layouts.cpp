@@ -1,9 +1,7 @@
 #include "engines/graphs/layouts.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <functional>
 #include <limits>
 #include <numeric>
 

@@ -47,7 +47,7 @@ class Measuring {
       if (wishes.colorStructure) RETURN_IF_FAILED(ShareStructure(colors, found.colors));
     }
     if (wishes.communities) RETURN_IF_FAILED(MeasureCommunities());
-    hypergroups.ForgetEdges();
+    hypergroups.KeepPlacesOnly();
     return {};
   }
 
@@ -294,14 +294,12 @@ class Measuring {
 }  // namespace
 
 double GraphFindings::ValueOf(Measure measure, std::uint32_t vertex) const {
+  if (measure > Measure::Place) return values[measure][vertex];
   const auto [part, place] = parts.PlaceOf(vertex);
   const std::uint32_t group = groupOf[part];
-  switch (measure) {
-    case Measure::Index: return vertex - firstVertices[group];
-    case Measure::Hypergroup: return hypergroups[group] > 0 ? part - firstParts[group] : kMissing;
-    case Measure::Place: return place;
-    default: return values[measure][vertex];
-  }
+  if (measure == Measure::Index) return vertex - firstVertices[group];
+  if (measure == Measure::Place) return place;
+  return hypergroups[group] > 0 ? part - firstParts[group] : kMissing;
 }
 
 Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,

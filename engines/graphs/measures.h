@@ -99,7 +99,11 @@ struct GraphFindings {
 
   bool Has(Measure measure) const { return measure <= Measure::Place || !values[measure].empty(); }
   double ValueOf(Measure measure, std::uint32_t vertex) const;
-  void Fetch(std::uint32_t vertex) const { __builtin_prefetch(&parts.PlaceOf(vertex)); }  // for these values
+  // For who is about to ask for that.
+  void Fetch(Measure measure, std::uint32_t vertex) const {
+    measure <= Measure::Place ? __builtin_prefetch(&parts.PlaceOf(vertex))
+                              : __builtin_prefetch(&values[measure][vertex]);
+  }
 
   // Of all groups: their hypergroups, the group of each, and the first vertex and hypergroup of a group.
   GraphParts parts;
