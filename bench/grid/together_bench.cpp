@@ -12,6 +12,7 @@
 #include "client/clusters.h"
 #include "client/graphs.h"
 #include "client/recommender.h"
+#include "client/rules.h"
 #include "client/trees.h"
 
 namespace zolt {
@@ -47,6 +48,7 @@ struct Question {
   std::vector<TextView> columns;
   std::function<double(std::uint64_t row, std::uint64_t column)> value;
   std::function<void(const ServerAddress& address)> ask;
+  std::function<void(const ServerAddress& address)> loadMore{};
 };
 
 double ValueForTrees(std::uint64_t row, std::uint64_t column) {
@@ -74,19 +76,60 @@ void AskRecommender(const ServerAddress& address, Ask ask) {
   DropRecommender(address, "R");
 }
 
-void AskMethod(const ServerAddress& address, MethodKind kind) {
+RecommendParms ParametersOf(MethodKind kind, std::int32_t technique = RecommendParms::kAlternating) {
   RecommendParms parameters = UsualRecommendParms(kind);
-  parameters.svdTechnique = parameters.kAlternating;
+  parameters.svdTechnique = technique;
   parameters.factorCount = 20;
-  parameters.maxFuncEvals = 5;
-  AskRecommender(address, [&] { BuildMethod(address, "R", parameters); });
+  parameters.maxIterations = parameters.maxFuncEvals = technique == parameters.kSearch ? 15 : 5;
+  return parameters;
 }
+void AskMethods(const ServerAddress& address, std::initializer_list<RecommendParms> methods) {
+  MethodParts parts;
+  parts.rules.maxItems = 3;
+  parts.rules.minConfidence = 0.1;
+  parts.rules.flags = ARMParms::kFittingSupport;
+  AskRecommender(address, [&] {
+    for (const RecommendParms& each : methods) BuildMethod(address, "R", each, {}, parts);
+  });
+}
+void AskMethod(const ServerAddress& address, MethodKind kind) { AskMethods(address, {ParametersOf(kind)}); }
 // For all users, in a table.
 void AskLists(const ServerAddress& address, MethodKind kind) {
   AskRecommender(address, [&] {
     const QJTable answer =
-        AskRecommendations(address, "R", UsualRecommendParms(kind), {.userTable = "rows", .asTable = true});
+        AskRecommendations(address, "R", ParametersOf(kind), {.userTable = "rows", .asTable = true});
     AskDrop(address, std::string(answer.Columns()[2].TextAt(1)));
+  });
+}
+
+// What is known of the users and the items of many ratings.
+void LoadUsersAndItems(const ServerAddress& address) {
+  for (const bool ofUsers : {true, false}) {
+    RowLayout layout;
+    for (const TextView name : {ofUsers ? U"user" : U"item", U"a", U"b", U"c", U"d"}) layout.AddNumVar(name);
+    LoadRows(address, ofUsers ? "users" : "items", layout, 1 << (ofUsers ? 18 : 13),
+             [](std::uint64_t row, RowWriter& rows) {
+               rows.Add(static_cast<double>(row));
+               for (std::uint64_t i = 0; i < 4; ++i) rows.Add(Fraction(row, 10 + i));
+             });
+  }
+}
+// With lists for some users.
+void AskAlike(const ServerAddress& address, bool ofUsers) {
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Cluster);
+  parameters.clusterSide = ofUsers ? parameters.kUsers : parameters.kItems;
+  MethodParts parts;
+  parts.clusters.columns = {U"a", U"b", U"c", U"d"};
+  parts.clusters.parameters.numClusters = 20;
+  parts.clusters.parameters.maxIterations = 10;
+  parts.clusters.parameters.seed = 1;
+  RecommendationWish wish;
+  for (int user = 0; user < 100; ++user) wish.users.push_back(std::to_string(2500 * user));
+  AskRecommender(address, [&] {
+    TeachRecommender(address, "R", ofUsers ? TaughtBy::Users : TaughtBy::Items,
+                     {ofUsers ? "users" : "items"});
+    BuildMethod(address, "R", parameters, {}, parts);
+    AskRecommendations(address, "R", parameters, wish);
   });
 }
 
@@ -169,6 +212,23 @@ const std::array kQuestions{
              [](const ServerAddress& address) { AskMethod(address, MethodKind::SlopeOne); }},
     Question{"lists for many", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
              [](const ServerAddress& address) { AskLists(address, MethodKind::Avg); }},
+    Question{"lists by factors", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) { AskLists(address, MethodKind::Svd); }},
+    Question{"gradients of many", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) {
+               AskMethods(address, {ParametersOf(MethodKind::Svd, RecommendParms::kSearch)});
+             }},
+    Question{"clusters of users", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) { AskAlike(address, true); }, LoadUsersAndItems},
+    Question{"clusters of items", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) { AskAlike(address, false); }, LoadUsersAndItems},
+    Question{"rules of many", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) { AskMethod(address, MethodKind::Arm); }},
+    Question{"ensemble of many", 10'000'000, kColumnsOfRatings, ValueOfManyRatings,
+             [](const ServerAddress& address) {
+               AskMethods(address, {ParametersOf(MethodKind::SlopeOne), ParametersOf(MethodKind::Svd),
+                                    ParametersOf(MethodKind::Ensemble)});
+             }},
 };
 
 void QuestionsOfAll(benchmark::State& state) {
@@ -180,6 +240,7 @@ void QuestionsOfAll(benchmark::State& state) {
     LoadRows(address, "rows", layout, question.rows, [&](std::uint64_t row, RowWriter& rows) {
       for (std::uint64_t i = 0; i < question.columns.size(); ++i) rows.Add(question.value(row, i));
     });
+    if (question.loadMore) question.loadMore(address);
     MeasureShares(state, [&] { question.ask(address); });
   };
   for (auto _ : state) WithServer(measure, 1);
