@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <numeric>
 #include <span>
 #include <vector>
 
@@ -44,12 +45,10 @@ class DealtMatrix {
   std::uint32_t Rows() const { return cuts.back(); }
   // Where the rows of each process begin, then the end.
   const std::vector<std::size_t>& Begins() const { return begins; }
+  // The same of the pieces.
+  const std::vector<std::uint32_t>& Cuts() const { return cuts; }
   // One of this process.
-  SparseRow<Value> operator[](std::uint32_t row) const {
-    if (all) return (*all)[row];
-    const std::size_t begin = ends[row - firstRow], size = ends[row - firstRow + 1] - begin;
-    return {std::span(columns).subspan(begin, size), std::span(values).subspan(begin, size)};
-  }
+  SparseRow<Value> operator[](std::uint32_t row) const { return (all ? *all : come)[row - firstRow]; }
 
   // As that of a SparseMatrix.
   template <typename Accumulator>
@@ -81,91 +80,106 @@ class DealtMatrix {
       std::size_t begin;
       void Merge(const Place& other) { begin += other.begin; }
     };
+    constexpr std::size_t kAtOnce = std::size_t{1} << 16;
     std::vector<std::size_t> ofRows;
-    AskForRoom(ofRows, 2 * (std::size_t{total} + 1));
-    std::vector<Place> places;
-    for (std::size_t row = 0; row <= total; ++row) places.push_back({BeginOf(mine, first, row)});
-    RETURN_IF_FAILED(team.Agree());
-    team.Merge(std::span(places));
-    for (std::size_t row = 0; row <= total; ++row) ofRows.push_back(places[row].begin + row * rowCost);
+    AskForRoom(ofRows, std::size_t{total} + 1);
+    ofRows.reserve(std::size_t{total} + 1);
+    for (std::vector<Place> places; ofRows.size() <= total; places.clear()) {
+      for (std::size_t row = ofRows.size(); row <= total && places.size() < kAtOnce; ++row) {
+        places.push_back({BeginOf(mine, first, row)});
+      }
+      RETURN_IF_FAILED(team.Agree());
+      team.Merge(std::span(places));
+      for (const Place& place : places) ofRows.push_back(place.begin + ofRows.size() * rowCost);
+    }
     cuts = CutEvenly(ofRows);
     begins.clear();
     for (int i = 0; i <= team.Size(); ++i) begins.push_back(cuts[team.BeginOf(i, cuts.size() - 1)]);
     return {};
   }
 
-  // The rows of this process's pieces, from all that have some of their entries.
+  // Those from `begin` to below `end`.
+  struct Range {
+    std::size_t begin, end;
+  };
+  template <typename Record>
+  using FromEach = std::vector<std::vector<Record>>;
+
+  // The rows of this process's pieces, from all that have some of their entries, some pieces at a time.
   Status Fetch(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first) {
+    constexpr std::size_t kPiecesAtOnce = 8;
     const auto size = static_cast<std::size_t>(team.Size()), rank = static_cast<std::size_t>(team.Rank());
-    std::vector<std::size_t> entryBegins;  // of the processes
-    for (const std::size_t begin : begins) entryBegins.push_back(BeginOf(mine, first, begin));
+    FromEach<std::uint32_t> sizes, columns;
+    FromEach<Value> values;
+    RETURN_IF_FAILED(FetchSizes(team, mine, first, sizes));
     firstRow = static_cast<std::uint32_t>(begins[rank]);
+    std::vector<std::size_t> ends{0};
+    for (std::size_t row = 0; row < sizes[0].size(); ++row) {
+      ends.push_back(ends.back());
+      for (const auto& its : sizes) ends.back() += its[row];
+    }
+    const auto room = come.Shape(std::move(ends), mine.Columns());
+    const std::size_t pieces = cuts.size() - 1;
+    for (std::size_t done = 0; done * size < pieces; done += kPiecesAtOnce) {
+      const auto cutOf = [&](int process, std::size_t piece) {
+        return cuts[std::min(team.BeginOf(process, pieces) + piece, team.BeginOf(process + 1, pieces))];
+      };
+      std::vector<Range> sent;
+      for (int i = 0; i < team.Size(); ++i) {
+        sent.push_back(
+            {BeginOf(mine, first, cutOf(i, done)), BeginOf(mine, first, cutOf(i, done + kPiecesAtOnce))});
+      }
+      const std::uint32_t begin = cutOf(team.Rank(), done) - firstRow,
+                          end = cutOf(team.Rank(), done + kPiecesAtOnce) - firstRow;
+      std::vector<std::size_t> counts, next(size);
+      for (const auto& its : sizes)
+        counts.push_back(std::accumulate(its.data() + begin, its.data() + end, std::size_t{0}));
+      RETURN_IF_FAILED(Exchange(team, mine.All().columns, sent, counts, columns));
+      RETURN_IF_FAILED(Exchange(team, mine.All().values, sent, counts, values));
+      for (std::size_t row = begin, place = come.BeginOf(begin); row < end; ++row) {
+        for (std::size_t i = 0; i < size; place += sizes[i][row], next[i] += sizes[i][row], ++i) {
+          room.Put(place, {{columns[i].data() + next[i], sizes[i][row]},
+                           {values[i].data() + next[i], sizes[i][row]}});
+        }
+      }
+    }
+    return {};
+  }
+  // How many entries each process has of each row of this one.
+  Status FetchSizes(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first,
+                    FromEach<std::uint32_t>& received) const {
     std::vector<std::uint32_t> sizes(begins.back());
     for (std::size_t row = 0; row < sizes.size(); ++row) {
       sizes[row] = static_cast<std::uint32_t>(BeginOf(mine, first, row + 1) - BeginOf(mine, first, row));
     }
-    const std::vector<std::size_t> ownRows(size, begins[rank + 1] - firstRow);
-    std::vector<std::vector<std::uint32_t>> itsSizes, itsColumns;
-    std::vector<std::vector<Value>> itsValues;
-    RETURN_IF_FAILED(Exchange<std::uint32_t>(team, sizes, begins, ownRows, itsSizes));
-    std::vector<std::size_t> counts;
-    for (const auto& its : itsSizes)
-      counts.push_back(std::accumulate(its.begin(), its.end(), std::size_t{0}));
-    const SparseRow<Value> entries = mine.All();
-    RETURN_IF_FAILED(Exchange<std::uint32_t>(team, entries.columns, entryBegins, counts, itsColumns));
-    RETURN_IF_FAILED(Exchange<Value>(team, entries.values, entryBegins, counts, itsValues));
-    Join(itsSizes, itsColumns, columns);
-    Join(itsSizes, itsValues, values);
-    for (std::size_t row = 0; row < ownRows[rank]; ++row) {
-      ends.push_back(ends.back());
-      for (const auto& its : itsSizes) ends.back() += its[row];
-    }
-    return {};
+    std::vector<Range> sent;
+    for (std::size_t i = 1; i < begins.size(); ++i) sent.push_back({begins[i - 1], begins[i]});
+    const Range own = sent[static_cast<std::size_t>(team.Rank())];
+    return Exchange<std::uint32_t>(team, sizes, sent, std::vector(sent.size(), own.end - own.begin),
+                                   received);
   }
 
-  // Process i gets what stands from places[i] on, and `counts` tells how much comes from each.
+  // Each process gets some of the records, and `counts` tells how many come from each.
   template <typename Record>
-  static Status Exchange(const Team& team, std::span<const Record> records,
-                         const std::vector<std::size_t>& places, const std::vector<std::size_t>& counts,
-                         std::vector<std::vector<Record>>& received) {
+  static Status Exchange(const Team& team, std::span<const Record> records, const std::vector<Range>& sent,
+                         const std::vector<std::size_t>& counts, FromEach<Record>& received) {
     std::vector<Communicator::Bytes> out;
     std::vector<Communicator::Room> in;
+    received.resize(counts.size());
     for (std::size_t i = 0; i < counts.size(); ++i) {
-      out.push_back(std::as_bytes(records.subspan(places[i], places[i + 1] - places[i])));
-      AskForRoom(received.emplace_back(), counts[i]);
-      received.back().resize(counts[i]);
-      in.push_back(std::as_writable_bytes(std::span(received.back())));
+      out.push_back(std::as_bytes(records.subspan(sent[i].begin, sent[i].end - sent[i].begin)));
+      AskForRoom(received[i], counts[i]);
+      received[i].resize(counts[i]);
+      in.push_back(std::as_writable_bytes(std::span(received[i])));
     }
     return team.Exchange(out, in);
-  }
-
-  // Row by row what all have of it.
-  template <typename Record>
-  static void Join(const std::vector<std::vector<std::uint32_t>>& sizes,
-                   std::vector<std::vector<Record>>& parts, std::vector<Record>& joined) {
-    std::size_t count = 0;
-    for (const std::vector<Record>& part : parts) count += part.size();
-    AskForRoom(joined, count);
-    joined.reserve(count);
-    std::vector<std::size_t> next(parts.size());
-    for (std::size_t row = 0; row < sizes[0].size(); ++row) {
-      for (std::size_t i = 0; i < parts.size(); ++i) {
-        const auto begin = parts[i].begin() + static_cast<std::ptrdiff_t>(next[i]);
-        joined.insert(joined.end(), begin, begin + sizes[i][row]);
-        next[i] += sizes[i][row];
-      }
-    }
-    parts.clear();
   }
 
   const SparseMatrix<Value>* all = nullptr;
   std::vector<std::uint32_t> cuts;  // where pieces begin, then the end
   std::vector<std::size_t> begins;  // the same of processes
-  // Of the rows that have come.
+  SparseMatrix<Value> come;         // the rows of this one, unless it has all
   std::uint32_t firstRow = 0;
-  std::vector<std::size_t> ends{0};
-  std::vector<std::uint32_t> columns;
-  std::vector<Value> values;
 };
 
 }  // namespace zolt

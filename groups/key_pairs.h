@@ -20,7 +20,7 @@
 #include <utility>
 #include <vector>
 
-#include "groups/move_records.h"
+#include "groups/matrix_of_owners.h"
 #include "groups/over_grid.h"
 #include "groups/shared_keys.h"
 #include "groups/sparse_matrix.h"
@@ -77,13 +77,8 @@ class KeyPairs {
       if (places.dealRows) return rows->Dealt().OwnerOf(entry.row);
       return where == GroupsAt::TheirOwner ? ((entry.row + std::uint64_t{1}) * workers - 1) / count : workers;
     };
-    RETURN_IF_FAILED(MoveRecords(grid, ownerOf, lists));
-    return Agreed(grid, [&] {
-      for (std::vector<Entry>& list : lists) {
-        for (Entry& entry : list) entry.row -= rows->First();
-      }
-      return matrix.Make(pool, lists, count, columns->All().Size(), merge);
-    });
+    return MakeAtOwners(grid, pool, lists, ownerOf, rows->First(), count, columns->All().Size(), merge,
+                        matrix);
   }
   template <typename Merge>
   Status Read(RequestContext& ccx, const Work& work, const PairColumns& places, GroupsAt where, Merge merge) {

@@ -86,8 +86,13 @@ struct DealtNumbers {
 
   std::uint32_t First() const { return own == 0 ? 0 : ends[own - 1]; }
   std::uint32_t Total() const { return ends.back(); }
+  // Without branches: nobody can foresee them.
   std::size_t OwnerOf(std::uint32_t number) const {
-    return static_cast<std::size_t>(std::ranges::upper_bound(ends, number) - ends.begin());
+    std::size_t owner = 0;
+    for (std::size_t left = ends.size(); left > 1; left -= left / 2) {
+      owner += (ends[owner + left / 2 - 1] <= number) * (left / 2);
+    }
+    return owner;
   }
 };
 

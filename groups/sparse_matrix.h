@@ -31,6 +31,7 @@
 #include <vector>
 
 #include "host/api/interruption.h"
+#include "runtime/process/heap.h"
 #include "scan/pieces.h"
 #include "workers/pool.h"
 
@@ -82,6 +83,13 @@ class SparseMatrix {
 
   // For those who go on with another row than the next one.
   void Fetch(std::uint32_t row) const { __builtin_prefetch(columns.get() + begins[row]); }
+  // The same for those who read rows from their ends: first one of them, then another one.
+  void FetchEnd(std::uint32_t soon, std::uint32_t later) const {
+    const std::size_t last = std::max<std::size_t>(begins[soon + 1], 1) - 1;
+    __builtin_prefetch(&begins[later + 1]);
+    __builtin_prefetch(columns.get() + last);
+    if constexpr (kHasValues) __builtin_prefetch(values.get() + last);
+  }
 
   // From entries in any order; those beyond the rows and columns are left out, such as keys without a number.
   // `merge(value, next)` joins those of the same place, in the order of the lists. One that returns false
@@ -102,8 +110,34 @@ class SparseMatrix {
     return Make(pool, lists, rows, itsColumns, [](Value& sum, const Value& next) { sum += next; });
   }
 
-  // Takes little memory beside that of both. The columns of the one that is made begin with `first`.
-  Status Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first = 0) const;
+  // The places of all entries, one row after the other.
+  struct Room {
+    std::span<std::uint32_t> columns;
+    std::span<Value> values;
+
+    void Put(std::size_t place, std::uint32_t column, [[maybe_unused]] const Value& value) const {
+      columns[place] = column;
+      if constexpr (kHasValues) values[place] = value;
+    }
+    void Put(std::size_t place, const SparseRow<Value>& some) const {
+      std::ranges::copy(some.columns, columns.data() + place);
+      if constexpr (kHasValues) std::ranges::copy(some.values, values.data() + place);
+    }
+  };
+  // For those who know where the rows begin, and then their end, and fill them themselves. The memory of what
+  // it was before serves again.
+  Room Shape(std::vector<std::size_t> itsBegins, std::uint32_t itsColumns);
+  // Where they have filled each row in any order. `merge` is that of Make.
+  template <typename Merge>
+  Status Order(WorkerPool& pool, Merge merge);
+
+  // Takes little memory beside that of both. The columns of the one that is made begin with `first`. Its rows
+  // are empty unless they are wanted.
+  template <typename IsWanted>
+  Status Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first, IsWanted isWanted) const;
+  Status Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first = 0) const {
+    return Transpose(pool, made, first, [](std::uint32_t) { return true; });
+  }
 
   // A pass over the rows. Results don't depend on the number of workers.
   template <typename Accumulator>
@@ -136,14 +170,7 @@ class SparseMatrix {
       use(number, row.columns, std::span(values.get() + begins[number], row.values.size()));
     });
   }
-  void Copy(SparseMatrix& made) const {
-    CheckInterruption(Entries() * (sizeof(std::uint32_t) + sizeof(Value)));
-    auto itsColumns = std::make_unique_for_overwrite<std::uint32_t[]>(Entries());
-    auto itsValues = std::make_unique_for_overwrite<Value[]>(kHasValues ? Entries() : 0);
-    std::ranges::copy(All().columns, itsColumns.get());
-    std::ranges::copy(All().values, itsValues.get());
-    made.Take(columnCount, begins, std::move(itsColumns), std::move(itsValues));
-  }
+  void Copy(SparseMatrix& made) const { made.Shape(begins, columnCount).Put(0, All()); }
 
   std::vector<std::uint32_t> Cut(std::size_t mostPieces = 256) const { return CutEvenly(begins, mostPieces); }
 
@@ -151,25 +178,21 @@ class SparseMatrix {
   static constexpr bool kHasValues = !std::is_empty_v<Value>;
   static constexpr std::uint32_t kRowsBetweenQuestions = 1024;
 
-  void Take(std::uint32_t itsColumns, std::vector<std::size_t> itsBegins,
-            std::unique_ptr<std::uint32_t[]> its, std::unique_ptr<Value[]> itsValues) {
-    columnCount = itsColumns;
-    begins = std::move(itsBegins);
-    columns = std::move(its);
-    values = std::move(itsValues);
-  }
   // `visit(list, use)` shows all entries of a list.
   template <typename Visit, typename Merge>
   Status Sort(WorkerPool& pool, std::size_t lists, Visit visit, std::uint32_t rows, std::uint32_t itsColumns,
               Merge merge);
-  // The entries of some rows from `first` on, in order and each place once, at the beginning of `entries`.
-  // The number of those in each row goes into `sizes`.
   template <typename Merge>
   static bool Join(Merge& merge, Value& value, const Value& next) {
     if constexpr (!std::is_void_v<decltype(merge(value, next))>) return merge(value, next);
     merge(value, next);
     return true;
   }
+  // Puts the entries of a row in order, each place once, from `to` on, and tells where they end.
+  template <typename Merge>
+  static Entry* SortRow(std::span<Entry> its, Merge& merge, Entry* to);
+  // The entries of some rows from `first` on, in order and each place once, at the beginning of `entries`.
+  // The number of those in each row goes into `sizes`.
   template <typename Merge>
   static void SortRows(std::span<Entry> entries, std::uint32_t first, std::span<std::size_t> sizes,
                        Merge merge);
@@ -178,10 +201,61 @@ class SparseMatrix {
   std::vector<std::size_t> begins{0};  // of the rows, then the end
   std::unique_ptr<std::uint32_t[]> columns;
   std::unique_ptr<Value[]> values;
+  std::size_t capacity = 0;  // of these two, where there are any
 };
 
 template <typename Value>
-Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first) const {
+typename SparseMatrix<Value>::Room SparseMatrix<Value>::Shape(std::vector<std::size_t> itsBegins,
+                                                              std::uint32_t itsColumns) {
+  const std::size_t count = itsBegins.back(), valueCount = kHasValues ? count : 0;
+  if (!columns || count > capacity) {
+    *this = {};
+    CheckInterruption(count * (sizeof(std::uint32_t) + sizeof(Value)));
+    values = std::make_unique_for_overwrite<Value[]>(valueCount);
+    columns = std::make_unique_for_overwrite<std::uint32_t[]>(count);
+    UseHugePages(values.get(), valueCount * sizeof(Value));
+    UseHugePages(columns.get(), count * sizeof(std::uint32_t));
+    capacity = count;
+  }
+  columnCount = itsColumns;
+  begins = std::move(itsBegins);
+  return {{columns.get(), count}, {values.get(), valueCount}};
+}
+
+template <typename Value>
+template <typename Merge>
+Status SparseMatrix<Value>::Order(WorkerPool& pool, Merge merge) {
+  const Room room = Shape(begins, columnCount);
+  const std::vector<std::uint32_t> cuts = Cut();
+  std::vector<std::size_t> ends(begins.size());
+  RETURN_IF_FAILED(RunJobs(pool, cuts.size() - 1, cuts.size() - 1, [&](std::size_t piece) {
+    std::vector<Entry> its;
+    for (std::uint32_t row = cuts[piece]; row < cuts[piece + 1]; ++row) {
+      its.resize(begins[row + 1] - begins[row]);
+      for (std::size_t i = 0; i < its.size(); ++i) {
+        its[i].column = columns[begins[row] + i];
+        if constexpr (kHasValues) its[i].value = values[begins[row] + i];
+      }
+      ends[row + 1] = static_cast<std::size_t>(SortRow(its, merge, its.data()) - its.data());
+      for (std::size_t i = 0; i < ends[row + 1]; ++i) room.Put(begins[row] + i, its[i].column, its[i].value);
+    }
+    return Status();
+  }));
+  std::partial_sum(ends.begin(), ends.end(), ends.begin());
+  for (std::uint32_t row = 0; row < Rows(); ++row) {  // joined ones have left gaps
+    if (ends[row] == begins[row]) continue;
+    const auto [its, itsValues] = (*this)[row];
+    const std::size_t size = ends[row + 1] - ends[row];
+    room.Put(ends[row], {its.first(size), itsValues.first(kHasValues ? size : 0)});
+  }
+  begins = std::move(ends);
+  return {};
+}
+
+template <typename Value>
+template <typename IsWanted>
+Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first,
+                                      IsWanted isWanted) const {
   constexpr std::size_t kMostPieces = 32, kWorthCounting = 4;  // entries of a piece in a column
   const std::size_t wanted = Entries() / kWorthCounting / std::max<std::size_t>(columnCount, 1);
   const std::vector<std::uint32_t> cuts = Cut(std::clamp(wanted, std::size_t{1}, kMostPieces));
@@ -197,23 +271,20 @@ Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made, std:
   for (std::uint32_t column = 0; column < columnCount; ++column) {
     std::uint32_t count = 0;
     for (std::vector<std::uint32_t>& its : places) count += std::exchange(its[column], count);
-    ends[column + 1] = ends[column] + count;
+    ends[column + 1] = ends[column] + (isWanted(column) ? count : 0);
   }
-  CheckInterruption(Entries() * (sizeof(std::uint32_t) + sizeof(Value)));
-  auto itsColumn = std::make_unique_for_overwrite<std::uint32_t[]>(Entries());
-  auto itsValue = std::make_unique_for_overwrite<Value[]>(kHasValues ? Entries() : 0);
-  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
+  const Room room = made.Shape(ends, first + Rows());
+  return RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
     for (std::uint32_t row = cuts[piece]; row < cuts[piece + 1]; ++row) {
       for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
+        if (!isWanted(columns[i])) continue;
         const std::size_t place = ends[columns[i]] + places[piece][columns[i]]++;
-        itsColumn[place] = first + row;
-        if constexpr (kHasValues) itsValue[place] = values[i];
+        room.columns[place] = first + row;
+        if constexpr (kHasValues) room.values[place] = values[i];
       }
     }
     return Status();
-  }));
-  made.Take(first + Rows(), std::move(ends), std::move(itsColumn), std::move(itsValue));
-  return {};
+  });
 }
 
 template <typename Value>
@@ -238,7 +309,7 @@ Status SparseMatrix<Value>::Sort(WorkerPool& pool, std::size_t lists, Visit visi
     for (std::vector<std::size_t>& its : places) count += std::exchange(its[range], count);
   }
   edges.push_back(count);
-  CheckInterruption(count * (sizeof(Entry) + sizeof(std::uint32_t) + sizeof(Value)));
+  CheckInterruption(count * sizeof(Entry));
   const auto entries = std::make_unique_for_overwrite<Entry[]>(count);
   RETURN_IF_FAILED(RunJobs(pool, lists, lists, [&](std::size_t list) {
     visit(list, [&, next = places[list].data()](const Entry& entry) {
@@ -259,19 +330,27 @@ Status SparseMatrix<Value>::Sort(WorkerPool& pool, std::size_t lists, Visit visi
   }));
   std::partial_sum(ends.begin(), ends.end(), ends.begin());
 
-  auto itsColumn = std::make_unique_for_overwrite<std::uint32_t[]>(ends.back());
-  auto itsValue = std::make_unique_for_overwrite<Value[]>(kHasValues ? ends.back() : 0);
-  RETURN_IF_FAILED(RunJobs(pool, ranges, jobs, [&](std::size_t range) {
+  const Room room = Shape(std::move(ends), itsColumns);
+  return RunJobs(pool, ranges, jobs, [&](std::size_t range) {
     const std::size_t first = range << shift, last = std::min<std::size_t>((range + 1) << shift, rows);
     const Entry* entry = &entries[edges[range]];
-    for (std::size_t i = ends[std::min<std::size_t>(first, rows)]; i < ends[last]; ++i, ++entry) {
-      itsColumn[i] = entry->column;
-      if constexpr (kHasValues) itsValue[i] = entry->value;
+    for (std::size_t i = begins[std::min<std::size_t>(first, rows)]; i < begins[last]; ++i, ++entry) {
+      room.Put(i, entry->column, entry->value);
     }
     return Status();
-  }));
-  Take(itsColumns, std::move(ends), std::move(itsColumn), std::move(itsValue));
-  return {};
+  });
+}
+
+template <typename Value>
+template <typename Merge>
+SparseEntry<Value>* SparseMatrix<Value>::SortRow(std::span<Entry> its, Merge& merge, Entry* to) {
+  if (!std::ranges::is_sorted(its, {}, &Entry::column)) std::ranges::stable_sort(its, {}, &Entry::column);
+  Entry* end = to;
+  for (const Entry& entry : its) {
+    const bool isSame = end != to && end[-1].column == entry.column;
+    if (!isSame || !Join(merge, end[-1].value, entry.value)) *end++ = entry;
+  }
+  return end;
 }
 
 template <typename Value>
@@ -283,16 +362,10 @@ void SparseMatrix<Value>::SortRows(std::span<Entry> entries, std::uint32_t first
   std::partial_sum(ends.begin(), ends.end(), ends.begin());
   const auto sorted = std::make_unique_for_overwrite<Entry[]>(entries.size());
   for (const Entry& entry : entries) sorted[ends[entry.row - first]++] = entry;
-  std::size_t begin = 0, size = 0;
-  for (std::size_t row = 0; row < sizes.size(); begin = ends[row++]) {
-    const std::span<Entry> its(&sorted[begin], ends[row] - begin);
-    if (!std::ranges::is_sorted(its, {}, &Entry::column)) std::ranges::stable_sort(its, {}, &Entry::column);
-    const std::size_t before = size;
-    for (const Entry& entry : its) {
-      const bool isSame = size > before && entries[size - 1].column == entry.column;
-      if (!isSame || !Join(merge, entries[size - 1].value, entry.value)) entries[size++] = entry;
-    }
-    sizes[row] = size - before;
+  Entry* next = entries.data();
+  for (std::size_t row = 0, begin = 0; row < sizes.size(); begin = ends[row++]) {
+    sizes[row] = static_cast<std::size_t>(SortRow({&sorted[begin], ends[row] - begin}, merge, next) - next);
+    next += sizes[row];
   }
 }
 

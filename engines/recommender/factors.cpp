@@ -28,9 +28,9 @@ class FactorFit {
   Status Deal(const RatingRows& known, std::uint32_t users) {
     RETURN_IF_FAILED(known.byUser.Transpose(team.Workers(), turned, known.first));
     const std::size_t rowCost = 2 * std::size_t{width};  // measured with 20 factors
-    RETURN_IF_FAILED(byUser.Deal(team, known.byUser, known.first, users, rowCost));
     RETURN_IF_FAILED(byItem.Deal(team, turned, 0, turned.Rows(), rowCost));
     if (!team.IsAlone()) turned = {};
+    RETURN_IF_FAILED(byUser.Deal(team, known.byUser, known.first, users, rowCost));
     return heldOut.DealLike(team, byUser, known.heldOut, known.first);
   }
 

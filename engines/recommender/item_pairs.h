@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <cstring>
 #include <limits>
+#include <memory>
 #include <span>
 #include <utility>
 #include <vector>
@@ -33,8 +34,9 @@ using LaneInts = std::int32_t __attribute__((vector_size(kLaneBytes)));
 //
 // Each kLanes items in a row, a strip, have a list of the items with which one of them has something in
 // common. So what they share with any kLanes items in a row lies together as well. A process that is alone
-// keeps pairs once for both, and lists have later items only. Others have the strips of their own items, with
-// all of a list: earlier items are told by the process that has added up what they have in common.
+// keeps pairs once for both, and lists have no items of earlier strips. Others have the strips of their own
+// items, with a list of the earlier ones, too: these are told by the process that has added up what they have
+// in common.
 template <typename Value>
 class ItemPairs {
  public:
@@ -45,6 +47,7 @@ class ItemPairs {
     constexpr std::size_t kMany = 100;
     const bool areMany = strips.size() >= kMany;
     FreeRoom(strips);
+    FreeRoom(earlier);
     if (areMany) GiveBackMemory();
   }
 
@@ -55,7 +58,7 @@ class ItemPairs {
 
   // As the first of them sees it, which is one of this process.
   Value operator()(std::size_t a, std::size_t b) const {
-    const bool isFirst = size > 1 || a < b;  // in whose list the other one is
+    const bool isFirst = size > 1 || a / kLanes <= b / kLanes;  // in whose list the other one is
     const std::size_t first = isFirst ? a : b, second = isFirst ? b : a;
     Value value{};
     Read(ListOf(first / kLanes, second), second, second + 1,
@@ -86,9 +89,11 @@ class ItemPairs {
 
   // Where a strip has its values for an item.
   const Strip& ListOf(std::size_t strip, std::size_t item) const {
+    if (size == 1) return strips[strip];
+    if (item < strip * kLanes) return earlier[strip / size];
     std::size_t block = 0;
-    while (block + 1 < ends.size() && std::max(item, strip * kLanes) >= ends[block]) ++block;
-    return strips[block * (strips.size() / ends.size()) + (size == 1 ? strip : strip / size)];
+    while (item >= ends[block]) ++block;
+    return strips[block * earlier.size() + strip / size];
   }
 
   // To be called some time before `Read`.
@@ -126,16 +131,20 @@ class ItemPairs {
     return first + (std::size_t{1} << its.shift);
   }
 
-  // Calls use(item, lanes, words) for all items of a list, with the words of the values that these lanes
-  // have.
+  // Calls use(item, lanes, words) for the items of a list from `begin` to below `end`, with the words of the
+  // values that these lanes have.
   template <typename Use>
-  static void ForEach(const Strip& its, Use use) {
-    for (std::size_t piece = 0; piece + 1 < its.begins.size(); ++piece) {
+  static void ForEach(const Strip& its, std::size_t begin, std::size_t end, Use use) {
+    begin = std::max(begin, its.first);
+    end = std::min(end, its.end);
+    for (std::size_t piece = (begin - its.first) >> its.shift; begin < end; ++piece) {
       const std::size_t first = its.first + (piece << its.shift);
+      if (first >= end) return;
       for (std::size_t i = its.begins[piece]; i < its.begins[piece + 1];) {
         const std::uint32_t word = its.words[i++], lanes = word & kAll;
-        use(first + (word >> kLanes), lanes, &its.words[i]);
-        i += static_cast<std::size_t>(std::popcount(lanes)) * kWords;
+        const std::size_t item = first + (word >> kLanes), count = std::popcount(lanes) * kWords;
+        if (item >= begin && item < end) use(item, lanes, std::span(its.words).subspan(i, count));
+        i += count;
       }
     }
   }
@@ -143,19 +152,19 @@ class ItemPairs {
   class Writer;
   class Finding;
 
-  // Pairs whose later item is in the last block of those that are known. They are told to its process, too.
+  // Pairs whose later item is in the last block of those that are known.
   template <typename Sums, typename Add, typename Make>
-  Status Find(const Team& team, const OwnItems& mine, const RatingBlocks& known, Add add, Make make,
-              ToldPairs<Value>& told);
-  // Completes the lists of the items of that block with earlier ones.
-  Status TakeEarlier(const Team& team, const OwnItems& mine, const RatingBlocks& known,
-                     const ToldPairs<Value>& told);
+  Status Find(const Team& team, const OwnItems& mine, const RatingBlocks& known, Add add, Make make);
+  // Makes the lists of earlier items, for some later ones at a time.
+  Status TellLater(const Team& team, const OwnItems& mine);
+  Status Tell(WorkerPool& pool, const OwnItems& mine, ToldPairs& told) const;
+  Status Hear(WorkerPool& pool, const OwnItems& mine, const ToldPairs& told);
 
   std::size_t size = 1;  // of the team
-  // A strip has its values for the items of some blocks apart: a list for those up to the end of its own
-  // block, and one for each later block.
+  // A strip has its values for the items of each block apart, from its own ones on.
   std::vector<std::size_t> ends;  // of the blocks
   std::vector<Strip> strips;      // by block
+  std::vector<Strip> earlier;
 };
 
 template <typename Value>
@@ -166,8 +175,8 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
   const std::size_t own = first / kLanes, end = first + kLanes;
   ahead.resize(strips.size());
   std::size_t i = 0, next;
-  // In the lists of earlier strips and of this one.
-  for (; size == 1 && i < others.size() && others[i] < end; i = next) {
+  // In the lists of earlier strips.
+  for (; size == 1 && i < others.size() && others[i] < first; i = next) {
     const std::size_t strip = others[i] / kLanes;
     for (next = i + 1; next < others.size() && others[next] / kLanes == strip;) ++next;
     if (ahead[strip] >= end) continue;
@@ -182,7 +191,6 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
       const std::size_t place = others[k] % kLanes;
       Row row;
       for (std::size_t lane = 0; lane < kLanes; ++lane) row[lane] = rows[lane][place].Turned();
-      if (strip == own) std::copy_n(rows[place].begin(), place, row.begin());
       use(k, row);
     }
   }
@@ -262,9 +270,7 @@ class ItemPairs<Value>::Finding {
     lanes[other - begin] |= static_cast<std::uint8_t>(1u << lane);
     values[(other - begin) * kLanes + lane] = value;
   }
-  // `begin` and `end` must begin strips, or `end` be that of all.
-  void Tell(const Worker& worker, std::size_t strip, ToldPairs<Value>& told);
-  Strip Take(std::size_t first);
+  Strip Take(std::size_t first, std::size_t end);
 
  private:
   enum State : std::uint8_t { kNever, kBefore, kNow };
@@ -287,21 +293,7 @@ class ItemPairs<Value>::Finding {
 };
 
 template <typename Value>
-void ItemPairs<Value>::Finding::Tell(const Worker& worker, std::size_t strip, ToldPairs<Value>& told) {
-  std::uint64_t pairs = 0;
-  ForEach(kBefore, kBefore, [&](std::size_t item) {
-    const std::size_t place = item - begin, lane = item % kLanes;
-    pairs |= std::uint64_t{lanes[place]} << lane * kLanes;
-    if (pairs == 0 || (lane + 1 < kLanes && place + 1 < lanes.size())) return;
-    std::array<Value, kLanes * kLanes> turned;
-    std::transform(&values[(place - lane) * kLanes], values.data() + (place + 1) * kLanes, turned.begin(),
-                   [](const Value& value) { return value.Turned(); });
-    told.Add(worker, strip, item / kLanes, std::exchange(pairs, 0), turned.data());
-  });
-}
-
-template <typename Value>
-typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t first) {
+typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t first, std::size_t end) {
   constexpr int kMany = 4;
   std::size_t words = 0;
   ForEach(kBefore, kBefore, [&](std::size_t item) {
@@ -310,7 +302,7 @@ typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t fir
     if (std::popcount(its) >= kMany) its = kAll;
     words += 1 + static_cast<std::size_t>(std::popcount(its)) * kWords;
   });
-  Writer writer(first, begin + lanes.size(), words);
+  Writer writer(first, end, words);
   ForEach(kBefore, kNever, [&](std::size_t item) {
     const std::size_t place = item - begin;
     if (lanes[place] == 0) return;
@@ -329,25 +321,22 @@ template <typename Sums, typename Add, typename Make>
 Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add add, Make make) {
   const OwnItems mine(team, known.byUser.Columns());
   size = static_cast<std::size_t>(team.Size());
-  RatingBlocks blocks(team, mine, known);
-  RETURN_IF_FAILED(blocks.Cut());
-  while (blocks.HasNext()) {
-    RETURN_IF_FAILED(blocks.Next());
-    ends.push_back(blocks.End());
-    strips.resize(strips.size() + (mine.Size() + kLanes - 1) / kLanes);
-    ToldPairs<Value> told(team, blocks.Begin(), blocks.End());
-    RETURN_IF_FAILED(Find<Sums>(team, mine, blocks, add, make, told));
-    if (team.IsAlone()) break;
-    RETURN_IF_FAILED(told.Exchange());
-    RETURN_IF_FAILED(TakeEarlier(team, mine, blocks, told));
+  auto blocks = std::make_unique<RatingBlocks>(team, mine, known);
+  RETURN_IF_FAILED(blocks->Cut());
+  while (blocks->HasNext()) {
+    RETURN_IF_FAILED(blocks->Next());
+    ends.push_back(blocks->End());
+    strips.resize(strips.size() + mine.Rows());
+    RETURN_IF_FAILED(Find<Sums>(team, mine, *blocks, add, make));
   }
-  return {};
+  blocks.reset();  // their memory is needed now
+  return team.IsAlone() || ends.empty() ? Status() : TellLater(team, mine);
 }
 
 template <typename Value>
 template <typename Sums, typename Add, typename Make>
 Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const RatingBlocks& known, Add add,
-                              Make make, ToldPairs<Value>& told) {
+                              Make make) {
   constexpr std::size_t kAhead = 8;
   std::atomic<std::size_t> next = 0;
   return team.Workers().Run([&](Worker& worker) -> Status {
@@ -355,15 +344,16 @@ Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const Rati
     CheckInterruption((end - begin) * (sizeof(Sums) + kLanes * sizeof(Value)));
     std::vector<Sums> sums(end - begin);
     Finding found(begin, end);
+    const SparseMatrix<double>& byUser = known.ByUser();
     for (std::size_t strip; (strip = next++) * kLanes < mine.Size() && !worker.MustStop();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
       if (first >= end) break;
       for (std::uint32_t item = first; item < std::min<std::size_t>(first + kLanes, end); ++item) {
         const auto [users, ratings] = known.OfItem(item);
         for (std::size_t i = 0; i < users.size(); ++i) {
-          if (i + 2 * kAhead < users.size()) known.Fetch(users[i + kAhead], users[i + 2 * kAhead]);
+          if (i + 2 * kAhead < users.size()) byUser.FetchEnd(users[i + kAhead], users[i + 2 * kAhead]);
           if (std::isnan(ratings[i])) continue;
-          const auto [others, values] = known.OfUser(users[i]);
+          const auto [others, values] = byUser[users[i]];
           for (std::size_t k = others.size(); k-- > 0 && others[k] > item;) {
             if (std::isnan(values[k])) continue;
             add(sums[others[k] - begin], ratings[i], values[k]);
@@ -371,44 +361,73 @@ Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const Rati
           }
         }
         found.ForEachTouched([&](std::size_t other) {
-          found.Put(other, item - first, make(item, other, std::exchange(sums[other - begin], Sums())));
+          const Value value = make(item, other, std::exchange(sums[other - begin], Sums()));
+          found.Put(other, item - first, value);
+          // Both are of this strip, and so are the marks that they have been touched.
+          if (other > item && other < first + kLanes) found.Put(item, other - first, value.Turned());
         });
       }
-      if (!team.IsAlone()) found.Tell(worker, first / kLanes, told);
-      strips[strips.size() - (mine.Size() + kLanes - 1) / kLanes + strip] =
-          found.Take(std::max<std::size_t>(first, begin));
+      strips[strips.size() - mine.Rows() + strip] = found.Take(std::max<std::size_t>(first, begin), end);
     }
     return {};
   });
 }
 
 template <typename Value>
-Status ItemPairs<Value>::TakeEarlier(const Team& team, const OwnItems& mine, const RatingBlocks& known,
-                                     const ToldPairs<Value>& told) {
-  const std::size_t count = (mine.Size() + kLanes - 1) / kLanes;
+Status ItemPairs<Value>::TellLater(const Team& team, const OwnItems& mine) {
+  constexpr std::size_t kAtOnce = std::size_t{1} << 18;  // words, more or less
+  std::size_t words = 0;
+  for (const Strip& each : strips) words += each.words.size();
+  earlier.resize(mine.Rows());
+  RETURN_IF_FAILED(team.Agree());
+  const std::size_t turns = team.BeginsOf(words).back() / size / kAtOnce + 1, round = size * kLanes;
+  const std::size_t items = ends.back(), together = (items / turns / round + 1) * round;
+  ToldPairs told(team, together, kWords);
+  for (std::size_t first = 0; first < items; first += together) {
+    told.Begin(first);
+    RETURN_IF_FAILED(Tell(team.Workers(), mine, told));
+    RETURN_IF_FAILED(told.Exchange());
+    RETURN_IF_FAILED(Hear(team.Workers(), mine, told));
+  }
+  return {};
+}
+
+template <typename Value>
+Status ItemPairs<Value>::Tell(WorkerPool& pool, const OwnItems& mine, ToldPairs& told) const {
   std::atomic<std::size_t> next = 0;
-  return team.Workers().Run([&](Worker& worker) -> Status {
-    CheckInterruption(known.End() * kLanes * sizeof(Value));
-    Finding found(0, known.End());
-    const auto put = [&](std::size_t item, std::size_t lane, const Value& value) {
-      found.Touch(item);
-      found.Put(item, lane, value);
-    };
-    for (std::size_t strip; (strip = next++) < count && !worker.MustStop();) {
+  return pool.Run([&](Worker& worker) {
+    for (std::size_t strip; (strip = next++) < mine.Rows();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
-      if (first < known.Begin() || first >= known.End()) continue;
-      Strip& list = strips[strips.size() - count + strip];
-      ForEach(list, [&](std::size_t item, std::uint32_t lanes, const std::uint32_t* word) {
-        for (; lanes > 0; lanes &= lanes - 1, word += kWords) {
-          Value value;
-          std::memcpy(static_cast<void*>(&value), word, sizeof value);
-          put(item, static_cast<std::size_t>(std::countr_zero(lanes)), value);
-        }
-      });
-      told.ForEach(first / kLanes, put);
-      list = found.Take(0);
+      const auto tell = [&](std::size_t item, std::uint32_t lanes, std::span<const std::uint32_t> words) {
+        told.Add(worker, first, item, lanes, words);
+      };
+      for (std::size_t i = strip; i < strips.size(); i += mine.Rows()) {
+        ForEach(strips[i], std::max(told.First(), first + kLanes), told.End(), tell);
+      }
     }
-    return {};
+    return Status();
+  });
+}
+
+template <typename Value>
+Status ItemPairs<Value>::Hear(WorkerPool& pool, const OwnItems& mine, const ToldPairs& told) {
+  const std::size_t end = std::min(told.End() / kLanes / size, mine.Rows());
+  std::atomic<std::size_t> next = told.First() / kLanes / size;
+  return pool.Run(std::clamp<std::size_t>(end - next, 1, pool.Size()), [&](Worker&) {
+    CheckInterruption(told.End() * kLanes * sizeof(Value));
+    Finding found(0, told.End());
+    for (std::size_t strip; (strip = next++) < end;) {
+      const std::uint32_t first = mine.All()[strip * kLanes];
+      if (first == 0) continue;
+      told.ForEach(first, [&](std::size_t item, std::size_t lane, const std::uint32_t* words) {
+        Value value;
+        std::memcpy(static_cast<void*>(&value), words, sizeof value);
+        found.Touch(item);
+        found.Put(item, lane, value.Turned());
+      });
+      earlier[strip] = found.Take(0, first);
+    }
+    return Status();
   });
 }
 

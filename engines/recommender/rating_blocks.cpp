@@ -1,6 +1,7 @@
 #include "engines/recommender/rating_blocks.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace zolt {
 
@@ -26,16 +27,48 @@ Status RatingBlocks::Cut() {
       cut = cut / OwnItems::kInARow * OwnItems::kInARow;
       if (cut > cuts.back()) cuts.push_back(cut);
     }
+    std::size_t most = begins.back() - begins[cuts.back()];
+    for (std::size_t i = 1; i < cuts.size(); ++i)
+      most = std::max(most, begins[cuts[i]] - begins[cuts[i - 1]]);
+    (void)gathered.Shape({0, most}, items);  // the same memory serves all
   }
   if (cuts.back() < items) cuts.push_back(items);
   return {};
 }
 
 Status RatingBlocks::Next() {
-  byUser = {};
   byItem.emplace_back();
-  RETURN_IF_FAILED(byUser.GatherItems(team, known, Begin(), End()));
-  return byUser.Turn(team.Workers(), mine, byItem.back());
+  if (team.IsAlone()) return known.byUser.Transpose(team.Workers(), byItem.back());
+  RETURN_IF_FAILED(Gather());
+  std::vector<char> areMine(known.byUser.Columns());
+  for (const std::uint32_t item : mine.All()) areMine[item] = true;
+  return gathered.Transpose(team.Workers(), byItem.back(), 0,
+                            [&](std::uint32_t item) { return areMine[item]; });
+}
+
+Status RatingBlocks::Gather() {
+  const auto ofBlock = [&](std::uint32_t row) -> SparseRow<double> {
+    const auto [items, ratings] = known.byUser[row];
+    const auto first = std::ranges::lower_bound(items, Begin()), end = std::ranges::lower_bound(items, End());
+    return {{first, end},
+            {ratings.begin() + (first - items.begin()), ratings.begin() + (end - items.begin())}};
+  };
+  const std::uint32_t rows = known.byUser.Rows();
+  RETURN_IF_FAILED(team.Agree());
+  std::vector<std::size_t> places = team.BeginsOf(rows), begins;  // of the processes, and of all users
+  AskForRoom(begins, places.back() + 1);
+  begins.resize(places.back() + 1);
+  for (std::uint32_t row = 0; row < rows; ++row) begins[known.first + row + 1] = ofBlock(row).columns.size();
+  RETURN_IF_FAILED(team.Agree());
+  team.ShareFrom(std::span(begins).subspan(1), places);
+  std::partial_sum(begins.begin(), begins.end(), begins.begin());
+  for (std::size_t& place : places) place = begins[place];
+  const SparseMatrix<double>::Room room = gathered.Shape(std::move(begins), known.byUser.Columns());
+  for (std::uint32_t row = 0; row < rows; ++row) room.Put(gathered.BeginOf(known.first + row), ofBlock(row));
+  RETURN_IF_FAILED(team.Agree());
+  team.ShareFrom(room.columns, places);
+  team.ShareFrom(room.values, places);
+  return {};
 }
 
 }  // namespace zolt

@@ -5,7 +5,7 @@
 //   RETURN_IF_FAILED(blocks.Cut());
 //   while (blocks.HasNext()) {
 //     RETURN_IF_FAILED(blocks.Next());
-//     const auto [items, ratings] = blocks.OfUser(17);  // from blocks.Begin() to below blocks.End()
+//     const auto [items, ratings] = blocks.ByUser()[17];  // from blocks.Begin() to below blocks.End()
 //     ...
 //   }
 #pragma once
@@ -30,8 +30,7 @@ class RatingBlocks {
   std::uint32_t Begin() const { return cuts[byItem.size() - 1]; }
   std::uint32_t End() const { return cuts[byItem.size()]; }
   // A process that is alone has a single block with all ratings.
-  SparseRow<double> OfUser(std::uint32_t user) const { return byUser[user]; }
-  void Fetch(std::uint32_t soon, std::uint32_t later) const { byUser.Fetch(soon, later); }
+  const SparseMatrix<double>& ByUser() const { return team.IsAlone() ? known.byUser : gathered; }
   // One of this process, before End().
   SparseRow<double> OfItem(std::uint32_t item) const {
     std::size_t its = byItem.size() - 1;
@@ -40,11 +39,13 @@ class RatingBlocks {
   }
 
  private:
+  Status Gather();
+
   const Team& team;
   const OwnItems& mine;
   const RatingRows& known;
-  std::vector<std::uint32_t> cuts;  // between items, in whole rows of those that are dealt
-  KnownRatings byUser;
+  std::vector<std::uint32_t> cuts;           // between items, in whole rows of those that are dealt
+  SparseMatrix<double> gathered;             // what all users have said of the items of the last block
   std::vector<SparseMatrix<double>> byItem;  // of each block so far
 };
 

@@ -81,8 +81,9 @@ struct UnitedUsers {
 };
 
 // Takes the entries apart, piece by piece; `add(entry, list)` keeps those that are wanted.
-template <typename Rows, typename Add>
-Status Collect(WorkerPool& pool, const Rows& byUser, std::vector<std::vector<Rating>>& lists, Add add) {
+template <typename Add>
+Status Collect(WorkerPool& pool, const SparseMatrix<double>& byUser, std::vector<std::vector<Rating>>& lists,
+               Add add) {
   constexpr std::uint64_t kPieces = 64;
   lists.resize(kPieces);
   return RunJobs(pool, kPieces, byUser.Entries() / 4096 + 1, [&](std::size_t piece) {
@@ -114,16 +115,13 @@ Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint3
 // Ratings by the numbers that all know, for the processes of their users.
 Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
             std::vector<std::vector<Rating>>& lists, RatingRows& made) {
-  if (!team.IsAlone()) {
-    RETURN_IF_FAILED(team.Agree());
-    RETURN_IF_FAILED(MoveRecords(
-        *team.Grid(), [&](const Rating& rating) { return users.OwnerOf(rating.row); }, lists));
-  }
   made.first = users.First();
-  for (std::vector<Rating>& list : lists) {
-    for (Rating& rating : list) rating.row -= made.first;
-  }
-  return made.byUser.Make(team.Workers(), lists, users.ends[users.own] - made.first, items, kKeepBoth);
+  const std::uint32_t count = users.ends[users.own] - made.first;
+  if (team.IsAlone()) return made.byUser.Make(team.Workers(), lists, count, items, kKeepBoth);
+  RETURN_IF_FAILED(team.Agree());
+  const auto ownerOf = [&](const Rating& rating) { return users.OwnerOf(rating.row); };
+  return MakeAtOwners(*team.Grid(), team.Workers(), lists, ownerOf, made.first, count, items, kKeepBoth,
+                      made.byUser);
 }
 
 }  // namespace
@@ -174,46 +172,11 @@ Status RatingRows::MappedByItem(const Team& team, const DealtNumbers& users,
     rating.value = value(rating);
     list.push_back(rating);
   }));
-  if (!team.IsAlone()) {
-    RETURN_IF_FAILED(team.Agree());
-    const auto size = static_cast<std::uint32_t>(team.Size());
-    const auto ownerOf = [=](const Rating& rating) { return OwnItems::OwnerOf(rating.column, size); };
-    RETURN_IF_FAILED(MoveRecords(*team.Grid(), ownerOf, lists));
-  }
-  return made.Make(team.Workers(), lists, users.Total(), byUser.Columns(), kKeepBoth);
-}
-
-Status KnownRatings::GatherItems(const Team& team, const RatingRows& rows, std::uint32_t begin,
-                                 std::uint32_t end) {
-  if (team.IsAlone()) return all = &rows.byUser, Status();
-  itemCount = rows.byUser.Columns();
-  std::vector<std::uint32_t> sizes;
-  AskForRoom(sizes, rows.byUser.Rows());
-  for (std::uint32_t user = 0; user < rows.byUser.Rows(); ++user) {
-    const auto [its, ratings] = rows.byUser[user];
-    const auto first = std::ranges::lower_bound(its, begin) - its.begin();
-    const auto last = std::ranges::lower_bound(its, end) - its.begin();
-    sizes.push_back(static_cast<std::uint32_t>(last - first));
-    AskForRoom(values, values.size() + sizes.back());
-    items.insert(items.end(), its.begin() + first, its.begin() + last);
-    values.insert(values.end(), ratings.begin() + first, ratings.begin() + last);
-  }
-  RETURN_IF_FAILED(team.Gather(sizes));
-  RETURN_IF_FAILED(team.Gather(items));
-  RETURN_IF_FAILED(team.Gather(values));
-  AskForRoom(ends, sizes.size() + 1);
-  ends.reserve(sizes.size() + 1);
-  for (const std::uint32_t size : sizes) ends.push_back(ends.back() + size);
-  return {};
-}
-
-Status KnownRatings::Turn(WorkerPool& pool, const OwnItems& mine, SparseMatrix<double>& byItem) const {
-  if (all) return all->Transpose(pool, byItem);
-  std::vector<std::vector<Rating>> lists;
-  RETURN_IF_FAILED(Collect(pool, *this, lists, [&](const Rating& rating, std::vector<Rating>& list) {
-    if (mine.Has(rating.column)) list.push_back({rating.column, rating.row, rating.value});
-  }));
-  return byItem.Make(pool, lists, itemCount, Rows(), kKeepBoth);
+  const std::uint32_t items = byUser.Columns(), size = static_cast<std::uint32_t>(team.Size());
+  if (team.IsAlone()) return made.Make(team.Workers(), lists, users.Total(), items, kKeepBoth);
+  RETURN_IF_FAILED(team.Agree());
+  const auto ownerOf = [=](const Rating& rating) { return OwnItems::OwnerOf(rating.column, size); };
+  return MakeAtOwners(*team.Grid(), team.Workers(), lists, ownerOf, 0, users.Total(), items, kKeepBoth, made);
 }
 
 Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns& names) {

@@ -74,44 +74,11 @@ class OwnItems {
   std::size_t PlaceOf(std::uint32_t item) const { return item / kInARow / size * kInARow + item % kInARow; }
   std::span<const std::uint32_t> All() const { return all; }
   std::size_t Size() const { return all.size(); }
+  std::size_t Rows() const { return (all.size() + kInARow - 1) / kInARow; }
 
  private:
   const std::uint32_t rank, size;
   std::vector<std::uint32_t> all;
-};
-
-// What all users have said of some items, in all processes.
-class KnownRatings {
- public:
-  // Of the items from `begin` to below `end`. A process that is alone needs `rows` as long as this, and
-  // leaves out none. Within a step of the team.
-  Status GatherItems(const Team& team, const RatingRows& rows, std::uint32_t begin, std::uint32_t end);
-
-  // A row for each of the process's items, and none of the others.
-  Status Turn(WorkerPool& pool, const OwnItems& mine, SparseMatrix<double>& byItem) const;
-
-  // For those who go on with other users than the next ones: first with one, then with another one.
-  void Fetch(std::size_t soon, std::size_t later) const {
-    if (all) return all->Fetch(static_cast<std::uint32_t>(soon));
-    __builtin_prefetch(&ends[later]);
-    __builtin_prefetch(items.data() + ends[soon]);
-    __builtin_prefetch(values.data() + ends[soon]);
-  }
-
-  std::uint32_t Rows() const { return all ? all->Rows() : static_cast<std::uint32_t>(ends.size() - 1); }
-  std::size_t Entries() const { return all ? all->Entries() : values.size(); }
-  SparseRow<double> operator[](std::size_t place) const {
-    if (all) return (*all)[static_cast<std::uint32_t>(place)];
-    const std::size_t begin = ends[place], size = ends[place + 1] - begin;
-    return {std::span(items).subspan(begin, size), std::span(values).subspan(begin, size)};
-  }
-
- private:
-  const SparseMatrix<double>* all = nullptr;
-  std::uint32_t itemCount = 0;
-  std::vector<std::size_t> ends{0};
-  std::vector<std::uint32_t> items;
-  std::vector<double> values;
 };
 
 // Adds numbers up so that their order doesn't matter: what each step rounds off is kept as well.

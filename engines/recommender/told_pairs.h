@@ -1,122 +1,86 @@
 // What a process of a grid has found about pairs of items, for the processes of the later ones.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
-#include <cstring>
 #include <span>
 #include <vector>
 
 #include "engines/recommender/ratings.h"
 #include "groups/move_records.h"
-#include "runtime/util/free_room.h"
 
 namespace zolt {
 
-// Items go in strips: as many in a row as are dealt together. What two strips have in common is told at once:
-// the number of the earlier one, a bit for each pair that has a value, then these values.
-template <typename Value>
+// Items go in strips: as many in a row as are dealt together. What a strip has in common with a later item is
+// told at once: its first item, then the place of the later one in its strip with a bit for each pair that
+// has a value, then the words of these values.
 class ToldPairs {
  public:
   static constexpr std::size_t kItems = OwnItems::kInARow;
-  static_assert(kItems * kItems == 64);
 
-  // Of later items from `begin` to below `end`, which begin a strip and end one, or are all.
-  ToldPairs(const Team& itsTeam, std::size_t begin, std::size_t end)
+  // Of so many later items at a time, of which each process has as many strips as the others.
+  ToldPairs(const Team& itsTeam, std::size_t together, std::size_t wordsOfValue)
       : team(itsTeam),
-        first(begin / kItems),
-        lists(team.Workers().Size(), std::vector<Words>((end + kItems - 1) / kItems - first)) {}
+        size(static_cast<std::size_t>(team.Size())),
+        strips(together / kItems),
+        width(wordsOfValue),
+        lists(team.Workers().Size(), std::vector<Words>(strips)) {}
 
-  // Bit i is that of the i / kItems-th later item and the i % kItems-th earlier one, whose value is
-  // values[i].
-  void Add(const Worker& worker, std::size_t earlier, std::size_t later, std::uint64_t pairs,
-           const Value* values) {
-    Words& words = lists[worker.Index()][later - first];
-    words.push_back(static_cast<std::uint32_t>(earlier));
-    words.push_back(static_cast<std::uint32_t>(pairs));
-    words.push_back(static_cast<std::uint32_t>(pairs >> 32));
-    std::size_t place = words.size();
-    words.resize(place + static_cast<std::size_t>(std::popcount(pairs)) * kWords);
-    for (; pairs > 0; pairs &= pairs - 1, place += kWords) {
-      std::memcpy(&words[place], &values[std::countr_zero(pairs)], sizeof(Value));
-    }
+  void Begin(std::size_t item) { first = item; }
+  std::size_t First() const { return first; }
+  std::size_t End() const { return first + strips * kItems; }
+
+  void Add(const Worker& worker, std::uint32_t earlier, std::size_t later, std::uint32_t lanes,
+           std::span<const std::uint32_t> values) {
+    Words& words = lists[worker.Index()][(later - first) / kItems];
+    words.push_back(earlier);
+    words.push_back(static_cast<std::uint32_t>(later % kItems << kItems) | lanes);
+    words.insert(words.end(), values.begin(), values.end());
   }
-  // Within a step of the team.
-  Status Exchange();
-  // Then calls use(item, lane, value) for what others have told of the lane-th item of a strip and earlier
-  // ones. It is one of this process.
+
+  // A letter begins with where what it tells of each strip begins, then its end. Within a step of the team.
+  Status Exchange() {
+    letters.resize(size);
+    for (Words& letter : letters)
+      letter.assign(strips / size + 1, static_cast<std::uint32_t>(strips / size + 1));
+    for (std::size_t strip = 0; strip < strips; ++strip) {
+      Words& letter = letters[strip % size];
+      for (std::vector<Words>& its : lists) {
+        AskForRoom(letter, letter.size() + its[strip].size());
+        letter.insert(letter.end(), its[strip].begin(), its[strip].end());
+        its[strip].clear();
+      }
+      letter[strip / size + 1] = static_cast<std::uint32_t>(letter.size());
+    }
+    RETURN_IF_FAILED(team.Agree());
+    return ExchangeLists(*team.Grid(), letters);
+  }
+
+  // Then calls use(item, lane, words) for what all have told of an earlier item and the lane-th one from
+  // `later` on, which begins a strip of this process.
   template <typename Use>
-  void ForEach(std::size_t strip, Use use) const;
-
- private:
-  static constexpr std::size_t kWords = sizeof(Value) / sizeof(std::uint32_t);
-  using Words = std::vector<std::uint32_t>;
-
-  std::size_t SizeOf(std::size_t strip) const {
-    std::size_t size = 0;
-    for (const std::vector<Words>& its : lists) size += its[strip].size();
-    return size;
-  }
-
-  const Team& team;
-  const std::size_t first;                       // strip
-  std::vector<std::vector<Words>> lists;         // by worker and strip, until they are sent
-  std::vector<Words> received;                   // from each process
-  std::vector<std::vector<std::size_t>> begins;  // there, of the strips of this process
-};
-
-template <typename Value>
-Status ToldPairs<Value>::Exchange() {
-  const auto size = static_cast<std::size_t>(team.Size());
-  const std::size_t strips = lists[0].size();
-  received.resize(size);
-  std::vector<std::size_t> words(size);
-  for (std::size_t i = 0; i < strips; ++i) {  // how much there is of each comes first
-    const std::size_t owner = (first + i) % size;
-    received[owner].push_back(static_cast<std::uint32_t>(SizeOf(i)));
-    words[owner] += 1 + SizeOf(i);
-  }
-  for (std::size_t i = 0; i < size; ++i) {
-    AskForRoom(received[i], words[i]);
-    received[i].reserve(words[i]);
-  }
-  for (std::size_t i = 0; i < strips; ++i) {
-    Words& all = received[(first + i) % size];
-    for (std::vector<Words>& its : lists) {
-      all.insert(all.end(), its[i].begin(), its[i].end());
-      FreeRoom(its[i]);
-    }
-  }
-  RETURN_IF_FAILED(team.Agree());
-  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), received));
-  std::size_t own = 0;
-  for (std::size_t i = 0; i < strips; ++i) own += std::cmp_equal((first + i) % size, team.Rank());
-  for (const Words& its : received) {
-    std::vector<std::size_t>& ofStrips = begins.emplace_back(1, own);
-    for (std::size_t i = 0; i < own; ++i) ofStrips.push_back(ofStrips.back() + its[i]);
-  }
-  return {};
-}
-
-template <typename Value>
-template <typename Use>
-void ToldPairs<Value>::ForEach(std::size_t strip, Use use) const {
-  const auto size = static_cast<std::size_t>(team.Size());
-  const std::size_t place = (strip - first) / size;  // among those of this process
-  for (std::size_t from = 0; from < size; ++from) {
-    const std::uint32_t* word = received[from].data() + begins[from][place];
-    const std::uint32_t* const end = received[from].data() + begins[from][place + 1];
-    while (word != end) {
-      const std::size_t earlier = std::size_t{word[0]} * kItems;
-      std::uint64_t pairs = word[1] | std::uint64_t{word[2]} << 32;
-      for (word += 3; pairs > 0; pairs &= pairs - 1, word += kWords) {
-        const auto bit = static_cast<std::size_t>(std::countr_zero(pairs));
-        Value value;
-        std::memcpy(static_cast<void*>(&value), word, sizeof value);
-        use(earlier + bit % kItems, bit / kItems, value);
+  void ForEach(std::size_t later, Use use) const {
+    const std::size_t place = (later - first) / kItems / size;
+    for (const Words& letter : letters) {
+      for (const std::uint32_t* word = letter.data() + letter[place];
+           word != letter.data() + letter[place + 1];) {
+        const std::size_t earlier = *word++, lane = *word >> kItems;
+        for (std::uint32_t lanes = *word++ % (1u << kItems); lanes > 0; lanes &= lanes - 1, word += width) {
+          use(earlier + static_cast<std::size_t>(std::countr_zero(lanes)), lane, word);
+        }
       }
     }
   }
-}
+
+ private:
+  using Words = std::vector<std::uint32_t>;
+
+  const Team& team;
+  const std::size_t size, strips, width;
+  std::size_t first = 0;                  // item
+  std::vector<std::vector<Words>> lists;  // by worker and strip, until they are sent
+  std::vector<Words> letters;             // to each process, then from each
+};
 
 }  // namespace zolt
