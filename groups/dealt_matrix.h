@@ -45,8 +45,9 @@ class DealtMatrix {
   std::uint32_t Rows() const { return cuts.back(); }
   // Where the rows of each process begin, then the end.
   const std::vector<std::size_t>& Begins() const { return begins; }
-  // The same of the pieces.
-  const std::vector<std::uint32_t>& Cuts() const { return cuts; }
+  // Of this one.
+  std::uint32_t First() const { return firstRow; }
+  std::uint32_t End() const { return all ? all->Rows() : firstRow + come.Rows(); }
   // One of this process.
   SparseRow<Value> operator[](std::uint32_t row) const { return (all ? *all : come)[row - firstRow]; }
 

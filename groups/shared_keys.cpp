@@ -20,12 +20,11 @@ constexpr std::uint32_t kAhead = 16;      // keys whose places are fetched befor
 
 // All keys of some lists without repetition, in lists by their words: each can be made by another worker.
 // `places` tells for each key of each list where it is then.
-template <typename Keys>
-Status FindDistinct(WorkerPool& pool, std::span<const Keys> lists, std::vector<TextKeys>& parts,
+Status FindDistinct(WorkerPool& pool, std::span<const TextKeys> lists, std::vector<TextKeys>& parts,
                     std::vector<std::vector<KeyPlace>>& places) {
   constexpr std::size_t kMostParts = 64;
   std::size_t count = 0;
-  for (const Keys& keys : lists) count += keys.Size();
+  for (const TextKeys& keys : lists) count += keys.Size();
   const std::size_t jobs = std::clamp(count / kWorthAJob, std::size_t{1}, kMostParts);
   struct Known {
     std::uint64_t word;
@@ -108,7 +107,7 @@ Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys
     std::vector<TextKeys> lists(saved.size());
     RETURN_IF_FAILED(
         RunJobs(pool, saved.size(), saved.size(), [&](std::size_t i) { return lists[i].Merge(saved[i]); }));
-    RETURN_IF_FAILED(FindDistinct<TextKeys>(pool, lists, parts, places));
+    RETURN_IF_FAILED(FindDistinct(pool, lists, parts, places));
     places.erase(places.begin() + mineBegin + own, places.end());
     places.erase(places.begin(), places.begin() + mineBegin);
     return {};
@@ -116,9 +115,10 @@ Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys
 }
 
 // How many bytes all texts begin with.
-std::size_t FindCommon(std::span<const TextKeys> parts) {
+template <typename Keys>
+std::size_t FindCommon(std::span<const Keys> parts) {
   CommonBeginning shared;
-  for (const TextKeys& keys : parts) {
+  for (const Keys& keys : parts) {
     for (std::uint32_t i = 0; i < keys.Size(); ++i) {
       if (shared.Add(keys[i].text) == 0) return 0;
     }
@@ -127,16 +127,21 @@ std::size_t FindCommon(std::span<const TextKeys> parts) {
 }
 
 // Numbers the keys of all parts in their order, and tells for each part what its keys are called then.
-Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& all,
+// Several may have the same.
+template <typename Keys>
+Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
                   std::vector<std::vector<std::uint32_t>>& numbers) {
   struct PartKey {
     std::uint64_t beginning;  // decides most comparisons
     std::uint32_t part, number;
   };
   const std::size_t common = FindCommon(parts);
+  std::size_t count = 0;
+  for (const Keys& part : parts) count += part.Size();
   std::vector<PartKey> entries;
+  AskForRoom(entries, count);
+  entries.reserve(count);
   for (std::uint32_t part = 0; part < parts.size(); ++part) {
-    AskForRoom(entries, entries.size() + parts[part].Size());
     for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
       entries.push_back({OrderWord(parts[part][i].text.substr(common)), part, i});
     }
@@ -145,7 +150,7 @@ Status PutInOrder(WorkerPool& pool, std::span<const TextKeys> parts, TextKeys& a
   RETURN_IF_FAILED(SortOnWorkers(pool, entries, [&](const PartKey& a, const PartKey& b) {
     return a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
   }));
-  for (const TextKeys& part : parts) numbers.emplace_back(part.Size());
+  for (const Keys& part : parts) numbers.emplace_back(part.Size());
   Effort effort;
   for (std::size_t i = 0; i < entries.size(); ++i) {
     effort.Spend(20);
@@ -299,12 +304,13 @@ Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::v
   const auto areSome = [](const TextKeys& its) { return its.Size() > 0; };
   const bool isFromWorkers = std::ranges::any_of(std::span(keys).first(found.size()), areSome);
   if (isFromWorkers && std::ranges::count_if(keys, areSome) > 1) {
-    return FindDistinct<TextKeys>(pool, keys, parts, places);
+    return FindDistinct(pool, keys, parts, places);
   }
   places.resize(keys.size());
   for (std::uint32_t part = 0; part < keys.size(); ++part) {
     keys[part].EndSearch();
     AskForRoom(places[part], keys[part].Size());
+    places[part].reserve(keys[part].Size());
     for (std::uint32_t i = 0; i < keys[part].Size(); ++i) places[part].push_back({part, i});
   }
   parts = std::move(keys);
@@ -319,7 +325,7 @@ Status SharedKeys::Agree(Communicator& grid) {
   return Agreed(grid, [&]() -> Status {
     all = {};
     std::vector<std::vector<std::uint32_t>> numbers;
-    RETURN_IF_FAILED(PutInOrder(pool, parts, all, numbers));
+    RETURN_IF_FAILED(PutInOrder<TextKeys>(pool, parts, all, numbers));
     dealt = {{all.Size()}, 0};
     const std::vector<Found*> lists = Lists();
     return RunJobs(pool, lists.size(), all.Size() / kWorthAJob, [&](std::size_t i) {
@@ -365,6 +371,7 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
     Effort effort;
     for (std::size_t part = 0; part < parts.size(); ++part) {
       const TextKeys keys = std::move(parts[part]);
+      asked[part].reserve(keys.Size());
       for (std::uint32_t i = 0; i < keys.Size(); ++i) {
         effort.Spend(5);
         const auto owner = static_cast<std::uint32_t>(
@@ -377,16 +384,13 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
   }));
   RETURN_IF_FAILED(ExchangeLists(grid, questions));
 
-  std::vector<std::vector<KeyPlace>> placesOfAll;  // by the processes that have sent them
-  std::vector<std::vector<std::uint32_t>> numbers;
+  std::vector<std::vector<std::uint32_t>> answers;  // for the processes that have asked
   const Status numbered = Agreed(grid, [&] {
     std::vector<PackedKeys> sent(members);
     RETURN_IF_FAILED(RunJobs(pool, members, members,
                              [&](std::size_t i) { return sent[i].Read(std::move(questions[i])); }));
-    RETURN_IF_FAILED(FindDistinct<PackedKeys>(pool, sent, parts, placesOfAll));
-    sent.clear();
     all = {};
-    return PutInOrder(pool, parts, all, numbers);
+    return PutInOrder<PackedKeys>(pool, sent, all, answers);
   });
   RETURN_IF_FAILED(numbered);
 
@@ -397,16 +401,9 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
   }
   if (end >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
 
-  std::vector<std::vector<std::uint32_t>> answers(members);
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (std::size_t i = 0; i < members; ++i) {
-      AskForRoom(answers[i], placesOfAll[i].size());
-      for (const KeyPlace place : placesOfAll[i]) {
-        answers[i].push_back(First() + numbers[place.part][place.number]);
-      }
-    }
-    return Status();
-  }));
+  for (std::vector<std::uint32_t>& its : answers) {
+    for (std::uint32_t& number : its) number += First();
+  }
   RETURN_IF_FAILED(ExchangeLists(grid, answers));
   return Agreed(grid, [&] {
     const std::vector<Found*> lists = Lists();

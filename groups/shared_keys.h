@@ -29,6 +29,7 @@
 #include <cstdint>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "groups/levels.h"
@@ -121,6 +122,7 @@ class SharedKeys {
   std::uint32_t Total() const { return dealt.Total(); }
 
   const TextKeys& All() const { return all; }
+  TextKeys TakeAll() { return std::exchange(all, {}); }
   // What the keys that a worker had are called now, by their numbers there.
   std::span<const std::uint32_t> NumbersOf(std::size_t worker) const { return found[worker].numbers; }
   std::uint32_t NumberOf(std::uint32_t number) const {

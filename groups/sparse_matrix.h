@@ -52,6 +52,14 @@ template <typename Value>
 struct SparseRow {
   std::span<const std::uint32_t> columns;  // ascending
   std::span<const Value> values;           // of these columns; none for NoValue
+
+  // Those from `begin` to below `end`.
+  SparseRow Between(std::uint32_t begin, std::uint32_t end) const {
+    const auto first = static_cast<std::size_t>(std::ranges::lower_bound(columns, begin) - columns.begin());
+    const auto size =
+        static_cast<std::size_t>(std::ranges::lower_bound(columns, end) - columns.begin()) - first;
+    return {columns.subspan(first, size), values.empty() ? values : values.subspan(first, size)};
+  }
 };
 
 // Where pieces of rows begin that have about as many entries each, then the end. `begins` tells where rows

@@ -47,12 +47,7 @@ Status RatingBlocks::Next() {
 }
 
 Status RatingBlocks::Gather() {
-  const auto ofBlock = [&](std::uint32_t row) -> SparseRow<double> {
-    const auto [items, ratings] = known.byUser[row];
-    const auto first = std::ranges::lower_bound(items, Begin()), end = std::ranges::lower_bound(items, End());
-    return {{first, end},
-            {ratings.begin() + (first - items.begin()), ratings.begin() + (end - items.begin())}};
-  };
+  const auto ofBlock = [&](std::uint32_t row) { return known.byUser[row].Between(Begin(), End()); };
   const std::uint32_t rows = known.byUser.Rows();
   RETURN_IF_FAILED(team.Agree());
   std::vector<std::size_t> places = team.BeginsOf(rows), begins;  // of the processes, and of all users

@@ -16,10 +16,6 @@ namespace {
 
 constexpr auto kKeepBoth = [](double&, const double&) { return false; };
 
-void CopyKeys(const TextKeys& from, TextKeys& to) {
-  for (std::uint32_t i = 0; i < from.Size(); ++i) to.FindOrAdd(from[i]);
-}
-
 // All keys of both, in their order.
 TextKeys Unite(const TextKeys& a, const TextKeys& b) {
   TextKeys all;
@@ -74,7 +70,7 @@ struct UnitedUsers {
     for (std::vector<std::uint32_t>& its : numbers) {
       for (std::uint32_t& number : its) number = keys.NumbersOf(0)[number];
     }
-    CopyKeys(keys.All(), users);
+    users = keys.TakeAll();
     dealt = keys.Dealt();
     return {};
   }
@@ -203,8 +199,8 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
   RETURN_IF_FAILED(pairs.Read(ccx, work, places, GroupsAt::TheirOwner, kKeepBoth));
   const Team team(ccx.Workers(), &ccx.Grid());
   return team.Do([&]() -> Status {
-    CopyKeys(pairs.rows->All(), users);
-    CopyKeys(pairs.columns->All(), items);
+    users = pairs.rows->TakeAll();
+    items = pairs.columns->TakeAll();
     numbers = pairs.rows->Dealt();
     rows.first = numbers.First();
     rows.byUser = std::move(pairs.matrix);

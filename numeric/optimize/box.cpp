@@ -4,24 +4,41 @@
 
 namespace zolt {
 
-double VariableList::Dot(const double* a, const double* b) const {
-  if (IsPlain()) return hzvdot11(a, b, Size());
-  return zvdotpp(a, indices.data(), b, indices.data(), Size());
+VariableList::Part VariableList::In(Variables::Piece piece) const {
+  const std::int64_t begin = std::ranges::lower_bound(indices, piece.begin) - indices.begin();
+  const std::int64_t size =
+      std::ranges::lower_bound(indices, piece.begin + piece.size) - indices.begin() - begin;
+  return {indices.data() + begin, begin, size,
+          size > 0 && indices[begin + size - 1] == piece.begin + size - 1};
 }
 
-double VariableList::DotSelected(const double* a, const double* selected) const {
-  if (IsPlain()) return hzvdot11(a, selected, Size());
-  return zvdotp1(a, indices.data(), selected, Size());
+double VariableList::Part::Dot(const double* a, const double* b) const {
+  return isPlain ? hzvdot11(a + *indices, b + *indices, size) : zvdotpp(a, indices, b, indices, size);
 }
 
-void VariableList::AddToSelected(double factor, double* selected, const double* a) const {
-  if (IsPlain()) return hzvxay11(factor, selected, a, Size());
-  zvxay1p(factor, selected, a, indices.data(), Size());
+double VariableList::Part::DotSelected(const double* a, const double* selected) const {
+  selected += position;
+  return isPlain ? hzvdot11(a + *indices, selected, size) : zvdotp1(a, indices, selected, size);
 }
 
-void VariableList::AddSelected(double factor, double* a, const double* selected) const {
-  if (IsPlain()) return hzvxay11(factor, a, selected, Size());
-  zvxayp1(factor, a, indices.data(), selected, Size());
+void VariableList::Part::AddToSelected(double factor, double* selected, const double* a) const {
+  selected += position;
+  isPlain ? hzvxay11(factor, selected, a + *indices, size) : zvxay1p(factor, selected, a, indices, size);
+}
+
+void VariableList::Part::AddSelected(double factor, double* a, const double* selected) const {
+  selected += position;
+  isPlain ? hzvxay11(factor, a + *indices, selected, size) : zvxayp1(factor, a, indices, selected, size);
+}
+
+void FreeSet::Update(const Variables& variables, const std::vector<char>& isFree) {
+  Update(isFree);
+  const std::vector<double> counts =
+      variables.Count({static_cast<double>(free.Size()), static_cast<double>(bound.Size()),
+                       static_cast<double>(entered.Size() + left.Size())});
+  freeCount = static_cast<std::int64_t>(counts[0]);
+  boundCount = static_cast<std::int64_t>(counts[1]);
+  hasChanged = counts[2] > 0;
 }
 
 void FreeSet::Update(const std::vector<char>& isFree) {

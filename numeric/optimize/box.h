@@ -6,6 +6,8 @@
 #include <limits>
 #include <vector>
 
+#include "numeric/optimize/variables.h"
+
 namespace zolt {
 
 struct VariableBounds {
@@ -29,15 +31,20 @@ class VariableList {
   void Clear() { indices.clear(); }
   void Append(std::int64_t variable) { indices.push_back(variable); }
 
-  double Dot(const double* a, const double* b) const;
-  double DotSelected(const double* a, const double* selected) const;
-  void AddToSelected(double factor, double* selected, const double* a) const;  // selected += factor a
-  void AddSelected(double factor, double* a, const double* selected) const;    // a += factor selected
+  // Those of one piece. Vectors are still those of the whole list, and of all variables.
+  struct Part {
+    const std::int64_t* indices;
+    std::int64_t position, size;  // in the list
+    bool isPlain;  // all from the piece's first one on, as without bounds: nothing has to be looked up
+
+    double Dot(const double* a, const double* b) const;
+    double DotSelected(const double* a, const double* selected) const;
+    void AddToSelected(double factor, double* selected, const double* a) const;  // selected += factor a
+    void AddSelected(double factor, double* a, const double* selected) const;    // a += factor selected
+  };
+  Part In(Variables::Piece piece) const;
 
  private:
-  // All variables from the first on, as in a problem without bounds: nothing has to be looked up.
-  bool IsPlain() const { return !indices.empty() && indices.back() == Size() - 1; }
-
   std::vector<std::int64_t> indices;
 };
 
@@ -46,10 +53,15 @@ struct FreeSet {
   VariableList free, bound;
   VariableList entered, left;
 
-  void Update(const std::vector<char>& isFree);
-  bool HasChanged() const { return entered.Size() + left.Size() > 0; }
+  // Of all processes.
+  std::int64_t freeCount = 0, boundCount = 0;
+  bool hasChanged = false;
+
+  void Update(const Variables& variables, const std::vector<char>& isFree);
 
  private:
+  void Update(const std::vector<char>& isFree);
+
   std::vector<char> previous;
 };
 

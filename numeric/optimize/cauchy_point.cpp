@@ -11,13 +11,15 @@ using std::int64_t;
 
 namespace zolt {
 
-CauchyPoint::CauchyPoint(int64_t variables, int64_t pairs)
-    : z(variables), isFree(variables), c(2 * pairs), d(variables), p(2 * pairs), w(2 * pairs), v(2 * pairs) {}
+CauchyPoint::CauchyPoint(const Variables& itsVariables, int64_t count, int64_t pairs)
+    : z(count), isFree(count), c(2 * pairs), variables(itsVariables), d(count), p(2 * pairs), v(2 * pairs) {}
 
 // The steepest descent, without the variables that can't follow it. True when it ends at bounds in all
 // others.
 bool CauchyPoint::FindDirection(const VariableBounds& box, const double* x, const double* g) {
   ahead.clear();
+  next.clear();
+  isHeap = false;
   bool isBounded = true;
   for (int64_t i = 0; i < std::ssize(z); ++i) {
     const double lower = box.Lower(i), upper = box.Upper(i);
@@ -25,7 +27,7 @@ bool CauchyPoint::FindDirection(const VariableBounds& box, const double* x, cons
     d[i] = isFree[i] ? -g[i] : 0;
     if (d[i] == 0) continue;
     const double time = (d[i] < 0 ? lower - x[i] : upper - x[i]) / d[i];
-    if (std::isinf(time)) {
+    if (!std::isfinite(time)) {
       isBounded = false;
     } else {
       ahead.push_back({time, i});
@@ -34,18 +36,47 @@ bool CauchyPoint::FindDirection(const VariableBounds& box, const double* x, cons
   return isBounded;
 }
 
-// Most searches pass one breakpoint at most, so the heap is built for the second.
-CauchyPoint::Breakpoint CauchyPoint::NextBreakpoint(int64_t passed) {
-  const auto isLater = [](const Breakpoint& a, const Breakpoint& b) { return a.time > b.time; };
-  if (passed == 0) {
-    std::iter_swap(std::max_element(ahead.begin(), ahead.end(), isLater), ahead.end() - 1);
+CauchyPoint::Breakpoint CauchyPoint::TakeFirst() {
+  if (isHeap) {
+    std::ranges::pop_heap(ahead, IsLater());
   } else {
-    if (passed == 1) std::make_heap(ahead.begin(), ahead.end(), isLater);
-    std::pop_heap(ahead.begin(), ahead.end(), isLater);
+    std::iter_swap(std::ranges::max_element(ahead, IsLater()), ahead.end() - 1);
   }
-  const Breakpoint next = ahead.back();
+  const Breakpoint first = ahead.back();
   ahead.pop_back();
-  return next;
+  return first;
+}
+
+// Each process tells its next ones, the more the more have been passed. They count as far as nobody can have
+// earlier ones. Most searches pass one at most, so the heap is built for the second.
+void CauchyPoint::TellNext(const LimitedMemory& memory, const VariableBounds& box, const double* x,
+                           int64_t passed) {
+  constexpr int64_t kMostAtOnce = 4096;
+  const int64_t pairs = memory.Pairs(), width = kRow + 2 * pairs;
+  if (passed > 0 && !std::exchange(isHeap, true)) std::ranges::make_heap(ahead, IsLater());
+  told.clear();
+  for (int64_t left = std::clamp<int64_t>(passed, 1, kMostAtOnce); left-- > 0 && !ahead.empty();) {
+    const auto [time, b] = TakeFirst();
+    const double bound = d[b] > 0 ? box.Upper(b) : box.Lower(b), hasMore = left == 0 && !ahead.empty();
+    told.insert(told.end(), {time, static_cast<double>(variables.first + b), d[b], bound - x[b], hasMore});
+    for (int64_t j = 0; j < pairs; ++j) told.push_back(memory.Y(j)[b]);
+    for (int64_t j = 0; j < pairs; ++j) told.push_back(memory.Theta() * memory.S(j)[b]);
+  }
+  if (variables.gather) variables.gather(told);
+  const auto placeOf = [&](const double* its) {
+    return Breakpoint{its[kTime], static_cast<int64_t>(its[kNumber]) - variables.first};
+  };
+  for (int64_t i = 0; i < std::ssize(told); i += width) next.push_back(&told[i]);
+  std::ranges::sort(next, IsLater(), placeOf);
+  auto last = next.begin();
+  for (auto each = last; each != next.end(); ++each) last = (*each)[kHasMore] != 0 ? each : last;
+  for (auto each = next.begin(); each != last; ++each) {
+    const Breakpoint its = placeOf(*each);
+    if (its.variable < 0 || its.variable >= std::ssize(z)) continue;
+    ahead.push_back(its);
+    if (isHeap) std::ranges::push_heap(ahead, IsLater());
+  }
+  next.erase(next.begin(), last);
 }
 
 void CauchyPoint::Find(const LimitedMemory& memory, const VariableBounds& box, const double* x,
@@ -54,50 +85,56 @@ void CauchyPoint::Find(const LimitedMemory& memory, const VariableBounds& box, c
   const double theta = memory.Theta();
   std::copy_n(x, n, z.begin());
   std::fill(c.begin(), c.end(), 0);
-  const bool isBounded = FindDirection(box, x, g);
+  const bool isBounded = variables.AreAll(FindDirection(box, x, g));
+  const auto count = static_cast<int64_t>(variables.Count({static_cast<double>(ahead.size())})[0]);
 
   // The model along the path: its slope and its second derivative, which must stay positive.
-  double slope = -hzvdot11(d.data(), d.data(), n);
+  p = variables.AddUp(2 * pairs + 1, [&](Variables::Piece piece, double* its) {
+    const auto dot = [&](const double* a) {
+      return hzvdot11(a + piece.begin, d.data() + piece.begin, piece.size);
+    };
+    for (int64_t j = 0; j < pairs; ++j) {
+      its[j] = dot(memory.Y(j));
+      its[pairs + j] = theta * dot(memory.S(j));
+    }
+    its[2 * pairs] = dot(d.data());
+  });
+  double slope = -p.back();
   if (slope == 0) return;
   double bend = -theta * slope;
   const double leastBend = kRounding * bend;
-  for (int64_t j = 0; j < pairs; ++j) {
-    p[j] = hzvdot11(memory.Y(j), d.data(), n);
-    p[pairs + j] = theta * hzvdot11(memory.S(j), d.data(), n);
-  }
   memory.MultiplyByInverseM(p.data(), v.data());
   bend -= hzvdot11(v.data(), p.data(), 2 * pairs);
 
   double time = 0, toMinimum = -slope / bend;
-  for (int64_t passed = 0; !ahead.empty(); ++passed) {
-    const Breakpoint next = NextBreakpoint(passed);
-    const double span = next.time - time;
+  for (int64_t passed = 0; passed < count; ++passed, next.pop_back()) {
+    if (next.empty()) TellNext(memory, box, x, passed);
+    const double *const its = next.back(), *const w = its + kRow;
+    const double span = its[kTime] - time, step = its[kStep];
     if (toMinimum <= span) break;
-    time = next.time;
+    time = its[kTime];
     hzvxay11(span, c.data(), p.data(), 2 * pairs);
 
-    const int64_t b = next.variable;
-    const double step = std::exchange(d[b], 0);
-    isFree[b] = false;
-    z[b] = step > 0 ? box.Upper(b) : box.Lower(b);
-    if (ahead.empty() && isBounded) return;
-
-    slope += span * bend + step * step - theta * step * (z[b] - x[b]);
-    bend -= theta * step * step;
-    for (int64_t j = 0; j < pairs; ++j) {
-      w[j] = memory.Y(j)[b];
-      w[pairs + j] = theta * memory.S(j)[b];
+    if (const int64_t b = static_cast<int64_t>(its[kNumber]) - variables.first; b >= 0 && b < n) {
+      d[b] = 0;
+      isFree[b] = false;
+      z[b] = step > 0 ? box.Upper(b) : box.Lower(b);
     }
-    memory.MultiplyByInverseM(w.data(), v.data());
+    if (passed + 1 == count && isBounded) return;
+
+    slope += span * bend + step * step - theta * step * its[kDistance];
+    bend -= theta * step * step;
+    memory.MultiplyByInverseM(w, v.data());
     slope += step * hzvdot11(c.data(), v.data(), 2 * pairs);
     bend += 2 * step * hzvdot11(p.data(), v.data(), 2 * pairs);
-    bend -= step * step * hzvdot11(w.data(), v.data(), 2 * pairs);
-    hzvxay11(-step, p.data(), w.data(), 2 * pairs);
+    bend -= step * step * hzvdot11(w, v.data(), 2 * pairs);
+    hzvxay11(-step, p.data(), w, 2 * pairs);
     bend = std::max(bend, leastBend);
     toMinimum = -slope / bend;
   }
   toMinimum = std::max(toMinimum, 0.0);
-  hzvxay11(time + toMinimum, z.data(), d.data(), n);
+  for (const auto& [begin, size] : variables.pieces)
+    hzvxay11(time + toMinimum, z.data() + begin, d.data() + begin, size);
   hzvxay11(toMinimum, c.data(), p.data(), 2 * pairs);
 }
 

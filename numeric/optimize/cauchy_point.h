@@ -15,7 +15,7 @@ struct CauchyPoint {
   std::vector<char> isFree;  // the variables that the second half may move
   std::vector<double> c;     // W'(z - x)
 
-  CauchyPoint(std::int64_t variables, std::int64_t pairs);
+  CauchyPoint(const Variables& itsVariables, std::int64_t count, std::int64_t pairs);
   void Find(const LimitedMemory& memory, const VariableBounds& box, const double* x, const double* g);
 
  private:
@@ -23,13 +23,26 @@ struct CauchyPoint {
     double time;
     std::int64_t variable;
   };
+  // What all processes are told of one: so many numbers, then its row of W.
+  enum Told { kTime, kNumber, kStep, kDistance, kHasMore, kRow };
+
+  struct IsLater {
+    bool operator()(const Breakpoint& a, const Breakpoint& b) const {
+      return a.time != b.time ? a.time > b.time : a.variable > b.variable;
+    }
+  };
 
   bool FindDirection(const VariableBounds& box, const double* x, const double* g);
-  Breakpoint NextBreakpoint(std::int64_t passed);
+  Breakpoint TakeFirst();
+  void TellNext(const LimitedMemory& memory, const VariableBounds& box, const double* x, std::int64_t passed);
 
+  const Variables& variables;
   std::vector<double> d;
-  std::vector<double> p, w, v;  // W'd, a row of W, and a product with M
+  std::vector<double> p, v;  // W'd, and a product with M
   std::vector<Breakpoint> ahead;
+  bool isHeap = false;
+  std::vector<double> told;
+  std::vector<const double*> next;  // of those that were told, the first one last
 };
 
 }  // namespace zolt

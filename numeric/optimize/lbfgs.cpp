@@ -42,7 +42,7 @@ int64_t LimitOf(Integer limit) {
 }
 
 int32_t FindFault(LbfgsState& s) {
-  if (s.n <= 0) return kLbfgsNoVariables;
+  if (s.n <= 0 && !s.dealt) return kLbfgsNoVariables;
   if (s.m <= 0) return kLbfgsBadMemorySize;
   if (!(s.factr >= 0)) return kLbfgsBadTolerance;
   for (s.badIndex = 0; s.badIndex < s.n; ++s.badIndex) {
@@ -59,12 +59,13 @@ class LbfgsRun {
  public:
   explicit LbfgsRun(LbfgsState& state)
       : s(state),
+        variables(s.dealt ? *s.dealt : Variables{{{0, s.n}}}),
         box{s.lower, s.upper, s.kind},
-        isConstrained(std::any_of(s.kind, s.kind + s.n, [](int32_t kind) { return kind != 0; })),
-        isBoxed(std::all_of(s.kind, s.kind + s.n, [](int32_t kind) { return kind == 3; })),
+        isConstrained(!AreAllOfKind(0)),
+        isBoxed(AreAllOfKind(3)),
         memory(s.n, s.m),
-        cauchy(s.n, s.m),
-        subspace(s.n, s.m),
+        cauchy(variables, s.n, s.m),
+        subspace(variables, s.n, s.m),
         d(s.n),
         oldX(s.n),
         oldG(s.n) {
@@ -82,6 +83,9 @@ class LbfgsRun {
  private:
   enum class Pass { GoesOn, Rose, Ended, FunctionFailed };
 
+  bool AreAllOfKind(int32_t kind) const {
+    return variables.AreAll(std::count(s.kind, s.kind + s.n, kind) == s.n);
+  }
   Pass Iterate();
   bool FindTarget();
   double LargestStep() const;
@@ -98,6 +102,7 @@ class LbfgsRun {
   }
 
   LbfgsState& s;
+  const Variables variables;
   const VariableBounds box;
   const bool isConstrained, isBoxed;  // some bound, and all of them
   LimitedMemory memory;
@@ -121,6 +126,7 @@ bool LbfgsRun::Begin() {
   for (int64_t i = 0; i < s.n; ++i) {
     active += s.x[i] <= box.Lower(i) || s.x[i] >= box.Upper(i);
   }
+  active = static_cast<int64_t>(variables.Count({static_cast<double>(active)})[0]);
   KeepInBox(s.x);
   const bool succeeded = s.evaluate(s.user) == 0;
   if (succeeded) {
@@ -195,12 +201,12 @@ bool LbfgsRun::FindTarget() {
   } else {
     std::copy_n(s.x, s.n, cauchy.z.begin());
   }
-  set.Update(cauchy.isFree);
-  active = set.bound.Size();
+  set.Update(variables, cauchy.isFree);
+  active = set.boundCount;
   if (memory.Pairs() > 0) {
     const Stopwatch time(s.timeSubspace);
     subspace.Follow(memory, set, std::exchange(hasNewPair, false));
-    if (set.free.Size() > 0) {
+    if (set.freeCount > 0) {
       if (!subspace.Factor(memory)) return false;
       subspace.Minimise(memory, set, box, s.x, s.g, cauchy.c.data(), cauchy.z.data());
     }
@@ -221,10 +227,10 @@ LbfgsRun::Search LbfgsRun::SearchLine() {
   std::copy_n(s.x, s.n, oldX.begin());
   std::copy_n(s.g, s.n, oldG.begin());
   oldF = *s.f;
-  oldSlope = hzvdot11(s.g, d.data(), s.n);
+  oldSlope = variables.Dot(s.g, d.data());
 
   // Nothing is known of the function's scale yet, unless the bounds tell it.
-  const double first = memory.Pairs() == 0 && !isBoxed ? 1 / std::sqrt(hzvdot11(d.data(), d.data(), s.n)) : 1;
+  const double first = memory.Pairs() == 0 && !isBoxed ? 1 / std::sqrt(variables.Dot(d.data(), d.data())) : 1;
   LineSearch search({0, oldF, oldSlope}, first, LargestStep());
   if (!search.CanStart()) return Search::Failed;
   for (int trials = 0; trials < kMaxTrials && s.evals < LimitOf(s.maxEvals); ++trials) {
@@ -234,7 +240,7 @@ LbfgsRun::Search LbfgsRun::SearchLine() {
     ++s.evals;
     ++evaluations;
     if (s.evaluate(s.user) != 0) return Search::FunctionFailed;
-    slope = hzvdot11(s.g, d.data(), s.n);
+    slope = variables.Dot(s.g, d.data());
     if (search.Examine(*s.f, slope)) return Search::Accepted;
   }
   return Search::Failed;
@@ -249,7 +255,7 @@ double LbfgsRun::LargestStep() const {
     const double room = d[i] < 0 ? box.Lower(i) - s.x[i] : box.Upper(i) - s.x[i];
     largest = std::min(largest, std::max(0.0, room / d[i]));
   }
-  return largest;
+  return variables.Least(largest);
 }
 
 void LbfgsRun::MoveTo(double length) {
@@ -278,7 +284,7 @@ void LbfgsRun::Learn() {
   if (curvature <= -oldSlope * step * kRounding) return;
   zvxmy11(change, s.g, change, s.n);
   zvscl11(step, moved, moved, s.n);
-  memory.Add(moved, change, hzvdot11(moved, moved, s.n), curvature, hzvdot11(change, change, s.n));
+  memory.Add(variables, moved, change, curvature);
   hasNewPair = memory.Pairs() > 0;
 }
 
@@ -287,11 +293,11 @@ double LbfgsRun::ProjectedGradient() const {
   double largest = 0;
   for (int64_t i = 0; i < s.n; ++i) {
     const double g = s.g[i];
-    if (std::isnan(g)) return g;
+    if (std::isnan(g)) return variables.Least(g);
     const double follows = g < 0 ? std::max(s.x[i] - box.Upper(i), g) : std::min(s.x[i] - box.Lower(i), g);
     largest = std::max(largest, std::abs(follows));
   }
-  return largest;
+  return -variables.Least(-largest);
 }
 
 void LbfgsRun::Report() {

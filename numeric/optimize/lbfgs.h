@@ -86,6 +86,9 @@ struct LbfgsState {
   class LbfgsRun* run = nullptr;
   void (*destroy)(LbfgsState*) = nullptr;  // frees the run's memory; null before there is some
 
+  // Where these are only some of the variables, or none: other processes make the same run with the rest.
+  const struct Variables* dealt = nullptr;
+
   LbfgsState() = default;
   LbfgsState(const LbfgsState&) = delete;
   LbfgsState& operator=(const LbfgsState&) = delete;

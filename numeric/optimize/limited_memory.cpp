@@ -24,7 +24,7 @@ void LimitedMemory::Clear() {
   droppedOldest = false;
 }
 
-void LimitedMemory::Add(const double* s, const double* y, double ss, double sy, double yy) {
+void LimitedMemory::Add(const Variables& variables, const double* s, const double* y, double sy) {
   droppedOldest = pairs == m;
   if (droppedOldest) {
     head = Slot(1);
@@ -36,14 +36,17 @@ void LimitedMemory::Add(const double* s, const double* y, double ss, double sy, 
   const std::int64_t newest = pairs - 1;
   std::copy_n(s, n, steps.data() + Slot(newest) * n);
   std::copy_n(y, n, changes.data() + Slot(newest) * n);
-  theta = yy / sy;
-  double *rowSS = SS.data() + PackedRow(newest), *rowSY = SY.data() + PackedRow(newest);
-  for (std::int64_t j = 0; j < newest; ++j) {
-    rowSS[j] = hzvdot11(S(j), s, n);
-    rowSY[j] = hzvdot11(Y(j), s, n);
-  }
-  rowSS[newest] = ss;
-  rowSY[newest] = sy;
+  const std::vector<double> products = variables.AddUp(2 * pairs, [&](Variables::Piece piece, double* its) {
+    const auto [begin, size] = piece;
+    for (std::int64_t j = 0; j < pairs; ++j) {
+      its[j] = hzvdot11(S(j) + begin, s + begin, size);
+      its[pairs + j] = hzvdot11(Y(j) + begin, (j == newest ? y : s) + begin, size);
+    }
+  });
+  theta = products.back() / sy;
+  std::copy_n(products.begin(), pairs, SS.begin() + PackedRow(newest));
+  std::copy_n(products.begin() + pairs, newest, SY.begin() + PackedRow(newest));
+  SY[PackedRow(newest) + newest] = sy;
 
   for (std::int64_t j = 0; j < pairs; ++j) {
     const double* left = SY.data() + PackedRow(j);

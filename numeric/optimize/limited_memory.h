@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "numeric/optimize/variables.h"
+
 namespace zolt {
 
 class LimitedMemory {
@@ -22,8 +24,8 @@ class LimitedMemory {
   bool DroppedOldest() const { return droppedOldest; }
 
   void Clear();
-  // Keeps a pair with its products. Rounding may make B indefinite: then everything is forgotten.
-  void Add(const double* s, const double* y, double ss, double sy, double yy);
+  // Keeps a pair, whose product is `sy`. Rounding may make B indefinite: then everything is forgotten.
+  void Add(const Variables& variables, const double* s, const double* y, double sy);
   // product = M v, for vectors of a value for each y, then one for each s.
   void MultiplyByInverseM(const double* v, double* product) const;
 

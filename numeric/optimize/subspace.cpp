@@ -1,5 +1,7 @@
 #include "numeric/optimize/subspace.h"
 
+#include <cmath>
+
 #include "numeric/linear/solvers.h"
 #include "numeric/linear/sums.h"
 #include "numeric/linear/vectors.h"
@@ -9,21 +11,21 @@ using std::int64_t;
 
 namespace zolt {
 
-Subspace::Subspace(int64_t variables, int64_t pairs)
-    : m(pairs),
+Subspace::Subspace(const Variables& itsVariables, int64_t count, int64_t pairs)
+    : variables(itsVariables),
+      m(pairs),
       N11(PackedRow(m)),
       N22(PackedRow(m)),
       N21(m * m),
       K11(PackedRow(m)),
       K12(m * m),
       K22(PackedRow(m)),
-      direction(variables),
-      work(2 * m) {}
+      direction(count) {}
 
 void Subspace::Follow(const LimitedMemory& memory, const FreeSet& set, bool hasNewPair) {
   if (hasNewPair) MakeNewRowsAndColsOfBlocksOfK(memory, set);
-  if (set.HasChanged()) ModifyTheBlocksOfK(memory, set, memory.Pairs() - hasNewPair);
-  if (hasNewPair || set.HasChanged()) isFactored = false;
+  if (set.hasChanged) ModifyTheBlocksOfK(memory, set, memory.Pairs() - hasNewPair);
+  if (hasNewPair || set.hasChanged) isFactored = false;
 }
 
 void Subspace::MakeNewRowsAndColsOfBlocksOfK(const LimitedMemory& memory, const FreeSet& set) {
@@ -34,28 +36,46 @@ void Subspace::MakeNewRowsAndColsOfBlocksOfK(const LimitedMemory& memory, const 
   }
   const int64_t newest = memory.Pairs() - 1;
   const double *s = memory.S(newest), *y = memory.Y(newest);
+  const std::vector<double> sums =
+      variables.AddUp(4 * (newest + 1), [&](Variables::Piece piece, double* its) {
+        const VariableList::Part free = set.free.In(piece), bound = set.bound.In(piece);
+        for (int64_t j = 0; j <= newest; ++j) {
+          *its++ = free.Dot(y, memory.Y(j));
+          *its++ = bound.Dot(s, memory.S(j));
+          *its++ = bound.Dot(s, memory.Y(j));
+          *its++ = free.Dot(memory.S(j), y);
+        }
+      });
+  const double* sum = sums.data();
   for (int64_t j = 0; j <= newest; ++j) {
-    N11[PackedRow(newest) + j] = set.free.Dot(y, memory.Y(j));
-    N22[PackedRow(newest) + j] = set.bound.Dot(s, memory.S(j));
-    N21[newest * m + j] = set.bound.Dot(s, memory.Y(j));
+    N11[PackedRow(newest) + j] = *sum++;
+    N22[PackedRow(newest) + j] = *sum++;
+    N21[newest * m + j] = *sum++;
+    N21[j * m + newest] = *sum++;
   }
-  for (int64_t i = 0; i <= newest; ++i) N21[i * m + newest] = set.free.Dot(memory.S(i), y);
 }
 
 void Subspace::ModifyTheBlocksOfK(const LimitedMemory& memory, const FreeSet& set, int64_t olderPairs) {
   // What the free variables gain by the change; the bound ones lose it.
-  const auto gain = [&](const double* a, const double* b) {
-    return set.entered.Dot(a, b) - set.left.Dot(a, b);
-  };
+  const int64_t count = 2 * PackedRow(olderPairs) + olderPairs * olderPairs;
+  const std::vector<double> gains = variables.AddUp(count, [&](Variables::Piece piece, double* its) {
+    const VariableList::Part entered = set.entered.In(piece), left = set.left.In(piece);
+    const auto add = [&](const double* a, const double* b) { *its++ = entered.Dot(a, b) - left.Dot(a, b); };
+    for (int64_t i = 0; i < olderPairs; ++i) {
+      for (int64_t j = 0; j <= i; ++j) {
+        add(memory.Y(i), memory.Y(j));
+        add(memory.S(i), memory.S(j));
+      }
+      for (int64_t j = 0; j < olderPairs; ++j) add(memory.S(i), memory.Y(j));
+    }
+  });
+  const double* gain = gains.data();
   for (int64_t i = 0; i < olderPairs; ++i) {
     for (int64_t j = 0; j <= i; ++j) {
-      N11[PackedRow(i) + j] += gain(memory.Y(i), memory.Y(j));
-      N22[PackedRow(i) + j] -= gain(memory.S(i), memory.S(j));
+      N11[PackedRow(i) + j] += *gain++;
+      N22[PackedRow(i) + j] -= *gain++;
     }
-    for (int64_t j = 0; j < olderPairs; ++j) {
-      const double change = gain(memory.S(i), memory.Y(j));
-      N21[i * m + j] += i <= j ? change : -change;
-    }
+    for (int64_t j = 0; j < olderPairs; ++j, ++gain) N21[i * m + j] += i <= j ? *gain : -*gain;
   }
 }
 
@@ -84,38 +104,60 @@ void Subspace::Minimise(const LimitedMemory& memory, const FreeSet& set, const V
     const int64_t k = set.free[i];
     r[i] = -theta * (z[k] - x[k]) - g[k];
   }
+  work.resize(2 * pairs);
   memory.MultiplyByInverseM(c, work.data());
-  for (int64_t j = 0; j < pairs; ++j) {
-    set.free.AddToSelected(work[j], r, memory.Y(j));
-    set.free.AddToSelected(theta * work[pairs + j], r, memory.S(j));
-  }
+  work = variables.AddUp(2 * pairs, [&](Variables::Piece piece, double* its) {
+    const VariableList::Part free = set.free.In(piece);
+    for (int64_t j = 0; j < pairs; ++j) {
+      free.AddToSelected(work[j], r, memory.Y(j));
+      free.AddToSelected(theta * work[pairs + j], r, memory.S(j));
+    }
+    for (int64_t j = 0; j < pairs; ++j) {
+      its[j] = free.DotSelected(memory.Y(j), r);
+      its[pairs + j] = theta * free.DotSelected(memory.S(j), r);
+    }
+  });
 
   // The direction to the minimiser.
-  for (int64_t j = 0; j < pairs; ++j) {
-    work[j] = set.free.DotSelected(memory.Y(j), r);
-    work[pairs + j] = theta * set.free.DotSelected(memory.S(j), r);
-  }
   const Block2Record record{pairs, pairs, K11.data(), K12.data(), K22.data(), 0};
   Block2SymmetricSolve(&record, work.data());
-  for (int64_t j = 0; j < pairs; ++j) {
-    set.free.AddToSelected(work[j] / theta, r, memory.Y(j));
-    set.free.AddToSelected(work[pairs + j], r, memory.S(j));
+  for (const Variables::Piece piece : variables.pieces) {
+    const VariableList::Part free = set.free.In(piece);
+    for (int64_t j = 0; j < pairs; ++j) {
+      free.AddToSelected(work[j] / theta, r, memory.Y(j));
+      free.AddToSelected(work[pairs + j], r, memory.S(j));
+    }
   }
   zvscl11(1 / theta, r, r, count);
+  Move(set, box, z);
+}
 
-  double fraction = 1;
-  int64_t blocking = -1;
-  for (int64_t i = 0; i < count; ++i) {
-    const int64_t k = set.free[i];
-    const double room = r[i] < 0 ? std::min(0.0, box.Lower(k) - z[k]) : std::max(0.0, box.Upper(k) - z[k]);
-    if (std::abs(fraction * r[i]) <= std::abs(room)) continue;
-    fraction = room / r[i];
-    blocking = i;
+void Subspace::Move(const FreeSet& set, const VariableBounds& box, double* z) const {
+  struct Limit {
+    double fraction = 1;
+    int64_t blocking = -1;
+  };
+  const double* const r = direction.data();
+  std::vector<Limit> limits;  // of the pieces
+  double least = 1;
+  for (const Variables::Piece piece : variables.pieces) {
+    const VariableList::Part free = set.free.In(piece);
+    Limit limit;
+    for (int64_t i = free.position; i < free.position + free.size; ++i) {
+      const int64_t k = set.free[i];
+      const double room = r[i] < 0 ? std::min(0.0, box.Lower(k) - z[k]) : std::max(0.0, box.Upper(k) - z[k]);
+      if (!(std::abs(limit.fraction * r[i]) <= std::abs(room))) limit = {room / r[i], i};
+    }
+    limits.push_back(limit);
+    if (limit.fraction < least || std::isnan(limit.fraction)) least = limit.fraction;
   }
-  set.free.AddSelected(fraction, z, r);
-  if (blocking < 0) return;
-  const int64_t k = set.free[blocking];
-  z[k] = r[blocking] < 0 ? box.Lower(k) : box.Upper(k);
+  least = variables.Least(least);
+  for (const Variables::Piece piece : variables.pieces) set.free.In(piece).AddSelected(least, z, r);
+  for (const auto& [fraction, blocking] : limits) {
+    if (blocking < 0 || fraction > least) continue;
+    const int64_t k = set.free[blocking];
+    z[k] = r[blocking] < 0 ? box.Lower(k) : box.Upper(k);
+  }
 }
 
 }  // namespace zolt

@@ -22,7 +22,7 @@ struct Block2Record {
 
 class Subspace {
  public:
-  Subspace(std::int64_t variables, std::int64_t pairs);
+  Subspace(const Variables& itsVariables, std::int64_t count, std::int64_t pairs);
 
   // Follows the memory and the free set. Called in every iteration that has pairs, whether or not a variable
   // is free: the sums are not formed anew.
@@ -38,7 +38,10 @@ class Subspace {
  private:
   void MakeNewRowsAndColsOfBlocksOfK(const LimitedMemory& memory, const FreeSet& set);
   void ModifyTheBlocksOfK(const LimitedMemory& memory, const FreeSet& set, std::int64_t olderPairs);
+  // From z along `direction`, which is one over the free variables.
+  void Move(const FreeSet& set, const VariableBounds& box, double* z) const;
 
+  const Variables& variables;
   std::int64_t m;
   // Over free variables y'y, over bound ones s's, packed; and s'y over bound ones below the diagonal, over
   // free ones on and above it.
