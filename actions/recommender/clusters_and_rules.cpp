@@ -5,6 +5,7 @@
 #include "actions/recommender/learn.h"
 #include "engines/clusters/find_clusters.h"
 #include "engines/rules/found_itemsets.h"
+#include "groups/move_records.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -30,46 +31,56 @@ Status FindColumns(RequestContext& ccx, const Work& work, const Text& key, const
   return clusters.Complete();
 }
 
-// The coordinates of each stand between its name and the number of its cluster. `numbers` are those that the
-// names have among the ratings.
-void ReadPoints(const Descriptions& members, std::span<const std::uint32_t> numbers, Likeness& alike) {
-  std::vector<std::int32_t> places;
-  for (const qjVar& column : *members.Table()->columns) places.push_back(column.offset);
-  const std::int32_t cluster = places.back();
-  places.pop_back();
-  places.erase(places.begin());
-  alike.dimension = places.size();
-  alike.points.assign(alike.clusters.size() * alike.dimension, kMissing);
-  for (std::uint32_t i = 0; i < numbers.size(); ++i) {
-    if (numbers[i] == TextKeys::kNone) continue;
-    const char* const row = members.Find(members.Names()[i].text);
-    const auto numberAt = [&](std::int32_t offset) {
-      double number;
-      std::memcpy(&number, row + offset, sizeof number);
-      return number;
-    };
-    const double its = numberAt(cluster);
-    if (its >= 0) alike.clusters[numbers[i]] = static_cast<std::int32_t>(its);
-    std::ranges::transform(places, &alike.points[numbers[i] * alike.dimension], numberAt);
+// The numbers that the names of this process's members have among the ratings.
+Status NumberMembers(const Team& team, const Ratings& rated, const TextKeys& members, bool ofUsers,
+                     std::vector<std::uint32_t>& numbers) {
+  std::vector<std::string> names;
+  for (std::uint32_t i = 0; i < members.Size(); ++i) {
+    ofUsers ? names.push_back(rated.NameOf(members[i].text))
+            : numbers.push_back(rated.items.Find({members[i].text}));
   }
+  return ofUsers ? rated.FindUsers(team, names, numbers) : Status();
 }
 
-// What the process with the client has read, for all.
-Status ShareLikeness(const Team& team, const Ratings& rated, const Descriptions& members, Likeness& alike) {
-  std::vector<std::string> names;
-  for (std::uint32_t i = 0; i < members.Names().Size(); ++i) names.emplace_back(members.Names()[i].text);
+// Each process has read some rows, in which the coordinates stand between the name and the number of the
+// cluster. They go to those who must know them, with the number of their member in the place of his name. His
+// first row counts.
+Status DealPoints(const Team& team, const Ratings& rated, const Descriptions& members, Likeness& alike) {
   std::vector<std::uint32_t> numbers;
-  if (alike.ofUsers) {
-    RETURN_IF_FAILED(rated.FindUsers(team, names, numbers));
-  } else {
-    for (const std::string& name : names) numbers.push_back(rated.items.Find({name}));
+  RETURN_IF_FAILED(NumberMembers(team, rated, members.Names(), alike.ofUsers, numbers));
+  std::vector<std::int32_t> offsets;
+  for (const qjVar& column : *members.Table()->columns) offsets.push_back(column.offset);
+  const std::size_t width = offsets.size(), size = static_cast<std::size_t>(team.Size()),
+                    users = rated.UserCount();
+  std::vector<std::vector<double>> rows(alike.ofUsers ? size : 1);
+  for (std::uint32_t i = 0; i < numbers.size(); ++i) {
+    if (numbers[i] == TextKeys::kNone) continue;
+    std::vector<double>& its = rows[alike.ofUsers ? ((numbers[i] + std::size_t{1}) * size - 1) / users : 0];
+    AskForRoom(its, its.size() + width);
+    its.push_back(numbers[i]);
+    for (std::size_t k = 1; k < width; ++k)
+      std::memcpy(&its.emplace_back(), members.Row(i) + offsets[k], sizeof(double));
   }
-  alike.clusters.assign(alike.ofUsers ? rated.UserCount() : rated.ItemCount(), -1);
-  if (team.IsLast()) ReadPoints(members, numbers, alike);
-  RETURN_IF_FAILED(team.Tell(alike.clusters));
-  RETURN_IF_FAILED(team.Tell(alike.points));
-  team.TellLittle(alike.dimension);
+  RETURN_IF_FAILED(team.Agree());
+  if (!team.IsAlone())
+    RETURN_IF_FAILED(alike.ofUsers ? ExchangeLists(*team.Grid(), rows) : team.Gather(rows[0]));
   team.TellLittle(alike.count);
+  alike.dimension = width - 2;
+  alike.first = alike.ofUsers ? team.BeginOf(team.Rank(), users) : 0;
+  alike.clusters.assign(
+      alike.ofUsers ? team.BeginOf(team.Rank() + 1, users) - alike.first : rated.ItemCount(), -1);
+  AskForRoom(alike.points, alike.clusters.size() * alike.dimension);
+  alike.points.assign(alike.clusters.size() * alike.dimension, kMissing);
+  std::vector<bool> areKnown(alike.clusters.size());
+  for (const std::vector<double>& some : rows) {
+    for (const double* row = some.data(); row != some.data() + some.size(); row += width) {
+      const std::size_t place = static_cast<std::size_t>(row[0]) - alike.first;
+      if (areKnown[place]) continue;
+      areKnown[place] = true;
+      if (row[width - 1] >= 0) alike.clusters[place] = static_cast<std::int32_t>(row[width - 1]);
+      std::copy_n(row + 1, alike.dimension, alike.points.data() + place * alike.dimension);
+    }
+  }
   return {};
 }
 
@@ -151,14 +162,15 @@ Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const Recom
     return areSome ? Status() : ccx.journal->Report(ZOLT_E_RECOM_ONE_CLUSTER, {found.Name()});
   }));
   Descriptions members;
-  RETURN_IF_FAILED(members.Read(ccx, WholeTable(result.members.table), key, Descriptions::All));
+  RETURN_IF_FAILED(
+      members.Read(ccx, WholeTable(result.members.table), key, Descriptions::All, Descriptions::Everywhere));
   made.alike = {.column = key,
                 .ofUsers = ofUsers,
                 .byDensity = clusters.method == clusters.kDensity,
                 .count = result.clusters.size(),
                 .distance = clusters.Kind()};
   const Team team(ccx.Workers(), &ccx.Grid());
-  RETURN_IF_FAILED(team.Do([&] { return ShareLikeness(team, *found.known->ratings, members, made.alike); }));
+  RETURN_IF_FAILED(team.Do([&] { return DealPoints(team, *found.known->ratings, members, made.alike); }));
   made.clusters = std::move(result.clusters);
   made.members = std::move(result.members);
   if (!question.Has(question.kClusterTable)) return {};

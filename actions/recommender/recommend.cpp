@@ -1,6 +1,6 @@
 // Asks recommenders what users would like. All processes find it. Who is asked for by the client, and the
-// answer to him, lie where he is talked to. Of the users of a table each process has those whose ratings it
-// has, and what is found for them.
+// answer to him, lie where he is talked to. Of the users of a table each process that holds rows has as many
+// as the others, and what is found for them.
 #include <map>
 
 #include "actions/recommender/learn.h"
@@ -76,7 +76,7 @@ Status ReadUsers(RequestContext& ccx, std::string_view table, const FoundRecomme
   }));
   wanted.areOfTable = true;
   const Team team(ccx.Workers(), &ccx.Grid());
-  return team.Do([&] { return wanted.Of().SendHome(team, all.Names(), wanted.users); });
+  return team.Do([&] { return DealNames(team, std::move(all).TakeNames(), wanted.users); });
 }
 
 // One after the other, each behind its length, until one has none.
@@ -105,12 +105,10 @@ Status FindItems(RequestContext& ccx, const RecommendQuestion& question, std::ve
   const Team team(ccx.Workers(), &ccx.Grid());
   return team.Do([&]() -> Status {
     std::vector<std::uint32_t> numbers;
-    if (found.areOfTable) {
-      for (const std::string& user : found.users) numbers.push_back(found.Of().NumberOf(user));
-    } else {
-      RETURN_IF_FAILED(found.Of().FindUsers(team, found.users, numbers));
-      if (!team.IsLast()) numbers.clear();
-    }
+    std::vector<std::string> named;
+    for (std::size_t i = 0; !found.areOfTable && i < found.users.size(); ++i)
+      named.push_back(found.Of().NameOf(found.users[i]));
+    RETURN_IF_FAILED(found.Of().FindUsers(team, found.areOfTable ? found.users : named, numbers));
     RETURN_IF_FAILED(team.Tell(isWanted));
     return Recommend(team, *method, numbers, most, isWanted, found.items);
   });

@@ -21,7 +21,8 @@ class Batches {
   Batches(const Team& team, std::size_t mine, std::size_t itsMost)
       : rank(static_cast<std::size_t>(team.Rank())), most(itsMost), all(team.BeginsOf(mine)) {}
 
-  // The same everywhere.
+  // These two are the same everywhere.
+  std::size_t Total() const { return all.back(); }
   bool Next() {
     if (next == all.back()) return false;
     const std::size_t before = next;

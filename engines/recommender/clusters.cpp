@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <limits>
+#include <numeric>
 
 #include "engines/recommender/method.h"
 #include "host/api/formats.h"
@@ -32,6 +33,7 @@ class Clusters final : public RecommenderMethod {
         members.resize(static_cast<std::size_t>(cluster) + 1);
       members[static_cast<std::size_t>(cluster)].push_back(member);
     }
+    for (const std::vector<std::uint32_t>& its : members) sizes.push_back(its.size());
   }
 
   Clusters(const Clusters& other, const NeighbourRules& itsRules) : Clusters(other) { rules = itsRules; }
@@ -39,6 +41,7 @@ class Clusters final : public RecommenderMethod {
   Status Build(const Team& team, const RatingRows& rows) {
     const OwnItems mine(team, ratings->ItemCount());
     if (alike.ofUsers) {
+      if (!team.IsAlone()) RETURN_IF_FAILED(CountMembers(team));
       if (team.IsAlone() && &rows == &ratings->rows) return {};
       const auto made = std::make_shared<SparseMatrix<double>>();
       changes = made;
@@ -49,9 +52,7 @@ class Clusters final : public RecommenderMethod {
     ofIdentical.resize(alike.clusters.size());
     return RunJobs(team.Workers(), mine.Size(), mine.Size() / 16 + 1, [&](std::size_t place) {
       const std::uint32_t item = mine.All()[place];
-      Neighbours all;
-      FindNeighbours(item, all);
-      ofIdentical[item] = WeightOfIdentical(all);
+      ofIdentical[item] = WeightOfIdentical(FindNeighbours(item, alike.clusters[item], PointOf(item)));
       return Status();
     });
   }
@@ -60,6 +61,31 @@ class Clusters final : public RecommenderMethod {
                std::span<double> predicted) const override {
     alike.ofUsers ? PredictByUsers(user, items, predicted) : PredictByItems(user, items, predicted);
   }
+
+  // Each process compares the users with those whom it knows.
+  Status FindSimilar(const Team& team, std::span<const std::uint32_t> users,
+                     std::vector<SimilarUsers>& found) const override {
+    if (!alike.ofUsers) return {};
+    const std::size_t width = alike.dimension + 1;
+    std::vector<double> asked(users.size() * width);  // the number behind that of the cluster, then the point
+    for (std::size_t i = 0; i < users.size(); ++i) {
+      if (users[i] < alike.first || users[i] - alike.first >= alike.clusters.size()) continue;
+      asked[i * width] = alike.clusters[users[i] - alike.first] + 1;
+      std::copy_n(PointOf(users[i] - alike.first), alike.dimension, asked.data() + i * width + 1);
+    }
+    RETURN_IF_FAILED(team.Agree());
+    team.Unite(std::span(asked));
+    std::vector<Neighbours>& lists =
+        found.emplace_back(SimilarUsers{this, std::vector<Neighbours>(users.size())}).ofEach;
+    RETURN_IF_FAILED(RunJobs(team.Workers(), users.size(), users.size(), [&](std::size_t i) {
+      lists[i] = FindNeighbours(users[i], static_cast<std::int32_t>(asked[i * width]) - 1,
+                                asked.data() + i * width + 1);
+      std::ranges::sort(lists[i], IsNearer);
+      return Status();
+    }));
+    return MergeNeighbours(team, lists);
+  }
+  std::size_t MostAtOnce() const override { return mostAtOnce; }
 
   Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& some,
                    SharedMethod& made) const override {
@@ -81,29 +107,69 @@ class Clusters final : public RecommenderMethod {
   }
 
  private:
-  struct Neighbour {
-    double similarity;
-    std::uint32_t member;
-    double change = 0;  // how much more than others the user has given it
-  };
+  using Neighbour = SimilarUsers::One;
   using Neighbours = std::vector<Neighbour>;
   static constexpr double kIdentical = std::numeric_limits<double>::max();  // nothing is between them
+  static constexpr auto IsNearer = [](const Neighbour& a, const Neighbour& b) {
+    return a.similarity != b.similarity ? a.similarity > b.similarity : a.member < b.member;
+  };
 
-  double FindSimilarity(std::size_t a, std::size_t b) const {
-    return ComputeSimilarity(alike.dimension, &alike.points[a * alike.dimension],
-                             &alike.points[b * alike.dimension], alike.distance)
-        .similarity;
-  }
-  // The others of its cluster. A single one isn't worth asking.
-  void FindNeighbours(std::uint32_t member, Neighbours& found) const {
-    found.clear();
-    if (alike.clusters[member] < 0) return;
-    const std::vector<std::uint32_t>& cluster = members[static_cast<std::size_t>(alike.clusters[member])];
-    if (cluster.size() < 3) return;
-    for (const std::uint32_t other : cluster) {
-      const double similarity = FindSimilarity(member, other);
-      if (other != member && !std::isnan(similarity)) found.push_back({similarity, other});
+  Status CountMembers(const Team& team) {
+    constexpr std::size_t kAtOnce = std::size_t{1} << 18;  // neighbours
+    RETURN_IF_FAILED(team.Agree());
+    const std::vector<std::vector<std::size_t>> all = GatherLists(*team.Grid(), sizes);
+    sizes.clear();
+    for (const std::vector<std::size_t>& its : all) {
+      sizes.resize(std::max(sizes.size(), its.size()));
+      std::ranges::transform(its, sizes, sizes.begin(), std::plus());
     }
+    members.resize(sizes.size());
+    mostAtOnce = kAtOnce / (sizes.empty() ? 1 : std::ranges::max(sizes)) + 1;
+    return {};
+  }
+  // Each process has a part of each list, and gets all of it.
+  static Status MergeNeighbours(const Team& team, std::vector<Neighbours>& lists) {
+    std::vector<std::size_t> counts;
+    Neighbours all;
+    for (Neighbours& list : lists) {
+      counts.push_back(list.size());
+      all.insert(all.end(), list.begin(), list.end());
+      list.clear();
+    }
+    RETURN_IF_FAILED(team.Gather(counts));
+    RETURN_IF_FAILED(team.Gather(all));
+    std::vector<std::size_t> begins{0};
+    std::partial_sum(counts.begin(), counts.end(), std::back_inserter(begins));
+    return RunJobs(team.Workers(), lists.size(), lists.size(), [&](std::size_t user) {
+      Neighbours merged;
+      for (std::size_t i = user; i < counts.size(); i += lists.size()) {
+        merged.resize(lists[user].size() + counts[i]);
+        std::ranges::merge(lists[user], std::span(all).subspan(begins[i], counts[i]), merged.begin(),
+                           IsNearer);
+        merged.swap(lists[user]);
+      }
+      return Status();
+    });
+  }
+
+  // By its place among those that this process knows.
+  const double* PointOf(std::size_t place) const { return alike.points.data() + place * alike.dimension; }
+  double FindSimilarity(const double* point, std::size_t place) const {
+    return ComputeSimilarity(alike.dimension, point, PointOf(place), alike.distance).similarity;
+  }
+  // A single other one isn't worth asking.
+  bool IsWorthAsking(std::int32_t cluster) const {
+    return cluster >= 0 && sizes[static_cast<std::size_t>(cluster)] >= 3;
+  }
+  // The others of its cluster that this process knows.
+  Neighbours FindNeighbours(std::uint32_t member, std::int32_t cluster, const double* point) const {
+    Neighbours found;
+    if (!IsWorthAsking(cluster)) return found;
+    for (const std::uint32_t place : members[static_cast<std::size_t>(cluster)]) {
+      const Neighbour other{FindSimilarity(point, place), static_cast<std::uint32_t>(alike.first + place)};
+      if (other.member != member && !std::isnan(other.similarity)) found.push_back(other);
+    }
+    return found;
   }
   // Far more than the others.
   static double WeightOfIdentical(const Neighbours& all) {
@@ -112,11 +178,6 @@ class Clusters final : public RecommenderMethod {
       if (each.similarity < kIdentical) largest = std::max(largest, each.similarity);
     }
     return largest == -kIdentical || largest == 1 ? 1 : 100 * largest;
-  }
-  static void SortBySimilarity(Neighbours& all) {
-    std::ranges::sort(all, [](const Neighbour& a, const Neighbour& b) {
-      return a.similarity != b.similarity ? a.similarity > b.similarity : a.member < b.member;
-    });
   }
   bool Counts(double similarity) const {
     return rules.byThreshold ? similarity > rules.threshold : !(rules.withoutNegative && similarity < 0);
@@ -130,14 +191,23 @@ class Clusters final : public RecommenderMethod {
   // By how much more than usual similar users have given the items.
   void PredictByUsers(const Profile& user, std::span<const std::uint32_t> items,
                       std::span<double> predicted) const {
-    Neighbours neighbours;
-    if (user.user != TextKeys::kNone) FindNeighbours(user.user, neighbours);
+    if (items.empty()) return;
+    const Neighbours* const told = user.SimilarBy(*this);
+    Neighbours own;
+    if (!told && user.user != TextKeys::kNone) {
+      own = FindNeighbours(user.user, alike.clusters[user.user], PointOf(user.user));
+      std::ranges::sort(own, IsNearer);
+    }
+    const Neighbours& neighbours = told ? *told : own;
     const double identical = WeightOfIdentical(neighbours);
-    SortBySimilarity(neighbours);
+    const SparseMatrix<double>& said = changes ? *changes : ratings->rows.byUser;
     std::vector<Opinion> opinions(ratings->ItemCount());
-    for (const auto& [similarity, other, change] : neighbours) {
-      if (!Counts(similarity)) break;
-      const auto [rated, values] = changes ? (*changes)[other] : ratings->rows[other];
+    for (std::size_t k = 0; k < neighbours.size() && Counts(neighbours[k].similarity); ++k) {
+      constexpr std::size_t kAhead = 8;
+      if (k + 2 * kAhead < neighbours.size())
+        said.FetchEnd(neighbours[k + kAhead].member, neighbours[k + 2 * kAhead].member);
+      const auto [similarity, other] = neighbours[k];
+      const auto [rated, values] = said[other];
       const double mean = changes ? 0 : ratings->MeanOf(other);
       const double weight = similarity < kIdentical ? similarity : identical;
       std::uint32_t last = TextKeys::kNone;
@@ -159,23 +229,26 @@ class Clusters final : public RecommenderMethod {
   // By how much more than others the user gives to similar items.
   void PredictByItems(const Profile& user, std::span<const std::uint32_t> items,
                       std::span<double> predicted) const {
-    Neighbours rated;
+    struct Rated : Neighbour {
+      double change;  // how much more than others the user has given it
+    };
+    std::vector<Rated> rated;
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
       rated.clear();
       const std::int32_t cluster = alike.clusters[item];
-      const bool isAlone = cluster < 0 || members[static_cast<std::size_t>(cluster)].size() < 3;
+      const bool isAlone = !IsWorthAsking(cluster);
       for (std::size_t i = 0; i < user.items.size() && !isAlone; ++i) {
         const std::uint32_t other = user.items[i];
         if (alike.clusters[other] != cluster || other == item || !MayCount(user.IsAgain(i))) continue;
-        const double similarity = FindSimilarity(item, other);
+        const double similarity = FindSimilarity(PointOf(item), other);
         const double change = user.values[i] - ratings->ofItems[other].mean;
-        if (!std::isnan(similarity)) rated.push_back({similarity, other, change});
+        if (!std::isnan(similarity)) rated.push_back({{similarity, other}, change});
       }
-      SortBySimilarity(rated);
+      std::ranges::sort(rated, IsNearer);
       Opinion opinion;
-      for (const auto& [similarity, other, change] : rated) {
-        if (!Counts(similarity) || HasEnough(opinion)) break;
-        opinion.Add(change, similarity < kIdentical ? similarity : ofIdentical[item]);
+      for (const Rated& each : rated) {
+        if (!Counts(each.similarity) || HasEnough(opinion)) break;
+        opinion.Add(each.change, each.similarity < kIdentical ? each.similarity : ofIdentical[item]);
       }
       const double change = opinion.Change();
       return std::isnan(change) ? user.Guess(item) : ratings->ofItems[item].mean + change;
@@ -184,7 +257,10 @@ class Clusters final : public RecommenderMethod {
 
   const Likeness alike;
   NeighbourRules rules;
-  std::vector<std::vector<std::uint32_t>> members;  // of each cluster
+  std::vector<std::vector<std::uint32_t>>
+      members;                     // of each cluster: the places of those that are known here
+  std::vector<std::size_t> sizes;  // with those of other processes
+  std::size_t mostAtOnce = std::numeric_limits<std::size_t>::max();
   // Where users are clustered: by how much more than usual all have given the process's items. A process that
   // knows all ratings needs no more than these.
   std::shared_ptr<const SparseMatrix<double>> changes{};

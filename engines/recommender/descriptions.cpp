@@ -66,6 +66,38 @@ struct FirstRows {
   }
 };
 
+// Where only names are wanted it doesn't matter which row is the first one: each worker keeps what he knows.
+Status FindNames(RequestContext& ccx, const Work& work, const KeyColumn& key, TextKeys& names) {
+  struct Known {
+    explicit Known(const KeyColumn& column) : finder(column) {}
+    ColumnKeys finder;
+    TextKeys names;
+  };
+  struct Names {
+    const KeyColumn* key;
+    PerWorker<Known>* all;
+    Known* known = nullptr;
+
+    void Begin(Worker& worker) { known = &all->Of(worker, *key); }
+    void Add(const SelectedRows& some) {
+      std::uint32_t numbers[SelectedRows::kMost];
+      known->finder.Find(some, known->names, numbers);
+    }
+    void Merge(const Names&) {}
+  };
+  PerWorker<Known> all(ccx.Workers());
+  Names found{&key, &all};
+  RETURN_IF_FAILED(RowScan(ccx, work).Run(found));
+  return Agreed(ccx, [&] {
+    Effort effort;
+    all.ForEach([&](Known& its) {
+      if (its.names.Size() > names.Size()) std::swap(names, its.names);
+      for (std::uint32_t i = 0; i < its.names.Size(); ++i, effort.Spend(10)) names.FindOrAdd(its.names[i]);
+    });
+    return Status();
+  });
+}
+
 }  // namespace
 
 Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted, Place place) {
@@ -83,7 +115,8 @@ Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, C
   RETURN_IF_FAILED(status);
   const RowMap map = copied.Map();
   FirstRows found{by.keys.data(), &map};
-  RETURN_IF_FAILED(RowScan(ccx, work).Run(found));
+  RETURN_IF_FAILED(wanted == None ? FindNames(ccx, work, by.keys.front(), found.names)
+                                  : RowScan(ccx, work).Run(found));
   if (place == AtClient) RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
   return Agreed(ccx, [&] {
     auto described = std::make_shared<ServerTable>();
@@ -132,7 +165,7 @@ Status Descriptions::Share(RequestContext& ccx, std::shared_ptr<const Descriptio
 
 const char* Descriptions::Find(std::string_view name) const {
   const std::uint32_t number = names.Find({name});
-  return number == TextKeys::kNone ? nullptr : rows.data() + number * rowLength;
+  return number == TextKeys::kNone ? nullptr : Row(number);
 }
 
 }  // namespace zolt

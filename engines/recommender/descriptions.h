@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <memory>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engines/recommender/ratings.h"
@@ -31,9 +32,11 @@ class Descriptions {
   static Status Share(RequestContext& ccx, std::shared_ptr<const Descriptions>& all);
 
   const TextKeys& Names() const { return names; }
+  TextKeys TakeNames() && { return std::move(names); }
   const NameForm& Form() const { return form; }
   // Tells how rows are to be read; has none itself.
   const SharedTable& Table() const { return table; }
+  const char* Row(std::uint32_t number) const { return rows.data() + number * rowLength; }  // of a name
   const char* Find(std::string_view name) const;  // null for a name that has no row
 
  private:

@@ -75,6 +75,17 @@ class Ensemble final : public RecommenderMethod {
   void AddFactors(std::vector<const UserFactors*>& all) const override {
     for (const SharedMethod& member : members) member->AddFactors(all);
   }
+  Status FindSimilar(const Team& team, std::span<const std::uint32_t> users,
+                     std::vector<SimilarUsers>& found) const override {
+    for (const SharedMethod& member : members) RETURN_IF_FAILED(member->FindSimilar(team, users, found));
+    return {};
+  }
+  std::size_t MostAtOnce() const override {
+    return (*std::ranges::min_element(members, {}, &RecommenderMethod::MostAtOnce))->MostAtOnce();
+  }
+  bool KnowsAllItems() const override {
+    return std::ranges::all_of(members, &RecommenderMethod::KnowsAllItems);
+  }
   void Describe(const Tell& tell) const override {
     tell(ZOLT_T_RECOMINFO_94D, FromAscii(std::to_string(members.size())));
   }

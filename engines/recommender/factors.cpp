@@ -78,6 +78,7 @@ class Factors final : public RecommenderMethod {
     }
   }
   std::size_t FewestRatings() const override { return 1; }
+  bool KnowsAllItems() const override { return true; }
   bool TellsRatings() const override { return std::isnan(rules.liked); }
   Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& known,
                    SharedMethod& made) const override {

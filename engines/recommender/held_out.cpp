@@ -100,7 +100,7 @@ Status Hear(const Team& team, const RecommenderMethod& method, std::span<const R
   constexpr std::size_t kTogether = std::size_t{1} << 16;
   told.clear();
   RETURN_IF_FAILED(team.Agree());
-  Batches batches(team, some.size(), kTogether);
+  Batches batches(team, some.size(), std::min(kTogether, method.MostAtOnce()));
   while (batches.Next()) {
     const std::span<const Rating> mine = some.subspan(batches.first, batches.size);
     std::vector<Rating> asked(mine.begin(), mine.end());

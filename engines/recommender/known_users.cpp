@@ -2,12 +2,13 @@
 
 #include <cstring>
 
+#include "groups/move_records.h"
 #include "host/api/interruption.h"
 
 namespace zolt {
 
 Status KnownUsers::Gather(const Team& team, const RecommenderMethod& method, const RatingRows& known,
-                          std::span<const std::uint32_t> users) {
+                          std::span<const std::uint32_t> users, bool areDealt) {
   numbers = users;
   rows = &known;
   areHere = team.IsAlone();
@@ -15,10 +16,10 @@ Status KnownUsers::Gather(const Team& team, const RecommenderMethod& method, con
   method.AddFactors(factors);
   if (areHere) return {};
   bytes.clear();
-  for (std::size_t place = 0; place < users.size(); ++place) {
-    if (known.Has(users[place])) Pack(*method.ratings, place);
-  }
-  RETURN_IF_FAILED(team.Gather(bytes));
+  similar.clear();
+  RETURN_IF_FAILED(method.FindSimilar(team, users, similar));
+  if (!areDealt) Pack(*method.ratings, 0, users.size());
+  RETURN_IF_FAILED(areDealt ? Deal(team, *method.ratings) : team.Gather(bytes));
   places.assign(users.size(), bytes.size());
   std::size_t width = 0;
   for (const UserFactors* const each : factors) width += each->width;
@@ -31,16 +32,34 @@ Status KnownUsers::Gather(const Team& team, const RecommenderMethod& method, con
   return {};
 }
 
-void KnownUsers::Pack(const Ratings& ratings, std::size_t place) {
-  const std::uint32_t user = numbers[place];
-  const auto [items, values] = (*rows)[user];
-  const Head head{place, values.size(), ratings.MeanOf(user)};
-  Pack(std::span(&head, 1));
-  Pack(values);
-  for (const UserFactors* const each : factors) {
-    Pack(std::span(each->all).subspan((user - rows->first) * each->width, each->width));
+Status KnownUsers::Deal(const Team& team, const Ratings& ratings) {
+  std::vector<std::vector<std::byte>> letters;
+  for (int i = 0; i < team.Size(); ++i) {
+    Pack(ratings, team.BeginOf(i, numbers.size()), team.BeginOf(i + 1, numbers.size()));
+    letters.push_back(std::exchange(bytes, {}));
   }
-  Pack(items);
+  RETURN_IF_FAILED(team.Agree());
+  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), letters));
+  for (std::vector<std::byte>& letter : letters) {
+    if (letter.size() > bytes.size()) std::swap(letter, bytes);
+    Pack<std::byte>(letter);
+  }
+  return {};
+}
+
+void KnownUsers::Pack(const Ratings& ratings, std::size_t begin, std::size_t end) {
+  for (std::size_t place = begin; place < end; ++place) {
+    const std::uint32_t user = numbers[place];
+    if (!rows->Has(user)) continue;
+    const auto [items, values] = (*rows)[user];
+    const Head head{place, values.size(), ratings.MeanOf(user)};
+    Pack(std::span(&head, 1));
+    Pack(values);
+    for (const UserFactors* const each : factors) {
+      Pack(std::span(each->all).subspan((user - rows->first) * each->width, each->width));
+    }
+    Pack(items);
+  }
 }
 
 template <typename Value>
@@ -54,6 +73,8 @@ void KnownUsers::Pack(std::span<const Value> values) {
 
 void KnownUsers::Show(std::size_t place, Profile& profile) const {
   const std::uint32_t user = numbers[place];
+  profile.similar = similar;
+  profile.place = place;
   if (areHere ? !rows->Has(user) : places[place] == bytes.size()) return profile.Show(user, {}, kMissing);
   if (areHere) {
     profile.Show(user, (*rows)[user], profile.ratings.MeanOf(user));

@@ -19,9 +19,10 @@ namespace zolt {
 class KnownUsers {
  public:
   // All processes name the same users, in any order. What they have said may be less than all ratings:
-  // `known`, which must stay as long as this. Within a step of the team.
+  // `known`, which must stay as long as this. Where they are dealt, as the jobs of a team are, a process gets
+  // to know its own ones only. Within a step of the team.
   Status Gather(const Team& team, const RecommenderMethod& method, const RatingRows& known,
-                std::span<const std::uint32_t> users);
+                std::span<const std::uint32_t> users, bool areDealt = false);
   void Show(std::size_t place, Profile& profile) const;
 
  private:
@@ -31,12 +32,15 @@ class KnownUsers {
     double mean;
   };
 
-  void Pack(const Ratings& ratings, std::size_t place);
+  Status Deal(const Team& team, const Ratings& ratings);
+  // Those from `begin` to below `end` whose ratings this process has.
+  void Pack(const Ratings& ratings, std::size_t begin, std::size_t end);
   template <typename Value>
   void Pack(std::span<const Value> values);
 
   std::span<const std::uint32_t> numbers;
   std::vector<const UserFactors*> factors;
+  std::vector<SimilarUsers> similar;
   const RatingRows* rows = nullptr;
   bool areHere = false;             // all of them
   std::vector<std::byte> bytes;     // otherwise: of those whom any process knows

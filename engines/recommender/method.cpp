@@ -24,6 +24,7 @@ class Means final : public RecommenderMethod {
       return its.count == 0 ? user.mean : (user.mean * count + its.mean * its.count) / (count + its.count);
     });
   }
+  bool KnowsAllItems() const override { return true; }
 };
 
 }  // namespace
@@ -34,6 +35,8 @@ void Profile::Show(std::uint32_t number, const SparseRow<double>& itsRow, double
   items.clear();
   values.clear();
   factors.clear();
+  items.reserve(itsRow.columns.size());
+  values.reserve(itsRow.columns.size());
   user = number;
   row = itsRow;
   mean = std::isnan(itsMean) ? ratings.ofAll.mean : itsMean;
@@ -192,15 +195,16 @@ class Picker {
   const std::vector<char>& isWanted;
 };
 
-// Lists for some users. Each process has the best of its items for each of them, and who has asked for a user
-// merges these.
+// Lists for some users. Each process has the best of its items for each of them, or the best of all for those
+// that are dealt to it, and who has asked for a user merges these.
 class ListMaker {
  public:
   ListMaker(const Team& itsTeam, const RecommenderMethod& itsMethod, std::size_t itsMost,
-            const std::vector<char>& isWanted)
+            const std::vector<char>& isWanted, bool dealsUsers)
       : team(itsTeam),
         method(itsMethod),
-        mine(team, method.ratings->ItemCount()),
+        areDealt(dealsUsers),
+        mine(Team(team.Workers(), areDealt ? nullptr : team.Grid()), method.ratings->ItemCount()),
         most(itsMost),
         picker(method, mine, most, isWanted) {}
 
@@ -208,13 +212,16 @@ class ListMaker {
   Status Run(std::span<const std::uint32_t> users, const std::vector<std::size_t>& begins,
              std::vector<List>& found) const {
     KnownUsers known;
-    RETURN_IF_FAILED(known.Gather(team, method, method.ratings->rows, users));
-    std::vector<Profile> profiles(users.size(), Profile(*method.ratings));
-    for (std::size_t i = 0; i < users.size(); ++i) known.Show(i, profiles[i]);
+    RETURN_IF_FAILED(known.Gather(team, method, method.ratings->rows, users, areDealt));
+    const std::size_t first = areDealt ? team.BeginOf(team.Rank(), users.size()) : 0,
+                      end = areDealt ? team.BeginOf(team.Rank() + 1, users.size()) : users.size();
+    std::vector<Profile> profiles(end - first, Profile(*method.ratings));
+    for (std::size_t i = first; i < end; ++i) known.Show(i, profiles[i - first]);
     found.assign(users.size(), {});
-    RETURN_IF_FAILED(method.HasGlance() ? LookAt(profiles, begins, found) : Predict(profiles, found));
+    RETURN_IF_FAILED(method.HasGlance() ? LookAt(profiles, begins, found)
+                                        : Predict(profiles, std::span(found).subspan(first)));
     RETURN_IF_FAILED(Merge(begins, found));
-    if (!method.Popularity().empty()) RETURN_IF_FAILED(FillEmpty(profiles, begins, found));
+    if (!method.Popularity().empty()) RETURN_IF_FAILED(FillEmpty(profiles, first, begins, found));
     // What would be better than the best rating comes first, but is called no better.
     for (List& list : found) {
       for (auto& [item, rating] : list) {
@@ -264,7 +271,7 @@ class ListMaker {
     return {};
   }
 
-  Status Predict(std::span<const Profile> users, std::vector<List>& found) const {
+  Status Predict(std::span<const Profile> users, std::span<List> found) const {
     constexpr std::size_t kTogether = 16;
     if (users.size() < team.Workers().Size()) {
       std::vector<double> predicted(mine.Size());
@@ -302,19 +309,20 @@ class ListMaker {
     });
   }
 
-  Status FillEmpty(std::span<const Profile> users, const std::vector<std::size_t>& begins,
+  // These users are those of all from `first` on.
+  Status FillEmpty(std::span<const Profile> users, std::size_t first, const std::vector<std::size_t>& begins,
                    std::vector<List>& found) const {
     for (const bool hidesKnown : {true, false}) {
       std::vector<char> areEmpty;
       for (const List& list : found) areEmpty.push_back(list.empty());
       RETURN_IF_FAILED(team.Agree());
       team.ShareFrom(std::span(areEmpty), begins);
-      std::vector<List> popular(users.size());
+      std::vector<List> popular(found.size());
       for (std::size_t i = 0; i < users.size(); ++i) {
-        if (areEmpty[i]) popular[i] = picker.PickPopular(users[i], hidesKnown);
+        if (areEmpty[first + i]) popular[first + i] = picker.PickPopular(users[i], hidesKnown);
       }
       RETURN_IF_FAILED(Merge(begins, popular));
-      for (std::size_t i = 0; i < users.size(); ++i) {
+      for (std::size_t i = 0; i < found.size(); ++i) {
         if (found[i].empty()) found[i] = std::move(popular[i]);
       }
     }
@@ -357,6 +365,7 @@ class ListMaker {
 
   const Team& team;
   const RecommenderMethod& method;
+  const bool areDealt;  // the users
   const OwnItems mine;
   const std::size_t most;
   const Picker picker;
@@ -368,15 +377,17 @@ Status Recommend(const Team& team, const RecommenderMethod& method, std::span<co
                  std::size_t most, const std::vector<char>& isWanted,
                  std::vector<std::vector<BestItems::Entry>>& found) {
   constexpr std::size_t kNumbers = std::size_t{1} << 26, kUsers = std::size_t{1} << 14;
-  const ListMaker maker(team, method, most, isWanted);
   std::vector<std::uint32_t> order(users.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, {}, [&](std::uint32_t place) { return users[place]; });
-  const std::size_t together =
-      std::clamp(kNumbers / (method.ratings->ItemCount() + 1), std::size_t{1}, kUsers);
+  const std::size_t together = std::clamp(kNumbers / (method.ratings->ItemCount() + 1), std::size_t{1},
+                                          std::min(kUsers, method.MostAtOnce()));
   found.resize(users.size());
   RETURN_IF_FAILED(team.Agree());
   Batches batches(team, users.size(), together);
+  const bool areMany = !team.IsAlone() && std::cmp_greater_equal(batches.Total(), team.Size());
+  const ListMaker maker(team, method, most, isWanted,
+                        areMany && method.KnowsAllItems() && !method.HasGlance());
   std::vector<List> lists;
   while (batches.Next()) {
     const std::span<const std::uint32_t> places = std::span(order).subspan(batches.first, batches.size);

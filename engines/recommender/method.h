@@ -25,6 +25,18 @@ struct UserFactors {
   std::vector<double> all;  // user after user
 };
 
+class RecommenderMethod;
+
+// Who is like each of some users, the most similar one first, as a method has found them on a grid.
+struct SimilarUsers {
+  struct One {
+    double similarity;
+    std::uint32_t member;
+  };
+  const RecommenderMethod* method;
+  std::vector<std::vector<One>> ofEach;
+};
+
 // A user as methods see him. Serves one thread, one user after the other.
 class Profile {
  public:
@@ -39,6 +51,11 @@ class Profile {
     const auto found = std::ranges::find(factors, &of, &std::pair<const UserFactors*, const double*>::first);
     return found == factors.end() ? nullptr : found->second;
   }
+  // Null where that method hasn't looked for them.
+  const std::vector<SimilarUsers::One>* SimilarBy(const RecommenderMethod& method) const {
+    const auto found = std::ranges::find(similar, &method, &SimilarUsers::method);
+    return found == similar.end() ? nullptr : &found->ofEach[place];
+  }
   // Whether one of his ratings is of the same item as the one before, which counts then.
   bool IsAgain(std::size_t i) const { return i > 0 && items[i] == items[i - 1]; }
   // Where nothing better is known, means do.
@@ -50,6 +67,8 @@ class Profile {
   double mean = kMissing;            // of his ratings, or of all
   std::vector<std::uint32_t> items;  // that he has rated, ascending
   std::vector<double> values;        // none is missing
+  std::span<const SimilarUsers> similar;
+  std::size_t place = 0;  // among these
 
  private:
   std::vector<std::pair<const UserFactors*, const double*>> factors;
@@ -65,7 +84,6 @@ struct Glance {
   std::vector<double> errors;  // how far those of each user are off at most
 };
 
-class RecommenderMethod;
 using SharedMethod = std::shared_ptr<const RecommenderMethod>;
 using SharedRatings = std::shared_ptr<const Ratings>;
 
@@ -101,6 +119,14 @@ class RecommenderMethod {
   virtual bool TellsRatings() const { return true; }
   // Adds the factors that it must know of each user to tell him something.
   virtual void AddFactors(std::vector<const UserFactors*>&) const {}
+  // Adds what the processes must find out together about some users before that, and tells for how many at a
+  // time there is room. All name the same ones, within a step of the team.
+  virtual Status FindSimilar(const Team&, std::span<const std::uint32_t>, std::vector<SimilarUsers>&) const {
+    return {};
+  }
+  virtual std::size_t MostAtOnce() const { return std::numeric_limits<std::size_t>::max(); }
+  // Whether each process could speak for all items as well: then they divide the users, where there are many.
+  virtual bool KnowsAllItems() const { return false; }
   virtual void Describe(const Tell&) const {}
   // The same method for other ratings of the same users and items. Those can that may be in an ensemble.
   virtual Status LearnAnew(const Team&, SharedRatings, const RatingRows&, SharedMethod&) const {
@@ -179,7 +205,9 @@ struct Likeness {
   bool ofUsers = false, byDensity = false;
   std::size_t count = 0;  // of the clusters
   Distance distance{};
-  // By their numbers among the ratings.
+  // By their numbers among the ratings. All processes know all items, and each one as many users as the
+  // others.
+  std::size_t first = 0;
   std::vector<std::int32_t> clusters{};  // below 0: in none
   std::size_t dimension = 0;
   std::vector<double> points{};  // one after the other
@@ -240,9 +268,9 @@ class BestItems {
   std::vector<Entry> Take();
 
  private:
-  static bool IsBetter(const Entry& one, const Entry& other) {
+  static constexpr auto IsBetter = [](const Entry& one, const Entry& other) {
     return one.rating > other.rating || (one.rating == other.rating && one.item < other.item);
-  }
+  };
 
   const std::size_t most;
   double least = -std::numeric_limits<double>::infinity();

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <numeric>
 
+#include "groups/bytes.h"
 #include "groups/group_by.h"
 #include "groups/key_pairs.h"
 #include "runtime/process/heap.h"
@@ -312,33 +313,30 @@ Status Ratings::Describe(const Team& team) {
   }
   ofAll = RatingMean(sum);
   if (ofAll.count == 0) ofAll.mean = 0;
+  if (team.IsAlone()) return {};
+  const std::string_view name = users.Size() > 0 ? users[0].text : std::string_view();
+  const std::vector<char> mine(name.begin(), name.end());
+  RETURN_IF_FAILED(team.Agree());
+  const std::vector<std::vector<char>> all = GatherLists(*team.Grid(), mine);
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    if (numbers.ends[i] > (i == 0 ? 0 : numbers.ends[i - 1]))
+      firstUsers.emplace_back(std::string(all[i].begin(), all[i].end()), i);
+  }
   return {};
 }
 
-Status Ratings::FindUsers(const Team& team, std::span<const std::string> names,
-                          std::vector<std::uint32_t>& found) const {
-  const auto [width, areNumbers] = userNames;
-  std::vector<std::size_t> ends;
-  std::string keys;
-  for (const std::string& name : names) {
-    const std::string_view key = TrimRight(name);
-    // Longer ones are nobody's, and not those of the one whose name is their beginning.
-    if (areNumbers && key.size() < width) keys.append(width - key.size(), ' ');
-    keys += key;
-    ends.push_back(keys.size());
-  }
-  RETURN_IF_FAILED(team.Tell(ends));
-  RETURN_IF_FAILED(team.Tell(keys));
-  found.clear();
-  std::size_t begin = 0;
-  for (const std::size_t end : ends) {
-    found.push_back(NumberOf(std::string_view(keys).substr(begin, end - begin)) + 1);
-    begin = end;
-  }
-  RETURN_IF_FAILED(team.Agree());
-  team.Unite(std::span(found));
-  for (std::uint32_t& user : found) --user;  // from 0 to kNone
-  return {};
+// Longer names are nobody's, and not those of the one whose name is their beginning.
+std::string Ratings::NameOf(std::string_view said) const {
+  const std::string_view name = TrimRight(said);
+  const bool isShort = userNames.areNumbers && name.size() < userNames.width;
+  return std::string(isShort ? userNames.width - name.size() : 0, ' ').append(name);
+}
+
+// Each process has the names from that of its first user on, and the first one those before as well.
+std::size_t Ratings::OwnerOf(std::string_view name) const {
+  if (firstUsers.empty()) return 0;
+  const auto isReached = [&](const auto& first) { return !(TextKey{name} < TextKey{first.first}); };
+  return std::prev(std::partition_point(firstUsers.begin() + 1, firstUsers.end(), isReached))->second;
 }
 
 std::uint32_t Ratings::NumberOf(std::string_view name) const {
@@ -346,36 +344,50 @@ std::uint32_t Ratings::NumberOf(std::string_view name) const {
   return user == TextKeys::kNone ? user : numbers.First() + user;
 }
 
-// Each process has the names from that of its first user on, and the first one those before as well.
-Status Ratings::SendHome(const Team& team, const TextKeys& names, std::vector<std::string>& own) const {
-  TextKeys mine;
-  if (!team.IsAlone()) {
-    const std::string_view first = users.Size() > 0 ? users[0].text : std::string_view();
-    RETURN_IF_FAILED(team.Agree());
-    const std::vector<std::vector<char>> begins =
-        GatherLists(*team.Grid(), std::vector<char>(first.begin(), first.end()));
-    std::vector<std::size_t> owners;
-    for (std::size_t i = 0; i < begins.size(); ++i) {
-      if (numbers.ends[i] > (i == 0 ? 0 : numbers.ends[i - 1])) owners.push_back(i);
-    }
-    std::vector<TextKeys> sent(begins.size());
-    for (std::uint32_t i = 0; i < names.Size(); ++i) {
-      const auto isBefore = [&](const TextKey& name, std::size_t owner) {
-        return name < TextKey{{begins[owner].data(), begins[owner].size()}};
-      };
-      const auto next = std::upper_bound(owners.begin(), owners.end(), names[i], isBefore);
-      const std::size_t owner = owners.empty() ? 0 : next == owners.begin() ? *next : *std::prev(next);
-      (void)sent[owner].FindOrAdd(names[i]);
-    }
-    std::vector<std::vector<std::byte>> lists(sent.size());
-    for (std::size_t i = 0; i < sent.size(); ++i) sent[i].Save(lists[i]);
-    RETURN_IF_FAILED(team.Agree());
-    RETURN_IF_FAILED(ExchangeLists(*team.Grid(), lists));
-    for (const std::vector<std::byte>& list : lists) RETURN_IF_FAILED(mine.Merge(list));
+Status Ratings::FindUsers(const Team& team, std::span<const std::string> names,
+                          std::vector<std::uint32_t>& found) const {
+  found.clear();
+  if (team.IsAlone()) {
+    for (const std::string& name : names) found.push_back(NumberOf(name));
+    return {};
   }
-  const TextKeys& all = team.IsAlone() ? names : mine;
+  const auto size = static_cast<std::size_t>(team.Size());
+  std::vector<std::vector<std::byte>> questions(size);
+  for (const std::string& name : names) {
+    std::vector<std::byte>& its = questions[found.emplace_back(OwnerOf(name))];
+    AskForRoom(its, its.size() + sizeof(std::uint64_t) + name.size());
+    Append(its, std::uint64_t{name.size()});
+    Append(its, std::string_view(name));
+  }
+  RETURN_IF_FAILED(team.Agree());
+  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), questions));
+  std::vector<std::vector<std::uint32_t>> answers(size);
+  for (std::size_t i = 0; i < size; ++i) {
+    std::span<const std::byte> rest = questions[i];
+    for (std::uint64_t length; TakeValue(rest, length) && length <= rest.size();) {
+      answers[i].push_back(NumberOf({reinterpret_cast<const char*>(TakeBytes(rest, length).data()), length}));
+    }
+  }
+  RETURN_IF_FAILED(team.Agree());
+  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), answers));
+  std::vector<std::size_t> next(size);
+  for (std::uint32_t& user : found) user = answers[user].at(next[user]++);  // so far his owner
+  return {};
+}
+
+Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own) {
+  if (!team.IsAlone()) {
+    SharedKeys keys(team.Workers());
+    RETURN_IF_FAILED(
+        team.Workers().Run(1, [&](Worker& worker) { return keys.Of(worker) = std::move(names), Status(); }));
+    RETURN_IF_FAILED(team.Agree());
+    RETURN_IF_FAILED(keys.Deal(*team.Grid()));
+    names = keys.TakeAll();
+  }
   own.clear();
-  for (std::uint32_t i = 0; i < all.Size(); ++i) own.emplace_back(all[i].text);
+  AskForRoom(own, names.Size());
+  own.reserve(names.Size());
+  for (std::uint32_t i = 0; i < names.Size(); ++i) own.emplace_back(names[i].text);
   std::ranges::sort(own);
   return {};
 }

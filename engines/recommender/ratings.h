@@ -132,15 +132,12 @@ struct Ratings {
   Status Choose(const Team& team, RatingRows some, Ratings& made) const;
   // Some of these ratings that were read apart, by the numbers that their users and items have here.
   Status Find(const Team& team, const Ratings& some, RatingRows& found) const;
-  // Of those for whom the last process asks, for all; TextKeys::kNone for those whom nobody knows.
+  // Of those for whom this process asks; TextKeys::kNone for those whom nobody knows.
   Status FindUsers(const Team& team, std::span<const std::string> names,
                    std::vector<std::uint32_t>& numbers) const;
-  // Brings names of which each process has some to those that have the ratings of these users, or would have
-  // them. There each comes once, in their order.
-  Status SendHome(const Team& team, const TextKeys& names, std::vector<std::string>& own) const;
 
-  // Of a user of this process; TextKeys::kNone for others.
-  std::uint32_t NumberOf(std::string_view name) const;
+  // How a user whom a client names is called here.
+  std::string NameOf(std::string_view said) const;
   std::uint32_t UserCount() const { return numbers.Total(); }
   std::uint32_t ItemCount() const { return items.Size(); }
   // The nearest rating that anybody could give.
@@ -162,7 +159,16 @@ struct Ratings {
 
  private:
   Status Describe(const Team& team);
+  std::size_t OwnerOf(std::string_view name) const;
+  std::uint32_t NumberOf(std::string_view name) const;  // of a user of this process
+
+  std::vector<std::pair<std::string, std::size_t>>
+      firstUsers;  // of the processes that have any, and which these are
 };
+
+// Names of which each process has some. Those that hold rows get as many as the others, each once, in their
+// order. Within a step of the team.
+Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own);
 
 // How many users there are in both lists, of which each process has some. Within a step of the team.
 Status CountTogether(const Team& team, const TextKeys& some, const TextKeys& others, std::uint32_t& count);

@@ -363,14 +363,16 @@ TEST_P(RecommenderMethodsTest, TellsTheSameOnAnyNumberOfProcesses) {
     };
     Upload(server, "T", TestRows({user, item, rate}));
     Upload(server, "V", TestRows({{U"user", {2000, 3}}, {U"item", {1, 400}}, {U"rate", {4, 2}}}));
+    Upload(server, "U", TestRows({{U"user", {7, 2000, 900, 7, 5000, 12, 1, 333, 1012, 64, 900}}}));
     MakeRecommender(server, "R", {});
     for (const char* const table : {"T", "V"}) TeachRecommender(server, "R", TaughtBy::Ratings, {table});
-    const auto build = [&](RecommendParms parameters, const Text& where = {}) {
+    const auto build = [&](RecommendParms parameters, const Text& where = {}, const MethodParts& parts = {}) {
       parameters.recomFlags = parameters.kDetails;
       parameters.holdProportion = 0.1;
       parameters.seed = 2;
-      keep(BuildMethod(server, "R", parameters, where));
+      keep(BuildMethod(server, "R", parameters, where, parts));
       keep({AskRecommendations(server, "R", parameters, {.users = {"3", "500", "nobody", "2000"}})});
+      keep({AskRecommendations(server, "R", parameters, {.userTable = "U"})});
     };
     build(UsualRecommendParms(MethodKind::Knn), U"item > 20");
     build(UsualRecommendParms(MethodKind::SlopeOne));
@@ -383,6 +385,11 @@ TEST_P(RecommenderMethodsTest, TellsTheSameOnAnyNumberOfProcesses) {
       build(parameters);
     }
     build(UsualRecommendParms(MethodKind::Ensemble));
+    build(UsualRecommendParms(MethodKind::Avg));
+    MethodParts rules;
+    rules.rules.maxItems = 2;
+    rules.rules.minSupport = 12;
+    build(UsualRecommendParms(MethodKind::Arm), {}, rules);
   }
   EXPECT_GT(found[0].size(), 100);
   EXPECT_THAT(found[0], testing::Pointwise(testing::NanSensitiveDoubleEq(), found[1]));

@@ -71,6 +71,16 @@ Status Find(const Team& team, const std::string& name, const HeldOut& heldOut, c
   return {};
 }
 
+// Few points, so that many users are as similar as others. Some are in no cluster, and one cluster is too small.
+Likeness UsersAlike(const Team& team) {
+  Likeness alike{.column = U"user", .ofUsers = true, .first = team.BeginOf(team.Rank(), kUsers), .dimension = 2};
+  for (std::size_t user = alike.first; user < team.BeginOf(team.Rank() + 1, kUsers); ++user) {
+    alike.clusters.push_back(user % 30'000 == 500 ? 200 : static_cast<std::int32_t>(Pick(user, 0, 200)) - 1);
+    alike.points.insert(alike.points.end(), {1.0 * Pick(user, 1, 9), 1.0 * Pick(user, 2, 9)});
+  }
+  return alike;
+}
+
 void FindAll(const Team& team, Findings& findings) {
   const SharedRatings ratings = Learn(team);
   const Status status = team.Do([&]() -> Status {
@@ -88,7 +98,13 @@ void FindAll(const Team& team, Findings& findings) {
     RETURN_IF_FAILED(Find(team, "differences", heldOut, known, differences, findings));
     RETURN_IF_FAILED(
         BuildFactors(team, ratings, known, {.factors = 20, .evaluations = 2, .seed = 1}, history, factors));
-    return Find(team, "factors", heldOut, known, factors, findings);
+    RETURN_IF_FAILED(Find(team, "factors", heldOut, known, factors, findings));
+    SharedMethod gradients, clusters;
+    const FactorRules bounded{.isAlternating = false, .factors = 5, .penalty = 0.1, .iterations = 4, .evaluations = 6, .seed = 1, .liked = 4};
+    RETURN_IF_FAILED(BuildFactors(team, ratings, known, bounded, history = {}, gradients));
+    RETURN_IF_FAILED(Find(team, "gradients", heldOut, known, gradients, findings));
+    RETURN_IF_FAILED(BuildClusters(team, ratings, known, UsersAlike(team), {.most = 3}, clusters));
+    return Find(team, "clusters", heldOut, known, clusters, findings);
   });
   EXPECT_TRUE(status.Ok());
 }
@@ -99,7 +115,7 @@ TEST(RecommenderTeams, FindWhatOneProcessDoes) {
   WorkerPool pool{threads, 4};
   Findings alone;
   FindAll(pool, alone);
-  EXPECT_EQ(alone.lists.size(), 3 * kUsers / 500);
+  EXPECT_EQ(alone.lists.size(), 5 * kUsers / 500);
   for (const int processes : {2, 3}) {
     Findings together;
     RunInGrid(processes, [&](Communicator& grid) {

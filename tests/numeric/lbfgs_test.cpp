@@ -2,15 +2,18 @@
 
 #include <gmock/gmock.h>
 
+#include <barrier>
 #include <cmath>
 #include <functional>
 #include <limits>
 #include <numbers>
 #include <numeric>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "numeric/optimize/line_search.h"
+#include "numeric/optimize/variables.h"
 
 namespace zolt {
 namespace {
@@ -417,6 +420,55 @@ TEST(Lbfgs, StartsAtTheSolution) {
   EXPECT_EQ(problem.x[2], 1);
   ASSERT_EQ(problem.reports.size(), 1);
   EXPECT_EQ(problem.reports[0].activeCount, 1);
+}
+
+// Each variable is drawn to a place of its own, often beyond its bounds, and their sum to 0. Many are alike, so that
+// they come to their bounds at the same time.
+TEST(Lbfgs, TakesTheSameStepsWhoeverHasTheVariables) {
+  constexpr std::int64_t kPiece = 150, kPieces = 6;
+  const auto run = [](const std::vector<std::int64_t>& firstPieces) {
+    const std::size_t size = firstPieces.size() - 1;
+    std::vector<std::vector<double>> told(size), found(size);
+    std::barrier meeting(static_cast<std::ptrdiff_t>(size));
+    const auto search = [&](std::size_t rank) {
+      Variables variables{{}, firstPieces[rank] * kPiece, [&](std::vector<double>& numbers) {
+                            told[rank] = std::exchange(numbers, {});
+                            meeting.arrive_and_wait();
+                            for (const auto& its : told) numbers.insert(numbers.end(), its.begin(), its.end());
+                            meeting.arrive_and_wait();
+                          }};
+      const std::int64_t count = (firstPieces[rank + 1] - firstPieces[rank]) * kPiece;
+      for (std::int64_t i = 0; i < count; i += kPiece) variables.pieces.push_back({i, kPiece});
+      const std::vector<double> ones(count, 1);
+      const auto function = [&](const std::vector<double>& x, std::vector<double>& g) {
+        const double sum = variables.Dot(x.data(), ones.data()) / 30;
+        std::vector<double> errors(count);
+        for (std::int64_t i = 0; i < count; ++i) {
+          const double kind = static_cast<double>((variables.first + i) % 401), scale = 1 + kind / 50;
+          errors[i] = scale * (x[i] - 2 * std::sin(kind) - 1);
+          g[i] = 2 * scale * errors[i] + 2 * sum / 30;
+        }
+        return variables.Dot(errors.data(), errors.data()) + sum * sum;
+      };
+      Problem problem(function, std::vector<double>(count));
+      for (std::int64_t i = 0; i < count; ++i) {
+        if ((variables.first + i) % 401 < 300) problem.Bound(i, -1, 1.5);
+      }
+      problem.state.dealt = &variables;
+      EXPECT_EQ(problem.Run(), 0);
+      EXPECT_LT(problem.state.projGradNorm, 1e-3);
+      EXPECT_GT(problem.reports.back().activeCount, 100);
+      found[rank] = problem.x;
+    };
+    std::vector<std::jthread> threads;
+    for (std::size_t rank = 0; rank < size; ++rank) threads.emplace_back(search, rank);
+    threads.clear();
+    for (std::size_t rank = 1; rank < size; ++rank) found[0].insert(found[0].end(), found[rank].begin(), found[rank].end());
+    return found[0];
+  };
+  const std::vector<double> alone = run({0, kPieces});
+  EXPECT_EQ(run({0, 0, kPieces}), alone);
+  EXPECT_EQ(run({0, 1, 4, 4, kPieces}), alone);
 }
 
 }  // namespace

@@ -14,6 +14,7 @@ namespace {
 namespace quadratic_model {
 
 constexpr int n = 12, m = 4;
+const Variables kAll{{{0, n}}};
 
 // B = theta I - W M W', a column at a time.
 Dense FormB(const LimitedMemory& memory) {
@@ -41,7 +42,7 @@ Dense FormB(const LimitedMemory& memory) {
 void Learn(LimitedMemory& memory, const Dense& hessian, unsigned seed) {
   const Dense s = Dense::Random(n, 1, seed), y = hessian * s;
   const auto dot = [](const Dense& a, const Dense& b) { return hzvdot11(a.data(), b.data(), n); };
-  memory.Add(s.data(), y.data(), dot(s, s), dot(s, y), dot(y, y));
+  memory.Add(kAll, s.data(), y.data(), dot(s, y));
 }
 
 const Dense kHessian = Dense::Symmetric(PositivePacked(n, 1), n);
@@ -85,7 +86,7 @@ TEST(Block2Symmetric, SolvesWithItsFactors) {
 // Variables enter and leave, and pairs come and go, while K is kept up.
 TEST(Subspace, MinimisesOverTheFreeVariables) {
   LimitedMemory memory(n, m);
-  Subspace subspace(n, m);
+  Subspace subspace(kAll, n, m);
   FreeSet set;
   const std::vector<std::int32_t> none(n, 0);
   const VariableBounds unbounded{nullptr, nullptr, none.data()};
@@ -96,7 +97,7 @@ TEST(Subspace, MinimisesOverTheFreeVariables) {
     if (hasNewPair) Learn(memory, kHessian, pass);
     std::vector<char> isFree(n);
     for (char& each : isFree) each = random() % 3 != 0;
-    set.Update(isFree);
+    set.Update(kAll, isFree);
     subspace.Follow(memory, set, hasNewPair);
     if (pass % 4 == 0) continue;  // as when no variable is free
     ASSERT_TRUE(subspace.Factor(memory));
@@ -126,9 +127,9 @@ TEST(Subspace, MinimisesOverTheFreeVariables) {
 TEST(Subspace, StopsAtTheFirstBound) {
   LimitedMemory memory(n, m);
   Learn(memory, kHessian, 1);
-  Subspace subspace(n, m);
+  Subspace subspace(kAll, n, m);
   FreeSet set;
-  set.Update(std::vector<char>(n, 1));
+  set.Update(kAll, std::vector<char>(n, 1));
   subspace.Follow(memory, set, true);
   ASSERT_TRUE(subspace.Factor(memory));
   const std::vector<double> x(n), c(2), lower(n, -0.01), upper(n, 0.03);
@@ -174,7 +175,7 @@ TEST(CauchyPoint, IsTheFirstMinimumOnTheProjectedPath) {
     double time = 0;
     while (time < 10 && model(pathAt(time + kSpan)) < model(pathAt(time))) time += kSpan;
 
-    CauchyPoint cauchy(n, m);
+    CauchyPoint cauchy(kAll, n, m);
     cauchy.Find(memory, box, x.data(), g.data());
     const Dense expected = pathAt(time);
     Dense w(n, 1);
