@@ -167,12 +167,11 @@ Status CountDistinct(RequestContext& ccx, const Work& work, const DistinctQuesti
   const ColumnsPerGroup<ValueCounts> fresh(places);
   Division columns;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Divide(ccx, work, question, places.size(), groupBy, columns); }));
-  bool haveFewRows = false;
-  if (ccx.Grid().Size() == 1 && columns.others.empty()) {
-    RETURN_IF_FAILED(
-        Agreed(ccx, [&] { return HaveFewRows(ccx, work, groupBy, columns.keys, kMostGroups, haveFewRows); }));
-  }
-  if (haveFewRows) return CountNumbers(ccx, work, columns.keys, groupBy, fresh, groups);
+  groupBy.sorted = Sorted::No;
+  if (columns.others.empty())
+    RETURN_IF_FAILED(CountNumbersIfMany(ccx, work, columns.keys, groupBy, fresh, groups));
+  if (groupBy.sorted != Sorted::No)
+    return place == GroupsAt::General ? MergeOverGrid(ccx, groups, place) : Status();
   if (groupBy.keys.empty() && columns.others.empty() && !places.empty()) {
     groups = DistinctGroups({}, fresh, PartitionCount(ccx.Grid()));  // one pass is enough
   } else {

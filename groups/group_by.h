@@ -19,6 +19,10 @@ struct LevelOptions {
   bool isDescending = false;
 };
 
+// Sorted groups have ranges of keys for partitions, and their levels know the smallest value of each text
+// that has come to them. The processes follow each other: in the order that is wanted, if bytes can tell it.
+enum class Sorted { No, Otherwise, AsWanted };
+
 struct GroupBy {
   std::vector<FormattedColumn> columns;
   std::vector<KeyColumn> keys;  // one a column, like the orders
@@ -32,6 +36,10 @@ struct GroupBy {
   std::size_t givenKeys = 0;  // the first ones: their groups are those of a table, and never bins
 
   std::shared_ptr<const ChosenGroups> chosen{};  // null: all
+
+  // Nobody will look for a group in the partition that its hash chooses, so very many may be sorted.
+  bool maySort = false;
+  Sorted sorted = Sorted::No;  // as the last scan has left them with their owners
 
   bool IsTooMany(std::size_t groups) const { return std::cmp_greater_equal(groups, limit); }
 

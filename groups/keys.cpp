@@ -31,6 +31,13 @@ GroupKeys::GroupKeys(std::span<const KeyColumn> keyColumns)
       combinations(keyColumns.size() * sizeof(std::uint32_t)),
       levels(std::max(keyColumns.size(), std::size_t{1}) * SelectedRows::kMost) {}
 
+GroupKeys::GroupKeys(std::vector<Levels> own, SharedLevels others, std::vector<LevelOrder> itsOrder)
+    : columns(std::move(own)),
+      shared(std::move(others)),
+      order(std::move(itsOrder)),
+      hidesValues(false),  // who looks for a group takes over first
+      combinations(columns.size() * sizeof(std::uint32_t)) {}
+
 GroupKeys GroupKeys::Fresh() const {
   std::vector<KeyColumn> keys;
   for (const Levels& each : columns) keys.push_back(each.Key());
@@ -105,8 +112,15 @@ void GroupKeys::FindAtAGlance(std::size_t rows, std::uint32_t* groups) {
   }
 }
 
-bool GroupKeys::Pack() {
+std::vector<int> GroupKeys::ShiftsOfLevels() const {
   constexpr int kWord = 63;  // bits; the last one keeps shifts below the width
+  std::vector<int> all(columns.size() + 1);
+  for (std::size_t i = columns.size(); i-- > 0;)
+    all[i] = all[i + 1] + static_cast<int>(std::bit_width(Column(i).Size()));
+  return all.front() > kWord ? std::vector<int>() : all;
+}
+
+bool GroupKeys::Pack() {
   const std::size_t width = columns.size(), size = combinations.Size();
   const auto bitsOf = [&](std::size_t column) {
     return static_cast<int>(std::bit_width((*shared)[column].Size()));
@@ -115,9 +129,7 @@ bool GroupKeys::Pack() {
   for (std::size_t i = 0; isThere && i < width; ++i) isThere = bitsOf(i) <= shifts[i] - shifts[i + 1];
   if (isThere || (shifts.empty() && size > 0)) return isThere;
 
-  std::vector<int> wider(width + 1);
-  for (std::size_t i = width; i-- > 0;) wider[i] = wider[i + 1] + bitsOf(i);
-  if (wider.front() > kWord) wider.clear();
+  std::vector<int> wider = ShiftsOfLevels();
   Numbering all(wider.empty() ? width * sizeof(std::uint32_t) : sizeof(std::uint64_t));
   for (std::uint32_t group = 0; group < size; ++group) {
     std::uint64_t word = 0;
@@ -131,6 +143,35 @@ bool GroupKeys::Pack() {
   combinations = std::move(all);
   shifts = std::move(wider);
   return !shifts.empty();
+}
+
+void GroupKeys::List(std::size_t count, std::span<const std::uint32_t> ofRows, const ReadLevels& read) {
+  const std::size_t width = columns.size();
+  shifts = ShiftsOfLevels();
+  AskForRoom(listed, count);
+  shifts.empty() ? levels.resize(width * SelectedRows::kMost) : listed.resize(count);
+  std::uint64_t some[SelectedRows::kMost], words[SelectedRows::kMost];
+  for (std::size_t first = 0, rows; first < ofRows.size(); first += rows) {
+    rows = std::min(std::size(some), ofRows.size() - first);
+    std::fill_n(words, rows, std::uint64_t{0});
+    for (std::size_t column = 0; column < width; ++column) {
+      read(column, first, {some, rows});
+      if (shifts.empty()) {
+        for (std::size_t i = 0; i < rows; ++i)
+          levels[i * width + column] = static_cast<std::uint32_t>(some[i]);
+      } else {
+        const int shift = shifts[column + 1];
+        for (std::size_t i = 0; i < rows; ++i) words[i] |= some[i] << shift;
+      }
+    }
+    for (std::size_t i = 0; i < rows; ++i) {
+      if (!shifts.empty()) {
+        listed[ofRows[first + i]] = words[i];
+      } else if (ofRows[first + i] == combinations.Size()) {
+        combinations.List(reinterpret_cast<const char*>(&levels[i * width]));
+      }
+    }
+  }
 }
 
 void GroupKeys::FindWords(std::span<const std::uint64_t> words, std::uint32_t* groups) {

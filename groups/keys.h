@@ -52,6 +52,11 @@ class CombinationTable {
 class GroupKeys {
  public:
   explicit GroupKeys(std::span<const KeyColumn> keyColumns);
+  // Levels of the columns that several partitions have in common.
+  using SharedLevels = std::shared_ptr<const std::vector<Levels>>;
+  // For groups that are listed, and not looked for: a column has the levels that it brings, or else shared
+  // ones. If there is an order, they come in it, and behind those of the partitions before.
+  GroupKeys(std::vector<Levels> own, SharedLevels others, std::vector<LevelOrder> itsOrder);
   GroupKeys Fresh() const;  // of the same columns
 
   // The groups of some rows: kNoGroup for a row that misses a key. Allocates and formats for new values only.
@@ -66,9 +71,17 @@ class GroupKeys {
   // Where values tell the groups apart: whether no two of them have the same text.
   bool HaveOwnTexts() const;
 
-  // Levels of the columns that several partitions have in common. Before there are any groups here, these are
-  // taken, and nobody adds others but their owner, while nobody else looks at them.
-  using SharedLevels = std::shared_ptr<const std::vector<Levels>>;
+  // Lists all groups of several columns, to which some rows belong. read(column, first, levels) gives the
+  // levels of the rows from `first` on.
+  using ReadLevels =
+      std::function<void(std::size_t column, std::size_t first, std::span<std::uint64_t> levels)>;
+  void List(std::size_t count, std::span<const std::uint32_t> ofRows, const ReadLevels& read);
+  bool IsListedIn(std::span<const LevelOrder> wanted) const {
+    return !order.empty() && std::ranges::equal(order, wanted);
+  }
+
+  // Before there are any groups here, shared levels are taken, and nobody adds others but their owner, while
+  // nobody else looks at them.
   void Share(SharedLevels all) { shared = std::move(all); }
   const SharedLevels& Shared() const { return shared; }  // null: this has levels of its own
   // Groups by shared levels, of which levelOf(i, column) is one. At most kMost at once.
@@ -127,19 +140,33 @@ class GroupKeys {
 
   std::size_t Size() const;
   std::size_t ColumnCount() const { return columns.size(); }
-  const Levels& Column(std::size_t column) const { return shared ? (*shared)[column] : columns[column]; }
-  std::uint32_t Level(std::uint32_t group, std::size_t column) const {
-    if (columns.size() == 1) return group;
-    const char* const key = KeyOf(group);
-    if (shifts.empty()) {
-      std::uint32_t level;
-      std::memcpy(&level, key + column * sizeof level, sizeof level);
-      return level;
+  const Levels& Column(std::size_t column) const {
+    return Shares(column) ? (*shared)[column] : columns[column];
+  }
+  bool Shares(std::size_t column) const { return shared && columns[column].Size() == 0; }
+  std::uint32_t Level(std::uint32_t group, std::size_t column) const { return LevelsIn(column)(group); }
+  // The same for those who ask for many groups.
+  struct LevelsOfGroups {
+    const char* words = nullptr;  // null: the groups are the levels
+    std::size_t stride = 0;
+    int shift = 0;
+    std::uint64_t mask = 0;
+
+    std::uint32_t operator()(std::uint32_t group) const {
+      if (!words) return group;
+      std::uint64_t word;
+      std::memcpy(&word, words + group * stride, sizeof word);
+      return static_cast<std::uint32_t>(word >> shift & mask);
     }
-    std::uint64_t word;
-    std::memcpy(&word, key, sizeof word);
-    return static_cast<std::uint32_t>(word >> shifts[column + 1] &
-                                      ((std::uint64_t{1} << (shifts[column] - shifts[column + 1])) - 1));
+  };
+  LevelsOfGroups LevelsIn(std::size_t column) const {
+    if (columns.size() == 1) return {};
+    if (!shifts.empty()) {
+      const int bits = shifts[column] - shifts[column + 1];
+      return {KeyOf(0), sizeof(std::uint64_t), shifts[column + 1], (std::uint64_t{1} << bits) - 1};
+    }
+    const std::size_t first = column - (column > 0);  // of two levels side by side
+    return {KeyOf(0) + first * sizeof(std::uint32_t), combinations.Length(), column > 0 ? 32 : 0, kNoGroup};
   }
   // Brings the key of a group from memory, for those who will soon need it.
   void Fetch(std::uint32_t group) const {
@@ -187,6 +214,7 @@ class GroupKeys {
     if (shared) TakeOver();
   }
   void TakeOver();
+  std::vector<int> ShiftsOfLevels() const;  // for all that there are by now; none where a word is too short
   // Where some rows miss a key, finds the groups of the others. What those rows have in the other columns
   // isn't learned: it would stand for the text of a group that may have no such value.
   bool FindWhole(const SelectedRows& rows, std::uint32_t* groups);
@@ -204,9 +232,10 @@ class GroupKeys {
   }
 
   std::vector<Levels> columns;
-  SharedLevels shared;      // in the place of these, which are empty
-  bool hidesValues;         // behind the texts of several columns
-  Numbering combinations;   // of levels; with one column its levels are the groups
+  SharedLevels shared;            // in the place of those that are empty
+  std::vector<LevelOrder> order;  // in which groups were listed, if they were
+  bool hidesValues;               // behind the texts of several columns
+  Numbering combinations;         // of levels; with one column its levels are the groups
   std::vector<int> shifts;  // ends of the levels in a word, from its top on; empty: they stand side by side
   std::vector<std::uint64_t, AreaAllocator<std::uint64_t>> listed;  // of groups that are listed; else none
   std::vector<std::uint32_t> levels;    // of the rows in work, one for each column
@@ -214,11 +243,17 @@ class GroupKeys {
   CombinationTable table;
 };
 
-// Whether a level has the same number in all partitions.
-inline bool HaveSameLevels(std::span<const GroupKeys* const> partitions) {
+// Whether a level of the column has the same number in all partitions. It is that of the first one.
+inline bool HaveSameLevels(std::span<const GroupKeys* const> partitions, std::size_t column) {
   return !partitions.empty() && std::ranges::all_of(partitions, [&](const GroupKeys* keys) {
-    return keys->Shared() && keys->Shared() == partitions.front()->Shared();
+    return keys->Shares(column) && &keys->Column(column) == &partitions.front()->Column(column);
   });
+}
+
+// Whether groups follow each other in this order as they are, one partition after the other.
+inline bool AreSorted(std::span<const GroupKeys* const> partitions, std::span<const LevelOrder> order) {
+  return std::ranges::all_of(
+      partitions, [&](const GroupKeys* keys) { return keys->Size() == 0 || keys->IsListedIn(order); });
 }
 
 }  // namespace zolt

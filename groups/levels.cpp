@@ -34,8 +34,8 @@ double NumberOf(std::string_view text) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   return AsKey(TextToNumber(text).value_or(text.ends_with("-inf") ? -kInfinity : kInfinity));
 }
-bool IsExact(std::string_view text, const char* value) {
-  const double number = NumberOf(text);
+bool IsExact(const KeyColumn& column, std::string_view text, const char* value) {
+  const double number = column.IsShownWhole(NumberAt(value)) ? AsKey(NumberAt(value)) : NumberOf(text);
   return std::memcmp(&number, value, sizeof number) == 0;
 }
 
@@ -63,6 +63,28 @@ void LabelledBins::Write(double bin, std::span<char> label) const {
 
 bool KeyColumn::IsLess(const char* a, const char* b) const {
   return place.isText ? std::memcmp(a, b, RawLength()) < 0 : CompareNumbers(NumberAt(a), NumberAt(b)) < 0;
+}
+
+void KeyColumn::Write(const char* value, std::span<char> text) const {
+  const std::string_view bytes(value, RawLength());
+  if (format) {
+    place.isText ? format->Write(bytes, text) : format->Write(NumberAt(value), text);
+  } else if (place.isText) {
+    std::ranges::fill(std::ranges::copy(bytes.substr(0, text.size()), text.begin()).out, text.end(), ' ');
+  } else {
+    NumberToText(NumberAt(value), text);
+  }
+}
+
+double KeyColumn::ReadBack(double value) const {
+  constexpr std::size_t kExact = 32;  // bytes, in which any number is
+  if (!std::isfinite(value)) return value;
+  char room[kExact];
+  const std::span text(room, std::min(width, kExact));
+  NumberToText(value, text);
+  const double number = NumberOf({text.data(), text.size()});
+  return std::isinf(number) ? std::copysign(std::numeric_limits<double>::max(), value)
+                            : number;  // rounded up
 }
 
 Levels::Levels(const KeyColumn& itsColumn)
@@ -186,13 +208,29 @@ std::uint32_t Levels::Learn(const char* value) {
 
 void Levels::Write(const char* value) {
   text.resize(textWidth, ' ');
-  const std::string_view bytes(value, rawLength);
-  if (column.format) {
-    column.place.isText ? column.format->Write(bytes, text) : column.format->Write(NumberAt(value), text);
-  } else if (column.place.isText) {
-    std::ranges::fill(std::ranges::copy(bytes.substr(0, text.size()), text.begin()).out, text.end(), ' ');
-  } else {
-    NumberToText(NumberAt(value), text);
+  column.Write(value, text);
+}
+
+void Levels::List(const char* raw) {
+  if (column.ShowsRaw()) return identities.List(raw);
+  Write(raw);
+  identities.List(text.data());
+  areExact = areExact && IsExact(column, text, raw);
+  raws.insert(raws.end(), raw, raw + rawLength);
+}
+
+void Levels::Reserve(std::size_t count) {
+  if (!longTexts) identities.Reserve(count);
+}
+
+void Levels::FindAll(const Levels& other, std::uint32_t* levels) const {
+  constexpr std::uint32_t kAtOnce = SelectedRows::kMost;
+  for (std::uint32_t i = 0; longTexts && i < other.Size(); ++i) levels[i] = Find(other.Identity(i));
+  for (std::uint32_t begin = 0; !longTexts && begin < other.Size(); begin += kAtOnce) {
+    const auto valueAt = [&](std::size_t i) {
+      return other.identities[begin + static_cast<std::uint32_t>(i)].data();
+    };
+    (void)identities.FindMany(std::min<std::size_t>(kAtOnce, other.Size() - begin), valueAt, levels + begin);
   }
 }
 
@@ -207,7 +245,7 @@ std::uint32_t Levels::Add(const char* identity, const char* raw) {
     labels += text;
   }
   if (isNew && !column.ShowsRaw()) {
-    areExact = areExact && IsExact({identity, identities.Length()}, raw);
+    areExact = areExact && IsExact(column, {identity, identities.Length()}, raw);
     raws.insert(raws.end(), raw, raw + rawLength);
   } else {
     AddRaw(level, raw);
@@ -230,7 +268,7 @@ bool Levels::TakeExact(const Levels& values) {
     effort.Spend(kOfLevel);
     const std::string_view raw = values.Raw(level);
     Write(raw.data());
-    if (!IsExact(text, raw.data())) return false;
+    if (!IsExact(column, text, raw.data())) return false;
     (void)identities.Add(identities.Word(text.data()), text.data());
     raws.insert(raws.end(), raw.begin(), raw.end());
   }

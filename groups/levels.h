@@ -2,6 +2,7 @@
 // Numbers stand for them from then on, which is dictionary encoding.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <limits>
@@ -60,6 +61,16 @@ struct KeyColumn {
     format ? format->Write(number, text) : NumberToText(number, text);
     return text;
   }
+  // That of a value, as rows keep it.
+  void Write(const char* value, std::span<char> text) const;
+  // Where texts stand for numbers themselves, the one that the text of a value says.
+  double Shown(double value) const { return IsShownWhole(value) ? value : ReadBack(value); }
+  bool IsShownWhole(double value) const {
+    constexpr double kLarge[] = {0, 1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11};  // by width
+    return std::abs(value) < kLarge[std::min(width, std::size(kLarge) - 1)] &&
+           static_cast<double>(static_cast<std::int64_t>(value)) == value;
+  }
+  double ReadBack(double value) const;
   // Whether texts stand for numbers themselves, which they show as exactly as there is room.
   bool ShowsNumbers() const { return !place.isText && !format && !byValue && !IsDivided(); }
   // Whether the formatted text begins with the value as rows keep it.
@@ -74,6 +85,15 @@ struct KeyColumn {
   bool HidesValue() const { return !ShowsRaw() && !IsDivided(); }
   // Compares values as rows keep them.
   bool IsLess(const char* a, const char* b) const;
+};
+
+// How the levels of one column follow each other. Missing values come first, bins in their order.
+struct LevelOrder {
+  bool byValue = false;  // otherwise by their texts
+  bool isDescending = false;
+  const Collator* collator = nullptr;  // for texts; null: as CompareBytes
+
+  bool operator==(const LevelOrder&) const = default;
 };
 
 // The hash of a key from those of its columns, one after the other.
@@ -132,6 +152,11 @@ class Levels {
     if (column.IsLess(raw, smallest)) std::memcpy(smallest, raw, rawLength);
   }
   std::uint32_t Add(const char* identity, const char* raw);
+  // The level of a value whose text no other one has, for those who only read them: nobody can find it.
+  void List(const char* raw);
+  void Reserve(std::size_t count);
+  // The numbers that all levels of another one have here, or kNone. Values tell them apart.
+  void FindAll(const Levels& other, std::uint32_t* levels) const;
   // Or kNone.
   std::uint32_t Find(std::string_view identity) const {
     return longTexts ? longTexts->Find({TrimRight(identity)}) : identities.Find(identity);
@@ -161,6 +186,15 @@ class Levels {
     return {&raws[level * rawLength], rawLength};
   }
   double Number(std::uint32_t level) const;
+  // Both for those who read many. Not of bins, steps or texts that keep their lengths.
+  struct Arrays {
+    const char *values = nullptr, *texts = nullptr;
+    std::size_t valueStride = 0, textStride = 0;
+  };
+  Arrays AsArrays() const {
+    const std::size_t stride = identities[0].size();
+    return {Raw(0).data(), Text(0).data(), column.ShowsRaw() ? stride : rawLength, stride};
+  }
   bool IsMissingLevel(std::uint32_t level) const {
     return longTexts ? Raw(level).empty() : IsMissingValue(Raw(level).data());
   }

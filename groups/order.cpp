@@ -64,10 +64,7 @@ void SortTogether(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlik
     }
     // Where partitions are ranges of the keys, they follow each other as they are.
     if (!std::ranges::is_sorted(entries, {}, &Entry::word)) SortByWord(entries);
-    for (auto begin = entries.begin(), end = begin; begin != entries.end(); begin = end) {
-      end = std::find_if(begin, entries.end(), [=](const Entry& it) { return it.word != begin->word; });
-      if (end - begin > 1) sortAlike(std::span(begin, end));
-    }
+    ForAlike(entries, sortAlike);
     use(entries, first);
   });
 }
@@ -157,7 +154,7 @@ struct Ranks {
 
 Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions, std::size_t column,
                  const LevelOrder& order) {
-  if (HaveSameLevels(partitions)) partitions = partitions.first(1);
+  if (HaveSameLevels(partitions, column)) partitions = partitions.first(1);
   Ranks ranks;
   std::size_t size = 0;
   for (const GroupKeys* const keys : partitions) {
@@ -233,6 +230,16 @@ std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions
   const auto use = [&](std::span<const Entry> some, std::size_t first) {
     for (const Entry& entry : some) places[first++] = {entry.partition, entry.number};
   };
+  const auto listAsTheyAre = [&] {
+    std::vector<std::size_t> begins{0};
+    for (const GroupKeys* const keys : partitions) begins.push_back(begins.back() + keys->Size());
+    ForEach(pool, partitions.size(), [&](std::size_t i) {
+      for (std::uint32_t group = 0; begins[i] + group < begins[i + 1]; ++group)
+        places[begins[i] + group] = {static_cast<std::uint32_t>(i), group};
+    });
+    return std::move(places);
+  };
+  if (AreSorted(partitions, columns)) return listAsTheyAre();
   if (columns.size() == 1) {
     ColumnOrder(pool, partitions, 0, columns[0]).Sort(use);
     return places;
@@ -242,15 +249,7 @@ std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions
   for (std::size_t i = 0; i < columns.size(); ++i) {
     bits += std::bit_width(ranks.emplace_back(RankLevels(pool, partitions, i, columns[i])).count);
   }
-  if (AreInOrder(partitions, ranks)) {
-    std::vector<std::size_t> begins{0};
-    for (const GroupKeys* const keys : partitions) begins.push_back(begins.back() + keys->Size());
-    ForEach(pool, partitions.size(), [&](std::size_t i) {
-      for (std::uint32_t group = 0; group < partitions[i]->Size(); ++group)
-        places[begins[i] + group] = {static_cast<std::uint32_t>(i), group};
-    });
-    return places;
-  }
+  if (AreInOrder(partitions, ranks)) return listAsTheyAre();
   std::vector<Entries> groups(partitions.size());
   ForEach(pool, partitions.size(), [&](std::size_t i) {
     const auto partition = static_cast<std::uint32_t>(i);

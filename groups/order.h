@@ -11,13 +11,6 @@ namespace zolt {
 
 class WorkerPool;
 
-// How the levels of one column follow each other. Missing values come first, bins in their order.
-struct LevelOrder {
-  bool byValue = false;  // otherwise by their texts
-  bool isDescending = false;
-  const Collator* collator = nullptr;  // for texts; null: as CompareBytes
-};
-
 // By their first key, groups with the same one by the second, and so on. Many are worth a pool's while;
 // without one this thread does it alone.
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,

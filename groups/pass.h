@@ -19,6 +19,7 @@ namespace zolt {
 
 // Into pieces that are worth a worker's while, whatever the number of workers.
 std::vector<Share> CutForGroups(const RowSource& source);
+std::size_t RowsIn(const Share& piece);
 
 // Some parts can't add rows that have waited.
 template <typename Parts>
@@ -264,12 +265,6 @@ class GroupPass {
           FinishedPiece{&groups, groups.EndPiece(), std::move(piece.parts), std::move(piece.kept)});
     }
     return {};
-  }
-
-  static std::size_t RowsIn(const Share& piece) {
-    std::int64_t rows = 0;
-    for (const RowRun& run : piece) rows += run.end - run.begin;
-    return static_cast<std::size_t>(rows);
   }
 
   // All groups come first, so that there is room for as many parts as there are, and not for twice as many.

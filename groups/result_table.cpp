@@ -4,7 +4,7 @@
 #include <cstring>
 #include <limits>
 
-#include "groups/numbered_groups.h"
+#include "groups/merged_rows.h"
 #include "groups/scan_groups.h"
 #include "host/api/missing.h"
 #include "request/body.h"
@@ -15,38 +15,6 @@
 #include "workers/pool.h"
 
 namespace zolt {
-
-// What rows have of their keys, by level: where groups share their levels, it is written once and copied.
-class KeyImages {
- public:
-  KeyImages() = default;
-  KeyImages(const GroupKeys& keys, const RowLayout& layout);
-
-  void Write(const GroupKeys& keys, std::uint32_t group, RowWriter& row) const {
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      const auto& [length, bytes] = columns[i];
-      row.AddColumns(std::span(bytes).subspan(keys.Level(group, i) * length, length), 2);
-    }
-  }
-  // Brings them from memory for a group that comes soon, whose key is at hand.
-  void Fetch(const GroupKeys& keys, std::uint32_t group) const {
-    constexpr std::size_t kNearCache = std::size_t{64} << 10;
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      const auto& [length, bytes] = columns[i];
-      if (bytes.size() <= kNearCache) continue;
-      const std::byte* const its = &bytes[keys.Level(group, i) * length];
-      __builtin_prefetch(its);
-      __builtin_prefetch(its + length - 1);
-    }
-  }
-
- private:
-  struct Column {
-    std::size_t length;
-    std::vector<std::byte> bytes;
-  };
-  std::vector<Column> columns;
-};
 
 namespace {
 
@@ -73,15 +41,6 @@ void AddRaw(const KeyColumn& column, std::string_view value, RowWriter& row) {
 
 void AddPlace(const KeyColumn& column, double place, RowWriter& row) {
   row.Add(place).Add(column.TextOf(place));
-}
-
-// The same where groups don't share their levels.
-void FetchLevels(const GroupKeys& keys, std::uint32_t group) {
-  for (std::size_t i = 0; i < keys.ColumnCount(); ++i) {
-    const std::uint32_t level = keys.Level(group, i);
-    __builtin_prefetch(keys.Column(i).Raw(level).data());
-    __builtin_prefetch(keys.Column(i).Identity(level).data());
-  }
 }
 
 // The smallest values that the rows of each group have in the columns of its keys, side by side.
@@ -188,40 +147,45 @@ Status LevelOut(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValu
   return {};
 }
 
-// What the keys of all partitions know of the columns whose texts many values have: the smallest of them.
-class KnownValues {
- public:
+// Whether the texts of a key show their values, so that nobody has to find out which ones stand behind them.
+// Sorted groups that share their levels know that already. Collective.
+bool AreValuesKnown(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
+                    std::size_t column) {
+  if (groupBy.keys.size() == 1 || !groupBy.keys[column].HidesValue()) return true;
+  const auto isKnown = [&](const GroupKeys* keys) {
+    return keys->Column(column).AreExact() || (groupBy.sorted != Sorted::No && keys->Shares(column));
+  };
+  return ccx.Grid().Maximum(!std::ranges::all_of(partitions, isKnown)) == 0;
+}
+
+// Where many values have one text: what is found out about those that stand for it.
+struct HiddenValues {
+  std::vector<std::optional<Levels>> ofTexts;  // by column: what the keys of all partitions know
+  Groups<SmallestValues> ofGroups{};           // or what the rows tell
+
   // Collective.
-  Status Find(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions) {
+  Status Find(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
+              KeyValues values) {
+    ofTexts.resize(groupBy.keys.size());
     for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
-      Levels& levels = columns.emplace_back(groupBy.keys[i]);
-      if (!groupBy.keys[i].HidesValue()) continue;
+      if (AreValuesKnown(ccx, groupBy, partitions, i)) continue;
+      if (values != KeyValues::KnownOfText && groupBy.sorted == Sorted::No) {
+        RETURN_IF_FAILED(FindSmallest(ccx, groupBy, ofGroups));
+        return values == KeyValues::OfText ? LevelOut(ccx, groupBy, ofGroups) : Status();
+      }
       RETURN_IF_FAILED(Agreed(ccx, [&] {
+        Levels& all = ofTexts[i].emplace(groupBy.keys[i]);
         for (const GroupKeys* const keys : partitions) {
           const Levels& its = keys->Column(i);
-          for (std::uint32_t level = 0; level < its.Size(); ++level) (void)levels.Take(its, level);
+          for (std::uint32_t level = 0; level < its.Size(); ++level) (void)all.Take(its, level);
         }
         return Status();
       }));
-      RETURN_IF_FAILED(MergeObjects(ccx.Grid(), levels));
-      RETURN_IF_FAILED(ShareObject(ccx.Grid(), levels));
+      RETURN_IF_FAILED(MergeObjects(ccx.Grid(), *ofTexts[i]));
+      RETURN_IF_FAILED(ShareObject(ccx.Grid(), *ofTexts[i]));
     }
     return {};
   }
-  bool AreNeeded() const { return !columns.empty(); }
-  // As GroupRows takes them.
-  void Write(const GroupKeys& keys, std::uint32_t group, std::string& values) const {
-    values.clear();
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      const std::uint32_t level = keys.Level(group, i);
-      values += columns[i].Key().HidesValue()
-                    ? columns[i].Raw(columns[i].Find(keys.Column(i).Identity(level)))
-                    : keys.Column(i).Raw(level);
-    }
-  }
-
- private:
-  std::vector<Levels> columns;
 };
 
 // Rows of a block, in the memory where they stay. They come there while a near cache still has them.
@@ -252,82 +216,76 @@ class BlockRows {
   std::size_t size = 0;
 };
 
-Status WriteRows(RequestContext& ccx, const GroupBy& groupBy, const std::vector<const GroupKeys*>& partitions,
-                 Groups<SmallestValues>& smallest, const KnownValues& known, const RowLayout& layout,
-                 const WriteGroup& write, std::span<const std::int64_t> numbers, TableFile& file) {
-  constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAtOnce = 512, kAhead = 16, kNear = 8;  // groups
+// Groups in their order. Where they lie so, it takes no list of them.
+class GroupSequence {
+ public:
+  GroupSequence(WorkerPool& pool, std::span<const GroupKeys* const> partitions,
+                std::span<const LevelOrder> order) {
+    for (const GroupKeys* const keys : partitions) begins.push_back(begins.back() + keys->Size());
+    if (!AreSorted(partitions, order)) listed = OrderGroups(partitions, order, &pool);
+  }
+
+  std::size_t Size() const { return begins.back(); }
+  // So many from `first` on, or all that are left. They may be put into `room`.
+  std::span<const GroupPlace> Read(std::size_t first, std::span<GroupPlace> room) const {
+    const std::size_t count = std::min(room.size(), Size() - first);
+    if (!listed.empty()) return std::span(listed).subspan(first, count);
+    auto partition = static_cast<std::uint32_t>(std::ranges::upper_bound(begins, first) - begins.begin() - 1);
+    for (std::size_t i = 0; i < count; ++i) {
+      while (first + i == begins[partition + 1]) ++partition;
+      room[i] = {partition, static_cast<std::uint32_t>(first + i - begins[partition])};
+    }
+    return room.first(count);
+  }
+
+ private:
+  std::vector<std::size_t> begins{0};  // of the partitions, then the end
+  std::vector<GroupPlace> listed;
+};
+
+// Of the groups of this process, in their order, as `file` keeps them.
+Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
+                   HiddenValues& hidden, const RowLayout& layout, const WriteGroup& write,
+                   const TableFile& file, std::vector<std::shared_ptr<const FileBlock>>& blocks) {
+  constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAtOnce = 128, kAhead = 16;  // groups
   constexpr std::size_t kLargePage = std::size_t{2} << 20;
-  const std::vector<GroupPlace> order = OrderGroups(partitions, groupBy.orders, &ccx.Workers());
-  std::vector<GroupPlace> places;  // among the smallest values
-  for (std::size_t i = 0; !smallest.partitions.empty() && i < order.size(); ++i) {
-    places.push_back(smallest.Take(*partitions[order[i].partition], order[i].number));
+  const GroupSequence order(pool, partitions, groupBy.orders);
+  std::vector<GroupPlace> smallest(hidden.ofGroups.partitions.empty() ? 0 : order.Size());
+  const std::span<const GroupPlace> all = order.Read(0, smallest);
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    smallest[i] = hidden.ofGroups.Take(*partitions[all[i].partition], all[i].number);
   }
-  const bool areShared = HaveSameLevels(partitions) && places.empty() && !known.AreNeeded();
-  const KeyImages images = areShared ? KeyImages(*partitions.front(), layout) : KeyImages();
+  const KeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
   const std::size_t most = std::max(kLargePage / layout.RowLength(), kFewest);
-  const std::size_t ofPiece = std::clamp(order.size() / kUsualPieces, kFewest, most);
-  std::vector<std::size_t> ends;  // of the pieces; between those that aren't full come groups of others
-  for (std::size_t i = 1; i <= order.size(); ++i) {
-    const bool isNext = i < order.size() && (numbers.empty() || numbers[i] == numbers[i - 1] + 1);
-    const std::size_t begin = ends.empty() ? 0 : ends.back();
-    if (!isNext || i - begin == ofPiece) ends.push_back(i);
-  }
-  const std::size_t pieces = ends.size();
+  const std::size_t ofPiece = std::clamp(order.Size() / kUsualPieces, kFewest, most);
   // Usually a group has one row. Plain tables ask for the room of all these at once.
   const std::size_t askedForGroup = file.IsCompressed() ? 0 : layout.RowLength();
-  RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(order.size() * askedForGroup)));
-  std::vector<std::shared_ptr<const FileBlock>> blocks(pieces);
-  const auto beginOf = [&](std::size_t piece) { return piece == 0 ? 0 : ends[piece - 1]; };
-  const auto writeSome = [&](std::size_t begin, std::size_t end) {
-    GroupRows rows(groupBy, layout, areShared ? &images : nullptr, end - begin);
-    std::string values;
-    for (std::size_t i = begin; i < end; ++i) {
-      const GroupKeys& keys = *partitions[order[i].partition];
-      rows.soon = order[std::min(i + kAhead, order.size() - 1)];
-      partitions[rows.soon.partition]->Fetch(rows.soon.number);
-      const GroupPlace near = order[std::min(i + kNear, order.size() - 1)];
-      const GroupKeys& keysOfNear = *partitions[near.partition];
-      areShared ? images.Fetch(keysOfNear, near.number) : FetchLevels(keysOfNear, near.number);
-      if (known.AreNeeded()) known.Write(keys, order[i].number, values);
-      rows.Begin(keys, order[i].number,
-                 known.AreNeeded() ? values.data()
-                 : places.empty()  ? nullptr
-                                   : smallest[places[i]]);
-      write(order[i], rows);
-    }
-    return rows.Take();
-  };
+  RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(order.Size() * askedForGroup)));
+  blocks.resize((order.Size() + ofPiece - 1) / ofPiece);
   const auto writePiece = [&](std::size_t piece) -> Status {
-    const std::size_t expected = (ends[piece] - beginOf(piece)) * askedForGroup;
-    BlockRows rows(expected);
-    for (std::size_t i = beginOf(piece); i < ends[piece]; i += kAtOnce)
-      rows.Add(writeSome(i, std::min(i + kAtOnce, ends[piece])));
-    if (rows.Size() > expected) {
-      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(rows.Size())));
+    const std::size_t begin = piece * ofPiece, end = std::min(begin + ofPiece, order.Size());
+    const std::size_t expected = (end - begin) * askedForGroup;
+    BlockRows block(expected);
+    GroupRows rows(groupBy.keys.size(), layout);
+    for (std::size_t first = begin; first < end; first += kAtOnce) {
+      GroupPlace room[kAtOnce + kAhead];
+      const std::span<const GroupPlace> groups = order.Read(first, room);
+      for (std::size_t i = 0; i < std::min(kAtOnce, end - first); ++i) {
+        rows.soon = groups[std::min(i + kAhead, groups.size() - 1)];
+        rows.Begin(groups[i], smallest.empty() ? nullptr : hidden.ofGroups[smallest[first + i]]);
+        write(groups[i], rows);
+      }
+      block.Add(rows.Finish(keys));
     }
-    blocks[piece] = rows.MakeBlock(file);
+    if (block.Size() > expected) {
+      RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(block.Size())));
+    }
+    blocks[piece] = block.MakeBlock(file);
     return {};
   };
-  RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces, pieces, writePiece));
-  for (std::size_t i = 0; i < pieces; ++i) {
-    const RowRange place =
-        numbers.empty() ? RowRange() : RowRange{numbers[beginOf(i)], numbers[ends[i] - 1] + 1};
-    if (blocks[i]) file.ShareBlock(std::move(blocks[i]), nullptr, place);
-  }
+  RETURN_IF_FAILED(RunJobs(pool, blocks.size(), blocks.size(), writePiece));
+  std::erase(blocks, nullptr);
   return {};
-}
-
-// Whether the texts of keys show their values, so that nobody has to find out which ones stand behind them.
-// Collective.
-bool ShowValues(RequestContext& ccx, std::span<const GroupKeys* const> partitions) {
-  const auto isExact = [](const GroupKeys* keys) {
-    for (std::size_t i = 0; i < keys->ColumnCount(); ++i) {
-      const Levels& levels = keys->Column(i);
-      if (levels.Key().HidesValue() && !levels.AreExact()) return false;
-    }
-    return true;
-  };
-  return ccx.Grid().Maximum(!std::ranges::all_of(partitions, isExact)) == 0;
 }
 
 // A partition takes several times as much memory as the one row that most groups have, and so many of them
@@ -384,48 +342,11 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
   row.Add(levels.Text(level));
 }
 
-KeyImages::KeyImages(const GroupKeys& keys, const RowLayout& layout) {
-  auto place = layout.Columns()->begin();
-  for (std::size_t i = 0; i < keys.ColumnCount(); ++i) {
-    const qjVar& value = *place;
-    ++place;
-    const qjVar& text = *place;
-    ++place;
-    const auto behindValue = static_cast<std::size_t>(text.offset - value.offset);
-    const auto textLength = static_cast<std::size_t>(text.length);
-    const Levels& levels = keys.Column(i);
-    Column& column = columns.emplace_back(Column{behindValue + textLength, {}});
-    AskForRoom(column.bytes, levels.Size() * column.length);
-    column.bytes.resize(levels.Size() * column.length);
-    for (std::uint32_t level = 0; level < levels.Size(); ++level) {
-      std::byte* const its = &column.bytes[level * column.length];
-      const std::string_view raw = levels.Raw(level), shown = levels.Text(level).substr(0, textLength);
-      std::memcpy(its, raw.data(), raw.size());
-      std::ranges::fill(std::ranges::copy(std::as_bytes(std::span(shown)), its + behindValue).out,
-                        its + column.length, std::byte{' '});
-    }
-  }
-}
-
-RowWriter& GroupRows::Add(double place) {
-  if (images) {
-    images->Write(*keys, number, rows);
-    return rows;
-  }
-  const char* value = values;
-  for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
-    const KeyColumn& column = groupBy.keys[i];
-    if (values && column.HidesValue()) {
-      AddRaw(column, {value, column.RawLength()}, rows);
-      rows.Add(keys->Text(number, i));
-    } else if (column.axis && !IsMissing(place)) {
-      AddPlace(column, place, rows);
-    } else {
-      AddKey(groupBy, *keys, number, i, rows);
-    }
-    if (values) value += column.RawLength();
-  }
-  return rows;
+std::span<const std::byte> GroupRows::Finish(const KeyWriter& keys) {
+  const std::span<std::byte> written = rows.Lend();
+  keys.Write(groups, written.data());
+  groups.clear();
+  return written;
 }
 
 Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
@@ -436,23 +357,24 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
   const bool compress = WantsCompressed(ccx);
   RETURN_IF_FAILED(
       AddTempTable(ccx, layout, made, compress && !isPartitioned ? Rows::Compressed : Rows::Plain));
-  Groups<SmallestValues> smallest;
-  KnownValues known;
-  const bool isAnyHidden = groupBy.keys.size() > 1 &&
-                           std::ranges::any_of(groupBy.keys, &KeyColumn::HidesValue) &&
-                           !ShowValues(ccx, partitions);
-  if (isAnyHidden && values == KeyValues::KnownOfText) {
-    RETURN_IF_FAILED(known.Find(ccx, groupBy, partitions));
-  } else if (isAnyHidden) {
-    RETURN_IF_FAILED(FindSmallest(ccx, groupBy, smallest));
-    if (values == KeyValues::OfText) RETURN_IF_FAILED(LevelOut(ccx, groupBy, smallest));
-  }
-  std::vector<std::int64_t> numbers;
-  if (!isPartitioned) RETURN_IF_FAILED(NumberFewGroups(ccx, groupBy, partitions, numbers));
-  return Agreed(ccx, [&] {
-    ServerTable& table = *made.table;
+  HiddenValues hidden;
+  RETURN_IF_FAILED(hidden.Find(ccx, groupBy, partitions, values));
+  ServerTable& table = *made.table;
+  // Partitions of a table have an order of their own.
+  const bool mustMerge =
+      ccx.Grid().Size() > 2 && !isPartitioned && !groupBy.keys.empty() && groupBy.sorted != Sorted::AsWanted;
+  std::vector<std::shared_ptr<const FileBlock>> blocks;
+  const auto writeFor = [&](const TableFile& file) {
+    return WriteBlocks(ccx.Workers(), groupBy, partitions, hidden, layout, write, file, blocks);
+  };
+  if (mustMerge) {
     RETURN_IF_FAILED(
-        WriteRows(ccx, groupBy, partitions, smallest, known, layout, write, numbers, *table.file));
+        Agreed(ccx, [&] { return writeFor(TableFile(layout.RowLength(), table.file->Limit())); }));
+    return MergeRowsOfGroups(ccx, groupBy, layout, std::move(blocks), *table.file);
+  }
+  return Agreed(ccx, [&] {
+    RETURN_IF_FAILED(writeFor(*table.file));
+    for (auto& block : blocks) table.file->ShareBlock(std::move(block));
     if (!isPartitioned) return Status();
     const std::vector<TextView> catalogs = FormatCatalogs(ccx);  // those that the keys were written with
     table.formatCatalogs.assign(catalogs.begin(), catalogs.end());

@@ -1,5 +1,5 @@
-// The results of a grouped request as a table, for clients who want to go on with them. Each process has the
-// rows of those groups that it owns.
+// The results of a grouped request as a table, for clients who want to go on with them. Each process writes
+// the rows of those groups that it owns, and the table has them in the order of their keys.
 //
 //   Groups<PartPerGroup<Sales>> sales;
 //   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<Sales>(), sales, GroupsAt::TheirOwner));
@@ -16,6 +16,7 @@
 
 #include "groups/by_group.h"
 #include "groups/group_by.h"
+#include "groups/key_writer.h"
 #include "request/temporary.h"
 #include "runtime/text/strings.h"
 
@@ -35,38 +36,29 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
 std::vector<std::string> AddNameColumn(const RequestContext& ccx, const std::vector<const qjVar*>& columns,
                                        RowLayout& layout);
 
-class KeyImages;
-
 // Takes the rows of one group after the other.
 class GroupRows {
  public:
-  // `expected` rows will come, if that is known.
-  GroupRows(const GroupBy& itsGroupBy, const RowLayout& layout, const KeyImages* itsImages = nullptr,
-            std::size_t expected = 0)
-      : groupBy(itsGroupBy), images(itsImages), rows(layout) {
-    rows.Reserve(expected);
-  }
+  GroupRows(std::size_t keys, const RowLayout& layout) : keyColumns(2 * keys), rows(layout) {}
 
-  // `itsValues` are those that the texts of its keys stand for, unless any that has them will do.
-  void Begin(const GroupKeys& itsKeys, std::uint32_t itsNumber, const char* itsValues = nullptr) {
-    keys = &itsKeys;
-    number = itsNumber;
-    values = itsValues;
-  }
+  // `values` are those that the texts of its keys stand for, unless any that has them will do.
+  void Begin(GroupPlace group, const char* values) { next = {group, kMissing, values}; }
   // A group that comes soon. As it lies anywhere, writers may fetch what they know of it.
   GroupPlace soon{};
-  // A row that has the key of the group; the other columns are still to come. Where groups are steps of an
-  // axis, rows may have places of their own there.
-  RowWriter& Add(double place = kMissing);
-  std::vector<std::byte> Take() { return rows.Take(); }
+  // A row for the group, whose columns behind those of the keys are still to come. Where groups are steps of
+  // an axis, rows may have places of their own there.
+  RowWriter& Add(double place = kMissing) {
+    groups.push_back({next.group, place, next.values});
+    return rows.Skip(keyColumns);
+  }
+  // The rows since the last time, with their keys. Good until the next one is added.
+  std::span<const std::byte> Finish(const KeyWriter& keys);
 
  private:
-  const GroupBy& groupBy;
-  const KeyImages* images;
+  const std::size_t keyColumns;
   RowWriter rows;
-  const GroupKeys* keys = nullptr;
-  const char* values = nullptr;
-  std::uint32_t number = 0;
+  std::vector<RowOfGroup> groups;  // of these
+  RowOfGroup next{};
 };
 
 // Several threads call it, each for other groups. A group may have no row at all.

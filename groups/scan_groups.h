@@ -23,6 +23,7 @@
 #include "groups/over_grid.h"
 #include "groups/pass.h"
 #include "groups/rows_for_owners.h"
+#include "groups/sorted_pass.h"
 
 namespace zolt {
 
@@ -101,6 +102,22 @@ Status FindOwnGroups(RequestContext& ccx, const Work& work, const GroupBy& group
   });
 }
 
+// Finds nothing unless it leaves the grouping sorted. Collective.
+template <typename Parts>
+Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh,
+                  Groups<Parts>& found) {
+  if constexpr (CanKeepRows<Parts> && TakesAnyOrder<Parts>) {
+    if (!MayKeepRows(fresh)) return {};
+    GroupForecast forecast;
+    RETURN_IF_FAILED(IsWorthSorting(ccx, work, groupBy, KeepsValues(fresh), forecast));
+    if (!forecast.areMany) return {};
+    SortedPass pass(ccx, work, groupBy, forecast);
+    groupBy.sorted = pass.IsInOrder() ? Sorted::AsWanted : Sorted::Otherwise;
+    return pass.Run(fresh, found);
+  }
+  return {};
+}
+
 // Groups the rows of `work` that a request sees. Fails with ZOLT_W_GROUP_LIMIT when there are as many groups
 // as the limit says. A numeric column with too many levels is divided into bins, which `groupBy` tells then.
 // Collective.
@@ -108,7 +125,12 @@ template <typename Parts>
 Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh,
                   Groups<Parts>& found, GroupsAt place) {
   const std::size_t partitions = PartitionCount(ccx.Grid());
-  for (;;) {
+  groupBy.sorted = Sorted::No;
+  if (groupBy.maySort) RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, fresh, found));
+  const bool areSorted = groupBy.sorted != Sorted::No;
+  if (areSorted && place == GroupsAt::TheirOwner) return {};
+  groupBy.sorted = Sorted::No;
+  while (!areSorted) {
     std::vector<bool> crowded(groupBy.keys.size());
     bool areLeft = false;
     const Status status = AttemptTogether(ccx.Grid(), [&] {

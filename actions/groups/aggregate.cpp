@@ -385,6 +385,7 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
   RETURN_IF_FAILED(question.Read());
   GroupBy& groupBy = answer.groupBy;
   RETURN_IF_FAILED(PlanAggregation(ccx, question, groupBy, answer.plan));
+  groupBy.maySort = true;
   if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, answer.plan));
   const Aggregates fresh(answer.plan.wanted);
   if (MayCutLine(ccx, question, answer, fresh.KeepsValues())) groupBy.keys.back().isCut = true;

@@ -73,6 +73,7 @@ std::vector<std::byte> RecordsOf(const std::vector<const qjVar*>& columns, const
 Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
                        GroupSummary& summary) {
   summary.places = PlacesOf(columns);
+  summary.groupBy.maySort = true;
   RETURN_IF_FAILED(
       ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), summary.groups));
   const auto statistic = [&](GroupPlace group, std::size_t column, std::int32_t aggregator) {
@@ -88,6 +89,7 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
 Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,
                       TemporaryTable& made) {
   summary.places = PlacesOf(columns);
+  summary.groupBy.maySort = true;
   auto& groups = summary.groups;
   RETURN_IF_FAILED(ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), groups,
                               GroupsAt::TheirOwner));

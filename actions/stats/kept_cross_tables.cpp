@@ -79,14 +79,15 @@ Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossT
   const GroupBy keys = KeysOfTables(groupBy, layout.groupColumns);
   const RowLayout columns = LayOutCells(groupBy, keys, layout, statistics);
   const auto write = [&](RowDealer& dealer) -> Status {
-    GroupRows rows(keys, columns);
+    RowWriter rows(columns);
     for (const CrossTable& table : tables) {
       for (std::size_t cell = 0; cell < table.cells.size(); ++cell) {
-        rows.Begin(found.Keys(table.firstCell), table.firstCell.number);
-        RowWriter& row = rows.Add();
-        AddCell(groupBy, layout, table, cell, row);
+        for (std::size_t i = 0; i < keys.keys.size(); ++i) {
+          AddKey(keys, found.Keys(table.firstCell), table.firstCell.number, i, rows);
+        }
+        AddCell(groupBy, layout, table, cell, rows);
         const SimpleStats stats = FinishCell(table.cells[cell]);
-        for (const std::int32_t code : statistics.codes) row.Add(StatisticOf(stats, code));
+        for (const std::int32_t code : statistics.codes) rows.Add(StatisticOf(stats, code));
         const std::size_t written = cell + 1;
         if (written % kCellsAtOnce == 0 || written == table.cells.size()) {
           RETURN_IF_FAILED(dealer.Add(rows.Take()));

@@ -35,12 +35,11 @@ std::uint64_t Numbering::HashOf(const char* value) const {
 std::uint32_t Numbering::Add(std::uint64_t word, const char* value, std::uint32_t shown) {
   if (size == kNone) throw std::length_error("numbering");
   if (size * 4 >= slots.size() * 3) Grow(2 * slots.size());
-  values.insert(values.end(), value, value + length);
-  values.resize(values.size() + room - length, ' ');
   std::size_t place = PlaceOf(word);
   while (slots[place].number != kNone) place = (place + 1) & mask;
   slots[place] = {word, static_cast<std::uint32_t>(size), shown};
-  return static_cast<std::uint32_t>(size++);
+  List(value);
+  return slots[place].number;
 }
 
 void Numbering::Reserve(std::size_t count) {

@@ -74,6 +74,13 @@ class Numbering {
   }
   std::uint32_t Add(std::uint64_t word, const char* value, std::uint32_t shown);
 
+  // The next number, for a value that nobody will look for.
+  void List(const char* value) {
+    values.insert(values.end(), value, value + length);
+    if (room > length) values.resize(values.size() + room - length, ' ');
+    ++size;
+  }
+
   // For those who only read the values from now on, by their numbers: what finds them takes the most memory.
   void EndSearch() {
     slots = Slots(1);

@@ -124,24 +124,9 @@ RowWriter::RowWriter(const RowLayout& layout) : rowLength(layout.RowLength()) {
   next = fields.size();
 }
 
-std::span<std::byte> RowWriter::NextField() {
-  if (next == fields.size()) {
-    next = 0;
-    rows.resize(rows.size() + rowLength);
-  }
-  const auto [offset, length] = fields[next++];
-  return std::span(rows).last(rowLength).subspan(offset, length);
-}
-
-RowWriter& RowWriter::Add(double value) {
-  std::memcpy(NextField().data(), &value, sizeof value);
-  return *this;
-}
-
-RowWriter& RowWriter::AddColumns(std::span<const std::byte> values, std::size_t count) {
-  std::memcpy(NextField().data(), values.data(), values.size());
-  next += count - 1;
-  return *this;
+std::vector<std::byte> RowWriter::Take() {
+  rows.resize(std::exchange(size, 0));
+  return std::exchange(rows, {});
 }
 
 RowWriter& RowWriter::Add(std::string_view text) {

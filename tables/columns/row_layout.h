@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstddef>
+#include <cstring>
 #include <memory>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "runtime/varlist/varlist.h"
@@ -60,24 +62,40 @@ class RowWriter {
  public:
   explicit RowWriter(const RowLayout& layout);
 
-  RowWriter& Add(double value);
+  RowWriter& Add(double value) {
+    std::memcpy(NextField().data(), &value, sizeof value);
+    return *this;
+  }
   RowWriter& Add(std::string_view text);
-  // The next `count` columns, as they lie side by side in a row.
-  RowWriter& AddColumns(std::span<const std::byte> values, std::size_t count);
+  // Leaves the next columns to the caller, who fills them once he has the rows.
+  RowWriter& Skip(std::size_t count) {
+    if (count > 0) NextField(), next += count - 1;
+    return *this;
+  }
   void Reserve(std::size_t count) { rows.reserve(count * rowLength); }
-  std::vector<std::byte> Take() { return std::move(rows); }
+  std::vector<std::byte> Take();
+  // The same for a moment: the next rows take their room.
+  std::span<std::byte> Lend() { return {rows.data(), std::exchange(size, 0)}; }
 
  private:
   struct Field {
     std::size_t offset, length;
   };
 
-  std::span<std::byte> NextField();
+  std::span<std::byte> NextField() {
+    if (next == fields.size()) {
+      next = 0;
+      if ((size += rowLength) > rows.size()) rows.resize(size);
+    }
+    const Field field = fields[next++];
+    return {rows.data() + size - rowLength + field.offset, field.length};
+  }
 
   std::vector<Field> fields;
   std::size_t next;
   std::size_t rowLength;
-  std::vector<std::byte> rows;
+  std::vector<std::byte> rows;  // whose bytes between the columns stay 0
+  std::size_t size = 0;         // bytes of those that have come
 };
 
 }  // namespace zolt

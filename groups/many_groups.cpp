@@ -1,0 +1,114 @@
+#include "groups/many_groups.h"
+
+#include <algorithm>
+
+#include "groups/by_value.h"
+#include "scan/scan.h"
+#include "tables/table.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kManyGroups = 150'000;
+
+// How often some values have come.
+class Sightings {
+ public:
+  void Add(std::uint32_t value) {
+    if (value == times.size()) times.push_back(0);
+    const std::uint32_t now = ++times[value];
+    once += (now == 1) - (now == 2);
+    twice += (now == 2) - (now == 3);
+  }
+  double Once() const { return once; }
+  double Twice() const { return twice; }
+  // With those that haven't: Chao's estimate, which a few frequent ones don't disturb.
+  double Likely() const { return static_cast<double>(times.size()) + once * (once - 1) / (2 * (twice + 1)); }
+
+ private:
+  std::vector<std::uint32_t> times;
+  double once = 0, twice = 0;
+};
+
+// Single rows, as those that lie side by side are often of one group.
+class RowsByLot {
+ public:
+  RowsByLot(const RowSource& rows, std::span<const KeyColumn> columns)
+      : file(*rows.file), reader(rows), keys(columns), levels(columns.size()) {}
+
+  Status Draw(std::size_t count) {
+    for (; count > 0; --count) {
+      const std::uint64_t lot = HashOfKey({reinterpret_cast<const char*>(&drawn), sizeof drawn}, 0);
+      const auto row = static_cast<std::int64_t>((lot >> 8) % static_cast<std::uint64_t>(file.LocalRows()));
+      ++drawn;
+      const auto place = std::ranges::upper_bound(file.Blocks(), row, {}, &TableFile::Place::firstRow) - 1;
+      if (place->block->compressed) continue;
+      RETURN_IF_FAILED(reader.Open({&*place, row - place->firstRow, row - place->firstRow + 1}));
+      const SelectedRows& rows = *reader.Next();
+      std::uint32_t group = kNoGroup;
+      if (rows.Size() > 0) keys.Find(rows, &group);
+      if (group == kNoGroup) continue;
+      ++seen;
+      groups.Add(group);
+      for (std::size_t i = 0; i < levels.size(); ++i) levels[i].Add(keys.Level(group, i));
+    }
+    return {};
+  }
+  // Of this process, that belong to a group.
+  double Rows() const { return static_cast<double>(file.LocalRows()) * seen / static_cast<double>(drawn); }
+
+  const TableFile& file;
+  RowReader reader;
+  GroupKeys keys;
+  std::uint64_t drawn = 0;
+  double seen = 0;
+  Sightings groups;
+  std::vector<Sightings> levels;
+};
+
+// What a process thinks: its rows speak for many groups or against them, then each key for many levels.
+Status Vote(const RowSource& rows, const GroupBy& groupBy, double owners, bool keepsValues,
+            std::span<double> votes) {
+  constexpr std::size_t kAtOnce = 128, kMostDrawn = 16'384;
+  constexpr double kEnough = 4096, kSure = 8;           // rows, and pairs of them in one group
+  constexpr double kFewRows = 16, kMostlyAlone = 0.75;  // otherwise it pays to add rows where they are
+  constexpr double kFewLevels = 250'000, kRowsOfLevel = 8;
+  const std::vector<KeyColumn> byValue = KeysByValue(groupBy);
+  RowsByLot some(rows, byValue.empty() ? groupBy.keys : byValue);
+  const auto least = [&] { return std::max(kManyGroups, keepsValues ? 0 : some.Rows() * owners / kFewRows); };
+  const auto areFew = [&] {
+    const bool isSure = some.groups.Twice() >= kSure && some.groups.Likely() < least() / 2;
+    return isSure || some.groups.Once() < kMostlyAlone * some.seen || some.Rows() * owners < kManyGroups;
+  };
+  do {
+    RETURN_IF_FAILED(some.Draw(kAtOnce));
+  } while (some.seen < kEnough && some.drawn < kMostDrawn && !areFew());
+  votes[0] = !areFew() && some.groups.Likely() >= least() ? some.Rows() : -some.Rows();
+  for (std::size_t i = 0; i < some.levels.size(); ++i) {
+    votes[i + 1] = some.levels[i].Likely() > std::min(kFewLevels, some.Rows() * owners / kRowsOfLevel);
+  }
+  return {};
+}
+
+}  // namespace
+
+Status ForeseeGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, bool keepsValues,
+                     GroupForecast& forecast) {
+  forecast = {};
+  const TableFile* const whole = work.table->file.get();
+  if (!whole || static_cast<double>(whole->globalRows) < kManyGroups) return {};
+  std::vector<double> votes(1 + groupBy.keys.size());
+  const Status status = AttemptTogether(ccx.Grid(), [&] {
+    RowSource rows;
+    RETURN_IF_FAILED(FindRows(ccx, work, rows));
+    if (!rows.file || rows.file->LocalRows() == 0) return Status();
+    const double owners = std::max(ccx.Grid().Size() - 1, 1);
+    return ccx.Workers().Run(1, [&](Worker&) { return Vote(rows, groupBy, owners, keepsValues, votes); });
+  });
+  RETURN_IF_FAILED(TellAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, votes)));
+  forecast.areMany = votes[0] > 0;
+  for (const double against : std::span(votes).subspan(1)) forecast.haveFewLevels.push_back(against == 0);
+  return {};
+}
+
+}  // namespace zolt

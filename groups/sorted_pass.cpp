@@ -1,0 +1,355 @@
+#include "groups/sorted_pass.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
+
+#include "groups/pass.h"
+#include "groups/word_order.h"
+
+namespace zolt {
+namespace {
+
+using Word = std::uint64_t;
+using Words = std::vector<Word, AreaAllocator<Word>>;
+
+// Calls job(i, worker) for each i below `count`.
+template <typename Job>
+Status ShareJobs(WorkerPool& pool, std::size_t count, Job job) {
+  std::atomic<std::size_t> next = 0;
+  return pool.Run(std::clamp(count, std::size_t{1}, pool.Size()), [&](Worker& worker) -> Status {
+    for (std::size_t i; (i = next++) < count && !worker.MustStop();) RETURN_IF_FAILED(job(i, worker));
+    return {};
+  });
+}
+
+// Without its values.
+template <typename Vector>
+auto* MakeRoom(Vector& room, std::size_t count) {
+  if (room.size() < count) {
+    room.clear();
+    AskForRoom(room, count);
+    room.resize(count + count / 8);
+  }
+  return room.data();
+}
+
+RowMemory TakeWords(std::size_t count) {
+  constexpr std::size_t kWorthAsking = std::size_t{1} << 20;  // bytes
+  if (count * sizeof(Word) >= kWorthAsking) CheckInterruption(count * sizeof(Word));
+  return RowMemory(count * sizeof(Word));
+}
+
+// Rows have so few that a call would take longer.
+Word* CopyWords(const Word* from, std::size_t count, Word* to) {
+  if (count == 1) return *to = *from, to + 1;
+  if (count == 2) return to[0] = from[0], to[1] = from[1], to + 2;
+  return std::copy_n(from, count, to);
+}
+
+// By their keys from `word` on, which the entries have. Those with the same key keep their order.
+template <typename RowOf>
+void SortByKeys(std::span<WordEntry> entries, WordEntry* room, RowOf rowOf, std::size_t word,
+                std::size_t words) {
+  SortByWord(entries, room);
+  if (++word == words) return;
+  ForAlike(entries, [&](std::span<WordEntry> alike) {
+    for (WordEntry& entry : alike) entry.word = rowOf(entry)[word];
+    SortByKeys(alike, room, rowOf, word, words);
+  });
+}
+
+}  // namespace
+
+// Some rows as they were read, until their keys can be packed.
+class SortedPass::Piece {
+ public:
+  struct Batch {
+    SortKeys::Notes notes;
+    const Word* kept;
+  };
+
+  // Memory comes little by little, as a clause may leave few of the rows. No more than `most` are needed.
+  Word* Take(std::size_t words, std::size_t most) {
+    constexpr std::size_t kAtOnce = std::size_t{1} << 18;
+    if (words > left.size()) {
+      const RowMemory& more = memory.emplace_back(TakeWords(std::max(std::min(most, kAtOnce), words)));
+      left = {reinterpret_cast<Word*>(more.data()), more.size() / sizeof(Word)};
+    }
+    return std::exchange(left, left.subspan(words)).data();
+  }
+
+  std::vector<Batch> batches;
+  std::size_t rows = 0;
+
+ private:
+  std::vector<RowMemory> memory;
+  std::span<Word> left;
+};
+
+// What a worker needs again and again.
+class SortedPass::Room {
+ public:
+  Words words;
+  std::vector<std::uint16_t> ranges;
+  WordEntries entries, others;
+  std::vector<std::uint32_t> groups;
+};
+
+Status IsWorthSorting(RequestContext& ccx, const Work& work, const GroupBy& groupBy, bool keepsValues,
+                      GroupForecast& forecast) {
+  constexpr std::size_t kLongestLevel = 1024;  // bytes
+  const std::vector<KeyColumn>& keys = groupBy.keys;
+  const auto isLong = [](const KeyColumn& key) {
+    return std::max(key.RawLength(), key.width) > kLongestLevel;
+  };
+  forecast = {};
+  // Who watches a limit of levels or groups has to see them on the way.
+  if (groupBy.chosen || groupBy.mergeLimit > 0 || groupBy.IsTooMany(kNoGroup)) return {};
+  if (keys.empty() || keys[0].axis || std::ranges::any_of(keys, isLong)) return {};
+  RETURN_IF_FAILED(ForeseeGroups(ccx, work, groupBy, keepsValues, forecast));
+  for (std::size_t i = 0; forecast.areMany && i < keys.size(); ++i) {
+    // The levels of a single key are the groups, which no partition shares with others.
+    forecast.haveFewLevels[i] = keys.size() > 1 && (forecast.haveFewLevels[i] || keys[i].IsDivided());
+    forecast.areMany = forecast.haveFewLevels[i] || ValueWords::CanHold(keys[i]);
+  }
+  return {};
+}
+
+SortedPass::SortedPass(RequestContext& request, const Work& itsWork, const GroupBy& itsGroupBy,
+                       const GroupForecast& forecast)
+    : ccx(request),
+      pool(ccx.Workers()),
+      work(itsWork),
+      groupBy(itsGroupBy),
+      owners(static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1))),
+      keys(groupBy, forecast.haveFewLevels, pool) {}
+
+SortedPass::~SortedPass() = default;
+
+Status SortedPass::DealRows(std::size_t keptLength, const Keep& keep) {
+  keptWords = (keptLength + sizeof(Word) - 1) / sizeof(Word);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(keep); }));
+  RETURN_IF_FAILED(keys.Settle(ccx));
+  RETURN_IF_FAILED(ChooseRanges());
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    piles.resize(pieces.size());
+    PerWorker<Room> rooms(pool);
+    return ShareJobs(pool, pieces.size(), [&](std::size_t i, Worker& worker) {
+      piles[i] = PileUp(pieces[i], rooms.Of(worker));
+      return Status();
+    });
+  }));
+  return owners > 1 ? SendToOwners() : Status();
+}
+
+Status SortedPass::ReadRows(const Keep& keep) {
+  struct Reading {
+    SortedPass& pass;
+    const Keep& keep;
+    const Worker& worker;
+    Piece& piece;
+    std::size_t rowsOfPiece;
+
+    void Add(const SelectedRows& all) {
+      std::uint16_t chosen[SelectedRows::kMost];
+      const SelectedRows rows = pass.keys.WithKeys(worker, all, chosen);
+      if (rows.Size() == 0) return;
+      const auto wordsOf = [&](std::size_t count) {
+        return count * pass.keptWords + pass.keys.NoteWords(count);
+      };
+      Word* const kept =
+          piece.Take(wordsOf(rows.Size()), wordsOf(rowsOfPiece - piece.rows + SelectedRows::kMost));
+      char* places[SelectedRows::kMost];
+      for (std::size_t i = 0; i < rows.Size(); ++i)
+        places[i] = reinterpret_cast<char*>(kept + i * pass.keptWords);
+      keep(rows, places);
+      piece.batches.push_back({pass.keys.Note(worker, rows, kept + rows.Size() * pass.keptWords), kept});
+      piece.rows += rows.Size();
+    }
+  };
+  RowSource source;
+  RETURN_IF_FAILED(FindRows(ccx, work, source));
+  if (!source.file || source.file->LocalRows() == 0) return {};
+  const std::vector<Share> shares = CutForGroups(source);
+  pieces.resize(shares.size());
+  PerWorker<RowReader> readers(pool);
+  return ShareJobs(pool, shares.size(), [&](std::size_t i, Worker& worker) {
+    Reading reading{*this, keep, worker, pieces[i], RowsIn(shares[i])};
+    return AddRows(worker, readers.Of(worker, source), shares[i], reading);
+  });
+}
+
+// Cuts at the keys of some rows of all processes, so that about as many rows come to each range.
+Status SortedPass::ChooseRanges() {
+  constexpr std::size_t kRowsOfRange = 16'384, kFewest = 64, kMost = 2048, kSamplesOfRange = 32;
+  std::int64_t mine = 0;
+  for (const Piece& piece : pieces) mine += static_cast<std::int64_t>(piece.rows);
+  const auto rows = static_cast<std::size_t>(ccx.Grid().Sum(mine));
+  rangeCount = (std::clamp(rows / kRowsOfRange, kFewest, kMost) + owners - 1) / owners * owners;
+  const std::size_t step = rows / (rangeCount * kSamplesOfRange) | 1, length = keys.Words();
+  std::vector<Word> samples;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    std::vector<std::size_t> begins{0};
+    for (const Piece& piece : pieces)
+      begins.push_back(begins.back() + (piece.rows + step - 1) / step * length);
+    samples.resize(begins.back());
+    return RunJobs(pool, pieces.size(), pieces.size(), [&](std::size_t i) {
+      std::size_t row = 0, next = begins[i];
+      for (const Piece::Batch& batch : pieces[i].batches) {
+        for (; row < batch.notes.rows; row += step, next += length) {
+          keys.Pack(batch.notes, row, 1, &samples[next], SortKeys::Steps::Without);
+        }
+        row -= batch.notes.rows;
+      }
+      return Status();
+    });
+  }));
+  const std::vector<std::vector<Word>> all = GatherLists(ccx.Grid(), samples);
+  return Agreed(ccx, [&] {
+    WordEntries entries;
+    for (std::uint32_t from = 0; from < all.size(); ++from) {
+      for (std::uint32_t at = 0; at < all[from].size(); at += static_cast<std::uint32_t>(length)) {
+        entries.push_back({all[from][at], from, at});
+      }
+    }
+    const auto rowOf = [&](const WordEntry& entry) { return &all[entry.partition][entry.number]; };
+    SortByKeys(entries, WordEntries(entries.size()).data(), rowOf, 0, keys.KeyWords());
+    edgeBegins.assign(std::bit_ceil(rangeCount), ~Word{0});
+    for (std::size_t i = 1; i < rangeCount && !entries.empty(); ++i) {
+      const Word* const key = rowOf(entries[i * entries.size() / rangeCount]);
+      edges.insert(edges.end(), key, key + keys.KeyWords());
+      edgeBegins[i - 1] = *key;
+    }
+    return Status();
+  });
+}
+
+// All rows take each step of their searches together, so that none waits for the one before.
+void SortedPass::FindRanges(const Word* words, std::span<std::uint16_t> ofRows) const {
+  const std::size_t length = keys.Words(), keyWords = keys.KeyWords();
+  const Word* const begins = edgeBegins.data();
+  std::ranges::fill(ofRows, 0);
+  for (std::size_t step = edgeBegins.size() / 2; step > 0; step /= 2) {
+    for (std::size_t i = 0; i < ofRows.size(); ++i) {
+      const std::size_t isBehind = begins[ofRows[i] + step - 1] < words[i * length];
+      ofRows[i] = static_cast<std::uint16_t>(ofRows[i] + (step & -isBehind));
+    }
+  }
+  for (std::size_t i = 0; i < ofRows.size(); ++i, words += length) {
+    if (begins[ofRows[i]] != *words) continue;
+    std::size_t range = ofRows[i];  // among those that begin as the row does
+    for (std::size_t end = rangeCount - 1; range < end;) {
+      const std::size_t middle = (range + end) / 2;
+      const Word* const edge = &edges[middle * keyWords];
+      std::lexicographical_compare(words, words + keyWords, edge, edge + keyWords) ? end = middle
+                                                                                   : range = middle + 1;
+    }
+    ofRows[i] = static_cast<std::uint16_t>(range);
+  }
+}
+
+// The piece is gone then.
+SortedPass::Pile SortedPass::PileUp(Piece& itsPiece, Room& room) const {
+  const Piece piece = std::exchange(itsPiece, {});
+  const std::size_t length = keys.Words(), kept = keptWords, stride = Stride();
+  Word* words = MakeRoom(room.words, piece.rows * length);
+  std::uint16_t* ranges = MakeRoom(room.ranges, piece.rows);
+  std::size_t row = 0;
+  for (const Piece::Batch& batch : piece.batches) {
+    keys.Pack(batch.notes, 0, batch.notes.rows, words + row * length);
+    FindRanges(words + row * length, {ranges + row, batch.notes.rows});
+    row += batch.notes.rows;
+  }
+  Pile pile{TakeWords(piece.rows * stride), std::vector<Word>(rangeCount + 1)};
+  for (const std::uint16_t range : std::span(ranges, piece.rows)) pile.begins[range + 1u] += stride;
+  std::partial_sum(pile.begins.begin(), pile.begins.end(), pile.begins.begin());
+  std::vector<Word*> next(rangeCount);
+  for (std::size_t i = 0; i < rangeCount; ++i) next[i] = pile.Of(i, i + 1).data();
+  for (const Piece::Batch& batch : piece.batches) {
+    for (std::size_t i = 0; i < batch.notes.rows; ++i, words += length) {
+      Word*& place = next[*ranges++];
+      place = CopyWords(batch.kept + i * kept, kept, CopyWords(words, length, place));
+    }
+  }
+  return pile;
+}
+
+Status SortedPass::SendToOwners() {
+  Communicator& grid = ccx.Grid();
+  const std::size_t members = owners + 1, each = rangeCount / owners;
+  std::vector<Pile> out, in;  // by member; the last one gets nothing
+  std::vector<Communicator::Bytes> from;
+  std::vector<Communicator::Room> to;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    in = out = std::vector(members, Pile{{}, std::vector<Word>(each + 1)});
+    from.resize(members);
+    to.resize(members);
+    return RunJobs(pool, owners, owners, [&](std::size_t owner) {
+      Pile& its = out[owner];
+      for (std::size_t i = 0; i < each; ++i) {
+        its.begins[i + 1] = its.begins[i];
+        for (const Pile& pile : piles)
+          its.begins[i + 1] += pile.Of(owner * each + i, owner * each + i + 1).size();
+      }
+      its.rows = TakeWords(its.begins.back());
+      Word* next = its.Of(0, each).data();
+      for (std::size_t range = owner * each; range < (owner + 1) * each; ++range) {
+        for (const Pile& pile : piles) next = std::ranges::copy(pile.Of(range, range + 1), next).out;
+      }
+      return Status();
+    });
+  }));
+  piles.clear();
+  const auto exchange = [&](auto wordsOf) {
+    for (std::size_t i = 0; i < members; ++i) {
+      from[i] = std::as_bytes(wordsOf(out[i]));
+      to[i] = std::as_writable_bytes(wordsOf(in[i]));
+    }
+    grid.AllToAll(from, to);
+  };
+  exchange([](Pile& pile) { return std::span(pile.begins); });
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (Pile& pile : in) pile.rows = TakeWords(pile.begins.back());
+    return Status();
+  }));
+  exchange([&](Pile& pile) { return pile.Of(0, each); });
+  piles = std::move(in);
+  return {};
+}
+
+// Partitions are dealt to their owners in turn.
+Status SortedPass::SortRanges(const UseRange& use) {
+  const auto rank = static_cast<std::size_t>(ccx.Grid().Rank());
+  if (rank >= owners) return {};
+  PerWorker<Room> rooms(pool);
+  return ShareJobs(pool, rangeCount / owners, [&](std::size_t i, Worker& worker) {
+    Range range = Sort(i, rooms.Of(worker));
+    use(i * owners + rank, range);
+    return Status();
+  });
+}
+
+SortedPass::Range SortedPass::Sort(std::size_t range, Room& room) const {
+  const std::size_t stride = Stride();
+  std::vector<std::span<Word>> lists;
+  std::size_t count = 0;
+  for (const Pile& pile : piles) count += lists.emplace_back(pile.Of(range, range + 1)).size() / stride;
+  if (count >= kNoGroup) throw std::bad_alloc();
+  const std::span entries(MakeRoom(room.entries, count), count);
+  WordEntry* next = entries.data();
+  for (std::uint32_t list = 0; list < lists.size(); ++list) {
+    const Word* const end = lists[list].data() + lists[list].size();
+    std::uint32_t number = 0;
+    for (const Word* row = lists[list].data(); row != end; row += stride) *next++ = {*row, list, number++};
+  }
+  const auto rowOf = [&](const WordEntry& entry) { return &lists[entry.partition][entry.number * stride]; };
+  SortByKeys(entries, MakeRoom(room.others, count), rowOf, 0, keys.KeyWords());
+  Word* const rows = MakeRoom(room.words, count * stride + stride);
+  for (std::size_t i = 0; i < count; ++i) CopyWords(rowOf(entries[i]), stride, rows + i * stride);
+  const std::span groups(MakeRoom(room.groups, count), count);
+  return {keys.List(rows, stride, groups), reinterpret_cast<const char*>(rows + keys.Words()),
+          stride * sizeof(Word), groups};
+}
+
+}  // namespace zolt
