@@ -1,6 +1,7 @@
 #include "client/groups.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "actions/groups/wire.h"
 #include "client/results.h"
@@ -12,14 +13,15 @@
 namespace zolt {
 namespace {
 
-std::vector<DistinctValues> ReadDistinct(Connection& connection, std::int32_t count) {
-  std::vector<DistinctValues> columns;
-  for (; count > 0; --count) {
+// In the place of those of the last group.
+void ReadDistinct(Connection& connection, std::int32_t count, std::vector<DistinctValues>& columns) {
+  for (std::size_t i = 0; std::cmp_less(i, count); ++i) {
     const auto record = connection.Read<QJPLIM_DISTINCT_COUNT>();
-    columns.push_back(
-        {Text(FieldText(record.name)), std::abs(record.distinct), record.missing, record.distinct < 0});
+    if (i == columns.size()) columns.push_back({Text(FieldText(record.name)), 0, 0, false});
+    columns[i].distinct = std::abs(record.distinct);
+    columns[i].missing = record.missing;
+    columns[i].isLimited = record.distinct < 0;
   }
-  return columns;
 }
 
 // Returns when the server has agreed.
@@ -61,6 +63,14 @@ Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const 
 std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Selection& rows,
                                          std::span<const Text> columns, std::span<const Text> formats,
                                          std::int32_t most) {
+  std::vector<DistinctInGroup> groups;
+  AskDistinct(server, rows, columns, formats, most,
+              [&](const DistinctInGroup& group) { groups.push_back(group); });
+  return groups;
+}
+
+void AskDistinct(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                 std::span<const Text> formats, std::int32_t most, const TakeDistinct& take) {
   const Text formatNames = JoinNames(formats);
   QJPLIM_DISTINCT_COUNT_PARMS parameters{};
   parameters.formatNameChars = static_cast<std::int32_t>(formatNames.size());
@@ -75,18 +85,18 @@ std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Sele
   const bool isChosen = !rows.by.chosen.table.empty();
   if (isChosen) (void)ReadGroupNames(connection);
   const auto count = connection.Read<std::int32_t>();
-  std::vector<DistinctInGroup> groups;
+  DistinctInGroup group;
   const bool isByPartition = rows.by.flags & flag::byPartition || rows.by.flags2 & flag2::partitionKey;
   if (rows.by.columns.empty() && !isChosen && !isByPartition) {
-    groups.push_back({{}, ReadDistinct(connection, count)});
-    return groups;
+    ReadDistinct(connection, count, group.columns);
+    return take(group);
   }
   const auto columnCount = connection.Read<std::int32_t>();
   for (std::int32_t i = 0; i < count; ++i) {
-    const auto key = connection.Read<std::string>(connection.Read<std::int32_t>());
-    groups.push_back({SplitTexts(connection.InUtf8(key)), ReadDistinct(connection, columnCount)});
+    SplitKeys(connection.InUtf8(connection.Read<std::string>(connection.Read<std::int32_t>())), group.keys);
+    ReadDistinct(connection, columnCount, group.columns);
+    take(group);
   }
-  return groups;
 }
 
 std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -28,6 +29,10 @@ struct DistinctInGroup {
 std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Selection& rows,
                                          std::span<const Text> columns = {},
                                          std::span<const Text> formats = {}, std::int32_t most = 0);
+// One group after the other, for those who can't keep millions.
+using TakeDistinct = std::function<void(const DistinctInGroup& group)>;
+void AskDistinct(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
+                 std::span<const Text> formats, std::int32_t most, const TakeDistinct& take);
 
 // The partitions of a table that have rows of each group, and the different values that columns have in each
 // of them, added up. `most` ends the counting of each.

@@ -149,6 +149,7 @@ void SendDistinctToClient(RequestContext& ccx, const DistinctAnswer& answer) {
   ccx.client.Write(columnCount);
   const auto recordsOf = [&](std::size_t begin, std::size_t end) {
     std::vector<std::byte> records;
+    records.reserve((end - begin) * (answer.columns.size() * sizeof(QJPLIM_DISTINCT_COUNT) + 32));
     for (const GroupPlace group : std::span(answer.order).subspan(begin, end - begin)) {
       const std::string key = KeyForClient(answer.groups.Keys(group), group.number);
       Append(records, static_cast<std::int32_t>(key.size()));

@@ -259,8 +259,9 @@ void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, s
     lines.emplace_back(low, high);
   }
   TextTable table(headings);
+  std::vector<std::string> cells;
   for (std::size_t row = 0; row < rows; ++row) {
-    std::vector<std::string> cells;
+    cells.clear();
     bool isNewGroup = false;
     auto line = lines.begin();
     for (std::size_t i = 0; i < found.columns.size(); ++i) {
@@ -268,7 +269,8 @@ void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, s
       if (!column.IsNumeric()) {
         const std::string_view text = column.TextAt(row);
         cells.push_back(found.values[i].empty() ? keys.Show(i, text) : std::string(text));
-        isNewGroup |= i < groupColumns && row > 0 && column.TextAt(row) != column.TextAt(row - 1);
+        isNewGroup |=
+            withLines && i < groupColumns && row > 0 && column.TextAt(row) != column.TextAt(row - 1);
         continue;
       }
       cells.push_back(dates.Show(found.values[i], column.Numbers()[row]));

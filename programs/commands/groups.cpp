@@ -43,15 +43,19 @@ void AddDistinct(CLI::App& command, const ServerAddress& server) {
     headings.insert(headings.end(), {{"Column"}, {"Different", kNumbers}, {"Missing", kNumbers}});
     TextTable table(headings);
     const KeyCells shown(server, question->table, question->by);
-    for (const auto& [keys, columns] :
-         AskDistinct(server, question->Selected(question->by), Decode(question->columns))) {
-      for (const DistinctValues& column : columns) {
-        std::vector<std::string> cells = shown.Show(keys);
-        cells.insert(cells.end(), {Encode(column.column), std::to_string(column.distinct),
-                                   std::to_string(column.missing)});
+    std::vector<std::string> cells(headings.size()), names;
+    const auto add = [&](const DistinctInGroup& group) {
+      const std::size_t keys = question->by.size();
+      for (std::size_t i = 0; i < keys; ++i) cells[i] = shown.Show(i, group.keys.at(i));
+      for (std::size_t i = 0; i < group.columns.size(); ++i) {
+        if (i == names.size()) names.push_back(Encode(group.columns[i].column));
+        cells[keys] = names[i];
+        cells[keys + 1] = std::to_string(group.columns[i].distinct);
+        cells[keys + 2] = std::to_string(group.columns[i].missing);
         table.AddRow(cells);
       }
-    }
+    };
+    AskDistinct(server, question->Selected(question->by), Decode(question->columns), {}, 0, add);
     table.Print();
   });
 }

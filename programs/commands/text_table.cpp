@@ -30,7 +30,8 @@ bool IsPlain(std::string_view text) {
 
 // Of the part that begins with the point.
 std::size_t FractionWidth(std::string_view number) {
-  return number.size() - std::min(number.size(), number.find_first_of(".e"));
+  const auto point = std::ranges::find_if(number, [](char each) { return each == '.' || each == 'e'; });
+  return static_cast<std::size_t>(number.end() - point);
 }
 
 // Numbers among other texts have come with blanks before them.
@@ -80,18 +81,21 @@ TextTable::TextTable(const std::vector<Heading>& headings) {
 
 void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const std::string cell = IsForPeople() ? WithoutControls(row.at(i)) : row.at(i);
-    columns[i].MakeRoom(cell);
-    cells.append(cell).push_back('\0');
+    const auto add = [&](const std::string& cell) {
+      columns[i].MakeRoom(cell);
+      cells.append(cell.c_str(), cell.size() + 1);
+    };
+    IsForPeople() && !IsPlain(row.at(i)) ? add(WithoutControls(row[i])) : add(row.at(i));
   }
   if (picture && IsForPeople()) pictures.push_back(std::move(picture));
 }
 
 void TextTable::Column::MakeRoom(std::string_view cell) {
+  if (form == Form::Arrow && heading.isOverNumbers) hasTexts |= !cell.empty() && !TextToNumber(cell);
+  if (form != Form::People) return;
   const std::size_t behind = heading.isOverNumbers ? FractionWidth(cell) : 0;
   width = std::max(width, WidthOf(cell) - behind);
   fraction = std::max(fraction, behind);
-  if (form == Form::Arrow && heading.isOverNumbers) hasTexts |= !cell.empty() && !TextToNumber(cell);
 }
 
 void TextTable::Column::Limit(std::size_t most) {
@@ -104,14 +108,18 @@ void TextTable::Column::Limit(std::size_t most) {
 
 std::size_t TextTable::Column::Width() const { return std::max(width + fraction, WidthOf(heading.text)); }
 
+// The width has room for the heading by now.
 void TextTable::Column::Append(std::string_view cell, Line line, std::string& lines) const {
-  std::string shortened;
-  if (!heading.isOverNumbers && WidthOf(cell) > Width()) cell = shortened = Shorten(cell, Width());
+  const std::size_t places = width + fraction, taken = WidthOf(cell);
+  if (!heading.isOverNumbers && taken > places) return Append(Shorten(cell, places), line, lines);
   const bool isNumber = heading.isOverNumbers && line == Line::OfCells;
-  const std::size_t behind = isNumber ? fraction - FractionWidth(cell) : 0;
-  const std::size_t room = Width() - WidthOf(cell) - behind;
-  lines.append(heading.isOverNumbers ? room : 0, ' ').append(cell);
-  lines.append(heading.isOverNumbers ? behind : room, ' ');
+  const std::size_t blanks = places - taken;
+  const std::size_t before = isNumber                ? blanks - (fraction - FractionWidth(cell))
+                             : heading.isOverNumbers ? blanks
+                                                     : 0;
+  const std::size_t begin = lines.size();
+  lines.append(blanks + cell.size(), ' ');
+  std::ranges::copy(cell, &lines[begin + before]);
 }
 
 void TextTable::AppendLine(Line line, const std::vector<std::string_view>& texts, std::size_t begin,
@@ -144,10 +152,13 @@ void TextTable::PrintCsv() const {
   const auto add = [&](std::size_t column, std::string_view cell) {
     if (column == columns.size()) return static_cast<void>(lines += '\n');
     if (column > 0) lines += ',';
-    const bool needsQuotes = cell.find_first_of(",\"\r\n") != cell.npos;
-    if (needsQuotes) lines += '"';
+    const auto isSpecial = [](char each) {
+      return each == ',' || each == '"' || each == '\r' || each == '\n';
+    };
+    if (std::ranges::none_of(cell, isSpecial)) return static_cast<void>(lines += cell);
+    lines += '"';
     for (const char each : cell) lines.append(each == '"' ? 2 : 1, each);
-    if (needsQuotes) lines += '"';
+    lines += '"';
   };
   for (std::size_t i = 0; i < columns.size(); ++i) {
     if (IsForPrograms(i)) add(i, columns[i].heading.text);
@@ -206,6 +217,11 @@ void TextTable::Print() {
   FitPictures(room);
   const std::size_t rest = room - std::min(columns[0].Width() + 2, room);
   for (Column& column : std::span(columns).subspan(1)) column.Limit(rest);
+  std::vector<int> drawnWidths;
+  for (Column& column : columns) {
+    drawnWidths.push_back(static_cast<int>(column.width));
+    column.width = column.Width() - column.fraction;
+  }
   std::size_t begin = 1, end = 1;
   do {
     std::string lines(begin > 1, '\n');
@@ -222,7 +238,7 @@ void TextTable::Print() {
       for (std::size_t i = 0; i < columns.size(); ++i) {
         texts[i] = TakeText(left);
         if (columns[i].heading.drawnWidth == 0 || picture == pictures.end()) continue;
-        texts[i] = drawn = (*picture++)(static_cast<int>(columns[i].width));
+        texts[i] = drawn = (*picture++)(drawnWidths[i]);
       }
       AppendLine(Line::OfCells, texts, begin, end, lines);
       if (lines.size() < kMuch && !left.empty()) continue;
@@ -341,8 +357,9 @@ std::string ReadableNumber(double value) {
   constexpr double kAllExact = 0x1p53;  // so far every whole number is a double
   const bool isWhole = value == std::trunc(value);
   const bool isPlain = std::abs(value) < kAllExact && (isWhole || std::abs(value) >= 1e5);
+  if (isPlain && isWhole) return std::to_string(static_cast<std::int64_t>(value));
   char text[64];
-  const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed, !isWhole)
+  const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed, 1)
                            : std::to_chars(text, std::end(text), value, std::chars_format::general, 6);
   const std::string_view written(text, static_cast<std::size_t>(end.ptr - text));
   return std::string(written.ends_with(".0") ? written.substr(0, written.size() - 2) : written);
