@@ -127,12 +127,12 @@ Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys) {
       return (ranking.*step)(*ranking.key.workers[i / keys.size()]), Status();
     });
   };
-  const auto merge = [&] {
+  const auto look = [&] {
     for (const KeyToRank& key : keys) rankings.emplace_back(key);
     RETURN_IF_FAILED(forWorkers(&LevelRanking::Look));
     return forKeys(&LevelRanking::AddOthers);
   };
-  RETURN_IF_FAILED(Agreed(ccx, merge));
+  RETURN_IF_FAILED(Agreed(ccx, look));
   for (LevelRanking& ranking : rankings) {
     if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(AddThoseOfOthers(ccx, ranking.met));
   }

@@ -221,6 +221,7 @@ void Levels::List(const char* raw) {
 
 void Levels::Reserve(std::size_t count) {
   if (!longTexts) identities.Reserve(count);
+  if (!column.ShowsRaw()) raws.reserve(count * rawLength);
 }
 
 void Levels::FindAll(const Levels& other, std::uint32_t* levels) const {

@@ -15,19 +15,20 @@ constexpr double kManyGroups = 150'000;
 class Sightings {
  public:
   void Add(std::uint32_t value) {
-    if (value == times.size()) times.push_back(0);
+    if (value >= times.size()) times.resize(value + 1);
     const std::uint32_t now = ++times[value];
+    different += now == 1;
     once += (now == 1) - (now == 2);
     twice += (now == 2) - (now == 3);
   }
   double Once() const { return once; }
   double Twice() const { return twice; }
   // With those that haven't: Chao's estimate, which a few frequent ones don't disturb.
-  double Likely() const { return static_cast<double>(times.size()) + once * (once - 1) / (2 * (twice + 1)); }
+  double Likely() const { return different + once * (once - 1) / (2 * (twice + 1)); }
 
  private:
   std::vector<std::uint32_t> times;
-  double once = 0, twice = 0;
+  double different = 0, once = 0, twice = 0;
 };
 
 // Single rows, as those that lie side by side are often of one group.

@@ -144,6 +144,10 @@ Levels SortKeys::ListValues(std::size_t i, const std::uint64_t* rows, std::size_
   const Column& column = columns[i];
   const std::size_t ofLevel = column.words->OfLevel(), ofValue = column.words->OfValue();
   Levels levels(groupBy.keys[i]);
+  if (columns.size() == 1 && !ofRows.empty()) {  // the rows have their groups, which are the levels
+    levels.Reserve(ofRows.back() + 1);
+    levels.EndSearch();
+  }
   Numbering known(ofLevel * sizeof(std::uint64_t));
   std::uint64_t words[2 * kMostWords * kBatch], last[kMostWords] = {};
   std::uint32_t level = 0;
@@ -183,6 +187,14 @@ bool SortKeys::AreInOrder() const {
 
 GroupKeys SortKeys::List(const std::uint64_t* rows, std::size_t stride,
                          std::span<std::uint32_t> groups) const {
+  std::uint32_t count = 0;
+  for (std::size_t row = 0; row < groups.size(); ++row) {
+    bool isNew = row == 0;
+    for (std::size_t k = 0; row > 0 && k < keyWords; ++k) {
+      isNew |= rows[row * stride + k] != rows[(row - 1) * stride + k];
+    }
+    groups[row] = (count += isNew) - 1;
+  }
   std::vector<Levels> own(groupBy.keys.begin(), groupBy.keys.end());
   std::vector<std::vector<std::uint32_t>> ownOfRows(columns.size());
   for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -193,14 +205,6 @@ GroupKeys SortKeys::List(const std::uint64_t* rows, std::size_t stride,
   GroupKeys keys(std::move(own), ranked, AreInOrder() ? groupBy.orders : std::vector<LevelOrder>());
   if (columns.size() == 1) return keys;  // its levels are the groups
 
-  std::uint32_t count = 0;
-  for (std::size_t row = 0; row < groups.size(); ++row) {
-    bool isNew = row == 0;
-    for (std::size_t k = 0; row > 0 && k < keyWords; ++k) {
-      isNew |= rows[row * stride + k] != rows[(row - 1) * stride + k];
-    }
-    groups[row] = (count += isNew) - 1;
-  }
   keys.List(count, groups, [&](std::size_t i, std::size_t first, std::span<std::uint64_t> levels) {
     if (!columns[i].words) return packing.Unpack(columns[i].packed, rows + first * stride, stride, levels);
     std::copy_n(&ownOfRows[i][first], levels.size(), levels.begin());

@@ -13,6 +13,10 @@ namespace {
 using Word = std::uint64_t;
 using Words = std::vector<Word, AreaAllocator<Word>>;
 
+// A range is so large that its lists lie in huge pages, and is cut further into slices that a near cache
+// holds.
+constexpr std::size_t kSlicesOfRange = 8;
+
 // Calls job(i, worker) for each i below `count`.
 template <typename Job>
 Status ShareJobs(WorkerPool& pool, std::size_t count, Job job) {
@@ -90,10 +94,30 @@ class SortedPass::Piece {
 // What a worker needs again and again.
 class SortedPass::Room {
  public:
+  // Copies the rows of some lists in the order of their keys, and returns their end.
+  Word* Sort(std::span<const std::span<const Word>> lists, std::size_t stride, std::size_t keyWords,
+             Word* to) {
+    std::size_t count = 0;
+    for (const std::span<const Word> list : lists) count += list.size() / stride;
+    WordEntry* next = MakeRoom(entries, count);
+    for (std::uint32_t list = 0; list < lists.size(); ++list) {
+      const Word* const end = lists[list].data() + lists[list].size();
+      std::uint32_t number = 0;
+      for (const Word* row = lists[list].data(); row != end; row += stride) *next++ = {*row, list, number++};
+    }
+    const auto rowOf = [=](const WordEntry& entry) { return &lists[entry.partition][entry.number * stride]; };
+    const std::span sorted(entries.data(), count);
+    SortByKeys(sorted, MakeRoom(others, count), rowOf, 0, keyWords);
+    for (const WordEntry& entry : sorted) to = CopyWords(rowOf(entry), stride, to);
+    return to;
+  }
+
   Words words;
-  std::vector<std::uint16_t> ranges;
-  WordEntries entries, others;
+  std::vector<std::uint16_t> slices;
   std::vector<std::uint32_t> groups;
+
+ private:
+  WordEntries entries, others;
 };
 
 Status IsWorthSorting(RequestContext& ccx, const Work& work, const GroupBy& groupBy, bool keepsValues,
@@ -182,11 +206,13 @@ Status SortedPass::ReadRows(const Keep& keep) {
 
 // Cuts at the keys of some rows of all processes, so that about as many rows come to each range.
 Status SortedPass::ChooseRanges() {
-  constexpr std::size_t kRowsOfRange = 16'384, kFewest = 64, kMost = 2048, kSamplesOfRange = 32;
+  constexpr std::size_t kRowsOfRange = 160'000, kFewest = 32, kMost = 1024, kSamplesOfRange = 128;
   std::int64_t mine = 0;
   for (const Piece& piece : pieces) mine += static_cast<std::int64_t>(piece.rows);
   const auto rows = static_cast<std::size_t>(ccx.Grid().Sum(mine));
-  rangeCount = (std::clamp(rows / kRowsOfRange, kFewest, kMost) + owners - 1) / owners * owners;
+  rangeCount =
+      std::max(std::clamp(std::bit_ceil(rows / kRowsOfRange), kFewest, kMost) / owners, std::size_t{1}) *
+      owners;
   const std::size_t step = rows / (rangeCount * kSamplesOfRange) | 1, length = keys.Words();
   std::vector<Word> samples;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -215,9 +241,10 @@ Status SortedPass::ChooseRanges() {
     }
     const auto rowOf = [&](const WordEntry& entry) { return &all[entry.partition][entry.number]; };
     SortByKeys(entries, WordEntries(entries.size()).data(), rowOf, 0, keys.KeyWords());
-    edgeBegins.assign(std::bit_ceil(rangeCount), ~Word{0});
-    for (std::size_t i = 1; i < rangeCount && !entries.empty(); ++i) {
-      const Word* const key = rowOf(entries[i * entries.size() / rangeCount]);
+    const std::size_t slices = rangeCount * kSlicesOfRange;
+    edgeBegins.assign(std::bit_ceil(slices), ~Word{0});
+    for (std::size_t i = 1; i < slices && !entries.empty(); ++i) {
+      const Word* const key = rowOf(entries[i * entries.size() / slices]);
       edges.insert(edges.end(), key, key + keys.KeyWords());
       edgeBegins[i - 1] = *key;
     }
@@ -226,7 +253,7 @@ Status SortedPass::ChooseRanges() {
 }
 
 // All rows take each step of their searches together, so that none waits for the one before.
-void SortedPass::FindRanges(const Word* words, std::span<std::uint16_t> ofRows) const {
+void SortedPass::FindSlices(const Word* words, std::span<std::uint16_t> ofRows) const {
   const std::size_t length = keys.Words(), keyWords = keys.KeyWords();
   const Word* const begins = edgeBegins.data();
   std::ranges::fill(ofRows, 0);
@@ -238,37 +265,38 @@ void SortedPass::FindRanges(const Word* words, std::span<std::uint16_t> ofRows) 
   }
   for (std::size_t i = 0; i < ofRows.size(); ++i, words += length) {
     if (begins[ofRows[i]] != *words) continue;
-    std::size_t range = ofRows[i];  // among those that begin as the row does
-    for (std::size_t end = rangeCount - 1; range < end;) {
-      const std::size_t middle = (range + end) / 2;
+    std::size_t slice = ofRows[i];  // among those that begin as the row does
+    for (std::size_t end = rangeCount * kSlicesOfRange - 1; slice < end;) {
+      const std::size_t middle = (slice + end) / 2;
       const Word* const edge = &edges[middle * keyWords];
       std::lexicographical_compare(words, words + keyWords, edge, edge + keyWords) ? end = middle
-                                                                                   : range = middle + 1;
+                                                                                   : slice = middle + 1;
     }
-    ofRows[i] = static_cast<std::uint16_t>(range);
+    ofRows[i] = static_cast<std::uint16_t>(slice);
   }
 }
 
 // The piece is gone then.
 SortedPass::Pile SortedPass::PileUp(Piece& itsPiece, Room& room) const {
   const Piece piece = std::exchange(itsPiece, {});
-  const std::size_t length = keys.Words(), kept = keptWords, stride = Stride();
+  const std::size_t length = keys.Words(), kept = keptWords, stride = Stride(),
+                    slices = rangeCount * kSlicesOfRange;
   Word* words = MakeRoom(room.words, piece.rows * length);
-  std::uint16_t* ranges = MakeRoom(room.ranges, piece.rows);
+  std::uint16_t* ofRows = MakeRoom(room.slices, piece.rows);
   std::size_t row = 0;
   for (const Piece::Batch& batch : piece.batches) {
     keys.Pack(batch.notes, 0, batch.notes.rows, words + row * length);
-    FindRanges(words + row * length, {ranges + row, batch.notes.rows});
+    FindSlices(words + row * length, {ofRows + row, batch.notes.rows});
     row += batch.notes.rows;
   }
-  Pile pile{TakeWords(piece.rows * stride), std::vector<Word>(rangeCount + 1)};
-  for (const std::uint16_t range : std::span(ranges, piece.rows)) pile.begins[range + 1u] += stride;
+  Pile pile{TakeWords(piece.rows * stride), std::vector<Word>(slices + 1)};
+  for (const std::uint16_t slice : std::span(ofRows, piece.rows)) pile.begins[slice + 1u] += stride;
   std::partial_sum(pile.begins.begin(), pile.begins.end(), pile.begins.begin());
-  std::vector<Word*> next(rangeCount);
-  for (std::size_t i = 0; i < rangeCount; ++i) next[i] = pile.Of(i, i + 1).data();
+  std::vector<Word*> next(slices);
+  for (std::size_t i = 0; i < slices; ++i) next[i] = pile.Of(i, i + 1).data();
   for (const Piece::Batch& batch : piece.batches) {
     for (std::size_t i = 0; i < batch.notes.rows; ++i, words += length) {
-      Word*& place = next[*ranges++];
+      Word*& place = next[*ofRows++];
       place = CopyWords(batch.kept + i * kept, kept, CopyWords(words, length, place));
     }
   }
@@ -277,7 +305,7 @@ SortedPass::Pile SortedPass::PileUp(Piece& itsPiece, Room& room) const {
 
 Status SortedPass::SendToOwners() {
   Communicator& grid = ccx.Grid();
-  const std::size_t members = owners + 1, each = rangeCount / owners;
+  const std::size_t members = owners + 1, each = rangeCount / owners * kSlicesOfRange;
   std::vector<Pile> out, in;  // by member; the last one gets nothing
   std::vector<Communicator::Bytes> from;
   std::vector<Communicator::Room> to;
@@ -294,8 +322,8 @@ Status SortedPass::SendToOwners() {
       }
       its.rows = TakeWords(its.begins.back());
       Word* next = its.Of(0, each).data();
-      for (std::size_t range = owner * each; range < (owner + 1) * each; ++range) {
-        for (const Pile& pile : piles) next = std::ranges::copy(pile.Of(range, range + 1), next).out;
+      for (std::size_t slice = owner * each; slice < (owner + 1) * each; ++slice) {
+        for (const Pile& pile : piles) next = std::ranges::copy(pile.Of(slice, slice + 1), next).out;
       }
       return Status();
     });
@@ -331,22 +359,18 @@ Status SortedPass::SortRanges(const UseRange& use) {
 }
 
 SortedPass::Range SortedPass::Sort(std::size_t range, Room& room) const {
-  const std::size_t stride = Stride();
-  std::vector<std::span<Word>> lists;
+  const std::size_t stride = Stride(), first = range * kSlicesOfRange, end = first + kSlicesOfRange;
   std::size_t count = 0;
-  for (const Pile& pile : piles) count += lists.emplace_back(pile.Of(range, range + 1)).size() / stride;
+  for (const Pile& pile : piles) count += pile.Of(first, end).size() / stride;
   if (count >= kNoGroup) throw std::bad_alloc();
-  const std::span entries(MakeRoom(room.entries, count), count);
-  WordEntry* next = entries.data();
-  for (std::uint32_t list = 0; list < lists.size(); ++list) {
-    const Word* const end = lists[list].data() + lists[list].size();
-    std::uint32_t number = 0;
-    for (const Word* row = lists[list].data(); row != end; row += stride) *next++ = {*row, list, number++};
-  }
-  const auto rowOf = [&](const WordEntry& entry) { return &lists[entry.partition][entry.number * stride]; };
-  SortByKeys(entries, MakeRoom(room.others, count), rowOf, 0, keys.KeyWords());
   Word* const rows = MakeRoom(room.words, count * stride + stride);
-  for (std::size_t i = 0; i < count; ++i) CopyWords(rowOf(entries[i]), stride, rows + i * stride);
+  Word* next = rows;
+  std::vector<std::span<const Word>> lists(piles.size());
+  for (std::size_t slice = first; slice < end; ++slice) {
+    CheckInterruption();
+    for (std::size_t i = 0; i < piles.size(); ++i) lists[i] = piles[i].Of(slice, slice + 1);
+    next = room.Sort(lists, stride, keys.KeyWords(), next);
+  }
   const std::span groups(MakeRoom(room.groups, count), count);
   return {keys.List(rows, stride, groups), reinterpret_cast<const char*>(rows + keys.Words()),
           stride * sizeof(Word), groups};

@@ -2,7 +2,8 @@
 //
 // Hardly any row would find its group in a table of known ones, and answers want groups in their order
 // anyway. So each row becomes its packed key and what the parts keep of it, and goes to the range that has
-// its key, in whichever process. A range is sorted while a cache holds it, and is a partition of the result.
+// its key, in whichever process. A range is sorted slice by slice, while a cache holds that, and is a
+// partition of the result.
 //
 // The partitions of a process follow each other in the order of their keys, and so do the processes. A line
 // of an axis stays in one partition. Parts get all their rows at once, group after group: those of a
@@ -59,10 +60,10 @@ class SortedPass {
   using UseRange = std::function<void(std::size_t partition, Range& range)>;
   class Piece;
   class Room;
-  // Rows, one range after the other: those of a piece, or what a process has sent.
+  // Rows, one slice after the other: those of a piece, or what a process has sent.
   struct Pile {
     RowMemory rows;
-    std::vector<std::uint64_t> begins;  // words; of each range that this process has, then the end
+    std::vector<std::uint64_t> begins;  // words; of each slice, then the end
 
     std::span<std::uint64_t> Of(std::size_t begin, std::size_t end) const {
       return {reinterpret_cast<std::uint64_t*>(rows.data()) + begins[begin], begins[end] - begins[begin]};
@@ -72,7 +73,7 @@ class SortedPass {
   Status DealRows(std::size_t keptLength, const Keep& keep);
   Status ReadRows(const Keep& keep);
   Status ChooseRanges();
-  void FindRanges(const std::uint64_t* words, std::span<std::uint16_t> ofRows) const;
+  void FindSlices(const std::uint64_t* words, std::span<std::uint16_t> ofRows) const;
   Pile PileUp(Piece& piece, Room& room) const;
   Status SendToOwners();
   Status SortRanges(const UseRange& use);
@@ -88,7 +89,7 @@ class SortedPass {
   std::size_t keptWords = 0;
   std::vector<Piece> pieces;
   std::size_t rangeCount = 0;             // as many for each owner
-  std::vector<std::uint64_t> edges;       // the first key of each range but the first
+  std::vector<std::uint64_t> edges;       // the first key of each slice but the first
   std::vector<std::uint64_t> edgeBegins;  // their first words, and the largest ones up to a power of two
   std::vector<Pile> piles;
 };

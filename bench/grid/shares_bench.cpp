@@ -117,6 +117,22 @@ const std::array kQuestions{
              [](const ServerAddress& address) { KeepFits(address, U"customer", U"b", Family::kNone); }},
     Question{"logistic models as a table",
              [](const ServerAddress& address) { KeepFits(address, U"shop", U"event", Family::kBinary); }},
+    Question{"summary by a format",
+             [](const ServerAddress& address) {
+               const Selection rows{.table = "rows", .by = {{U"customer", U"day"}, {U"", U"MONYY7."}}};
+               AskDrop(address, AskSummaryTable(address, rows, std::array{Text(U"b")}));
+             }},
+    Question{"sums by months",
+             [](const ServerAddress& address) {
+               AggregationQuestion question{.items = {{.column = U"b"}}};
+               question.Every(U"day", U"MONTH").steps.aggregateFlags |= AggregateParms::kNoFilling;
+               AskDrop(address, AskAggregateTable(address, By(U"customer"), question));
+             }},
+    Question{"sums by many formatted values",
+             [](const ServerAddress& address) {
+               const Selection rows{.table = "rows", .by = {{U"order"}, {U"COMMA12."}}};
+               AskDrop(address, AskAggregateTable(address, rows, {.items = {{.column = U"b"}}}));
+             }},
 };
 
 double ValueOf(std::uint64_t rows, std::uint64_t row, std::uint64_t column) {

@@ -9,6 +9,7 @@
 
 #include "groups/bytes.h"
 #include "host/api/missing.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 
@@ -24,8 +25,8 @@ class Cells {
     if (!isLinked && group != row) Link();
     ++rowCount;
     AskForRoom(numbers, numbers.size() + numberCount);
-    numbers.resize(numbers.size() + numberCount, kMissing);
-    texts.resize(texts.size() + textCount);
+    for (std::size_t i = 0; i < numberCount; ++i) numbers.push_back(kMissing);
+    if (textCount > 0) texts.resize(texts.size() + textCount);
     if (isLinked) LinkRow(group, row);
     return row;
   }
@@ -110,7 +111,7 @@ class Cells {
   }
 
   std::size_t numberCount, textCount;
-  std::vector<double> numbers;
+  std::vector<double, AreaAllocator<double>> numbers;
   std::vector<std::string> texts;
   std::size_t rowCount = 0, groupCount = 0;
   bool isLinked = false;            // otherwise each row is that of the group with its number

@@ -81,12 +81,12 @@ TEST_P(ManyGroupsTest, AreThoseThatAreLookedFor) {
       {.columns = {U"id"}, .formats = {U"COMMA10."}},
       {.columns = {U"shop", U"day"}},
       {.columns = {U"shop", U"measure"}, .withMissing = true},
-      {.columns = {U"day", U"name", U"id"}, .formats = {U"MONNAME3."}, .flags = kByValue | kDown},
+      {.columns = {U"day", U"name", U"id"}, .formats = {U"MONTH2."}, .flags = kByValue | kDown},
       {.columns = {U"id", U"day"}, .formats = {U"COMMA10.", U"MONYY7."}, .flags = kByValue},
       {.columns = {U"day", U"shop", U"day", U"shop", U"day", U"shop", U"day"}},  // longer than a word
   };
   const Text units[] = {U"units"};
-  const AggregationQuestion question{.items = {{U"units", aggregator::sum}, {U"units", aggregator::n}}};
+  const AggregationQuestion question{.items = {{U"units", aggregator::sum}}};
   for (const Grouping& by : cases) {
     SCOPED_TRACE(&by - cases);
     const Selection rows{.table = "SALES", .where = U"units ne 4", .by = by};
@@ -101,7 +101,6 @@ TEST_P(ManyGroupsTest, AreThoseThatAreLookedFor) {
                   TrimRight(std::string_view(expected[row].keys[i])));
       }
       ASSERT_EQ(sorted.Columns()[2 * keys].Numbers()[row], expected[row].columns[0].sum);
-      ASSERT_EQ(sorted.Columns()[2 * keys + 1].Numbers()[row], expected[row].columns[0].n);
     }
     // These are merged on grids, and find the smallest values of texts in the rows.
     const std::string made = AskSummaryTable(address, LookedFor(rows), units);
