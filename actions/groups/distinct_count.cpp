@@ -5,6 +5,7 @@
 #include "engines/values/class_levels.h"
 #include "groups/answer.h"
 #include "groups/distinct.h"
+#include "groups/first_groups.h"
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"
 #include "request/flags.h"
@@ -123,19 +124,18 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question,
   if (answer.groupBy.columns.empty() && !isTable) return CountOfAll(ccx, counted, answer);
   answer.places = counted.Places();
   RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, counted, answer.places, answer.groupBy, answer.groups,
-                                 isTable ? GroupsAt::TheirOwner : GroupsAt::General));
+                                 GroupsAt::TheirOwner));
   if (isTable) return Tabulate(ccx, answer);
   constexpr std::int32_t kMissingValues = 2;
   const auto statistic = [&](GroupPlace group, std::size_t column, std::int32_t aggregator) {
     const ValueCounts& counts = answer.groups[group][column];
     return aggregator == kMissingValues ? counts.missing : CountOf(ccx, counts);
   };
-  return Agreed(ccx, [&] {
+  const auto choose = [&] {
     const KeyOrder keyOrder{.byText = true, .isBeforeStatistics = true};
-    answer.order =
-        ChooseGroups(ccx, answer.groups.AllKeys(), answer.groupBy, answer.columns, keyOrder, statistic);
-    return Status();
-  });
+    return ChooseGroups(ccx, answer.groups.AllKeys(), answer.groupBy, answer.columns, keyOrder, statistic);
+  };
+  return ChooseAtGeneral(ccx, answer.groupBy, answer.groups, choose, answer.order);
 }
 
 void SendDistinctToClient(RequestContext& ccx, const DistinctAnswer& answer) {

@@ -4,6 +4,7 @@
 
 #include "actions/stats/client_stats.h"
 #include "groups/answer.h"
+#include "groups/first_groups.h"
 #include "request/body.h"
 #include "request/flags.h"
 #include "tables/columns/kinship.h"
@@ -74,16 +75,17 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
                        GroupSummary& summary) {
   summary.places = PlacesOf(columns);
   summary.groupBy.maySort = true;
+  const GroupsAt place = ccx.header.resultLimit > 0 ? GroupsAt::TheirOwner : GroupsAt::General;
   RETURN_IF_FAILED(
-      ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), summary.groups));
+      ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), summary.groups, place));
   const auto statistic = [&](GroupPlace group, std::size_t column, std::int32_t aggregator) {
     return StatisticOf(FinishSimpleStats(summary.groups[group][column]), aggregator);
   };
-  return AtGeneral(ccx, [&] {
-    summary.order =
-        ChooseGroups(ccx, summary.groups.AllKeys(), summary.groupBy, columns, {byText}, statistic);
-    return Status();
-  });
+  const auto choose = [&] {
+    return ChooseGroups(ccx, summary.groups.AllKeys(), summary.groupBy, columns, {byText}, statistic);
+  };
+  if (place == GroupsAt::General) return AtGeneral(ccx, [&] { return summary.order = choose(), Status(); });
+  return ChooseAtGeneral(ccx, summary.groupBy, summary.groups, choose, summary.order);
 }
 
 Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,

@@ -81,7 +81,7 @@ TEST_P(ManyGroupsTest, AreThoseThatAreLookedFor) {
       {.columns = {U"id"}, .formats = {U"COMMA10."}},
       {.columns = {U"shop", U"day"}},
       {.columns = {U"shop", U"measure"}, .withMissing = true},
-      {.columns = {U"day", U"name", U"id"}, .formats = {U"MONTH2."}, .flags = kByValue | kDown},
+      {.columns = {U"day", U"name", U"id"}, .formats = {U"WEEKDATX3."}, .flags = kByValue | kDown},
       {.columns = {U"id", U"day"}, .formats = {U"COMMA10.", U"MONYY7."}, .flags = kByValue},
       {.columns = {U"day", U"shop", U"day", U"shop", U"day", U"shop", U"day"}},  // longer than a word
   };
@@ -131,6 +131,18 @@ TEST_P(ManyGroupsTest, HaveThePercentilesAndDifferentValuesOfAPlainLoop) {
     ASSERT_EQ(distinct[row].columns[0].distinct, std::ssize(std::set(values.begin(), values.end())));
     ++row;
   }
+}
+
+TEST_P(ManyGroupsTest, AreChosenByTheirOwnersWhereFewAreWanted) {
+  const Text units[] = {U"units"};
+  const Selection rows{.table = "SALES",
+                       .by = {.columns = {U"id"}, .order = {OrderOf(U"-units")}, .most = 200}};
+  const auto keysOf = [&](const Selection& asked) {
+    std::vector<std::string> keys;
+    for (const GroupStatistics& group : AskGroupSummary(address, asked, units)) keys.push_back(group.keys[0]);
+    return keys;
+  };
+  EXPECT_THAT(keysOf(rows), testing::AllOf(testing::SizeIs(200), testing::Eq(keysOf(LookedFor(rows)))));
 }
 
 // A window needs the whole line of its group in one place.
