@@ -4,7 +4,7 @@ namespace zolt {
 
 void Team::AddFrom(std::span<double> numbers, std::span<const std::size_t> begins) const {
   if (!grid) return;
-  constexpr std::size_t kAtOnce = std::size_t{1} << 20;  // numbers for each process
+  constexpr std::size_t kAtOnce = std::size_t{1} << 16;  // numbers for each process, which stay in a cache
   const auto size = static_cast<std::size_t>(Size()), mine = static_cast<std::size_t>(Rank());
   std::size_t most = 0;
   for (std::size_t i = 0; i < size; ++i) most = std::max(most, begins[i + 1] - begins[i]);

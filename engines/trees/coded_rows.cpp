@@ -74,6 +74,7 @@ class RowCoder : Passes {
         static_cast<double>(rows) * static_cast<double>(width * sizeof(Code) + 2 * sizeof(double));
     RETURN_IF_FAILED(limit.CheckForWork(bytes * static_cast<double>(pieces.size())));
     std::vector<Code> codes;
+    if (!design.rows.clause) codes.reserve(static_cast<std::size_t>(rows) * width);
     CodeFinder& finder = finders.Of(worker, source, design);
     std::vector<std::uint32_t> found(width * SelectedRows::kMost);
     double values[SelectedRows::kMost];

@@ -170,9 +170,7 @@ class Growth {
       if (part > 0) further[job - trees].resize(cells[tree]);
       const std::span<double> into = part > 0 ? further[job - trees] : counts[tree];
       if (part == 0) std::ranges::fill(into, 0);
-      for (std::size_t i = pieces * part / parts; i < pieces * (part + 1) / parts; ++i) {
-        growing[tree]->Count(i, into);
-      }
+      growing[tree]->Count(pieces * part / parts, pieces * (part + 1) / parts, into);
       return Status();
     };
     RETURN_IF_FAILED(RunJobs(ccx.Workers(), parts * trees, parts * trees, count));
@@ -182,12 +180,11 @@ class Growth {
   // For the trees one behind the other. What a level has had does for the next one, too.
   void MakeRoom(std::span<const std::size_t> cells) {
     const std::size_t size = std::accumulate(cells.begin(), cells.end(), std::size_t{0});
-    if (size > roomSize) {
-      room.reset();
-      room = std::make_unique_for_overwrite<double[]>(size);
-      roomSize = size;
+    if (size * sizeof(double) > room.size()) {
+      room = {};
+      room = RowMemory(size * sizeof(double));
     }
-    sums = {room.get(), size};
+    sums = {reinterpret_cast<double*>(room.data()), size};
     counts.clear();
     for (std::span<double> rest = sums; const std::size_t its : cells) {
       counts.push_back(rest.first(its));
@@ -214,8 +211,7 @@ class Growth {
   const std::size_t mostParts;
   const bool isForest;
   std::vector<TreeGrower*> growing;
-  std::unique_ptr<double[]> room;
-  std::size_t roomSize = 0;
+  RowMemory room;                         // in large pages
   std::span<double> sums;                 // over the rows
   std::vector<std::span<double>> counts;  // of each tree, among them
   std::vector<Candidate> candidates;

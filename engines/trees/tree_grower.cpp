@@ -1,6 +1,7 @@
 #include "engines/trees/tree_grower.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numeric>
 #include <utility>
@@ -9,8 +10,24 @@ namespace zolt {
 namespace {
 
 constexpr double kLeastClassGain = 1.110223024625157e-12;
+constexpr std::size_t kRowsAhead = 12;  // whose codes are fetched
 
 }  // namespace
+
+std::vector<std::uint32_t> OpenRows::Sort(int shift, std::size_t groups) {
+  std::vector<std::uint32_t> begins(groups + 2);
+  for (const std::int32_t place : places) ++begins[static_cast<std::size_t>(place >> shift) + 2];
+  std::partial_sum(begins.begin(), begins.end(), begins.begin());
+  const OpenRows before = *this;
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    const std::uint32_t to = begins[static_cast<std::size_t>(before.places[i] >> shift) + 1]++;
+    rows[to] = before.rows[i];
+    places[to] = before.places[i];
+    drawn[to] = before.drawn[i];
+  }
+  begins.pop_back();
+  return begins;
+}
 
 void TreeGrower::TakeAllRows() {
   for (std::size_t i = 0; i < pieces.size(); ++i) {
@@ -26,6 +43,9 @@ void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, 
   for (std::size_t i = 0; i < pieces.size(); ++i) {
     const std::size_t size = coded.pieces[i].rows;
     std::vector<std::uint64_t>& known = bits.emplace_back(size / 64 + 1);
+    const std::size_t some = size - static_cast<std::size_t>(std::ranges::count(times[i], 0));
+    pieces[i].rows.reserve(some);
+    pieces[i].drawn.reserve(some);
     for (std::uint32_t row = 0; row < size; ++row) {
       if (times[i][row] == 0) continue;
       known[row / 64] |= std::uint64_t{1} << row % 64;
@@ -68,48 +88,93 @@ std::size_t TreeGrower::LayOut() {
   return next;
 }
 
-template <typename Code>
-void TreeGrower::CountRows(const Code* codes, std::size_t piece, std::span<double> counts) {
-  const std::size_t width = coded.columns, targetLevels = design.TargetLevels();
-  const std::vector<double>& numbers = coded.pieces[piece].target;
+// Calls use(code, i) for each that is still in an open node, with its new place among the open rows.
+template <typename Use>
+void TreeGrower::MoveRows(std::size_t piece, Use use) {
   OpenRows& rows = pieces[piece];
   std::size_t kept = 0;
-  for (std::size_t i = 0; i < rows.rows.size(); ++i) {
-    const std::uint32_t row = rows.rows[i];
-    const Code* const code = codes + row * width;
-    std::int32_t place = rows.places[i];
-    if (!ways.empty()) {
-      const Way& way = ways[static_cast<std::size_t>(place)];
-      place = way.places[way.column < 0 ? 0 : code[way.column]];
-      if (place < 0) continue;
-    }
-    rows.rows[kept] = row;
-    rows.places[kept] = place;
-    rows.drawn[kept++] = rows.drawn[i];
-
-    const std::size_t target = code[design.target];
-    double weight = rows.drawn[kept - 1];
-    if (forest && !forest->weights.empty()) weight *= forest->weights[target];
-    const OpenNode& node = open[static_cast<std::size_t>(place)];
-    double* const own = &counts[node.counts];
-    ++own[0];
-    own[1 + target] += weight;
-    if (!numbers.empty() && !IsMissing(numbers[row])) AddNumber(numbers[row], weight, own + 1 + targetLevels);
-    if (!design.isRegression) {
-      for (const Tried& tried : node.tried) {
-        counts[CellOf(tried, code[tried.column], targetLevels) + target] += weight;
+  const auto move = [&, width = coded.columns, count = rows.rows.size()](const auto& codes) {
+    for (std::size_t i = 0; i < count; ++i) {
+      if (i + kRowsAhead < count) __builtin_prefetch(&codes[rows.rows[i + kRowsAhead] * width]);
+      const auto* const code = &codes[rows.rows[i] * width];
+      std::int32_t place = rows.places[i];
+      if (!ways.empty()) {
+        const Way& way = ways[static_cast<std::size_t>(place)];
+        place = way.places[way.column < 0 ? 0 : code[way.column]];
+        if (place < 0) continue;
       }
-      continue;
+      rows.rows[kept] = rows.rows[i];
+      rows.places[kept] = place;
+      rows.drawn[kept] = rows.drawn[i];
+      use(code, kept++);
     }
-    const double number = numbers.empty() ? static_cast<double>(target) : numbers[row];
-    if (IsMissing(number)) continue;
-    for (const Tried& tried : node.tried) {
-      AddNumber(number, weight, &counts[CellOf(tried, code[tried.column], kSums)]);
-    }
-  }
+  };
+  std::visit(move, coded.pieces[piece].codes);
   rows.rows.resize(kept);
   rows.places.resize(kept);
   rows.drawn.resize(kept);
+}
+
+template <typename Code>
+[[gnu::always_inline]] inline void TreeGrower::AddRow(const Code* code, std::size_t piece, std::size_t i,
+                                                      std::span<double> counts) const {
+  const OpenRows& rows = pieces[piece];
+  const std::vector<double>& numbers = coded.pieces[piece].target;
+  const std::size_t row = rows.rows[i], target = code[design.target];
+  double weight = rows.drawn[i];
+  if (forest && !forest->weights.empty()) weight *= forest->weights[target];
+  const OpenNode& node = open[static_cast<std::size_t>(rows.places[i])];
+  double* const own = &counts[node.counts];
+  ++own[0];
+  own[1 + target] += weight;
+  if (!numbers.empty() && !IsMissing(numbers[row])) AddNumber(numbers[row], weight, own + 1 + targetLevels);
+  if (!design.isRegression) {
+    for (const Tried& tried : node.tried)
+      counts[CellOf(tried, code[tried.column], targetLevels) + target] += weight;
+    return;
+  }
+  const double number = numbers.empty() ? static_cast<double>(target) : numbers[row];
+  if (IsMissing(number)) return;
+  for (const Tried& tried : node.tried) {
+    AddNumber(number, weight, &counts[CellOf(tried, code[tried.column], kSums)]);
+  }
+}
+
+void TreeGrower::AddRows(std::size_t piece, std::size_t begin, std::size_t end,
+                         std::span<double> counts) const {
+  const std::vector<std::uint32_t>& rows = pieces[piece].rows;
+  const auto add = [&, width = coded.columns](const auto& codes) {
+    for (std::size_t i = begin; i < end; ++i) {
+      if (i + kRowsAhead < end) __builtin_prefetch(&codes[rows[i + kRowsAhead] * width]);
+      AddRow(&codes[rows[i] * width], piece, i, counts);
+    }
+  };
+  std::visit(add, coded.pieces[piece].codes);
+}
+
+// Where there are more counts than a cache holds, each of them would be fetched for each row. Then all rows
+// of some nodes are added before those of the next ones; each sum gets its terms in the same order either
+// way.
+void TreeGrower::Count(std::size_t begin, std::size_t end, std::span<double> counts) {
+  constexpr std::size_t kInNearCache = std::size_t{1} << 16, kInFarCache = std::size_t{1} << 19;  // counts
+  if (counts.size() <= kInFarCache) {
+    for (std::size_t piece = begin; piece < end; ++piece) {
+      MoveRows(piece, [&](const auto* code, std::size_t i) { AddRow(code, piece, i, counts); });
+    }
+    return;
+  }
+  const auto shift = static_cast<int>(std::bit_width(open.size() * kInNearCache / counts.size() / 2));
+  const std::size_t groups = ((open.size() - 1) >> shift) + 1;
+  std::vector<std::vector<std::uint32_t>> begins;
+  for (std::size_t piece = begin; piece < end; ++piece) {
+    MoveRows(piece, [](const auto*, std::size_t) {});
+    begins.push_back(pieces[piece].Sort(shift, groups));
+  }
+  for (std::size_t group = 0; group < groups; ++group) {
+    for (std::size_t piece = begin; piece < end; ++piece) {
+      AddRows(piece, begins[piece - begin][group], begins[piece - begin][group + 1], counts);
+    }
+  }
 }
 
 void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts) {

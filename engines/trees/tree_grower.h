@@ -13,8 +13,11 @@
 
 namespace zolt {
 
-// The rows of one piece that are still in open nodes.
+// The rows of one piece that are still in open nodes. Those of a node ascend.
 struct OpenRows {
+  // Into groups of 2^shift nodes. Tells where each group begins, then the end.
+  std::vector<std::uint32_t> Sort(int shift, std::size_t groups);
+
   std::vector<std::uint32_t> rows;
   std::vector<std::int32_t> places;  // of their nodes among the open ones
   std::vector<std::uint8_t> drawn;   // how often; 255 times doesn't happen
@@ -38,10 +41,8 @@ class TreeGrower {
   // Gives each open node its cells and says how many there are. The nodes' own counts come first.
   std::size_t LayOut();
   std::size_t OwnCounts() const { return ownCounts; }
-  // Moves rows to the open nodes and adds them to the counts.
-  void Count(std::size_t piece, std::span<double> counts) {
-    std::visit([&](const auto& codes) { CountRows(codes.data(), piece, counts); }, coded.pieces[piece].codes);
-  }
+  // Moves the rows of some pieces to the open nodes and adds them to the counts.
+  void Count(std::size_t begin, std::size_t end, std::span<double> counts);
   std::size_t OpenNodes() const { return open.size(); }
 
   // Calls visit(candidate, cells) for each column that may split an open node, with the place of its cells.
@@ -136,8 +137,11 @@ class TreeGrower {
 
   bool IsLastLevel() const { return level >= rules.mostLevels; }
   void ChooseColumns(OpenNode& node);
+  template <typename Use>
+  void MoveRows(std::size_t piece, Use use);
+  void AddRows(std::size_t piece, std::size_t begin, std::size_t end, std::span<double> counts) const;
   template <typename Code>
-  void CountRows(const Code* codes, std::size_t piece, std::span<double> counts);
+  void AddRow(const Code* code, std::size_t piece, std::size_t i, std::span<double> counts) const;
   void Describe(const OpenNode& place, std::span<const double> counts);
   std::vector<double> NodeBins(std::size_t column, std::span<const double> cells,
                                std::shared_ptr<const BinEdges>& bins, std::vector<std::int32_t>& binOf) const;
@@ -150,6 +154,7 @@ class TreeGrower {
   const TreeDesign& design;
   const TreeRules& rules;
   const CodedRows& coded;
+  const std::size_t targetLevels = design.TargetLevels();
   const ForestRules* forest = nullptr;
   std::optional<TreeRandom> random;
   std::vector<OpenRows> pieces;

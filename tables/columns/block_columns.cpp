@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 #include <unordered_set>
+#include <utility>
 
 namespace zolt {
 namespace {
@@ -48,6 +49,19 @@ class Pace {
   std::chrono::steady_clock::time_point begin{};
   std::size_t taken = 0;
 };
+
+// The blocks of a grid are small, and so are their columns. To get each in small pages takes longer than to
+// fill it: those that come one after the other share a large page, which goes with the last of them.
+RowMemory RoomForColumn(std::size_t bytes) {
+  constexpr std::size_t kPage = std::size_t{2} << 20, kLine = 64;
+  if (bytes < kPage / 128 || bytes > kPage / 8) return RowMemory(bytes);
+  static std::mutex lock;
+  static RowMemory page;
+  static std::size_t end = 0;  // of what is taken of it
+  const std::lock_guard guard(lock);
+  if (end + bytes > page.size()) page = RowMemory(kPage), end = 0;
+  return page.Part(std::exchange(end, end + (bytes + kLine - 1) / kLine * kLine), bytes);
+}
 
 // The length is known when this is compiled, so that a value takes one step.
 template <std::size_t kLength>
@@ -126,7 +140,7 @@ bool BlockColumn::TakeMemory(const PlainRows& rows, const MemoryLimit& limit) {
   nextTry = now + kPatience;
   if (!limit.HasSpare(static_cast<double>(bytes))) return false;
   try {
-    memory = RowMemory(bytes);
+    memory = RoomForColumn(bytes);
   } catch (const std::bad_alloc&) {
     return false;
   }
