@@ -23,7 +23,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kMapFrom = std::size_t{1} << 20;
+constexpr std::size_t kMapFrom = std::size_t{1} << 19;  // the full blocks of a grid have more
 
 // Memory that somebody has just been admitted to take counts as used until it is. All zeros at first.
 class Promises {

@@ -232,9 +232,10 @@ TEST_P(TreesTest, LeavesHaveTheRowsThatEndThere) {
                  {U"size", flowers.size},
                  {U"weight", flowers.weight}});
   TreeWish wish = Growing(U"flower");
-  wish.parameters.bins = 5;
   wish.parameters.multiVar = 1;
-  for (const std::int32_t hasNodeBins : {0, 1}) {
+  // The last ones have so many counts that rows are sorted by their nodes.
+  for (const auto& [bins, hasNodeBins] : {std::pair(5, 0), std::pair(5, 1), std::pair(150, 1)}) {
+    wish.parameters.bins = bins;
     wish.parameters.perNodeBins = hasNodeBins;
     const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
     ASSERT_GT(nodes.size(), 10U);
