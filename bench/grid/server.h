@@ -13,6 +13,7 @@
 #include "bench/grid/grid.h"
 #include "client/tables.h"
 #include "host/api/kernel.h"
+#include "runtime/process/heap.h"
 #include "server/at_hand.h"
 #include "server/captain.h"
 #include "server/server.h"
@@ -34,7 +35,7 @@ void WithServer(Client client, int threads = ThreadsEach(), int children = 0, st
   if (world.Rank() < world.Size() - 1) {
     Captain captain(*Exported_QJHandle, *ownGrid, options);
     if (captain.Start().Ok()) (void)captain.Ended().Wait();
-    return;
+    return GiveBackMemory();  // the next one would seem to take less
   }
   Server server(*Exported_QJHandle, *ownGrid, options);
   server.Instance().Kept<TablesAtHand>().mostBytes = small;
