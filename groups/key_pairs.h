@@ -77,8 +77,11 @@ class KeyPairs {
       if (places.dealRows) return rows->Dealt().OwnerOf(entry.row);
       return where == GroupsAt::TheirOwner ? ((entry.row + std::uint64_t{1}) * workers - 1) / count : workers;
     };
-    return MakeAtOwners(grid, pool, lists, ownerOf, rows->First(), count, columns->All().Size(), merge,
-                        matrix);
+    if (grid.Size() == 1) {
+      return Agreed(grid, [&] { return matrix.Make(pool, lists, count, columns->All().Size(), merge); });
+    }
+    return MakeAtOwners(grid, pool, PartsOf(lists), ownerOf, rows->First(), count, columns->All().Size(),
+                        merge, matrix);
   }
   template <typename Merge>
   Status Read(RequestContext& ccx, const Work& work, const PairColumns& places, GroupsAt where, Merge merge) {

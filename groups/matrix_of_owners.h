@@ -3,11 +3,11 @@
 // a time.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <numeric>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "groups/move_records.h"
@@ -15,23 +15,38 @@
 
 namespace zolt {
 
-// Brings `told(entry)` of all entries of the lists to the processes that `ownerOf(entry)` tells, some at a
-// time. There `use` gets them. Collective.
-template <typename Entry, typename OwnerOf, typename Told, typename Use>
-Status TellOwners(Communicator& grid, const std::vector<std::vector<Entry>>& lists, OwnerOf ownerOf,
-                  Told told, Use use) {
+// So many entries, in parts: `Of(i)` shows those of one, which stay until the next call.
+template <typename PartOf>
+struct EntryParts {
+  std::size_t count;
+  PartOf Of;
+};
+template <typename Entry>
+auto PartsOf(const std::vector<std::vector<Entry>>& lists) {
+  std::size_t count = 0;
+  for (const std::vector<Entry>& each : lists) count += each.size();
+  const auto of = [&](std::size_t i) { return std::span(lists[i]); };
+  return EntryParts<decltype(of)>{count, of};
+}
+
+// Brings `told(entry)` of all entries to the processes that `ownerOf(entry)` tells, some at a time. There
+// `use` gets them. Collective.
+template <typename Entry, typename Parts, typename OwnerOf, typename Told, typename Use>
+Status TellOwners(Communicator& grid, const Parts& parts, OwnerOf ownerOf, Told told, Use use) {
   using Record = decltype(told(Entry()));
   constexpr std::size_t kAtOnce = (std::size_t{2} << 20) / sizeof(Record);
-  std::size_t count = 0, list = 0, next = 0;
-  for (const std::vector<Entry>& each : lists) count += each.size();
+  const std::size_t count = parts.count;
+  std::size_t done = 0, next = 0;
+  std::span<const Entry> rest;  // of the part before the next one
   std::vector<std::vector<Record>> records;
   const auto pack = [&] {
     records.resize(static_cast<std::size_t>(grid.Size()));
-    for (std::size_t left = kAtOnce; left > 0 && list < lists.size();) {
-      const auto some = std::span(lists[list]).subspan(next, std::min(left, lists[list].size() - next));
-      for (const Entry& entry : some) records[ownerOf(entry)].push_back(told(entry));
-      left -= some.size();
-      if ((next += some.size()) == lists[list].size()) ++list, next = 0;
+    for (const std::size_t end = std::min(done + kAtOnce, count); done < end;) {
+      if (rest.empty()) rest = parts.Of(next++);
+      const std::size_t some = std::min(rest.size(), end - done);
+      for (const Entry& entry : rest.first(some)) records[ownerOf(entry)].push_back(told(entry));
+      rest = rest.subspan(some);
+      done += some;
     }
     return Status();
   };
@@ -47,16 +62,13 @@ Status TellOwners(Communicator& grid, const std::vector<std::vector<Entry>>& lis
   return {};
 }
 
-// The rows of this process are so many from `first` on. The lists are empty afterwards. `merge` is that of
-// SparseMatrix::Make; it gets the entries of each process in their order. Collective.
-template <typename Value, typename OwnerOf, typename Merge>
-Status MakeAtOwners(Communicator& grid, WorkerPool& pool, std::vector<std::vector<SparseEntry<Value>>>& lists,
-                    OwnerOf ownerOf, std::uint32_t first, std::uint32_t rows, std::uint32_t columns,
-                    Merge merge, SparseMatrix<Value>& made) {
+// The rows of this process are so many from `first` on. `merge` is that of SparseMatrix::Make; it gets the
+// entries of each process in their order. Collective.
+template <typename Value, typename Parts, typename OwnerOf, typename Merge>
+Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Parts& parts, OwnerOf ownerOf,
+                    std::uint32_t first, std::uint32_t rows, std::uint32_t columns, Merge merge,
+                    SparseMatrix<Value>& made) {
   using Entry = SparseEntry<Value>;
-  if (grid.Size() == 1) {
-    return Agreed(grid, [&] { return made.Make(pool, std::exchange(lists, {}), rows, columns, merge); });
-  }
   std::vector<std::size_t> next;  // the place for an entry of each row
   RETURN_IF_FAILED(Agreed(grid, [&] {
     AskForRoom(next, std::size_t{rows} + 1);
@@ -65,7 +77,7 @@ Status MakeAtOwners(Communicator& grid, WorkerPool& pool, std::vector<std::vecto
   }));
   const auto rowOf = [](const Entry& entry) { return entry.row; };
   RETURN_IF_FAILED(
-      TellOwners(grid, lists, ownerOf, rowOf, [&](std::uint32_t row) { ++next[row - first + 1]; }));
+      TellOwners<Entry>(grid, parts, ownerOf, rowOf, [&](std::uint32_t row) { ++next[row - first + 1]; }));
   typename SparseMatrix<Value>::Room room;
   RETURN_IF_FAILED(Agreed(grid, [&] {
     std::partial_sum(next.begin(), next.end(), next.begin());
@@ -73,10 +85,9 @@ Status MakeAtOwners(Communicator& grid, WorkerPool& pool, std::vector<std::vecto
     return Status();
   }));
   const auto whole = [](const Entry& entry) { return entry; };
-  RETURN_IF_FAILED(TellOwners(grid, lists, ownerOf, whole, [&](const Entry& entry) {
+  RETURN_IF_FAILED(TellOwners<Entry>(grid, parts, ownerOf, whole, [&](const Entry& entry) {
     room.Put(next[entry.row - first]++, entry.column, entry.value);
   }));
-  lists.clear();
   return Agreed(grid, [&] { return made.Order(pool, merge); });
 }
 

@@ -141,28 +141,38 @@ Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
   std::vector<PartKey> entries;
   AskForRoom(entries, count);
   entries.reserve(count);
+  bool areWhole = true;  // their beginnings are all that tells them apart
   for (std::uint32_t part = 0; part < parts.size(); ++part) {
     for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
-      entries.push_back({OrderWord(parts[part][i].text.substr(common)), part, i});
+      const TextKey key = parts[part][i];
+      entries.push_back({OrderWord(key.text.substr(common)), part, i});
+      areWhole &=
+          key.kind == 0 && key.text.size() <= common + sizeof(std::uint64_t) && !key.text.ends_with(' ');
     }
   }
   const auto keyOf = [&](const PartKey& entry) { return parts[entry.part][entry.number]; };
-  RETURN_IF_FAILED(SortOnWorkers(pool, entries, [&](const PartKey& a, const PartKey& b) {
-    return a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
+  RETURN_IF_FAILED(SortOnWorkers(pool, entries, [&, areWhole](const PartKey& a, const PartKey& b) {
+    return areWhole || a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
   }));
+  const auto isAgain = [&](std::size_t i) {
+    return areWhole && i > 0 && entries[i].beginning == entries[i - 1].beginning;
+  };
   for (const Keys& part : parts) numbers.emplace_back(part.Size());
   Effort effort;
   for (std::size_t i = 0; i < entries.size(); ++i) {
     effort.Spend(20);
-    if (i + kAhead < entries.size()) all.Fetch(TextKeys::WordOf(keyOf(entries[i + kAhead])));
-    numbers[entries[i].part][entries[i].number] = all.FindOrAdd(keyOf(entries[i]));
+    if (i + kAhead < entries.size() && !isAgain(i + kAhead))
+      all.Fetch(TextKeys::WordOf(keyOf(entries[i + kAhead])));
+    numbers[entries[i].part][entries[i].number] =
+        isAgain(i) ? all.Size() - 1 : all.FindOrAdd(keyOf(entries[i]));
   }
   return {};
 }
 
 // Keys on their way to another process.
+std::size_t PackedSize(const TextKey& key) { return 2 * sizeof(std::uint32_t) + key.text.size(); }
 void Pack(const TextKey& key, std::vector<std::byte>& bytes) {
-  AskForRoom(bytes, bytes.size() + 2 * sizeof(std::uint32_t) + key.text.size());
+  AskForRoom(bytes, bytes.size() + PackedSize(key));
   Append(bytes, static_cast<std::uint32_t>(key.text.size()));
   Append(bytes, key.kind);
   Append(bytes, key.text);
@@ -368,17 +378,27 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
     std::vector<TextKey> begins;
     for (std::uint32_t i = 0; i < cuts.Size(); ++i) begins.push_back(cuts[i]);
     std::vector<std::uint32_t> counts(members);
+    std::vector<std::size_t> bytes(members);
     Effort effort;
     for (std::size_t part = 0; part < parts.size(); ++part) {
-      const TextKeys keys = std::move(parts[part]);
-      asked[part].reserve(keys.Size());
-      for (std::uint32_t i = 0; i < keys.Size(); ++i) {
+      AskForRoom(asked[part], parts[part].Size());
+      asked[part].reserve(parts[part].Size());
+      for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
         effort.Spend(5);
-        const auto owner = static_cast<std::uint32_t>(
-            std::upper_bound(begins.begin(), begins.end(), keys[i]) - begins.begin());
+        const TextKey key = parts[part][i];
+        const auto owner =
+            static_cast<std::uint32_t>(std::upper_bound(begins.begin(), begins.end(), key) - begins.begin());
         asked[part].push_back({owner, counts[owner]++});
-        Pack(keys[i], questions[owner]);
+        bytes[owner] += PackedSize(key);
       }
+    }
+    for (std::size_t i = 0; i < members; ++i) {
+      AskForRoom(questions[i], bytes[i]);
+      questions[i].reserve(bytes[i]);
+    }
+    for (std::size_t part = 0; part < parts.size(); ++part) {
+      const TextKeys keys = std::move(parts[part]);
+      for (std::uint32_t i = 0; i < keys.Size(); ++i) Pack(keys[i], questions[asked[part][i].part]);
     }
     return Status();
   }));

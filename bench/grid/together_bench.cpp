@@ -85,7 +85,7 @@ RecommendParms ParametersOf(MethodKind kind, std::int32_t technique = RecommendP
 }
 void AskMethods(const ServerAddress& address, std::initializer_list<RecommendParms> methods) {
   MethodParts parts;
-  parts.rules.maxItems = 3;
+  parts.rules.maxItems = 2;
   parts.rules.minConfidence = 0.1;
   parts.rules.flags = ARMParms::kFittingSupport;
   AskRecommender(address, [&] {

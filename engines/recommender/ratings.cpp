@@ -53,14 +53,14 @@ struct UnitedUsers {
       return {};
     }
     SharedKeys keys(team.Workers());
-    std::vector<std::uint32_t> ratings;  // of each
+    std::vector<std::uint32_t> ratings;  // of each, and one for his name
     RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& worker) {
       TextKeys& all = keys.Of(worker);
       for (std::size_t i = 0; i < lists.size(); ++i) {
         const auto [names, rows] = lists[i];
         for (std::uint32_t user = 0; user < names->Size(); ++user) {
           numbers[i].push_back(all.FindOrAdd((*names)[user]));
-          ratings.resize(all.Size());
+          ratings.resize(all.Size(), 1);
           if (rows) ratings[numbers[i].back()] += static_cast<std::uint32_t>((*rows)[user].columns.size());
         }
       }
@@ -111,14 +111,14 @@ Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint3
 
 // Ratings by the numbers that all know, for the processes of their users.
 Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
-            std::vector<std::vector<Rating>>& lists, RatingRows& made) {
+            const std::vector<std::vector<Rating>>& lists, RatingRows& made) {
   made.first = users.First();
   const std::uint32_t count = users.ends[users.own] - made.first;
   if (team.IsAlone()) return made.byUser.Make(team.Workers(), lists, count, items, kKeepBoth);
   RETURN_IF_FAILED(team.Agree());
   const auto ownerOf = [&](const Rating& rating) { return users.OwnerOf(rating.row); };
-  return MakeAtOwners(*team.Grid(), team.Workers(), lists, ownerOf, made.first, count, items, kKeepBoth,
-                      made.byUser);
+  return MakeAtOwners(*team.Grid(), team.Workers(), PartsOf(lists), ownerOf, made.first, count, items,
+                      kKeepBoth, made.byUser);
 }
 
 }  // namespace
@@ -163,17 +163,25 @@ Status RatingRows::Mapped(WorkerPool& pool, const std::function<double(const Rat
 Status RatingRows::MappedByItem(const Team& team, const DealtNumbers& users,
                                 const std::function<double(const Rating&)>& value,
                                 SparseMatrix<double>& made) const {
-  std::vector<std::vector<Rating>> lists;
-  RETURN_IF_FAILED(Collect(team.Workers(), byUser, lists, [&](Rating rating, std::vector<Rating>& list) {
-    rating.row += first;
-    rating.value = value(rating);
-    list.push_back(rating);
-  }));
-  const std::uint32_t items = byUser.Columns(), size = static_cast<std::uint32_t>(team.Size());
-  if (team.IsAlone()) return made.Make(team.Workers(), lists, users.Total(), items, kKeepBoth);
-  RETURN_IF_FAILED(team.Agree());
+  if (team.IsAlone()) {
+    RatingRows mapped;
+    RETURN_IF_FAILED(Mapped(team.Workers(), value, mapped));
+    return made = std::move(mapped.byUser), Status();
+  }
+  std::vector<Rating> his;
+  const auto ofUser = [&](std::size_t row) {
+    const auto user = static_cast<std::uint32_t>(first + row);
+    const auto [items, values] = (*this)[user];
+    his.clear();
+    for (std::size_t i = 0; i < items.size(); ++i)
+      his.push_back({user, items[i], value({user, items[i], values[i]})});
+    return std::span(his);
+  };
+  const auto size = static_cast<std::uint32_t>(team.Size());
   const auto ownerOf = [=](const Rating& rating) { return OwnItems::OwnerOf(rating.column, size); };
-  return MakeAtOwners(*team.Grid(), team.Workers(), lists, ownerOf, 0, users.Total(), items, kKeepBoth, made);
+  RETURN_IF_FAILED(team.Agree());
+  return MakeAtOwners(*team.Grid(), team.Workers(), EntryParts<decltype(ofUser)>{byUser.Entries(), ofUser},
+                      ownerOf, 0, users.Total(), byUser.Columns(), kKeepBoth, made);
 }
 
 Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns& names) {
