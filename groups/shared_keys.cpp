@@ -360,7 +360,8 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
   std::vector<std::vector<std::uint32_t>> rowsOf;  // the keys of these
   const Status distinct = Agreed(grid, [&] {
     RETURN_IF_FAILED(TakeDistinct(parts, places));
-    for (const TextKeys& part : parts) rowsOf.emplace_back(part.Size());
+    constexpr std::uint32_t kOfKey = 2;  // rows that take as long as to number it
+    for (const TextKeys& part : parts) rowsOf.emplace_back(part.Size(), kOfKey);
     for (std::size_t list = 0; list < places.size(); ++list) {
       for (std::size_t i = 0; i < places[list].size(); ++i) {
         rowsOf[places[list][i].part][places[list][i].number] += list < rows.size() ? rows[list][i] : 1;

@@ -115,7 +115,7 @@ class SharedKeys {
   // The same for keys that are too many for that. Each process that holds rows gets some that follow each
   // other in the order of all: `All()` are those of this process then, of which the first is number First().
   // Others know no more of theirs than their numbers. `rows` tells for each worker how many have his keys, so
-  // that processes get as many as others; or each key counts the same. Collective.
+  // that processes get as much to do as others; or each key counts the same. Collective.
   Status Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows = {});
   const DealtNumbers& Dealt() const { return dealt; }
   std::uint32_t First() const { return dealt.First(); }

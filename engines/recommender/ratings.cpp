@@ -53,14 +53,14 @@ struct UnitedUsers {
       return {};
     }
     SharedKeys keys(team.Workers());
-    std::vector<std::uint32_t> ratings;  // of each, and one for his name
+    std::vector<std::uint32_t> ratings;  // of each
     RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& worker) {
       TextKeys& all = keys.Of(worker);
       for (std::size_t i = 0; i < lists.size(); ++i) {
         const auto [names, rows] = lists[i];
         for (std::uint32_t user = 0; user < names->Size(); ++user) {
           numbers[i].push_back(all.FindOrAdd((*names)[user]));
-          ratings.resize(all.Size(), 1);
+          ratings.resize(all.Size());
           if (rows) ratings[numbers[i].back()] += static_cast<std::uint32_t>((*rows)[user].columns.size());
         }
       }
