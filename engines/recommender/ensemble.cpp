@@ -128,28 +128,26 @@ class Members {
   Members(const Team& itsTeam, const Ratings& itsRatings, std::span<const EnsembleMember> itsMembers)
       : team(itsTeam), all(itsRatings), members(itsMembers) {}
 
-  // `hidden` are in the order of users and items.
-  Status Without(std::span<const Rating> hidden, std::vector<SharedMethod>& made) const {
+  // What they say of some of the hidden ratings. Both are in the order of users and items. Unless they are to
+  // be kept, one is forgotten before the next one learns.
+  Status Hear(std::span<const Rating> hidden, std::span<const Rating> some, Opinions& heard,
+              std::vector<SharedMethod>* kept = nullptr) const {
     RatingRows left;
     RETURN_IF_FAILED(all.rows.Without(team.Workers(), hidden, left));
     const auto rest = std::make_shared<Ratings>();
     RETURN_IF_FAILED(all.Choose(team, std::move(left), *rest));
-    for (const auto& [method, known] : members) {
+    heard.ratings.insert(heard.ratings.end(), some.begin(), some.end());
+    heard.told.resize(members.size());
+    for (std::size_t i = 0; i < members.size(); ++i) {
+      const auto& [method, known] = members[i];
       RatingRows its;
-      if (known) RETURN_IF_FAILED(known->Without(team.Workers(), hidden, its));
-      RETURN_IF_FAILED(method->LearnAnew(team, rest, known ? its : rest->rows, made.emplace_back()));
-    }
-    return {};
-  }
-
-  Status Hear(std::span<const SharedMethod> some, std::span<const Rating> ratings, Opinions& heard) const {
-    heard.ratings.insert(heard.ratings.end(), ratings.begin(), ratings.end());
-    heard.told.resize(some.size());
-    for (std::size_t member = 0; member < some.size(); ++member) {
+      SharedMethod made;
       std::vector<double> told;
-      const RatingRows& known = some[member]->ratings->rows;
-      RETURN_IF_FAILED(zolt::Hear(team, *some[member], ratings, known, told));
-      heard.told[member].insert(heard.told[member].end(), told.begin(), told.end());
+      if (known) RETURN_IF_FAILED(known->Without(team.Workers(), hidden, its));
+      RETURN_IF_FAILED(method->LearnAnew(team, rest, known ? its : rest->rows, made));
+      RETURN_IF_FAILED(zolt::Hear(team, *made, some, rest->rows, told));
+      heard.told[i].insert(heard.told[i].end(), told.begin(), told.end());
+      if (kept) kept->push_back(made);
     }
     return {};
   }
@@ -307,16 +305,13 @@ Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& 
     if (more == 0) continue;
     count += more;
     std::vector<Rating> hidden;
+    AskForRoom(hidden, some.size() + heldOut.size());
+    hidden.reserve(some.size() + heldOut.size());
     std::ranges::merge(some, heldOut, std::back_inserter(hidden), {}, CellOf, CellOf);
-    std::vector<SharedMethod> others;
-    RETURN_IF_FAILED(all.Without(hidden, others));
-    RETURN_IF_FAILED(all.Hear(others, some, fit.known));
+    RETURN_IF_FAILED(all.Hear(hidden, some, fit.known));
   }
   std::vector<SharedMethod> others, own;
-  if (heldOutCount > 0) {
-    RETURN_IF_FAILED(all.Without(heldOut, others));
-    RETURN_IF_FAILED(all.Hear(others, heldOut, fit.heldOut));
-  }
+  if (heldOutCount > 0) RETURN_IF_FAILED(all.Hear(heldOut, heldOut, fit.heldOut, &others));
   RETURN_IF_FAILED(fit.Run(weights, count > 0));
   if (!others.empty()) {
     judged = std::make_shared<Ensemble>(others.front()->ratings, others, weights, rules.areShares);

@@ -77,36 +77,26 @@ struct UnitedUsers {
   }
 };
 
-// Takes the entries apart, piece by piece; `add(entry, list)` keeps those that are wanted.
-template <typename Add>
-Status Collect(WorkerPool& pool, const SparseMatrix<double>& byUser, std::vector<std::vector<Rating>>& lists,
-               Add add) {
-  constexpr std::uint64_t kPieces = 64;
-  lists.resize(kPieces);
-  return RunJobs(pool, kPieces, byUser.Entries() / 4096 + 1, [&](std::size_t piece) {
-    const auto first = static_cast<std::uint32_t>(byUser.Rows() * piece / kPieces);
-    const auto end = static_cast<std::uint32_t>(byUser.Rows() * (piece + 1) / kPieces);
-    std::vector<Rating>& list = lists[piece];
-    for (std::uint32_t user = first; user < end; ++user) {
+// Puts the ratings of a table to others, by other numbers of users and items.
+Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint32_t> ofUsers,
+               const TextKeys& allItems, std::vector<std::vector<Rating>>& lists) {
+  const std::vector<std::uint32_t> ofItems = FindNumbers(from.items, allItems);
+  const SparseMatrix<double>& byUser = from.rows.byUser;
+  const std::vector<std::uint32_t> cuts = byUser.Cut();
+  const std::size_t before = lists.size(), pieces = cuts.size() - 1;
+  lists.resize(before + pieces);
+  return RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
+    std::vector<Rating>& list = lists[before + piece];
+    const std::size_t count = byUser.BeginOf(cuts[piece + 1]) - byUser.BeginOf(cuts[piece]);
+    CheckInterruption(count * sizeof(Rating));
+    list.reserve(count);
+    for (std::uint32_t user = cuts[piece]; user < cuts[piece + 1]; ++user) {
       const auto [items, values] = byUser[user];
-      AskForRoom(list, list.size() + items.size());
-      for (std::size_t i = 0; i < items.size(); ++i) add(Rating{user, items[i], values[i]}, list);
+      for (std::size_t i = 0; i < items.size(); ++i)
+        list.push_back({ofUsers[user], ofItems[items[i]], values[i]});
     }
     return Status();
   });
-}
-
-// Puts the ratings of a table to others, by other numbers of users and items.
-Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint32_t> ofUsers,
-               const TextKeys& items, std::vector<std::vector<Rating>>& lists) {
-  const std::vector<std::uint32_t> ofItems = FindNumbers(from.items, items);
-  std::vector<std::vector<Rating>> more;
-  RETURN_IF_FAILED(
-      Collect(pool, from.rows.byUser, more, [&](const Rating& rating, std::vector<Rating>& list) {
-        list.push_back({ofUsers[rating.row], ofItems[rating.column], rating.value});
-      }));
-  std::ranges::move(more, std::back_inserter(lists));
-  return {};
 }
 
 // Ratings by the numbers that all know, for the processes of their users.
@@ -136,12 +126,24 @@ Status RatingRows::OrderRepeated(WorkerPool& pool) {
 
 Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const {
   const auto end = first + byUser.Rows();
-  std::vector<std::vector<Rating>> lists;
-  RETURN_IF_FAILED(Collect(pool, byUser, lists, [&](const Rating& rating, std::vector<Rating>& list) {
-    const std::pair cell{first + rating.row, rating.column};
-    if (!std::ranges::binary_search(some, cell, {}, CellOf)) list.push_back(rating);
+  const auto forEachLeft = [&](std::uint32_t user, const SparseRow<double>& row, auto use) {
+    auto next = std::ranges::lower_bound(some, first + user, {}, &Rating::row);
+    for (std::size_t i = 0; i < row.columns.size(); ++i) {
+      const std::pair cell{first + user, row.columns[i]};
+      while (next != some.end() && CellOf(*next) < cell) ++next;
+      if (next == some.end() || CellOf(*next) != cell) use(row.columns[i], row.values[i]);
+    }
+  };
+  std::vector<std::size_t> begins(std::size_t{byUser.Rows()} + 1);
+  RETURN_IF_FAILED(byUser.ForEachRow(pool, [&](std::uint32_t user, const SparseRow<double>& row) {
+    forEachLeft(user, row, [&](std::uint32_t, double) { ++begins[user + 1]; });
   }));
-  RETURN_IF_FAILED(left.byUser.Make(pool, lists, byUser.Rows(), byUser.Columns(), kKeepBoth));
+  std::partial_sum(begins.begin(), begins.end(), begins.begin());
+  const SparseMatrix<double>::Room room = left.byUser.Shape(std::move(begins), byUser.Columns());
+  RETURN_IF_FAILED(byUser.ForEachRow(pool, [&](std::uint32_t user, const SparseRow<double>& row) {
+    std::size_t place = left.byUser.BeginOf(user);
+    forEachLeft(user, row, [&](std::uint32_t item, double value) { room.Put(place++, item, value); });
+  }));
   std::vector<Rating> others;
   for (const auto& [user, item, value] : some) {
     if (user >= first && user < end) others.push_back({user - first, item, value});
