@@ -4,7 +4,7 @@
 // them.
 #pragma once
 
-#include <cstddef>
+#include <condition_variable>
 #include <functional>
 #include <list>
 #include <mutex>
@@ -21,7 +21,7 @@ class LoneTables final : public KeptState {
   void Add(TableList::Reservation name, SharedTable table);
   SharedTable Find(std::string_view name) const;  // null for all other tables
   bool Drop(const ServerTable& table);            // false when it has been handed over
-  bool AreMoreThan(std::size_t count, std::size_t bytes) const;
+  bool AreMany() const;  // more than the next request of all processes should wait for
 
   // `publish` puts one of them into the lists of all processes. Where it fails the table stays here.
   using Publish = std::function<Status(TableList::Reservation& name, const ServerTable& table)>;
@@ -33,9 +33,10 @@ class LoneTables final : public KeptState {
     SharedTable table;
   };
 
-  std::mutex leaving;       // held by whoever takes entries away
-  mutable std::mutex lock;  // of the list, never held for long
+  mutable std::mutex lock;
   std::list<Entry> entries;
+  bool isLeaving = false;  // the first one
+  std::condition_variable hasLeft;
 };
 
 }  // namespace zolt

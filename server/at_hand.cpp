@@ -140,7 +140,6 @@ SharedTable FindAtHand(RequestContext& ccx, bool& isWanted) {
 
 std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
                                   std::vector<std::byte>& readAhead) {
-  constexpr std::size_t kMostLoneTables = 64;  // which the next request of all processes has to wait for
   std::vector<Work> further;
   if (!FindFurtherTables(ccx, further)) return {};
   LoneTables& lone = ccx.instance.Kept<LoneTables>();
@@ -165,9 +164,8 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
   table->life->lastUsed = SteadyTime();
   for (const Work& each : further) ccx.sources.push_back(KeysToRead(*each.table));
   ccx.furtherTables = std::move(further);
-  const auto mostBytes = static_cast<std::size_t>(ccx.instance.Kept<TablesAtHand>().mostBytes);
   const Status status = ccx.action->run(ccx);
-  if (lone.AreMoreThan(kMostLoneTables, mostBytes)) (void)HandOverTables(ccx);
+  if (lone.AreMany()) (void)HandOverTables(ccx);
   return status;
 }
 

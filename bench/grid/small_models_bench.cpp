@@ -95,7 +95,8 @@ void LoadFewRows(const ServerAddress& address) {
   });
 }
 
-// The time is that of the middle one of many answers; `first` is that of the very first one, in milliseconds.
+// Tables that are kept are dropped next, unseen. The time is that of the middle one of many answers; `first`
+// is that of the very first one, in milliseconds.
 void ModelsOfSmallTables(benchmark::State& state) {
   using Clock = std::chrono::steady_clock;
   const Model& model = kModels[static_cast<std::size_t>(state.range(0))];
