@@ -17,15 +17,6 @@ std::uint32_t HomeOf(std::string_view key, std::size_t workers) {
   return getHash(key.data(), static_cast<std::int32_t>(key.size()), static_cast<std::uint32_t>(workers));
 }
 
-// Some virtual machines map pages that only the system has written when the process first reads them, which
-// takes ten times as long as a pass over their rows. Who waits for more rows has the time; the first question
-// hasn't.
-void LookAtPages(std::span<const volatile std::byte> memory) {
-  constexpr std::size_t kPage = 4096;
-  for (std::size_t at = 0; at < memory.size(); at += kPage)
-    [[maybe_unused]] const std::byte seen = memory[at];
-}
-
 }  // namespace
 
 StrayPartitions FindStrays(Communicator& grid, const ServerTable& table) {
@@ -151,7 +142,6 @@ Status TakeDealtRows(Communicator& grid, TableFile& file) {
     if (room.Failed()) continue;
     in.back() = {rows.data(), rows.size()};
     grid.AllToAll(out, in);
-    LookAtPages(in.back());
     KeepFirst(status, file.AddBlockToFile(std::move(rows), bytes, hand.number));
   }
 }
