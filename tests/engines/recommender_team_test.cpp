@@ -1,5 +1,5 @@
-// Processes that build methods together, each with the ratings of its users, against one that has all. They are
-// so many that none may have them all at any time.
+// Processes that build methods together, each with the ratings of its users, against one that has all. They
+// are so many that none may have them all at any time.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -28,7 +28,7 @@ struct Findings {
 };
 
 // The last one of several processes has no rows.
-SharedRatings Learn(const Team& team) {
+SharedRatings Learn(const Team& team, std::uint32_t count = kRatings) {
   const auto members = static_cast<std::uint32_t>(std::max(team.Size() - 1, 1));
   Ratings part, none;
   std::vector<std::vector<Rating>> lists(1);
@@ -39,7 +39,7 @@ SharedRatings Learn(const Team& team) {
     }
   }
   for (std::uint32_t item = 0; item < kItems; ++item) part.items.FindOrAdd({std::to_string(10'000 + item)});
-  for (std::uint64_t i = 0; i < kRatings; ++i) {
+  for (std::uint64_t i = 0; i < count; ++i) {
     const std::uint32_t user = numbers[Pick(i, 0, kUsers)];
     const std::uint32_t item = Pick(i, 1, 1 + Pick(i, 3, kItems));  // some are popular
     if (user != TextKeys::kNone) lists[0].push_back({user, item, static_cast<double>(1 + Pick(i, 2, 5))});
@@ -71,9 +71,11 @@ Status Find(const Team& team, const std::string& name, const HeldOut& heldOut, c
   return {};
 }
 
-// Few points, so that many users are as similar as others. Some are in no cluster, and one cluster is too small.
+// Few points, so that many users are as similar as others. Some are in no cluster, and one cluster is too
+// small.
 Likeness UsersAlike(const Team& team) {
-  Likeness alike{.column = U"user", .ofUsers = true, .first = team.BeginOf(team.Rank(), kUsers), .dimension = 2};
+  Likeness alike{
+      .column = U"user", .ofUsers = true, .first = team.BeginOf(team.Rank(), kUsers), .dimension = 2};
   for (std::size_t user = alike.first; user < team.BeginOf(team.Rank() + 1, kUsers); ++user) {
     alike.clusters.push_back(user % 30'000 == 500 ? 200 : static_cast<std::int32_t>(Pick(user, 0, 200)) - 1);
     alike.points.insert(alike.points.end(), {1.0 * Pick(user, 1, 9), 1.0 * Pick(user, 2, 9)});
@@ -91,8 +93,8 @@ void FindAll(const Team& team, Findings& findings) {
     RETURN_IF_FAILED(ratings->rows.Without(team.Workers(), heldOut.ratings, known));
     SharedMethod neighbours, differences, factors;
     FitHistory history;
-    RETURN_IF_FAILED(BuildNeighbours(team, ratings, known, {.measure = NeighbourRules::kAdjustedCosine},
-                                     neighbours));
+    RETURN_IF_FAILED(
+        BuildNeighbours(team, ratings, known, {.measure = NeighbourRules::kAdjustedCosine}, neighbours));
     RETURN_IF_FAILED(Find(team, "neighbours", heldOut, known, neighbours, findings));
     RETURN_IF_FAILED(BuildSlopeOne(team, ratings, known, differences));
     RETURN_IF_FAILED(Find(team, "differences", heldOut, known, differences, findings));
@@ -100,7 +102,13 @@ void FindAll(const Team& team, Findings& findings) {
         BuildFactors(team, ratings, known, {.factors = 20, .evaluations = 2, .seed = 1}, history, factors));
     RETURN_IF_FAILED(Find(team, "factors", heldOut, known, factors, findings));
     SharedMethod gradients, clusters;
-    const FactorRules bounded{.isAlternating = false, .factors = 5, .penalty = 0.1, .iterations = 4, .evaluations = 6, .seed = 1, .liked = 4};
+    const FactorRules bounded{.isAlternating = false,
+                              .factors = 5,
+                              .penalty = 0.1,
+                              .iterations = 4,
+                              .evaluations = 6,
+                              .seed = 1,
+                              .liked = 4};
     RETURN_IF_FAILED(BuildFactors(team, ratings, known, bounded, history = {}, gradients));
     RETURN_IF_FAILED(Find(team, "gradients", heldOut, known, gradients, findings));
     RETURN_IF_FAILED(BuildClusters(team, ratings, known, UsersAlike(team), {.most = 3}, clusters));
@@ -125,6 +133,34 @@ TEST(RecommenderTeams, FindWhatOneProcessDoes) {
     EXPECT_EQ(together.lists, alone.lists) << processes;
     for (const auto& [name, error] : alone.errors) EXPECT_DOUBLE_EQ(together.errors[name], error) << name;
   }
+}
+
+// The others are deep in their minimiser then, which they must leave with the same status.
+TEST(RecommenderTeams, LeaveASearchTogether) {
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache threads{*host};
+  RunInGrid(3, [&](Communicator& grid) {
+    WorkerPool own(threads, 1);
+    const Team team(own, &grid);
+    const SharedRatings ratings = Learn(team, 5'000);
+    const FactorRules rules{
+        .isAlternating = false, .factors = 3, .iterations = 2, .evaluations = 3, .seed = 1, .liked = 4};
+    int failures = 0;
+    for (int step = 0;; step += 19, ++failures) {
+      int left = step;
+      grid.onAgreement = [&](Status mine) {
+        return left-- == 0 && grid.Rank() == step % 3 ? ZOLT_E_CLIENT_IO : mine;
+      };
+      FitHistory history;
+      SharedMethod method;
+      const Status status =
+          team.Do([&] { return BuildFactors(team, ratings, ratings->rows, rules, history, method); });
+      grid.onAgreement = {};
+      EXPECT_EQ(status, left < 0 ? ZOLT_E_CLIENT_IO : Status()) << step;
+      if (status.Ok()) break;
+    }
+    EXPECT_GT(failures, 7);
+  });
 }
 
 }  // namespace
