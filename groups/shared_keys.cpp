@@ -158,13 +158,21 @@ Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
     return areWhole && i > 0 && entries[i].beginning == entries[i - 1].beginning;
   };
   for (const Keys& part : parts) numbers.emplace_back(part.Size());
+  // Keys lie anywhere. Short loops without branches wait for many of them at once.
+  constexpr std::size_t kAtOnce = 128;
   Effort effort;
-  for (std::size_t i = 0; i < entries.size(); ++i) {
-    effort.Spend(20);
-    if (i + kAhead < entries.size() && !isAgain(i + kAhead))
-      all.Fetch(TextKeys::WordOf(keyOf(entries[i + kAhead])));
-    numbers[entries[i].part][entries[i].number] =
-        isAgain(i) ? all.Size() - 1 : all.FindOrAdd(keyOf(entries[i]));
+  for (std::size_t begin = 0; begin < entries.size(); begin += kAtOnce) {
+    effort.Spend(20 * kAtOnce);
+    const std::size_t end = std::min(begin + kAtOnce, entries.size());
+    std::size_t firsts[kAtOnce], size = 0;
+    for (std::size_t i = begin; i < end; ++i) firsts[size] = i, size += !isAgain(i);
+    TextKey keys[kAtOnce];
+    for (std::size_t k = 0; k < size; ++k) keys[k] = keyOf(entries[firsts[k]]);
+    for (std::size_t k = 0; k < size; ++k) __builtin_prefetch(keys[k].text.data());
+    for (std::size_t k = 0; k < size; ++k) all.Fetch(TextKeys::WordOf(keys[k]));
+    for (std::size_t i = begin, k = 0; i < end; ++i) {
+      numbers[entries[i].part][entries[i].number] = isAgain(i) ? all.Size() - 1 : all.FindOrAdd(keys[k++]);
+    }
   }
   return {};
 }
