@@ -1,6 +1,9 @@
 #include "client/results.h"
 
+#include <memory>
+
 #include "request/action_codes.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 namespace {
@@ -8,7 +11,11 @@ namespace {
 QJTable ReadBlob(Connection& connection) {
   const auto length = connection.Read<std::int32_t>();
   if (length <= 0) throw std::runtime_error("A result table is too large for the server to send.");
-  const auto blob = connection.Read<std::vector<std::byte>>(length);
+  const auto bytes = static_cast<std::size_t>(length);
+  const auto room = std::make_unique_for_overwrite<std::byte[]>(bytes);
+  UseHugePages(room.get(), bytes);
+  const std::span blob(room.get(), bytes);
+  connection.Read(blob);
   std::optional<QJTable> table = ReadTableBlob(blob);
   if (!table) throw std::runtime_error("A result table arrived damaged.");
   return std::move(*table);

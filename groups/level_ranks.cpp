@@ -38,12 +38,26 @@ std::vector<std::uint32_t> LevelsInOrder(const Levels& levels, const LevelOrder&
   return sorted;
 }
 
-// Gives `to` the levels in this order, and the workers their numbers there.
+// As long as values have texts of their own, nobody has to look whether these are there already.
+bool ListLevels(const Levels& from, std::span<const std::uint32_t> order, Levels& to,
+                std::span<std::uint32_t> moved) {
+  if (!from.CanCopy()) return false;
+  for (const std::uint32_t level : order) {
+    moved[level] = static_cast<std::uint32_t>(to.Size());
+    to.List(from.Raw(level).data());
+    if (!to.AreValues() && !to.AreExact()) return false;
+  }
+  return true;
+}
+
+// Gives `to` the levels in this order, for those who only read them, and turns numbers into theirs.
 void MoveLevels(const Levels& from, std::span<const std::uint32_t> order, Levels& to,
                 std::vector<std::uint32_t>& numbers) {
   std::vector<std::uint32_t> moved(order.size());
-  to.Reserve(order.size());
-  for (const std::uint32_t level : order) moved[level] = to.Take(from, level);
+  if (!ListLevels(from, order, to, moved)) {
+    to = Levels(to.Key());
+    for (const std::uint32_t level : order) moved[level] = to.Take(from, level);
+  }
   for (std::uint32_t& number : numbers) number = moved[number];
 }
 

@@ -35,30 +35,66 @@ class Sightings {
 class RowsByLot {
  public:
   RowsByLot(const RowSource& rows, std::span<const KeyColumn> columns)
-      : file(*rows.file), reader(rows), keys(columns), levels(columns.size()) {}
+      : file(*rows.file),
+        mayCopy(!rows.computed && file.RowLength() <= kLongestCopied),
+        reader(rows),
+        keys(columns),
+        levels(columns.size()) {}
 
+  // Rows are read side by side if they can be: to open a block for one takes longer than many of them.
   Status Draw(std::size_t count) {
+    const std::size_t length = file.RowLength();
+    FileBlock copies{RowMemory(mayCopy ? count * length : 0)};
     for (; count > 0; --count) {
-      const std::uint64_t lot = HashOfKey({reinterpret_cast<const char*>(&drawn), sizeof drawn}, 0);
-      const auto row = static_cast<std::int64_t>((lot >> 8) % static_cast<std::uint64_t>(file.LocalRows()));
-      ++drawn;
-      const auto place = std::ranges::upper_bound(file.Blocks(), row, {}, &TableFile::Place::firstRow) - 1;
-      if (place->block->compressed) continue;
-      RETURN_IF_FAILED(reader.Open({&*place, row - place->firstRow, row - place->firstRow + 1}));
-      const SelectedRows& rows = *reader.Next();
-      std::uint32_t group = kNoGroup;
-      if (rows.Size() > 0) keys.Find(rows, &group);
-      if (group == kNoGroup) continue;
-      ++seen;
-      groups.Add(group);
-      for (std::size_t i = 0; i < levels.size(); ++i) levels[i].Add(keys.Level(group, i));
+      const RowRun one = Next();
+      const TableFile::Place& place = *one.place;
+      const auto row = static_cast<std::size_t>(one.begin);
+      if (place.block->compressed || (place.marks && place.marks->marks[row] != RowMark::Live)) continue;
+      if (!mayCopy) {
+        RETURN_IF_FAILED(Count(one));
+        continue;
+      }
+      std::copy_n(place.block->stored.data() + row * length, length, copies.stored.data() + copies.bytes);
+      copies.bytes += length;
+      ++copies.rows;
     }
-    return {};
+    const TableFile::Place all{std::make_shared<const FileBlock>(copies), 0, nullptr};
+    return copies.rows > 0 ? Count({&all, 0, copies.rows}) : Status();
   }
   // Of this process, that belong to a group.
   double Rows() const { return static_cast<double>(file.LocalRows()) * seen / static_cast<double>(drawn); }
+  std::uint64_t Drawn() const { return drawn; }
+  double Seen() const { return seen; }  // of those, with a group
+  const Sightings& OfGroups() const { return groups; }
+  const Sightings& OfLevels(std::size_t column) const { return levels[column]; }
+
+ private:
+  static constexpr std::size_t kLongestCopied = 4096;  // bytes
+
+  RowRun Next() {
+    const std::uint64_t lot = HashOfKey({reinterpret_cast<const char*>(&drawn), sizeof drawn}, 0);
+    const auto row = static_cast<std::int64_t>((lot >> 8) % static_cast<std::uint64_t>(file.LocalRows()));
+    ++drawn;
+    const auto place = std::ranges::upper_bound(file.Blocks(), row, {}, &TableFile::Place::firstRow) - 1;
+    return {&*place, row - place->firstRow, row - place->firstRow + 1};
+  }
+  Status Count(const RowRun& run) {
+    RETURN_IF_FAILED(reader.Open(run));
+    while (const SelectedRows* const rows = reader.Next()) {
+      std::uint32_t found[SelectedRows::kMost];
+      if (rows->Size() > 0) keys.Find(*rows, found);
+      for (const std::uint32_t group : std::span(found, rows->Size())) {
+        if (group == kNoGroup) continue;
+        ++seen;
+        groups.Add(group);
+        for (std::size_t i = 0; i < levels.size(); ++i) levels[i].Add(keys.Level(group, i));
+      }
+    }
+    return {};
+  }
 
   const TableFile& file;
+  const bool mayCopy;
   RowReader reader;
   GroupKeys keys;
   std::uint64_t drawn = 0;
@@ -78,15 +114,16 @@ Status Vote(const RowSource& rows, const GroupBy& groupBy, double owners, bool k
   RowsByLot some(rows, byValue.empty() ? groupBy.keys : byValue);
   const auto least = [&] { return std::max(kManyGroups, keepsValues ? 0 : some.Rows() * owners / kFewRows); };
   const auto areFew = [&] {
-    const bool isSure = some.groups.Twice() >= kSure && some.groups.Likely() < least() / 2;
-    return isSure || some.groups.Once() < kMostlyAlone * some.seen || some.Rows() * owners < kManyGroups;
+    const bool isSure = some.OfGroups().Twice() >= kSure && some.OfGroups().Likely() < least() / 2;
+    return isSure || some.OfGroups().Once() < kMostlyAlone * some.Seen() ||
+           some.Rows() * owners < kManyGroups;
   };
   do {
     RETURN_IF_FAILED(some.Draw(kAtOnce));
-  } while (some.seen < kEnough && some.drawn < kMostDrawn && !areFew());
-  votes[0] = !areFew() && some.groups.Likely() >= least() ? some.Rows() : -some.Rows();
-  for (std::size_t i = 0; i < some.levels.size(); ++i) {
-    votes[i + 1] = some.levels[i].Likely() > std::min(kFewLevels, some.Rows() * owners / kRowsOfLevel);
+  } while (some.Seen() < kEnough && some.Drawn() < kMostDrawn && !areFew());
+  votes[0] = !areFew() && some.OfGroups().Likely() >= least() ? some.Rows() : -some.Rows();
+  for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
+    votes[i + 1] = some.OfLevels(i).Likely() > std::min(kFewLevels, some.Rows() * owners / kRowsOfLevel);
   }
   return {};
 }

@@ -18,11 +18,20 @@
 #include "programs/commands/arrow_output.h"
 #include "programs/commands/patience.h"
 #include "programs/commands/words.h"
+#include "runtime/process/heap.h"
 #include "runtime/text/strings.h"
+#include "runtime/util/short_copy.h"
 #include "tables/saved/csv_lines.h"
 
 namespace zolt {
 namespace {
+
+constexpr std::size_t kLinesAtOnce = std::size_t{1} << 16;  // bytes
+
+void WriteLines(std::string& lines) {
+  std::fwrite(lines.data(), 1, lines.size(), stdout);
+  lines.clear();
+}
 
 bool IsPlain(std::string_view text) {
   return std::ranges::all_of(text, [](char each) { return each >= ' ' && each <= '~'; });
@@ -32,6 +41,25 @@ bool IsPlain(std::string_view text) {
 std::size_t FractionWidth(std::string_view number) {
   const auto point = std::ranges::find_if(number, [](char each) { return each == '.' || each == 'e'; });
   return static_cast<std::size_t>(number.end() - point);
+}
+
+// Many cells move into huge pages before they run out of room, as a rule.
+void KeepRoom(std::string& cells) {
+  constexpr std::size_t kMany = std::size_t{256} << 10, kLeast = std::size_t{16} << 20;
+  if (cells.size() < kMany || cells.capacity() - cells.size() > kMany) return;
+  std::string more;
+  more.reserve(std::max(2 * cells.size(), kLeast));
+  UseHugePages(more.data(), more.capacity());
+  cells.swap(more.append(cells));
+}
+
+// As TakeText, where most are too short for a call to be worth it.
+std::string_view TakeCell(std::string_view& cells) {
+  std::size_t length = 0;
+  while (length < cells.size() && cells[length] != '\0') ++length;
+  const std::string_view cell(cells.data(), length);
+  cells.remove_prefix(std::min(length + 1, cells.size()));
+  return cell;
 }
 
 // Numbers among other texts have come with blanks before them.
@@ -80,6 +108,7 @@ TextTable::TextTable(const std::vector<Heading>& headings) {
 }
 
 void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
+  KeepRoom(cells);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const auto add = [&](const std::string& cell) {
       columns[i].MakeRoom(cell);
@@ -119,7 +148,7 @@ void TextTable::Column::Append(std::string_view cell, Line line, std::string& li
                                                      : 0;
   const std::size_t begin = lines.size();
   lines.append(blanks + cell.size(), ' ');
-  std::ranges::copy(cell, &lines[begin + before]);
+  CopyShort(&lines[begin + before], cell.data(), cell.size());
 }
 
 void TextTable::AppendLine(Line line, const std::vector<std::string_view>& texts, std::size_t begin,
@@ -140,7 +169,7 @@ template <typename Visit>
 void TextTable::VisitCells(Visit visit) const {
   for (std::string_view left = cells; !left.empty();) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      const std::string_view cell = TakeText(left);
+      const std::string_view cell = TakeCell(left);
       if (IsForPrograms(i)) visit(i, cell);
     }
     visit(columns.size(), {});
@@ -150,6 +179,7 @@ void TextTable::VisitCells(Visit visit) const {
 void TextTable::PrintCsv() const {
   std::string lines;
   const auto add = [&](std::size_t column, std::string_view cell) {
+    if (lines.size() >= kLinesAtOnce) WriteLines(lines);
     if (column == columns.size()) return static_cast<void>(lines += '\n');
     if (column > 0) lines += ',';
     const auto isSpecial = [](char each) {
@@ -165,7 +195,7 @@ void TextTable::PrintCsv() const {
   }
   add(columns.size(), {});
   VisitCells(add);
-  std::fwrite(lines.data(), 1, lines.size(), stdout);
+  WriteLines(lines);
 }
 
 void TextTable::PrintArrow() const {
@@ -208,7 +238,6 @@ void TextTable::FitPictures(std::size_t room) {
 }
 
 void TextTable::Print() {
-  constexpr std::size_t kMuch = std::size_t{1} << 16;
   if (columns.empty()) return;
   if (form == Form::Csv) return PrintCsv();
   if (form == Form::Arrow) return PrintArrow();
@@ -236,16 +265,14 @@ void TextTable::Print() {
     for (std::string_view left = cells; !left.empty();) {
       std::string drawn;
       for (std::size_t i = 0; i < columns.size(); ++i) {
-        texts[i] = TakeText(left);
+        texts[i] = TakeCell(left);
         if (columns[i].heading.drawnWidth == 0 || picture == pictures.end()) continue;
         texts[i] = drawn = (*picture++)(drawnWidths[i]);
       }
       AppendLine(Line::OfCells, texts, begin, end, lines);
-      if (lines.size() < kMuch && !left.empty()) continue;
-      std::fwrite(lines.data(), 1, lines.size(), stdout);
-      lines.clear();
+      if (lines.size() >= kLinesAtOnce) WriteLines(lines);
     }
-    std::fwrite(lines.data(), 1, lines.size(), stdout);
+    WriteLines(lines);
     begin = end;
   } while (end < columns.size());
 }
@@ -342,6 +369,8 @@ std::string WithoutControls(const std::string& text) {
 
 std::string NumberText(double value) {
   if (TextTable::IsForPeople()) return ReadableNumber(value);
+  constexpr double kPlain = 1e15;  // as far as AddNumber writes no exponent
+  if (std::abs(value) < kPlain && value == std::trunc(value)) return ReadableNumber(value);
   std::string text;
   if (!IsMissing(value)) AddNumber(value + 0.0, text);  // people know one zero
   return text;

@@ -1,4 +1,5 @@
 // Reads the Arrow streams of tables, and nothing that others may put into one.
+#include <algorithm>
 #include <cstring>
 #include <limits>
 
@@ -86,38 +87,52 @@ class Buffers {
   flatbuffers::uoffset_t next = 0;
 };
 
-std::optional<std::vector<std::string_view>> TakeTexts(Buffers& buffers, std::size_t rows) {
-  const auto ends = buffers.Take<std::int32_t>(rows + 1);
-  const auto bytes = buffers.Take();
-  if (!ends || !bytes) return {};
-  const std::string_view all(reinterpret_cast<const char*>(bytes->data()), bytes->size());
-  std::vector<std::string_view> texts(rows);
-  for (std::size_t i = 0; i < rows; ++i) {
-    const std::int32_t begin = (*ends)[i], end = (*ends)[i + 1];
-    if (begin < 0 || end < begin || static_cast<std::size_t>(end) > all.size()) return {};
-    texts[i] = all.substr(static_cast<std::size_t>(begin), static_cast<std::size_t>(end - begin));
+// The cells of a column, where they lie in a message.
+struct BlobColumn {
+  std::span<const double> numbers{};
+  std::span<const std::int32_t> ends{};
+  std::string_view texts{};
+
+  bool Take(Buffers& buffers, bool isNumeric, std::size_t rows) {
+    buffers.Skip();
+    if (isNumeric) {
+      const auto all = buffers.Take<double>(rows);
+      if (all) numbers = *all;
+      return all.has_value();
+    }
+    const auto itsEnds = buffers.Take<std::int32_t>(rows + 1);
+    const auto bytes = buffers.Take();
+    if (!itsEnds || !bytes) return false;
+    ends = *itsEnds;
+    texts = {reinterpret_cast<const char*>(bytes->data()), bytes->size()};
+    return rows == 0 || (ends.front() >= 0 && std::ranges::is_sorted(ends) &&
+                         static_cast<std::size_t>(ends.back()) <= texts.size());
   }
-  return texts;
-}
+  void AddTo(QJTable& table, std::size_t first, std::span<std::string_view> room) const {
+    if (ends.empty()) return table.Add(numbers.subspan(first, room.size()));
+    for (std::size_t i = 0; i < room.size(); ++i) {
+      room[i] = {texts.data() + ends[first + i], texts.data() + ends[first + i + 1]};
+    }
+    table.Add(room);
+  }
+};
 
 // Missing numbers are what they are, whether or not the bitmap says so too.
 bool AddRows(const arrow::RecordBatch& batch, std::span<const std::byte> body, QJTable& table) {
+  constexpr std::size_t kAtOnce = 4096;
   const auto rows = static_cast<std::uint64_t>(batch.length());
   if (rows > (table.Columns().empty() ? 0 : body.size())) return false;
   Buffers buffers(batch, body);
+  std::vector<BlobColumn> columns;
   for (const QJTabColumn& column : table.Columns()) {
-    buffers.Skip();
-    if (column.IsNumeric()) {
-      const auto numbers = buffers.Take<double>(rows);
-      if (!numbers) return false;
-      table.Add(*numbers);
-    } else {
-      const auto texts = TakeTexts(buffers, rows);
-      if (!texts) return false;
-      table.Add(*texts);
-    }
+    if (!columns.emplace_back().Take(buffers, column.IsNumeric(), rows)) return false;
   }
-  table.EndRows(rows);
+  std::vector<std::string_view> room;
+  for (std::size_t first = 0; first < rows; first += room.size()) {
+    room.resize(std::min<std::size_t>(rows - first, kAtOnce));
+    for (const BlobColumn& column : columns) column.AddTo(table, first, room);
+    table.EndRows(room.size());
+  }
   return true;
 }
 

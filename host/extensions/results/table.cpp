@@ -1,10 +1,33 @@
+#include <sys/mman.h>
+
 #include <algorithm>
+#include <memory>
 #include <stdexcept>
+#include <utility>
 
 #include "host/api/messages.h"
 #include "host/api/results.h"
 
 namespace zolt {
+namespace {
+
+// Long columns move into huge pages: small ones take longer to come from the system than to be filled.
+template <typename Cells>
+void MakeRoomForCells(Cells& cells, std::size_t count) {
+  constexpr std::size_t kLong = std::size_t{512} << 10, kHugePage = std::size_t{2} << 20;
+  constexpr std::size_t kSize = sizeof(typename Cells::value_type);
+  if (count <= cells.capacity() || count * kSize < kLong) return;
+  std::size_t bytes = std::max(2 * count * kSize, 4 * kHugePage);
+  Cells more;
+  more.reserve(bytes / kSize);
+  void* first = more.data();
+  if (std::align(kHugePage, kHugePage, first, bytes))
+    madvise(first, bytes / kHugePage * kHugePage, MADV_HUGEPAGE);
+  more.assign(cells.begin(), cells.end());
+  cells.swap(more);
+}
+
+}  // namespace
 
 QJTabColumn::QJTabColumn(const cDesc& description)
     : name(description.name),
@@ -13,6 +36,7 @@ QJTabColumn::QJTabColumn(const cDesc& description)
       width(IsNumeric() ? sizeof(double) : description.width) {}
 
 void QJTabColumn::Set(std::size_t row, std::span<const double> values) {
+  MakeRoomForCells(numbers, row + values.size());
   numbers.resize(row, kMissing);
   numbers.insert(numbers.end(), values.begin(), values.end());
 }
@@ -20,9 +44,11 @@ void QJTabColumn::Set(std::size_t row, std::span<const double> values) {
 void QJTabColumn::Set(std::size_t row, std::string_view text) {
   constexpr auto kMostBytes = static_cast<std::size_t>(std::numeric_limits<std::int32_t>::max());
   if (ends.size() != row + 1) ends.resize(row + 1, ends.back());
-  texts.resize(static_cast<std::size_t>(ends.back()));
+  if (std::cmp_not_equal(texts.size(), ends.back())) texts.resize(static_cast<std::size_t>(ends.back()));
   text = TrimRight(text);
   if (text.size() > kMostBytes - texts.size()) throw std::length_error("texts of a result column");
+  MakeRoomForCells(texts, texts.size() + text.size());
+  MakeRoomForCells(ends, row + 2);
   texts += text;
   ends.push_back(static_cast<std::int32_t>(texts.size()));
   width = std::max(width, text.size());
