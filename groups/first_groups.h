@@ -3,6 +3,7 @@
 
 #include "groups/group_by.h"
 #include "groups/over_grid.h"
+#include "request/wire.h"
 
 namespace zolt {
 

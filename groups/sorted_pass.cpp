@@ -15,7 +15,8 @@ using Words = std::vector<Word, AreaAllocator<Word>>;
 
 // A range is so large that its lists lie in huge pages, and is cut further into slices that a near cache
 // holds.
-constexpr std::size_t kSlicesOfRange = 8;
+constexpr std::size_t kRowsOfRange = 160'000, kSlicesOfRange = 8;
+constexpr std::size_t kFewestPieces = 16;  // otherwise they are as large as ranges
 
 // Calls job(i, worker) for each i below `count`.
 template <typename Job>
@@ -195,7 +196,12 @@ Status SortedPass::ReadRows(const Keep& keep) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, work, source));
   if (!source.file || source.file->LocalRows() == 0) return {};
-  const std::vector<Share> shares = CutForGroups(source);
+  // So many rows come at least. Where there is no room for them, nobody needs to find that out by filling it.
+  constexpr std::size_t kLeastRows = 100'000;
+  const std::size_t least = kLeastRows / owners * keptWords * sizeof(Word);
+  RETURN_IF_FAILED(pool.Run(1, [=](Worker&) { return CheckInterruption(least), Status(); }));
+  const auto count = static_cast<std::size_t>(source.file->LocalRows()) / kRowsOfRange;
+  const std::vector<Share> shares = zolt::DealRows(source, std::max(count, kFewestPieces));
   pieces.resize(shares.size());
   PerWorker<RowReader> readers(pool);
   return ShareJobs(pool, shares.size(), [&](std::size_t i, Worker& worker) {
@@ -206,7 +212,7 @@ Status SortedPass::ReadRows(const Keep& keep) {
 
 // Cuts at the keys of some rows of all processes, so that about as many rows come to each range.
 Status SortedPass::ChooseRanges() {
-  constexpr std::size_t kRowsOfRange = 160'000, kFewest = 32, kMost = 1024, kSamplesOfRange = 128;
+  constexpr std::size_t kFewest = 32, kMost = 1024, kSamplesOfRange = 128;
   std::int64_t mine = 0;
   for (const Piece& piece : pieces) mine += static_cast<std::int64_t>(piece.rows);
   const auto rows = static_cast<std::size_t>(ccx.Grid().Sum(mine));

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 
 #include "bench/load_rows.h"
 #include "bench/made_rows.h"
@@ -107,6 +109,18 @@ void Intervals(const ServerAddress& server) {
       AskFrequencies(server, {.table = "Y", .by = {.mergeLimit = kMostValues}}, std::vector<Text>{U"x"}));
 }
 
+// As people ask it: the command line prints the answer.
+auto PrintedBy(const std::string& words) {
+  const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "zolt";
+  return [=](const ServerAddress& server) {
+    const std::string port = "ZOLT_PORT=" + std::to_string(server.port);
+    if (std::system((port + " '" + program.string() + "' " + words + " >/dev/null").c_str()) != 0)
+      std::abort();
+  };
+}
+const auto kPrintDistinctByMillion = PrintedBy("distinct Y v --by g");
+const auto kPrintSumsOfMillion = PrintedBy("aggregate Y x:sum --by g");
+
 #define MEASURE(question)                    \
   BENCHMARK_CAPTURE(Ask, question, question) \
       ->MeasureProcessCPUTime()              \
@@ -125,6 +139,8 @@ MEASURE(kSumByMillion);
 MEASURE(FirstAndLast);
 MEASURE(DistinctByMillion);
 MEASURE(SumsOfMillion);
+MEASURE(kPrintDistinctByMillion);
+MEASURE(kPrintSumsOfMillion);
 MEASURE(BestOfMillion);
 MEASURE(Intervals);
 

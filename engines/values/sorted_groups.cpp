@@ -115,11 +115,24 @@ Status BringToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerG
   return areFew ? BringRowsToOwners(ccx, groups) : Status();
 }
 
+// Nobody looks for sorted groups, which saves the most where they are the levels of a single key.
+GroupKeys KeysInOrder(const GroupBy& groupBy, const Groups<SeriesPerGroup>& groups,
+                      std::span<const GroupPlace> order) {
+  if (groupBy.sorted == Sorted::No || groupBy.keys.size() > 1) {
+    GroupKeys keys(groupBy.keys);
+    for (const GroupPlace group : order) (void)keys.Take(groups.Keys(group), group.number);
+    return keys;
+  }
+  std::vector<Levels> levels(groupBy.keys.begin(), groupBy.keys.end());
+  const auto none = std::make_shared<const std::vector<Levels>>(levels);
+  for (const GroupPlace group : order) levels[0].List(groups.Keys(group).Column(0).Raw(group.number).data());
+  return GroupKeys(std::move(levels), none, groupBy.orders);
+}
+
 // In the order of their groups.
 Status PutInOrder(RequestContext& ccx, const GroupBy& groupBy, std::size_t columns, const Cuts& cuts,
                   const Groups<SeriesPerGroup>& groups, Percentiles& found) {
   const std::vector<GroupPlace> order = OrderGroups(groups, groupBy.orders);
-  found.groups = GroupKeys(groupBy.keys);
   found.stats.resize(order.size() * columns);
   found.values.resize(found.stats.size() * cuts.Count());
   const auto copy = [&](std::size_t i) {
@@ -134,7 +147,7 @@ Status PutInOrder(RequestContext& ccx, const GroupBy& groupBy, std::size_t colum
   const std::size_t jobs = 1 + (order.size() + kOfAJob - 1) / kOfAJob;
   return RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
     if (job == 0) {
-      for (const GroupPlace group : order) (void)found.groups.Take(groups.Keys(group), group.number);
+      found.groups = KeysInOrder(groupBy, groups, order);
     } else {
       for (std::size_t i = (job - 1) * kOfAJob; i < std::min(job * kOfAJob, order.size()); ++i) copy(i);
     }
