@@ -166,8 +166,10 @@ Status Compute(RequestContext& ccx, Parameters<GroupByQuestion>& question, Group
                       answer.groupBy, wanted);
   };
   RETURN_IF_FAILED(Agreed(ccx, read));
-  // A table shows the smallest values of each group, which sorted ones know of a single key only.
-  answer.groupBy.maySort = !WantsTable(ccx) || answer.groupBy.keys.size() == 1;
+  // A table shows the smallest values of each group. Sorted groups know only those of each text.
+  const std::vector<KeyColumn>& keys = answer.groupBy.keys;
+  answer.groupBy.maySort =
+      !WantsTable(ccx) || keys.size() == 1 || std::ranges::none_of(keys, &KeyColumn::HidesValue);
   RETURN_IF_FAILED(
       ScanGroups(ccx, answer.groupBy, ScorePerGroup(answer.rule), answer.groups, GroupsAt::TheirOwner));
   if (WantsTable(ccx)) return Tabulate(ccx, answer);
