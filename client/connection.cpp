@@ -77,7 +77,9 @@ QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
 }
 
 Connection::Connection(std::unique_ptr<QJSocket> opened)
-    : socket(std::move(opened)), buffer(std::size_t{64} << 10), isElsewhere(!socket->IsOfThisMachine()) {}
+    : socket(std::move(opened)),
+      buffer(std::make_unique_for_overwrite<Buffer>()),
+      isElsewhere(!socket->IsOfThisMachine()) {}
 
 Connection Connection::ToWorker(const ServerAddress& worker, std::uint64_t token) {
   Connection connection(Open(worker));
@@ -106,13 +108,13 @@ void Connection::Read(std::span<std::byte> target) {
     unread = unread.subspan(count);
     target = target.subspan(count);
     if (target.empty()) return;
-    const bool isLarge = target.size() >= buffer.size();
-    const Transfer transfer = isLarge ? socket->ReadExactly(target) : socket->Read(buffer);
+    const bool isLarge = target.size() >= buffer->size();
+    const Transfer transfer = isLarge ? socket->ReadExactly(target) : socket->Read(*buffer);
     if (transfer.status.Failed() || transfer.moved == 0) {
       throw ConnectionLost("The server closed the connection.");
     }
     if (isLarge) return;
-    unread = std::span(buffer).first(transfer.moved);
+    unread = std::span(*buffer).first(transfer.moved);
   }
 }
 

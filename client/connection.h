@@ -10,6 +10,7 @@
 
 #include <sys/types.h>
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -124,7 +125,8 @@ class Connection {
   [[noreturn]] void Distrust() const;
 
   std::unique_ptr<QJSocket> socket;
-  std::vector<std::byte> buffer;  // what came with what was asked for
+  using Buffer = std::array<std::byte, std::size_t{64} << 10>;
+  std::unique_ptr<Buffer> buffer;  // what came with what was asked for
   std::span<const std::byte> unread;
   ServerHello hello;
   std::string place;    // of the server

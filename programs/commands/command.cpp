@@ -30,7 +30,14 @@ void Command::AddAll(CLI::App& app, const ServerAddress& server, std::span<const
   std::ranges::sort(Known(), {}, [](const Command* command) {
     return std::pair(command->topic, std::string_view(command->name));
   });
+  // Nobody asks for the others when a command comes first, and to make them takes as long as a question.
+  const auto isFirst = [&](const Command* each) {
+    return words.size() > 1 && std::string_view(words[1]) == each->name &&
+           std::string_view(words[1]) != "help";
+  };
+  const bool isChosen = std::ranges::any_of(Known(), isFirst);
   for (const Command* each : Known()) {
+    if (isChosen && !isFirst(each)) continue;
     CLI::App& command = *app.add_subcommand(each->name, each->help);
     command.group(kHeadings[static_cast<std::size_t>(each->topic)]);
     if (!each->otherName.empty()) command.alias(std::string(each->otherName));
