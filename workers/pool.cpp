@@ -65,6 +65,7 @@ Status WorkerPool::Run(std::size_t count, const Task& task) {
 
 Status WorkerPool::RunAlone(std::size_t count, const Task& task) {
   RETURN_IF_FAILED(cache.Take(helpers, count - 1));
+  cache.Spread(std::span(helpers).first(count - 1));
   current = &task;
   workers = count;
   present = count * kPresent;

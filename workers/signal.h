@@ -18,6 +18,8 @@ class Signal {
  public:
   std::uint32_t Count() const { return state.load(std::memory_order_acquire) >> 1; }
 
+  bool HasSleeper() const { return state.load(std::memory_order_relaxed) & 1; }
+
   // Those who have waited may destroy the signal before this returns.
   void Give();
 

@@ -1,7 +1,8 @@
 #include "workers/thread_cache.h"
 
-#include <sched.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "runtime/process/heap.h"
@@ -11,18 +12,29 @@ namespace {
 
 constexpr std::size_t kMostIdle = 64;
 
-// Counts only the processors that this process may use, round and round. It is no failure when the system
-// refuses: the thread stays free.
-void StayOn(unsigned number) {
-  cpu_set_t allowed, chosen;
-  if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return;
+std::vector<std::size_t> ProcessorsOf(const cpu_set_t& allowed) {
+  const auto count = static_cast<std::size_t>(CPU_COUNT(&allowed));
   std::vector<std::size_t> processors;
-  for (std::size_t each = 0; each < CPU_SETSIZE; ++each) {
+  for (std::size_t each = 0; processors.size() < count; ++each) {
     if (CPU_ISSET(each, &allowed)) processors.push_back(each);
   }
+  return processors;
+}
+
+// It is no failure when the system refuses: the thread stays free.
+void Bind(pid_t thread, std::size_t processor) {
+  cpu_set_t chosen;
   CPU_ZERO(&chosen);
-  CPU_SET(processors[number % processors.size()], &chosen);
-  sched_setaffinity(0, sizeof chosen, &chosen);
+  CPU_SET(processor, &chosen);
+  sched_setaffinity(thread, sizeof chosen, &chosen);
+}
+
+// Counts only the processors that this process may use, round and round.
+void StayOn(unsigned number) {
+  cpu_set_t allowed;
+  if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return;
+  const std::vector<std::size_t> processors = ProcessorsOf(allowed);
+  Bind(0, processors[number % processors.size()]);
 }
 
 }  // namespace
@@ -35,11 +47,19 @@ ThreadCache::Helper::~Helper() {
   go.Give();
 }
 
+void ThreadCache::Helper::WakeOn(std::size_t processor, const cpu_set_t& allowed) {
+  Bind(number, processor);
+  freedom = allowed;
+}
+
 Status ThreadCache::Helper::Serve(std::optional<unsigned> processor) {
+  number = gettid();
   if (processor) StayOn(*processor);
   for (std::uint32_t jobs = 0;;) {
     go.Wait(jobs);
     jobs = go.Count();  // the next one comes when this one is done
+    if (freedom) sched_setaffinity(0, sizeof *freedom, &*freedom);
+    freedom.reset();
     if (!job) break;
     (*job)();
   }
@@ -60,6 +80,22 @@ Status ThreadCache::Take(Helpers& helpers, std::size_t count) {
     helpers.push_back(std::move(helper));
   }
   return {};
+}
+
+// In virtual machines the system takes idle processors for busy ones. It wakes several threads on one, and
+// deals them out milliseconds later, when many a pass could be over. Where all processors are wanted there is
+// nothing to choose: each gets one.
+void ThreadCache::Spread(std::span<const std::unique_ptr<Helper>> helpers) const {
+  if (pins || std::ranges::none_of(helpers, &Helper::IsAsleep)) return;
+  cpu_set_t allowed;
+  if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return;
+  if (static_cast<std::size_t>(CPU_COUNT(&allowed)) != helpers.size() + 1) return;
+  const std::vector<std::size_t> processors = ProcessorsOf(allowed);
+  const int mine = sched_getcpu();
+  for (std::size_t i = 0; i < helpers.size(); ++i) {
+    const std::size_t its = std::cmp_equal(processors[i], mine) ? processors.back() : processors[i];
+    if (helpers[i]->IsAsleep()) helpers[i]->WakeOn(its, allowed);
+  }
 }
 
 std::unique_ptr<ThreadCache::Helper> ThreadCache::StartThread() {

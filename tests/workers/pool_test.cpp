@@ -139,6 +139,24 @@ TEST_F(PoolTest, AWorkerHasPassesOfItsOwn) {
   EXPECT_EQ(passes, 40);
 }
 
+TEST_F(PoolTest, ThreadsThatWakeOnAProcessorAreFreeAgain) {
+  const auto allowed = [] {
+    cpu_set_t set;
+    sched_getaffinity(0, sizeof set, &set);
+    return CPU_COUNT(&set);
+  };
+  const int all = allowed();
+  ThreadCache threads(*host);
+  WorkerPool pool(threads, static_cast<std::size_t>(all));
+  for (int pass = 0; pass < 3; ++pass) {
+    std::vector<int> processors(pool.Size());
+    ASSERT_TRUE(
+        pool.Run([&](Worker& worker) { return processors[worker.Index()] = allowed(), Status(); }).Ok());
+    EXPECT_EQ(processors, std::vector(pool.Size(), all));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+}
+
 TEST_F(PoolTest, PinnedThreadsStayOnTheirProcessors) {
   ThreadCache pinned(*host, true);
   WorkerPool pool(pinned, 3);
