@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "host/api/clones.h"
+
 namespace zolt {
 namespace {
 
@@ -10,8 +12,8 @@ constexpr int kMostBits = 16;  // of a place: the counts stay in a near cache
 constexpr std::uint32_t kUnknown = kNoGroup - 1;
 
 // Puts codes into places, behind those that are there. Returns the bits that any of them has.
-std::uint16_t AddColumn(const SelectedRows& rows, const BlockColumn::Code* codes, int shift,
-                        std::uint16_t* places) {
+ZOLT_CLONES std::uint16_t AddColumn(const SelectedRows& rows, const BlockColumn::Code* codes, int shift,
+                                    std::uint16_t* places) {
   BlockColumn::Code chosen[SelectedRows::kMost];
   if (rows.Size() < rows.count) {
     for (std::size_t i = 0; i < rows.Size(); ++i) chosen[i] = codes[rows.Place(i)];
@@ -23,6 +25,12 @@ std::uint16_t AddColumn(const SelectedRows& rows, const BlockColumn::Code* codes
     places[i] = static_cast<std::uint16_t>(places[i] | codes[i] << shift);
   }
   return all;
+}
+
+ZOLT_CLONES bool AreAllKnown(std::span<const std::uint32_t> groups) {
+  std::uint32_t unknown = 0;
+  for (const std::uint32_t group : groups) unknown |= group == kUnknown;  // on vectors
+  return unknown == 0;
 }
 
 }  // namespace
@@ -81,12 +89,10 @@ bool CodeCounts::Find(const SelectedRows& rows, WorkerGroups& groups, std::uint3
   std::uint16_t places[SelectedRows::kMost], fresh[SelectedRows::kMost];
   if (!FindPlaces(rows, groups, places)) return false;
   const std::uint32_t* const known = groupOf.data();
-  bool areAllKnown = true;
-  for (std::size_t i = 0; i < rows.Size(); ++i) {
-    found[i] = known[places[i]];
-    areAllKnown &= found[i] != kUnknown;
-  }
-  if (areAllKnown) return true;
+  const std::size_t size = rows.Size();
+#pragma GCC unroll 4
+  for (std::size_t i = 0; i < size; ++i) found[i] = known[places[i]];
+  if (AreAllKnown({found, size})) return true;
   std::size_t count = 0;
   for (std::uint16_t i = 0; i < rows.Size(); ++i) {
     fresh[count] = i;

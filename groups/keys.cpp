@@ -302,6 +302,15 @@ void GroupKeys::FindPartitions(const SelectedRows& rows, std::size_t partitions,
   }
 }
 
+std::uint64_t GroupKeys::HashOfCopied(const char* key) const {
+  std::uint64_t hash = 0;
+  for (const Levels& column : columns) {
+    hash = JoinHashes(hash, HashOfKey({key, column.RawLength()}, 0));
+    key += column.RawLength();
+  }
+  return hash;
+}
+
 void GroupKeys::FindCopied(const char* keys, std::size_t stride, std::size_t count, std::uint32_t* groups) {
   Own();
   const std::size_t width = columns.size();

@@ -199,6 +199,7 @@ class GroupKeys {
   void Copy(const SelectedRows& rows, char** places) const;
   // The partitions of rows: kNoPartition for one that misses a key.
   void FindPartitions(const SelectedRows& rows, std::size_t partitions, std::uint16_t* ofRows) const;
+  std::uint64_t HashOfCopied(const char* key) const;  // which tells its partition
   void FindCopied(const char* keys, std::size_t stride, std::size_t count, std::uint32_t* groups);
 
   // A group on its way to another process. Load takes it off the front: kNoGroup where there is none.

@@ -6,6 +6,7 @@
 #include "groups/bytes.h"
 #include "host/api/missing.h"
 #include "runtime/util/free_room.h"
+#include "runtime/util/short_copy.h"
 
 namespace zolt {
 namespace {
@@ -380,7 +381,7 @@ void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bo
   WithValues(rows, [&](auto valueAt, auto length, auto isMissing) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const value = valueAt(i);
-      std::memcpy(target + i * stride, value, length);
+      CopyShort(target + i * stride, value, length);
       areMissing[i] |= isMissing(value);
     }
   });
@@ -388,7 +389,7 @@ void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bo
 
 void Levels::Copy(const SelectedRows& rows, char* const* places) const {
   WithValues(rows, [&](auto valueAt, auto length, auto) {
-    for (std::size_t i = 0; i < rows.Size(); ++i) std::memcpy(places[i], valueAt(i), length);
+    for (std::size_t i = 0; i < rows.Size(); ++i) CopyShort(places[i], valueAt(i), length);
   });
 }
 

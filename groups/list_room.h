@@ -20,6 +20,8 @@ class ListRoom {
     return std::exchange(next, next + bytes);
   }
 
+  std::size_t usualList = 0;  // items, where that is known
+
  private:
   static constexpr std::size_t kFirstArea = std::size_t{4} << 10, kLargestArea = std::size_t{4} << 20;
 

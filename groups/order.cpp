@@ -33,13 +33,18 @@ void ForEach(WorkerPool* pool, std::size_t count, Job job) {
 // changed it. Calls use(entries, first) for some that follow each other from place `first` on.
 template <typename SortAlike, typename Use>
 void SortTogether(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlike, Use use) {
-  constexpr std::size_t kSamplesInRange = 16, kStep = 1024;  // entries for which one sample stands
+  constexpr std::size_t kSamplesInRange = 16, kUsualSamples = 512, kShortestStep = 64, kLongestStep = 1024;
   ForEach(pool, lists.size(), [&](std::size_t i) { SortByWord(lists[i]); });
 
   // Ranges of about the same size, which many workers can sort.
   std::vector<std::uint64_t> samples, edges;
-  for (const Entries& list : lists) {
-    for (std::size_t i = kStep / 2; i < list.size(); i += kStep) samples.push_back(list[i].word);
+  std::size_t count = 0;
+  for (const Entries& list : lists) count += list.size();
+  const std::size_t step = std::clamp(count / kUsualSamples, kShortestStep, kLongestStep);
+  for (std::size_t list = 0; list < lists.size(); ++list) {
+    const Entries& its = lists[list];  // each begins elsewhere, or all samples would be much the same
+    for (std::size_t i = list * step / lists.size(); i < its.size(); i += step)
+      samples.push_back(its[i].word);
   }
   std::ranges::sort(samples);
   for (std::size_t i = kSamplesInRange; i < samples.size(); i += kSamplesInRange) edges.push_back(samples[i]);
@@ -218,7 +223,7 @@ bool AreInOrder(std::span<const GroupKeys* const> partitions, std::span<const Ra
 
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
                                     std::span<const LevelOrder> columns, WorkerPool* pool) {
-  constexpr std::size_t kWorthAPool = 16'384;  // groups
+  constexpr std::size_t kWorthAPool = 4096;  // groups
   constexpr int kMostBits = 64;
   std::size_t size = 0;
   for (const GroupKeys* const keys : partitions) size += keys->Size();

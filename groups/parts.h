@@ -29,6 +29,13 @@ concept TakesAnyOrder = requires {
   requires Parts::kTakesAnyOrder;
 };
 
+// Some keep each value by itself: then rows may as well wait as they are.
+template <typename Parts>
+bool KeepsValues(const Parts& parts) {
+  if constexpr (requires { parts.KeepsValues(); }) return parts.KeepsValues();
+  return false;
+}
+
 struct RowCount {
   static constexpr bool kTakesAnyOrder = true;
   double rows = 0;

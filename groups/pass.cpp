@@ -11,10 +11,4 @@ std::vector<Share> CutForGroups(const RowSource& source) {
   return DealRows(source, static_cast<std::size_t>(std::max(few, rows / kMostRows)));
 }
 
-std::size_t RowsIn(const Share& piece) {
-  std::int64_t rows = 0;
-  for (const RowRun& run : piece) rows += run.end - run.begin;
-  return static_cast<std::size_t>(rows);
-}
-
 }  // namespace zolt

@@ -11,6 +11,7 @@
 
 #include "groups/by_group.h"
 #include "groups/code_counts.h"
+#include "groups/common_pass.h"
 #include "groups/kept_rows.h"
 #include "groups/worker_groups.h"
 #include "scan/scan.h"
@@ -19,7 +20,6 @@ namespace zolt {
 
 // Into pieces that are worth a worker's while, whatever the number of workers.
 std::vector<Share> CutForGroups(const RowSource& source);
-std::size_t RowsIn(const Share& piece);
 
 // Some parts can't add rows that have waited.
 template <typename Parts>
@@ -43,13 +43,6 @@ template <typename Parts>
 bool CountsRows(const Parts& parts) {
   if constexpr (requires { parts.CountsRows(); }) return parts.CountsRows();
   return CanCountRows<Parts>;
-}
-
-// Some keep each value by itself: then rows may as well wait as they are.
-template <typename Parts>
-bool KeepsValues(const Parts& parts) {
-  if constexpr (requires { parts.KeepsValues(); }) return parts.KeepsValues();
-  return false;
 }
 
 // Others want nothing else, however few groups there are.
@@ -102,6 +95,15 @@ class GroupPass {
     const bool looksAhead = !chosen && (mayKeep || fresh.BytesPerGroup() >= kLargeGroup);
     if (looksAhead) RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return LookAhead(fresh); }));
     if (isLeft) return {};
+    if constexpr (kMayBeCommon) {
+      bool isDone = false;
+      if (common) RETURN_IF_FAILED(std::exchange(common, nullptr)->Run(result, fresh, isDone));
+      if (isDone) {
+        for (const ByGroup<Parts>& partition : result.partitions) (void)goesOn(partition.keys);
+        return RunJobs(pool, result.partitions.size(), pool.Size(),
+                       [&](std::size_t i) { return finish(i), Status(); });
+      }
+    }
     if (ranges) result = Groups<Parts>(keyColumns, fresh, ranges->Count());
     for (next = 0; next < pieces.size();) {
       found.clear();
@@ -132,6 +134,7 @@ class GroupPass {
   bool AreLeft() const { return isLeft; }
 
  private:
+  static constexpr bool kMayBeCommon = CanKeepRows<Parts> && !KeepsAllRows<Parts>;
   static constexpr std::size_t kMostWaiting = std::size_t{512} << 20;  // bytes
   static constexpr std::size_t kMuch = std::size_t{1} << 20;
   static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
@@ -222,7 +225,17 @@ class GroupPass {
     if (!mayKeep || samples < kSamples || keys.Size() < kMostInPiece) return {};
     const std::size_t likely = LikelyCount(keys.Size(), seen), rows = RowsIn(pieces[0]) * pieces.size();
     const std::size_t most = std::min(rows / (likely * kRowsOfGroup), pieces.size());
-    if (most >= kSamples && likely * bytesPerGroup <= kNearCache && !KeepsValues(fresh)) {
+    const bool areAtHand = most >= kSamples && likely * bytesPerGroup <= kNearCache && !KeepsValues(fresh);
+    const bool areSent = mayLeave && KeepsValues(fresh);
+    if constexpr (kMayBeCommon) {
+      // Codes of blocks find few groups as fast, unless their numbers can stay for the next question.
+      const bool isWorthIt = CommonNumbers::Take(keys) && !areSent && !(areAtHand && source.where);
+      std::vector<Share> few =
+          isWorthIt ? CutForCommonPass(source, likely, bytesPerGroup) : std::vector<Share>();
+      if (!few.empty())
+        common = std::make_unique<CommonPass<Parts>>(pool, source, std::move(few), keys, likely);
+    }
+    if (areAtHand) {
       mayKeep = false;
       pieces = DealRows(source, most);  // fewer, as the groups of each are to be merged
       return {};
@@ -345,6 +358,7 @@ class GroupPass {
   bool mayKeep = CanKeepRows<Parts>;
   std::shared_ptr<std::vector<Levels>> levels;  // that partitions share; null: each has its own
   std::optional<KeyRanges> ranges;              // for partitions; none: these are by hashes
+  std::unique_ptr<CommonPass<Parts>> common;    // to be tried first
   std::vector<std::optional<FinishedPiece>> found;
   std::atomic<std::size_t> next = 0;     // piece
   std::atomic<std::size_t> waiting = 0;  // bytes

@@ -43,6 +43,7 @@ double AllocatedBytes(const ServerTable& table) {
   const auto values = table.computed ? table.computed->Latest() : nullptr;
   std::size_t bytes = table.file->StoredBytes() - MappedBytes(*table.file);
   for (const TableFile::Place& place : table.file->Blocks()) bytes += place.block->columns.Bytes();
+  bytes += table.file->columns.Bytes();
   return static_cast<double>(bytes + (values ? values->StoredBytes() : 0));
 }
 

@@ -59,7 +59,7 @@ std::byte* SelectedRows::Copy(std::byte* target) const {
 
 bool SelectedRows::GatherFew(const ValuePlace& column, std::size_t begin, std::size_t many,
                              double* values) const {
-  const auto [codes, numbers] = columns ? columns->FindFew(column) : FewNumbers();
+  const auto [codes, numbers] = Few(column);
   if (!codes) return false;
   if (selected) {
     for (std::size_t i = 0; i < many; ++i) values[i] = numbers[codes[selected[begin + i]]];

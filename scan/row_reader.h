@@ -69,6 +69,9 @@ class SelectedRows : public RowBatch {
     return columns ? columns->FindCodes(column) : ColumnCodes();
   }
 
+  // Of a column whose numbers are known to be few. Their places are those of the rows.
+  FewNumbers Few(const ValuePlace& column) const { return columns ? columns->FindFew(column) : FewNumbers(); }
+
   // Copies a numeric column to `values`, which has room for kMost numbers.
   void Gather(const ValuePlace& column, double* values) const { Gather(column, 0, size, values); }
   // The same for so many rows from one of them on.

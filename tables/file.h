@@ -139,6 +139,8 @@ class TableFile {
   std::int64_t globalRows = 0;
   std::int64_t liveRows = 0;
 
+  BlockColumns columns;  // of all rows, once the file is finished
+
   // What AppendRows takes at least for a new block, in bytes.
   std::size_t leastRoom = std::size_t{4} << 10;
 

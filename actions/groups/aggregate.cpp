@@ -140,6 +140,10 @@ bool MayCutLine(RequestContext& ccx, const AggregateQuestion& question, const Ag
   return keepsValues || axis.WindowLength() * 2 <= length;
 }
 
+bool NeedsValues(const Aggregate& wanted) {
+  return wanted.aggregator != 0 && FindAggregator(wanted.aggregator)->needs == Aggregator::Values;
+}
+
 // In the process that has the groups. Calls finish(finisher, i) for each partition.
 template <typename Parts, typename FinishOne>
 Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found, FinishOne finish) {
@@ -159,7 +163,10 @@ Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found
     return Status();
   };
   return Agreed(ccx, [&] {
-    return RunJobs(ccx.Workers(), found.partitions.size(), found.partitions.size(), finishOne);
+    constexpr std::size_t kWorthAWorker = 512;  // groups that have nothing but sums
+    const bool isLittle = !axis && std::ranges::none_of(plan.wanted, NeedsValues);
+    return RunJobs(ccx.Workers(), found.partitions.size(),
+                   isLittle ? found.Size() / kWorthAWorker : found.partitions.size(), finishOne);
   });
 }
 template <typename Parts>

@@ -9,6 +9,7 @@
 #include "engines/aggregates/moment_sums.h"
 #include "engines/aggregates/value_codes.h"
 #include "engines/aggregates/value_list.h"
+#include "host/api/clones.h"
 #include "numeric/distributions/f_distribution.h"
 #include "numeric/statistics/summary_stats.h"
 
@@ -84,7 +85,8 @@ struct NumberTotal {
   Sums sums{};  // how many values, and their sum
 
   void Add(double value) {
-    if (!IsMissing(value)) sums += Sums{1, value};
+    const Sums both{value, value};
+    sums += both == both ? Sums{1, value} : Sums{};
   }
   void Merge(const NumberTotal& other, const ValueCodes&, const Rule&) { sums += other.sums; }
   double Find(const ValueCodes&, std::uint32_t wanted, double) const {
@@ -97,14 +99,16 @@ struct NumberMean {
   static constexpr bool kHasValues = false;
   static constexpr std::uint32_t kKnows = NumberTotal::kKnows | aggregator::mean;
   NumberTotal total;
-  double shift = 0, sumDev = 0;
+  double shift = kMissing, sumDev = 0;
 
   double Count() const { return total.sums[0]; }
   void Add(double value) {
-    if (IsMissing(value)) return;
-    if (Count() == 0) shift = value;
-    total.Add(value);
+    if (IsMissing(value - shift)) [[unlikely]] {
+      if (IsMissing(value)) return;
+      if (Count() == 0) shift = value;
+    }
     sumDev += value - shift;
+    total.sums += NumberTotal::Sums{1, value};
   }
   void Merge(const NumberMean& other, const ValueCodes& codes, const Rule& rule) {
     if (other.Count() == 0) return;
@@ -254,9 +258,16 @@ State Translated(State state, ValueCodes& mine, const ValueCodes& theirs) {
   return state;
 }
 
+ZOLT_CLONES bool HaveGroups(std::span<const std::uint32_t> groups) {
+  std::uint32_t largest = 0;
+  for (const std::uint32_t group : groups) largest = std::max(largest, group);
+  return largest != kNoGroup;
+}
+
 template <typename State>
 class Accumulation final : public Accumulator {
   static constexpr bool kIsListed = std::is_same_v<State, Listed>;
+  static constexpr bool kIsLean = !std::is_same_v<State, NumberSums>;  // of those that take numbers
 
  public:
   Accumulation(const std::shared_ptr<const AggregatedColumn>& column, std::shared_ptr<const Rule> itsRule)
@@ -279,6 +290,7 @@ class Accumulation final : public Accumulator {
       states.resize(groups);
     }
   }
+  void Expect(std::size_t rowsOfGroup) override { room.usualList = rowsOfGroup + rowsOfGroup / 2; }
   void Clear(std::uint32_t group) override {
     if constexpr (kIsListed) {
       states[group].list.Clear();
@@ -289,10 +301,10 @@ class Accumulation final : public Accumulator {
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) override {
     if constexpr (TakesNumbers<State>) {
-      double place[SelectedRows::kMost];
-      if (!hasBounds) return AddAll(rows.Numbers(codes.Column().column.place, place), groups);
+      if (!hasBounds) return AddAll(rows, groups);
     }
     if constexpr (kIsListed) listedBytes += rows.Size() * sizeof(double);
+    Fetch({groups, rows.Size()});
     ValueCodes::Batch batch;
     codes.Read(rows, batch);
     double edges[SelectedRows::kMost] = {};
@@ -381,16 +393,42 @@ class Accumulation final : public Accumulator {
     }
   }
   // What most questions are about.
+  void AddAll(const SelectedRows& rows, const std::uint32_t* groups) {
+    const ValuePlace& column = codes.Column().column.place;
+    const FewNumbers few = kIsLean && rows.Size() == rows.count ? rows.Few(column) : FewNumbers();
+    if (few.codes)
+      return AddEach({groups, rows.Size()}, [=](std::size_t i) { return few.numbers[few.codes[i]]; });
+    double place[SelectedRows::kMost];
+    AddAll(rows.Numbers(column, place), groups);
+  }
   void AddAll(std::span<const double> values, const std::uint32_t* groups) {
-    State* const all = states.data();
-    if constexpr (std::is_same_v<State, NumberSums>) {
+    if constexpr (kIsLean) {
+      AddEach({groups, values.size()}, [=](std::size_t i) { return values[i]; });
+    } else if (!states.empty()) {
       static_assert(sizeof(NumberSums) == sizeof(SummaryStats) && kNoGroup == SummaryStats::kNoPlace);
-      if (all) SummaryStats::AddEach(values, groups, &all->stats, 1);
-    } else {
-      for (std::size_t i = 0; i < values.size(); ++i) {
-        if (groups[i] != kNoGroup) all[groups[i]].Add(values[i]);
-      }
+      Fetch({groups, values.size()});
+      SummaryStats::AddEach(values, groups, &states.data()->stats, 1);
     }
+  }
+  // A row takes so few steps that those of the loop, and the question whether it has a group, count.
+  template <typename ValueOf>
+  void AddEach(std::span<const std::uint32_t> groups, ValueOf valueOf) {
+    Fetch(groups);
+    State* const all = states.data();
+    const std::size_t count = groups.size();
+    if (HaveGroups(groups)) {
+#pragma GCC unroll 4
+      for (std::size_t i = 0; i < count; ++i) all[groups[i]].Add(valueOf(i));
+      return;
+    }
+    for (std::size_t i = 0; i < count; ++i) {
+      if (groups[i] != kNoGroup) all[groups[i]].Add(valueOf(i));
+    }
+  }
+  void Fetch(std::span<const std::uint32_t> groups) const {
+    constexpr std::size_t kAtHand = std::size_t{512} << 10;  // bytes
+    if (states.size() * sizeof(State) <= kAtHand) return;
+    for (const std::uint32_t group : groups) __builtin_prefetch(&states[group == kNoGroup ? 0 : group], 1);
   }
   void AddAllKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     double values[SelectedRows::kMost];
@@ -471,6 +509,9 @@ std::size_t Aggregates::BytesPerGroup() const {
 }
 void Aggregates::Grow(std::size_t groups) {
   for (const auto& each : kept) each->Grow(groups);
+}
+void Aggregates::Expect(std::size_t rowsOfGroup) {
+  for (const auto& each : kept) each->Expect(rowsOfGroup);
 }
 void Aggregates::Clear(std::uint32_t group) {
   for (const auto& each : kept) each->Clear(group);

@@ -52,6 +52,7 @@ class Accumulator {
   virtual std::unique_ptr<Accumulator> Fresh() const = 0;
   virtual std::size_t BytesPerGroup() const = 0;
   virtual void Grow(std::size_t groups) = 0;
+  virtual void Expect(std::size_t rowsOfGroup) = 0;
   virtual void Clear(std::uint32_t group) = 0;
   virtual void Add(const SelectedRows& rows, const std::uint32_t* groups) = 0;
   // Rows can wait for those who have their groups: as so many bytes each, behind an offset in places of their
@@ -78,7 +79,8 @@ class Aggregates {
 
   std::size_t BytesPerGroup() const;
   void Grow(std::size_t groups);
-  void Clear(std::uint32_t group);  // as it was without rows
+  void Expect(std::size_t rowsOfGroup);  // about so many will come
+  void Clear(std::uint32_t group);       // as it was without rows
   Aggregates Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
   bool MayKeepRows() const;  // where there are no texts

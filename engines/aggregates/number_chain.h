@@ -16,12 +16,12 @@ class NumberChain {
  public:
   // Whether there is a place for the next one.
   bool HasRoom() const { return next != end; }
-  void Extend(ListRoom& room) {
+  void Extend(ListRoom& room, std::size_t coming) {
     constexpr std::size_t kFewest = 5, kMost = 1000;
     const std::size_t size = Size();
     Link* link = last ? last->after : nullptr;
     if (!link) {
-      const std::size_t count = std::clamp(size, kFewest, kMost);
+      const std::size_t count = std::clamp(std::max(size, coming), kFewest, kMost);
       link = new (room.Take(sizeof(Link) + count * sizeof(double))) Link{.room = count};
       (last ? last->after : first) = link;
     }
@@ -29,6 +29,12 @@ class NumberChain {
     GoOnAt(link);
   }
   void Add(double number) { *next++ = number; }
+  // As many as there is room for. Returns the others.
+  std::span<const double> Add(std::span<const double> numbers) {
+    const std::size_t count = std::min(numbers.size(), static_cast<std::size_t>(end - next));
+    next = std::copy_n(numbers.data(), count, next);
+    return numbers.subspan(count);
+  }
 
   std::size_t Size() const {
     return last ? last->before + static_cast<std::size_t>(next - last->Numbers()) : 0;

@@ -11,6 +11,9 @@ namespace zolt {
 
 void ValueList::Merge(const ValueList& other, ValueCodes& mine, const ValueCodes& theirs) {
   other.loose.ForEach([&](std::span<const double> values) {
+    if (mine.HasSame(theirs)) {
+      while (!(values = loose.Add(values)).empty()) Extend(values.size());
+    }
     for (const double value : values) Add(mine.Take(theirs, value));
   });
   missing |= other.missing;
@@ -29,9 +32,9 @@ void ValueList::Clear() {
   missing = 0;
 }
 
-void ValueList::Extend() {
+void ValueList::Extend(std::size_t coming) {
   if (loose.Size() >= limit) Fold();
-  if (!loose.HasRoom()) loose.Extend(*room);
+  if (!loose.HasRoom()) loose.Extend(*room, coming);
 }
 
 void ValueList::Add(std::span<const Counted> sorted) {

@@ -18,7 +18,7 @@ class ValueList {
   explicit ValueList(ListRoom& itsRoom) : room(&itsRoom) {}
 
   void Add(double value) {
-    if (!loose.HasRoom()) Extend();
+    if (!loose.HasRoom()) Extend(room->usualList);
     loose.Add(value);
   }
   // Those that are missing are only counted among the different ones.
@@ -42,7 +42,7 @@ class ValueList {
   };
   static constexpr std::size_t kFew = 4096;
 
-  void Extend();
+  void Extend(std::size_t coming);
   void Fold();
   void CountAll();
   void Add(std::span<const Counted> sorted);

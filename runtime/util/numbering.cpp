@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kFirstSlots = 64;  // a power of two, as always
+constexpr std::size_t kFirstSlots = 8;  // a power of two, as always
 
 }  // namespace
 

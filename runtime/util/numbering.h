@@ -34,8 +34,13 @@ inline std::uint64_t HashOfKey(std::string_view key, std::uint64_t before) {
     hash = mix(hash, word);
   }
   if (length == wholeWords) return hash;
-  word = 0;
-  std::memcpy(&word, key.data() + wholeWords, length - wholeWords);
+  // The rest, with zeros above it. A word that is copied in parts would wait for them.
+  if (wholeWords > 0) {
+    std::memcpy(&word, key.data() + length - 8, 8);
+    return mix(hash, word >> 8 * (wholeWords + 8 - length));
+  }
+  for (std::size_t at = 0; at < length; ++at)
+    word |= std::uint64_t{static_cast<unsigned char>(key[at])} << 8 * at;
   return mix(hash, word);
 }
 

@@ -26,14 +26,14 @@ Listed& AllListed() {
 }
 std::atomic<std::size_t> allBytes = 0;
 
-// No question waits long for what only others gain from: columns come a little at a time. That much is a few
-// milliseconds for all threads, and the third question about ten million rows finds most of its columns.
+// No question waits long for what only others gain from: columns come a part at a time. That much takes all
+// threads about as long as a question, and the third one about ten million rows finds its columns.
 class Pace {
  public:
   bool Admit(std::size_t bytes) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds kMoment{100};
-    constexpr std::size_t kMost = std::size_t{128} << 20;  // bytes
+    constexpr std::size_t kMost = std::size_t{512} << 20;  // bytes
     const std::lock_guard guard(lock);
     if (const auto now = Clock::now(); now - begin > kMoment) {
       begin = now;
@@ -213,6 +213,9 @@ void BlockColumn::Rank(std::size_t begin, std::size_t end, const PlainRows& rows
   }
 }
 
+MadeColumn::MadeColumn(std::size_t itsBytes) : bytes(itsBytes) { allBytes += bytes; }
+MadeColumn::~MadeColumn() { allBytes -= bytes; }
+
 BlockColumns::~BlockColumns() {
   if (!isListed) return;
   Listed& all = AllListed();
@@ -220,28 +223,50 @@ BlockColumns::~BlockColumns() {
   all.blocks.erase(this);
 }
 
+void BlockColumns::List() const {
+  if (isListed || isListed.exchange(true)) return;
+  Listed& all = AllListed();
+  const std::lock_guard guard(all.lock);
+  all.blocks.insert(this);
+}
+
 std::shared_ptr<BlockColumn> BlockColumns::Find(const BlockColumn::Place& place, std::size_t rows) const {
-  if (!isListed && !isListed.exchange(true)) {
-    Listed& all = AllListed();
-    const std::lock_guard guard(all.lock);
-    all.blocks.insert(this);
-  }
+  List();
   const std::lock_guard guard(lock);
   std::shared_ptr<BlockColumn>& column = columns[place];
   if (!column) column = std::make_shared<BlockColumn>(place, rows);
   return column;
 }
 
+std::shared_ptr<const MadeColumn> BlockColumns::FindMade(const std::string& name, bool& wasAsked) const {
+  constexpr std::size_t kMost = 8;
+  List();
+  const std::lock_guard guard(lock);
+  const auto found = std::ranges::find(made, name, &Named::first);
+  wasAsked = found != made.end();
+  wasAsked ? void(std::rotate(found, found + 1, made.end())) : void(made.emplace_back(name, nullptr));
+  if (made.size() > kMost) made.erase(made.begin());
+  return made.back().second;
+}
+
+void BlockColumns::Keep(const std::string& name, std::shared_ptr<const MadeColumn> column) const {
+  const std::lock_guard guard(lock);
+  const auto found = std::ranges::find(made, name, &Named::first);
+  if (found != made.end()) found->second = std::move(column);
+}
+
 std::size_t BlockColumns::Bytes() const {
   const std::lock_guard guard(lock);
   std::size_t bytes = 0;
   for (const auto& [place, column] : columns) bytes += column->Bytes();
+  for (const auto& [name, column] : made) bytes += column ? column->bytes : 0;
   return bytes;
 }
 
 void BlockColumns::Clear() const {
   const std::lock_guard guard(lock);
   columns.clear();
+  made.clear();
 }
 
 bool BlockColumns::GiveBack() {

@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "host/api/value_ranks.h"
@@ -114,7 +115,19 @@ class BlockColumn {
   Numbering codes;
 };
 
-// Those of one block. A copy begins without any, since it stands for another block.
+// A column that others have worked out from rows, and that nobody needs either.
+class MadeColumn {
+ public:
+  explicit MadeColumn(std::size_t itsBytes);
+  virtual ~MadeColumn();
+  MadeColumn(const MadeColumn&) = delete;
+  MadeColumn& operator=(const MadeColumn&) = delete;
+
+  const std::size_t bytes;
+};
+
+// Those of one block, or of all blocks of a file. A copy begins without any, since it stands for another
+// block.
 class BlockColumns {
  public:
   BlockColumns() = default;
@@ -123,6 +136,9 @@ class BlockColumns {
   ~BlockColumns();
 
   std::shared_ptr<BlockColumn> Find(const BlockColumn::Place& place, std::size_t rows) const;
+  // Null where there is none of this name. It is worth keeping when somebody has asked for it before.
+  std::shared_ptr<const MadeColumn> FindMade(const std::string& name, bool& wasAsked) const;
+  void Keep(const std::string& name, std::shared_ptr<const MadeColumn> column) const;
   std::size_t Bytes() const;
 
   // All that the process has, if any. Who reads some of them goes on until the end of a block.
@@ -130,11 +146,15 @@ class BlockColumns {
   static std::size_t AllBytes();
 
  private:
+  using Named = std::pair<std::string, std::shared_ptr<const MadeColumn>>;
+
+  void List() const;
   void Clear() const;
 
   mutable std::atomic<bool> isListed = false;
   mutable std::mutex lock;
   mutable std::map<BlockColumn::Place, std::shared_ptr<BlockColumn>> columns;
+  mutable std::vector<Named> made;  // a few; the last one was asked for last
 };
 
 }  // namespace zolt

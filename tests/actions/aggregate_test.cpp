@@ -7,6 +7,7 @@
 #include <numeric>
 #include <random>
 
+#include "client/changes.h"
 #include "client/derived.h"
 #include "client/rows.h"
 #include "client/tables.h"
@@ -468,6 +469,66 @@ TEST_P(AggregateTest, KeepsTheDigitsOfLargeValues) {
       AskAggregates(address, {"T"}, {.items = {{U"x", aggregator::css}, {U"x", aggregator::std}}});
   EXPECT_NEAR(tables.at(0).Columns()[2].Numbers()[0], 0.1, 1e-7);
   EXPECT_NEAR(tables.at(0).Columns()[3].Numbers()[0], 10, 1e-6);
+}
+
+// Groups keep less where only sums, means or ends are wanted.
+TEST_P(AggregateTest, TellsTheSameWhateverElseIsWanted) {
+  const std::vector<double> groups[] = {{kMissing, kMissing},
+                                        {kMissing, 0.1, 0.1, 0.1},
+                                        {1e308, 1e308},
+                                        {HUGE_VAL, 1, -5},
+                                        {1, -HUGE_VAL, HUGE_VAL},
+                                        {-3},
+                                        {1e15 + 1, 1e15 + 3, MissingOfRank(3)}};
+  std::vector<double> g, x;
+  for (std::size_t i = 0; i < std::size(groups); ++i) {
+    g.insert(g.end(), groups[i].size(), static_cast<double>(i));
+    x.insert(x.end(), groups[i].begin(), groups[i].end());
+  }
+  AddTable("T", {{U"g", g}, {U"x", x}});
+  const auto ask = [&](const AggregationQuestion& question, std::uint32_t code) {
+    const QJTable table = AskAggregates(address, {.table = "T", .by = {.columns = {U"g"}}}, question).at(0);
+    const auto column = std::ranges::find(table.Columns(), FindAggregator(code)->heading, &QJTabColumn::Name);
+    std::vector<std::string> texts;
+    for (const double value : column->Numbers()) texts.push_back(NumberToText(value, 30));
+    return texts;
+  };
+  namespace a = aggregator;
+  for (const std::uint32_t code : {a::n, a::sum, a::mean, a::min, a::max}) {
+    EXPECT_EQ(ask({.items = {{U"x", code}}}, code), ask({.items = {{U"x", code}, {U"x", a::std}}}, code))
+        << code;
+  }
+}
+
+// Those who ask again find the groups of rows beside the table, as long as it stays the same.
+TEST_P(AggregateTest, FindsGroupsAgainWhileRowsChange) {
+  constexpr int kRows = 800'000, kGroups = 4000;
+  std::vector<double> g, x;
+  std::mt19937 random(3);
+  for (int i = 0; i < kRows; ++i) g.push_back(random() % kGroups / 2.0), x.push_back(random() % 10);
+  AddTable("T", {{U"g", g}, {U"x", x}});
+  const auto check = [&](TextView clause, auto counts) {
+    std::map<double, double> expected;
+    for (int i = 0; i < kRows; ++i) {
+      if (counts(i)) expected[g[i]] += x[i];
+    }
+    for (int time = 0; time < 3; ++time) {
+      const Selection rows{.table = "T", .where = Text(clause), .by = {.columns = {U"g"}}};
+      const QJTable table = AskAggregates(address, rows, {.items = {{U"x"}}}).at(0);
+      std::map<double, double> found;
+      for (std::size_t i = 0; i < table.Rows(); ++i) {
+        found[*TextToNumber(table.Columns()[1].TextAt(i))] = table.Columns()[3].Numbers()[i];
+      }
+      ASSERT_TRUE(found == expected) << time;
+    }
+  };
+  check(U"", [](int) { return true; });
+  check(U"x > 1", [&](int i) { return x[i] > 1; });
+  AskUpdate(address, {.table = "T", .where = U"x = 9"}, U"g = g + 1;");
+  for (int i = 0; i < kRows; ++i) g[i] += x[i] == 9;
+  check(U"", [](int) { return true; });
+  AskDeleteRows(address, {.table = "T", .where = U"g < 5 or x = 3"});
+  check(U"", [&](int i) { return g[i] >= 5 && x[i] != 3; });
 }
 
 // So many that most rows wait until somebody works on their group.

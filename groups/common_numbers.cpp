@@ -1,0 +1,176 @@
+#include "groups/common_numbers.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <thread>
+
+#include "host/api/clones.h"
+#include "runtime/util/short_copy.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::uint64_t kComing = 0xFFFFFFFF;  // in the place of a number, while its key is written
+constexpr int kBeforeNumber = 32;              // bits in the last word of a slot
+static_assert(std::endian::native == std::endian::little);
+
+std::size_t WidthOfSlot(std::size_t length) { return (length + sizeof(std::uint32_t) + 7) / 8; }
+
+// Tells whether the others may be read.
+std::atomic_ref<std::uint64_t> LastWord(std::uint64_t* slot, std::size_t width) {
+  return std::atomic_ref(slot[width - 1]);
+}
+
+// kNoGroup where the slot has another key, or none yet. Without branches, which nobody could foresee.
+template <typename Width>
+std::uint32_t NumberIn(std::uint64_t* slot, const std::uint64_t* key, Width width) {
+  const std::uint64_t last = LastWord(slot, width).load(std::memory_order_acquire);
+  std::uint64_t differs = static_cast<std::uint32_t>(last ^ key[width - 1]);
+  for (std::size_t i = 0; i + 1 < width; ++i) {
+    differs |= std::atomic_ref(slot[i]).load(std::memory_order_relaxed) ^ key[i];
+  }
+  const auto fromOne = static_cast<std::uint32_t>(last >> kBeforeNumber);
+  return (fromOne - 1) | -std::uint32_t{differs != 0} | -std::uint32_t{fromOne == kComing};
+}
+
+template <typename Width>
+std::size_t HashOfSlot(const std::uint64_t* key, Width width) {
+  std::uint64_t hash = 0;
+  for (std::size_t i = 0; i < width; ++i) hash = Numbering::Mix(hash ^ key[i]) + i;
+  return Numbering::Mix(hash);
+}
+
+// False where some aren't whole, or not among so many from the first one on: these get kNoGroup.
+ZOLT_CLONES bool NumberWhole(std::span<const double> values, double first, std::uint32_t count,
+                             std::uint32_t* numbers) {
+  std::uint32_t areAll = 1;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    const double behind = values[i] - first;
+    const auto whole = static_cast<std::int32_t>((behind >= 0) & (behind < count) ? behind : 0.0);
+    const bool isWhole = first + whole == values[i];
+    numbers[i] = isWhole ? static_cast<std::uint32_t>(whole) : kNoGroup;
+    areAll &= isWhole;
+  }
+  return areAll;
+}
+
+}  // namespace
+
+bool CommonNumbers::Take(const GroupKeys& keys) {
+  return keys.CanWait() && keys.CopiedLength() <= sizeof(Key);
+}
+
+CommonNumbers::CommonNumbers(const GroupKeys& sample, std::size_t mostKeys, std::size_t finders)
+    : length(sample.CopiedLength()), width(WidthOfSlot(length)), most(mostKeys) {
+  for (std::size_t i = 0; i < sample.ColumnCount(); ++i) columns.emplace_back(sample.Column(i).Key());
+  if (columns.size() == 1 && !columns[0].Key().place.isText) ChooseWhole(sample.Column(0));
+  const std::size_t inTable = most + finders * kAtOnce;
+  given = wholeCount;
+  limit = wholeCount + inTable;
+  mask = std::bit_ceil(inTable + inTable / 8) - 1;
+  AskForRoom(slots, (mask + 1) * width);
+  slots.resize((mask + 1) * width);
+  places.resize(inTable);
+}
+
+void CommonNumbers::ChooseWhole(const Levels& sample) {
+  constexpr double kLargest = 0x1p52, kMargin = 1.0 / 128;  // for those that the sample has missed
+  double least = kLargest, largest = -kLargest;
+  for (std::uint32_t level = 0; level < sample.Size(); ++level) {
+    const double value = sample.Number(level);
+    if (IsMissing(value)) continue;
+    if (value != std::trunc(value) || std::abs(value) >= kLargest) return;
+    least = std::min(least, value);
+    largest = std::max(largest, value);
+  }
+  if (least > largest || largest - least > static_cast<double>(most)) return;
+  const double margin = std::ceil((largest - least) * kMargin);
+  firstWhole = least - margin;
+  wholeCount = static_cast<std::uint32_t>(largest + margin - firstWhole + 1);
+}
+
+CommonNumbers::Key CommonNumbers::KeyOf(std::uint32_t number) const {
+  const double value = firstWhole + number;
+  const void* const its =
+      number < wholeCount ? static_cast<const void*>(&value) : &slots[places[number - wholeCount] * width];
+  Key key{};
+  CopyShort(key.data(), static_cast<const char*>(its), length);
+  return key;
+}
+
+void CommonNumbers::Finder::Find(const SelectedRows& rows, std::uint32_t* numbers) {
+  if (all.wholeCount == 0) return FindInTable(rows, numbers);
+  double room[SelectedRows::kMost];
+  const std::span<const double> values = rows.Numbers(all.columns[0].Key().place, room);
+  if (NumberWhole(values, all.firstWhole, all.wholeCount, numbers)) return;
+  std::uint16_t others[SelectedRows::kMost], chosen[SelectedRows::kMost];
+  std::size_t count = 0;
+  for (std::uint16_t i = 0; i < rows.Size(); ++i) {
+    others[count] = i;
+    count += numbers[i] == kNoGroup;
+  }
+  std::uint32_t found[SelectedRows::kMost];
+  FindInTable(rows.Choose({others, count}, chosen), found);
+  for (std::size_t i = 0; i < count; ++i) numbers[others[i]] = found[i];
+}
+
+// Most keys lie at their place, most of the others at the next one: all rows look there, then those that are
+// left.
+void CommonNumbers::Finder::FindInTable(const SelectedRows& rows, std::uint32_t* numbers) {
+  constexpr std::size_t kLooks = 3;
+  bool isMissing[SelectedRows::kMost] = {};
+  char* copied = reinterpret_cast<char*>(keys.data());
+  for (const Levels& column : all.columns) {
+    column.Copy(rows, copied, all.width * sizeof(std::uint64_t), isMissing);
+    copied += column.RawLength();
+  }
+  std::uint32_t places[SelectedRows::kMost];
+  std::uint16_t left[SelectedRows::kMost];
+  std::size_t count = rows.Size();
+  const auto look = [&, table = all.slots.data(), last = all.mask, its = keys.data()](auto words) {
+    for (std::uint16_t i = 0; i < count; ++i) {
+      left[i] = i;
+      places[i] = static_cast<std::uint32_t>(HashOfSlot(its + i * words, words) & last);
+      __builtin_prefetch(table + places[i] * words);
+    }
+    for (std::size_t step = 0; step < kLooks; ++step) {
+      for (const std::uint16_t i : std::span(left, std::exchange(count, 0))) {
+        numbers[i] = NumberIn(table + ((places[i] + step) & last) * words, its + i * words, words);
+        left[count] = i;
+        count += numbers[i] == kNoGroup;
+      }
+    }
+  };
+  all.width == 2 ? look(std::integral_constant<std::size_t, 2>()) : look(all.width);
+  for (const std::uint16_t i : std::span(left, count)) {
+    if (!isMissing[i]) numbers[i] = FindOrAdd(&keys[i * all.width], places[i]);
+  }
+}
+
+std::uint32_t CommonNumbers::Finder::FindOrAdd(const std::uint64_t* key, std::size_t place) {
+  const std::size_t words = all.width;
+  for (;; place = (place + 1) & all.mask) {
+    std::uint64_t* const slot = &all.slots[place * words];
+    const std::atomic_ref last = LastWord(slot, words);
+    std::uint64_t there = last.load(std::memory_order_acquire);
+    if (there == 0 && next == end) {
+      const std::size_t first = all.given.fetch_add(kAtOnce);
+      if (first + kAtOnce > all.limit) return kNoGroup;
+      next = static_cast<std::uint32_t>(first);
+      end = next + kAtOnce;
+    }
+    if (there == 0 && last.compare_exchange_strong(there, kComing << kBeforeNumber)) {
+      for (std::size_t i = 0; i + 1 < words; ++i)
+        std::atomic_ref(slot[i]).store(key[i], std::memory_order_relaxed);
+      all.places[next - all.wholeCount] = static_cast<std::uint32_t>(place);
+      last.store(key[words - 1] | std::uint64_t{next + 1} << kBeforeNumber, std::memory_order_release);
+      return next++;
+    }
+    while (last.load(std::memory_order_acquire) >> kBeforeNumber == kComing) std::this_thread::yield();
+    if (const std::uint32_t number = NumberIn(slot, key, words); number != kNoGroup) return number;
+  }
+}
+
+}  // namespace zolt

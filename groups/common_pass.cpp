@@ -1,0 +1,51 @@
+#include "groups/common_pass.h"
+
+#include <bit>
+
+namespace zolt {
+
+std::size_t RowsIn(const Share& piece) {
+  std::int64_t rows = 0;
+  for (const RowRun& run : piece) rows += run.end - run.begin;
+  return static_cast<std::size_t>(rows);
+}
+
+// Each piece has all groups once more, to be cleared and merged: there are as few as keep workers busy.
+std::vector<Share> CutForCommonPass(const RowSource& source, std::size_t likely, std::size_t bytesPerGroup) {
+  constexpr std::size_t kFewest = 8, kMost = 64;             // pieces
+  constexpr std::size_t kFewRows = 4, kEnoughRows = 48;      // of a group in a piece
+  constexpr std::size_t kMostBytes = std::size_t{16} << 20;  // of its parts, or they would be in no cache
+  const std::size_t rowsOfGroup = static_cast<std::size_t>(source.file->LocalRows()) / likely;
+  if (rowsOfGroup < kFewest * kFewRows || likely * bytesPerGroup > kMostBytes) return {};
+  return DealRows(source, std::clamp(std::bit_floor(rowsOfGroup / kEnoughRows), kFewest, kMost));
+}
+
+void NumberedKeys::Add(std::size_t range, std::span<const std::uint32_t> some, const GroupKeys& form) {
+  for (const std::uint32_t number : some) {
+    const CommonNumbers::Key key = numbers.KeyOf(number);
+    const std::uint64_t hash = form.HashOfCopied(key.data());
+    lists[range * partitionCount + GroupKeys::PlaceOf(hash, partitionCount)].push_back({hash, number});
+  }
+}
+
+std::vector<std::uint32_t> NumberedKeys::Fill(std::size_t partition, GroupKeys& keys) const {
+  std::vector<Entry> entries;
+  for (std::size_t i = partition; i < lists.size(); i += partitionCount) {
+    entries.insert(entries.end(), lists[i].begin(), lists[i].end());
+  }
+  std::ranges::sort(entries, [&](const Entry& a, const Entry& b) {
+    return a.hash != b.hash ? a.hash < b.hash : numbers.KeyOf(a.number) < numbers.KeyOf(b.number);
+  });
+  std::vector<std::uint32_t> all;
+  CommonNumbers::Key some[SelectedRows::kMost];
+  std::uint32_t groups[SelectedRows::kMost];
+  for (std::size_t count = 0; const Entry& entry : entries) {
+    all.push_back(entry.number);
+    some[count++] = numbers.KeyOf(entry.number);
+    if (count < std::size(some) && all.size() < entries.size()) continue;
+    keys.FindCopied(some[0].data(), sizeof some[0], std::exchange(count, 0), groups);
+  }
+  return all;
+}
+
+}  // namespace zolt

@@ -1,0 +1,74 @@
+#include "groups/numbers_of_rows.h"
+
+#include <cstring>
+
+namespace zolt {
+namespace {
+
+// Empty where the numbers aren't those of all rows as the file has them.
+std::string NameOfNumbers(const RowSource& rows, const GroupKeys& keys) {
+  if (rows.where) return {};
+  std::string name = std::to_string(rows.file->LocalRows());
+  for (std::size_t i = 0; i < keys.ColumnCount(); ++i) {
+    const KeyColumn& key = keys.Column(i).Key();
+    if (key.place.isComputed) return {};
+    name += (key.keepsMissing ? '+' : '-') + std::to_string(key.place.offset);
+    name += (key.place.isText ? '$' : '.') + std::to_string(key.place.length);
+  }
+  return name;
+}
+
+}  // namespace
+
+struct NumbersOfRows::Kept final : MadeColumn {
+  Kept(std::shared_ptr<CommonNumbers> itsNumbers, RowMemory itsRows)
+      : MadeColumn(itsNumbers->Bytes() + itsRows.size()),
+        numbers(std::move(itsNumbers)),
+        ofRows(std::move(itsRows)) {}
+
+  const std::shared_ptr<CommonNumbers> numbers;  // to which nobody adds any
+  const RowMemory ofRows;
+};
+
+NumbersOfRows::NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std::size_t most,
+                             std::size_t finders)
+    : file(*rows.file), name(NameOfNumbers(rows, sample)) {
+  bool wasAsked = false;
+  const auto made = name.empty() ? nullptr : file.columns.FindMade(name, wasAsked);
+  if (const auto* const kept = static_cast<const Kept*>(made.get())) {
+    numbers = kept->numbers;
+    ofRows = kept->ofRows;
+    areKnown = true;
+    return;
+  }
+  numbers = std::make_shared<CommonNumbers>(sample, most, finders);
+  const std::size_t bytes = static_cast<std::size_t>(file.LocalRows()) * sizeof(std::uint32_t);
+  if (!wasAsked || !file.Limit().HasSpare(static_cast<double>(bytes))) return;
+  try {
+    ofRows = RowMemory(bytes);
+  } catch (const std::bad_alloc&) {  // they only save time
+  }
+}
+
+void NumbersOfRows::Keep() {
+  if (ofRows && !areKnown) file.columns.Keep(name, std::make_shared<Kept>(numbers, ofRows));
+}
+
+const std::uint32_t* NumbersOfRows::Finder::Find(const SelectedRows& rows) {
+  auto* const kept = reinterpret_cast<std::uint32_t*>(all.ofRows.data());
+  if (!all.areKnown) {
+    finder.Find(rows, found);
+    for (std::size_t i = 0; kept && i < rows.Size(); ++i) kept[rows.Number(i)] = found[i];
+    return found;
+  }
+  constexpr std::size_t kInLine = 16, kAhead = 2 * SelectedRows::kMost;  // numbers
+  const auto first = static_cast<std::size_t>(rows.Number(0)), end = all.ofRows.size() / sizeof *kept;
+  for (std::size_t i = first + kAhead; i < std::min(first + kAhead + rows.count, end); i += kInLine) {
+    __builtin_prefetch(kept + i);
+  }
+  if (rows.Size() == rows.count) return kept + first;
+  for (std::size_t i = 0; i < rows.Size(); ++i) found[i] = kept[rows.Number(i)];
+  return found;
+}
+
+}  // namespace zolt

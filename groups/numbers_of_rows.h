@@ -1,0 +1,43 @@
+// The numbers that rows have for their keys. Who groups all rows of a file by the same keys again finds them
+// beside it, and looks at no key.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "groups/common_numbers.h"
+
+namespace zolt {
+
+class NumbersOfRows {
+ public:
+  // As for CommonNumbers. `most` follows from the rows and their keys alone.
+  NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std::size_t most, std::size_t finders);
+
+  // Serves one thread.
+  class Finder {
+   public:
+    explicit Finder(NumbersOfRows& itsAll) : all(itsAll), finder(*all.numbers) {}
+    const std::uint32_t* Find(const SelectedRows& rows);  // good until the next call
+
+   private:
+    const NumbersOfRows& all;
+    CommonNumbers::Finder finder;
+    std::uint32_t found[SelectedRows::kMost];
+  };
+
+  const CommonNumbers& Keys() const { return *numbers; }
+  bool AreKnown() const { return areKnown; }  // those of all rows
+  void Keep();                                // when all rows have theirs
+
+ private:
+  struct Kept;
+
+  const TableFile& file;
+  std::string name;  // there
+  std::shared_ptr<CommonNumbers> numbers;
+  RowMemory ofRows;  // none: they aren't kept
+  bool areKnown = false;
+};
+
+}  // namespace zolt
