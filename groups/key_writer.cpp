@@ -25,8 +25,9 @@ std::vector<KeyFields> FieldsOfKeys(const RowLayout& layout, std::size_t keyCoun
   return fields;
 }
 
-KeyWriter::KeyWriter(std::span<const KeyColumn> itsKeys, std::span<const GroupKeys* const> itsPartitions,
-                     std::span<const std::optional<Levels>> itsSmaller, const RowLayout& layout)
+GroupKeyWriter::GroupKeyWriter(std::span<const KeyColumn> itsKeys,
+                               std::span<const GroupKeys* const> itsPartitions,
+                               std::span<const std::optional<Levels>> itsSmaller, const RowLayout& layout)
     : keys(itsKeys),
       partitions(itsPartitions),
       smaller(itsSmaller),
@@ -42,15 +43,15 @@ KeyWriter::KeyWriter(std::span<const KeyColumn> itsKeys, std::span<const GroupKe
   }
 }
 
-void KeyWriter::Write(std::span<const RowOfGroup> groups, std::byte* rows) const {
+void GroupKeyWriter::Write(std::span<const RowOfGroup> groups, std::byte* rows) const {
   for (std::size_t i = 0; i < keys.size() && !groups.empty(); ++i) {
     const bool areAsKnown = !arrays[i].empty() && !(groups[0].values && keys[i].HidesValue());
-    (this->*(areAsKnown ? &KeyWriter::CopyLevels : &KeyWriter::WriteEach))(i, groups,
-                                                                           reinterpret_cast<char*>(rows));
+    (this->*(areAsKnown ? &GroupKeyWriter::CopyLevels : &GroupKeyWriter::WriteEach))(
+        i, groups, reinterpret_cast<char*>(rows));
   }
 }
 
-void KeyWriter::CopyLevels(std::size_t column, std::span<const RowOfGroup> groups, char* row) const {
+void GroupKeyWriter::CopyLevels(std::size_t column, std::span<const RowOfGroup> groups, char* row) const {
   constexpr std::size_t kAtOnce = 128;
   const auto [value, text, width] = fields[column];
   const std::size_t rawLength = keys[column].RawLength(), stride = rowLength;
@@ -74,7 +75,7 @@ void KeyWriter::CopyLevels(std::size_t column, std::span<const RowOfGroup> group
   }
 }
 
-void KeyWriter::WriteEach(std::size_t column, std::span<const RowOfGroup> groups, char* row) const {
+void GroupKeyWriter::WriteEach(std::size_t column, std::span<const RowOfGroup> groups, char* row) const {
   const KeyColumn& key = keys[column];
   const KeyFields field = fields[column];
   std::size_t before = 0;  // bytes of other columns, among the values of a group

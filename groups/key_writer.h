@@ -23,11 +23,11 @@ struct KeyFields {
 };
 std::vector<KeyFields> FieldsOfKeys(const RowLayout& layout, std::size_t keyCount);
 
-class KeyWriter {
+class GroupKeyWriter {
  public:
   // All are the caller's. A column may have levels that know `smaller` values than those of the groups.
-  KeyWriter(std::span<const KeyColumn> itsKeys, std::span<const GroupKeys* const> itsPartitions,
-            std::span<const std::optional<Levels>> itsSmaller, const RowLayout& layout);
+  GroupKeyWriter(std::span<const KeyColumn> itsKeys, std::span<const GroupKeys* const> itsPartitions,
+                 std::span<const std::optional<Levels>> itsSmaller, const RowLayout& layout);
 
   // One column after the other: so the levels of many rows come from memory together.
   void Write(std::span<const RowOfGroup> groups, std::byte* rows) const;

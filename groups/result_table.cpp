@@ -255,7 +255,7 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
   for (std::size_t i = 0; i < all.size(); ++i) {
     smallest[i] = hidden.ofGroups.Take(*partitions[all[i].partition], all[i].number);
   }
-  const KeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
+  const GroupKeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
   const std::size_t most = std::max(kLargePage / layout.RowLength(), kFewest);
   const std::size_t ofPiece = std::clamp(order.Size() / kUsualPieces, kFewest, most);
   // Usually a group has one row. Plain tables ask for the room of all these at once.
@@ -342,7 +342,7 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
   row.Add(levels.Text(level));
 }
 
-std::span<const std::byte> GroupRows::Finish(const KeyWriter& keys) {
+std::span<const std::byte> GroupRows::Finish(const GroupKeyWriter& keys) {
   const std::span<std::byte> written = rows.Lend();
   keys.Write(groups, written.data());
   groups.clear();

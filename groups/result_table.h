@@ -52,7 +52,7 @@ class GroupRows {
     return rows.Skip(keyColumns);
   }
   // The rows since the last time, with their keys. Good until the next one is added.
-  std::span<const std::byte> Finish(const KeyWriter& keys);
+  std::span<const std::byte> Finish(const GroupKeyWriter& keys);
 
  private:
   const std::size_t keyColumns;
