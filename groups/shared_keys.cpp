@@ -16,7 +16,8 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kWorthAJob = 4096;  // keys
-constexpr std::uint32_t kAhead = 16;      // keys whose places are fetched before they are looked for
+constexpr std::uint32_t kShares = WaitingKeys::kShares;
+constexpr std::uint32_t kAhead = 16;  // keys whose places are fetched before they are looked for
 
 // All keys of some lists without repetition, in lists by their words: each can be made by another worker.
 // `places` tells for each key of each list where it is then.
@@ -274,25 +275,123 @@ Status FindCuts(Communicator& grid, std::span<const TextKeys> parts,
 
 }  // namespace
 
+Status SharedKeys::NumberShare(std::size_t share, std::span<const char> texts,
+                               std::vector<std::uint32_t>& numbers) {
+  TextKeys& keys = shares[share].keys;
+  Effort effort;
+  for (std::size_t at = 0; at < texts.size();) {
+    WaitingKeys::Header header;
+    std::memcpy(&header, &texts[at], sizeof header);
+    at += sizeof header;
+    effort.Spend(2);
+    numbers.push_back(keys.FindOrAdd(header.word, {{texts.data() + at, header.length}, header.kind}));
+    at += header.length;
+  }
+  return keys.Size() < TextKeys::kNone / kShares ? Status() : ZOLT_E_NO_MEMORY;
+}
+
 Status SharedKeys::Number(std::span<WaitingKeys> waiting) {
-  constexpr std::uint32_t kShares = WaitingKeys::kShares;
-  RETURN_IF_FAILED(RunJobs(pool, kShares, kShares, [&](std::size_t share) -> Status {
-    TextKeys& keys = shares[share].keys;
-    Effort effort;
+  RETURN_IF_FAILED(RunJobs(pool, kShares, kShares, [&](std::size_t share) {
+    Status status;
     for (WaitingKeys& list : waiting) {
-      const std::vector<char> texts = std::move(list.texts[share]);
-      for (std::size_t at = 0; at < texts.size();) {
-        WaitingKeys::Header header;
-        std::memcpy(&header, &texts[at], sizeof header);
-        at += sizeof header;
-        effort.Spend(2);
-        list.found[share].push_back(
-            keys.FindOrAdd(header.word, {{texts.data() + at, header.length}, header.kind}));
-        at += header.length;
+      KeepFirst(status, NumberShare(share, std::exchange(list.texts[share], {}), list.found[share]));
+    }
+    return status;
+  }));
+  return TakeNumbers(waiting);
+}
+
+// A question has the keys of one share of its owner after the other, each behind the number of their bytes.
+Status SharedKeys::NumberByOwners(Communicator& grid, std::span<WaitingKeys> waiting) {
+  const auto members = static_cast<std::size_t>(grid.Size());
+  if (members == 1) return Agreed(grid, [&] { return Number(waiting); });
+  haveOwners = true;
+  std::vector<std::vector<char>> questions(members);
+  const auto ask = [&] {
+    std::vector<std::size_t> sizes(members);
+    std::uint64_t bytes[kShares]{};
+    for (std::size_t share = 0; share < kShares; ++share) {
+      for (const WaitingKeys& list : waiting) bytes[share] += list.texts[share].size();
+      sizes[share % members] += sizeof bytes[share] + bytes[share];
+    }
+    for (std::size_t i = 0; i < members; ++i)
+      AskForRoom(questions[i], sizes[i]), questions[i].reserve(sizes[i]);
+    for (std::size_t share = 0; share < kShares; ++share) {
+      const auto append = [&to = questions[share % members]](const auto& some) {
+        to.insert(to.end(), some.begin(), some.end());
+      };
+      append(std::bit_cast<std::array<char, sizeof bytes[share]>>(bytes[share]));
+      for (WaitingKeys& list : waiting) append(std::exchange(list.texts[share], {}));
+    }
+    return Status();
+  };
+  RETURN_IF_FAILED(Agreed(grid, ask));
+  RETURN_IF_FAILED(ExchangeLists(grid, questions));
+  std::vector<std::vector<std::uint32_t>> answers(members);
+  RETURN_IF_FAILED(
+      Agreed(grid, [&] { return Answer(static_cast<std::size_t>(grid.Rank()), questions, answers); }));
+  RETURN_IF_FAILED(ExchangeLists(grid, answers));
+  return Agreed(grid, [&] {
+    std::vector<std::array<std::uint32_t, kShares>> counts(waiting.size());
+    for (std::size_t i = 0; i < waiting.size(); ++i) {
+      for (const std::uint8_t share : waiting[i].shares) ++counts[i][share];
+    }
+    std::vector<std::span<const std::uint32_t>> rests(answers.begin(), answers.end());
+    for (std::size_t share = 0; share < kShares; ++share) {
+      std::span<const std::uint32_t>& rest = rests[share % members];
+      for (std::size_t i = 0; i < waiting.size(); rest = rest.subspan(counts[i++][share])) {
+        waiting[i].found[share].assign(rest.begin(), rest.begin() + counts[i][share]);
       }
     }
-    return keys.Size() < TextKeys::kNone / kShares ? Status() : ZOLT_E_NO_MEMORY;
+    return TakeNumbers(waiting);
+  });
+}
+
+Status SharedKeys::Answer(std::size_t rank, std::span<const std::vector<char>> questions,
+                          std::vector<std::vector<std::uint32_t>>& answers) {
+  const std::size_t members = questions.size(), own = (kShares + members - 1 - rank) / members;
+  std::vector<std::span<const char>> texts;  // process by process, those of each share
+  for (std::span<const char> rest : questions) {
+    for (std::size_t i = 0; i < own; ++i) {
+      std::uint64_t bytes;
+      std::memcpy(&bytes, rest.data(), sizeof bytes);
+      texts.push_back(rest.subspan(sizeof bytes, bytes));
+      rest = rest.subspan(sizeof bytes + bytes);
+    }
+  }
+  std::vector<std::vector<std::uint32_t>> numbers(texts.size());
+  RETURN_IF_FAILED(RunJobs(pool, own, own, [&](std::size_t i) {
+    Status status;
+    for (std::size_t k = i; k < texts.size(); k += own)
+      KeepFirst(status, NumberShare(rank + i * members, texts[k], numbers[k]));
+    return status;
   }));
+  for (std::size_t k = 0; k < numbers.size(); ++k) {
+    answers[k / own].insert(answers[k / own].end(), numbers[k].begin(), numbers[k].end());
+  }
+  return {};
+}
+
+// What the keys of its shares are called in the end, from each process to all.
+Status SharedKeys::ShareNumbers(Communicator& grid) {
+  const auto members = static_cast<std::size_t>(grid.Size());
+  std::array<std::uint64_t, kShares> sizes;
+  for (std::size_t share = 0; share < kShares; ++share) sizes[share] = shares[share].numbers.size();
+  UniteOverGrid(grid, std::as_writable_bytes(std::span(sizes)));
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    CheckInterruption(Total() * sizeof(std::uint32_t));
+    for (std::size_t share = 0; share < kShares; ++share) shares[share].numbers.resize(sizes[share]);
+    return Status();
+  }));
+  for (std::size_t share = 0; share < kShares; ++share) {
+    if (sizes[share] == 0) continue;
+    grid.Broadcast(std::as_writable_bytes(std::span(shares[share].numbers)),
+                   static_cast<int>(share % members));
+  }
+  return {};
+}
+
+Status SharedKeys::TakeNumbers(std::span<WaitingKeys> waiting) {
   return RunJobs(pool, waiting.size(), waiting.size(), [&](std::size_t i) {
     WaitingKeys& list = waiting[i];
     const std::uint32_t* next[kShares];
@@ -434,7 +533,7 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
     for (std::uint32_t& number : its) number += First();
   }
   RETURN_IF_FAILED(ExchangeLists(grid, answers));
-  return Agreed(grid, [&] {
+  const Status told = Agreed(grid, [&] {
     const std::vector<Found*> lists = Lists();
     return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
       lists[i]->numbers.clear();
@@ -446,6 +545,7 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
       return Status();
     });
   });
+  return told.Ok() && haveOwners ? ShareNumbers(grid) : told;
 }
 
 }  // namespace zolt

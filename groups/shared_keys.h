@@ -48,7 +48,7 @@ class WaitingKeys {
   static constexpr std::uint32_t kShares = 1 << kBitsOfShare;  // by the words of keys
 
   std::uint32_t Add(const TextKey& key) {
-    const std::uint64_t word = TextKeys::WordOf(key);
+    const std::uint64_t word = HashOfKey(key.text, Numbering::Mix(std::uint64_t{key.kind} + 1, chance | 1));
     const auto share = static_cast<std::uint8_t>(word >> (64 - kBitsOfShare));
     std::vector<char>& its = texts[share];
     const Header header{word, static_cast<std::uint32_t>(key.text.size()), key.kind};
@@ -60,6 +60,8 @@ class WaitingKeys {
     return static_cast<std::uint32_t>(shares.size() - 1);
   }
 
+  // What words are made with. Processes that number their keys together take that of one of them.
+  std::uint64_t chance = Numbering::Mix(1);
   std::vector<std::uint32_t> numbers;  // once they have them, until all agree
 
  private:
@@ -108,6 +110,9 @@ class SharedKeys {
 
   // Gives keys that wait their numbers. Not collective.
   Status Number(std::span<WaitingKeys> waiting);
+  // The same for keys that are to be dealt, and of which each process would meet most: each is numbered only
+  // by the process that its word chooses. Collective.
+  Status NumberByOwners(Communicator& grid, std::span<WaitingKeys> waiting);
 
   // Collective. Every process gets all keys, also one that has found none.
   Status Agree(Communicator& grid);
@@ -136,12 +141,19 @@ class SharedKeys {
   };
 
   std::vector<Found*> Lists();
+  // Appends the numbers of keys of one share, as they wait.
+  Status NumberShare(std::size_t share, std::span<const char> texts, std::vector<std::uint32_t>& numbers);
+  Status TakeNumbers(std::span<WaitingKeys> waiting);
+  Status Answer(std::size_t rank, std::span<const std::vector<char>> questions,
+                std::vector<std::vector<std::uint32_t>>& answers);
+  Status ShareNumbers(Communicator& grid);
   // All keys here without repetition, which leave their lists, and where those of each list are then.
   Status TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::vector<KeyPlace>>& places);
 
   WorkerPool& pool;
   std::vector<Found> found;   // by each worker
   std::vector<Found> shares;  // of those that have waited
+  bool haveOwners = false;    // these shares: one after the other is that of the next process
   TextKeys all;
   DealtNumbers dealt;  // one process has them all, or each thinks so
 };

@@ -23,13 +23,14 @@ struct FoundVertices {
   const GraphColumns* columns;
   std::uint32_t* numbers;
   PerWorker<RowVertices>* readers;
+  std::uint64_t chance;
   RowVertices* reader = nullptr;
   std::vector<Piece> pieces{};
 
   void Begin(Worker& worker) {
     reader = &readers->Of(worker, *columns, numbers);
     pieces.clear();
-    pieces.resize(1);
+    pieces.emplace_back().vertices.chance = chance;
   }
   void Add(const SelectedRows& rows) {
     Piece& piece = pieces.back();
@@ -147,7 +148,7 @@ Status GraphRows::Read(RequestContext& ccx) {
 }
 
 Status GraphRows::Read(Communicator& grid, const RowSource& rows) {
-  RETURN_IF_FAILED(Agreed(grid, [&] { return FindVertices(rows); }));
+  RETURN_IF_FAILED(FindVertices(grid, rows));
   RETURN_IF_FAILED(keys.Deal(grid));
   return Agreed(grid, [&] {
     return ForRows([&](std::size_t, std::size_t begin, std::size_t end) {
@@ -156,28 +157,40 @@ Status GraphRows::Read(Communicator& grid, const RowSource& rows) {
   });
 }
 
-Status GraphRows::FindVertices(const RowSource& rows) {
+Status GraphRows::FindVertices(Communicator& grid, const RowSource& rows) {
   constexpr std::size_t kPiecesAtOnce = 64;  // vertices that wait take more memory than those with numbers
   constexpr Cut kPieces{.mostPieces = 512};
-  rowCount = rows.file ? static_cast<std::size_t>(rows.file->LocalRows()) : 0;
-  CheckInterruption(rowCount * columns.columns.size() * sizeof numbers[0]);
-  numbers = std::make_unique_for_overwrite<std::uint32_t[]>(rowCount * columns.columns.size());
-  std::fill_n(numbers.get(), rowCount * columns.columns.size(), VertexOfRow::kNone);
+  std::vector<Share> pieces;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    rowCount = rows.file ? static_cast<std::size_t>(rows.file->LocalRows()) : 0;
+    CheckInterruption(rowCount * columns.columns.size() * sizeof numbers[0]);
+    numbers = std::make_unique_for_overwrite<std::uint32_t[]>(rowCount * columns.columns.size());
+    std::fill_n(numbers.get(), rowCount * columns.columns.size(), VertexOfRow::kNone);
+    pieces = CutRows(rows, kPieces);
+    return Status();
+  }));
   PerWorker<RowVertices> readers(pool);
-  const std::vector<Share> pieces = CutRows(rows, kPieces);
-  for (std::size_t begin = 0; begin < pieces.size(); begin += kPiecesAtOnce) {
-    const auto first = pieces.begin() + static_cast<std::ptrdiff_t>(begin);
-    const auto count = static_cast<std::ptrdiff_t>(std::min(kPiecesAtOnce, pieces.size() - begin));
-    FoundVertices found{&columns, numbers.get(), &readers};
-    RETURN_IF_FAILED(RowScan(pool, rows, {first, first + count}).Run(found));
+  std::uint64_t chance = WaitingKeys().chance;
+  grid.Broadcast(chance, grid.Size() - 1);
+  const auto most = static_cast<std::size_t>(grid.Maximum(std::ssize(pieces)));
+  for (std::size_t begin = 0; begin < most; begin += kPiecesAtOnce) {
+    FoundVertices found{&columns, numbers.get(), &readers, chance};
     std::vector<WaitingKeys> waiting;
-    for (FoundVertices::Piece& piece : found.pieces) waiting.push_back(std::move(piece.vertices));
-    RETURN_IF_FAILED(keys.Number(waiting));
-    RETURN_IF_FAILED(RunJobs(pool, waiting.size(), waiting.size(), [&](std::size_t i) {
+    const auto read = [&]() -> Status {
+      if (begin >= pieces.size()) return {};
+      const auto some = std::span(pieces).subspan(begin, std::min(kPiecesAtOnce, pieces.size() - begin));
+      RETURN_IF_FAILED(RowScan(pool, rows, {some.begin(), some.end()}).Run(found));
+      for (FoundVertices::Piece& piece : found.pieces) waiting.push_back(std::move(piece.vertices));
+      return {};
+    };
+    const auto renumber = [&](std::size_t i) {
       Renumber(found.pieces[i].begin, found.pieces[i].end,
                [&](std::uint32_t place) { return waiting[i].numbers[place]; });
       return Status();
-    }));
+    };
+    RETURN_IF_FAILED(Agreed(grid, read));
+    RETURN_IF_FAILED(keys.NumberByOwners(grid, waiting));
+    RETURN_IF_FAILED(Agreed(grid, [&] { return RunJobs(pool, waiting.size(), waiting.size(), renumber); }));
   }
   return {};
 }

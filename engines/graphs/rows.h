@@ -146,7 +146,7 @@ class GraphRows {
 
  private:
   TextKey KeyOf(std::uint32_t vertex) const { return keys.All()[vertex - keys.First()]; }
-  Status FindVertices(const RowSource& rows);
+  Status FindVertices(Communicator& grid, const RowSource& rows);
   // Calls use(job, begin, end) for some rows after the other.
   template <typename Use>
   Status ForRows(Use use) const;
