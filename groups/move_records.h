@@ -41,8 +41,8 @@ Status ExchangeLists(Communicator& grid, std::vector<std::vector<Record>>& lists
   return {};
 }
 
-// Each record of any lists goes to the process that `ownerOf` tells. There are lists of any number
-// afterwards, in the order of the processes that they come from. Little is under way at a time. Collective.
+// Each record of any lists goes to the process that `ownerOf` tells. Afterwards there are equally many
+// lists from each process, in the order of these. Little is under way at a time. Collective.
 template <typename Record, typename OwnerOf>
 Status MoveRecords(Communicator& grid, OwnerOf ownerOf, std::vector<std::vector<Record>>& lists) {
   constexpr std::size_t kAtOnce = (std::size_t{8} << 20) / sizeof(Record);

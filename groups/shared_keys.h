@@ -26,6 +26,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <concepts>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -184,9 +185,9 @@ class ColumnKeys {
   void Find(const SelectedRows& rows, const TextKeys& keys, std::uint32_t* numbers) {
     Find(rows, numbers, [&](const TextKey& key) { return keys.Find(key); });
   }
-
- private:
+  // The same with the numbers that `numberOf(key)` has. It may be asked for a key again.
   template <typename NumberOf>
+  requires std::invocable<NumberOf, TextKey>
   void Find(const SelectedRows& rows, std::uint32_t* numbers, NumberOf numberOf) {
     if (levels.Key().HidesValue()) {  // their texts needn't be numbered twice
       const auto ofText = [&](std::string_view text) { return numberOf({TrimRight(text), kind}); };
@@ -207,6 +208,7 @@ class ColumnKeys {
     }
   }
 
+ private:
   Levels levels;
   const std::uint32_t kind;
   std::vector<std::uint32_t> known;  // by level

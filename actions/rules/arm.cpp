@@ -42,7 +42,7 @@ Status Compute(RequestContext& ccx, Parameters<ArmQuestion>& question, Baskets& 
     return FindRows(ccx, ccx.work, rows);
   });
   RETURN_IF_FAILED(status);
-  RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, question.columns));
+  RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, question.columns, question.IsToScore()));
   if (question.IsToScore()) return ScoreBaskets(ccx, question, baskets, answer);
   FoundItemsets frequent(question, baskets);
   RETURN_IF_FAILED(frequent.Find(ccx));

@@ -234,7 +234,7 @@ Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Bask
   };
   RETURN_IF_FAILED(Agreed(ccx, prepare));
 
-  const KeyWriter transactions(question.transaction, *baskets.baskets);
+  const KeyWriter transactions(question.transaction, *baskets.names);
   RowLayout layout;
   transactions.AddColumn(layout);
   const ServerTable &listed = *ccx.furtherTables.front().table, &scored = *ccx.work.table;

@@ -3,6 +3,7 @@
 
 #include <unistd.h>
 
+#include <ctime>
 #include <fstream>
 #include <string>
 #include <vector>
@@ -23,8 +24,15 @@ inline double ProcessorSeconds(pid_t process) {
   return (user + system) / static_cast<double>(sysconf(_SC_CLK_TCK));
 }
 
-// `general` is the process that talks to the client, who is in it, too. The others are the workers with the
-// most and the least to do; all in processor seconds, and in mebibytes the most memory that one of them took.
+inline double SecondsOfThread() {
+  timespec now;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+  return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) / 1e9;
+}
+
+// `general` is the process that talks to the client, who is in it, too: with his memory, but not his time.
+// The others are the workers with the most and the least to do; all in processor seconds, and in mebibytes
+// the most memory that one of them took.
 template <typename Ask>
 void MeasureShares(benchmark::State& state, Ask ask) {
   std::vector<MemoryPeak> peaks;
@@ -33,7 +41,9 @@ void MeasureShares(benchmark::State& state, Ask ask) {
     peaks.emplace_back(std::vector{process});
     seconds.push_back(-ProcessorSeconds(process));
   }
+  seconds.back() += SecondsOfThread();
   Time(state, ask);
+  seconds.back() -= SecondsOfThread();
   for (std::size_t i = 0; i < seconds.size(); ++i) {
     seconds[i] += ProcessorSeconds(ownProcesses[i]);
     memory.push_back(peaks[i].Growth() / (1 << 20));

@@ -19,6 +19,7 @@
 #include "client/rules.h"
 #include "client/statistics.h"
 #include "numeric/likelihood/family.h"
+#include "request/flags.h"
 #include "results/model_tables.h"
 
 namespace zolt {
@@ -47,6 +48,24 @@ void KeepFits(const ServerAddress& address, const Text& key, const Text& respons
   AskDrop(address, AskFits(address, AsTable(By(key)), response, distribution).kept.at(0));
 }
 
+void KeepPatterns(const ServerAddress& address, const BasketQuestion& question) {
+  for (const std::string& made : AskRules(address, {"rows"}, question).kept) AskDrop(address, made);
+}
+
+// Of steps that are so wide each.
+void KeepWindows(const ServerAddress& address, const Text& time, std::uint32_t statistic, double step,
+                 double steps, std::int32_t shift) {
+  AggregationQuestion question{.items = {{U"b", statistic}}};
+  AggregateParms& bins = question.Every(time, {}).steps;
+  bins.binStart = bins.windowBinStart = 0;
+  bins.binEnd = step;
+  bins.windowBinEnd = steps * step;
+  bins.windowShift = shift;
+  Selection rows{"rows"};
+  rows.by.flags2 = flag2::withoutPartitions;
+  AskDrop(address, AskAggregateTable(address, rows, question));
+}
+
 // The rows of `customer` are about five in each group, those of `shop` fifty; those of `order` are nearly
 // alone.
 const std::array kQuestions{
@@ -54,8 +73,7 @@ const std::array kQuestions{
              [](const ServerAddress& address) {
                BasketQuestion question{.basket = U"customer", .item = U"item"};
                question.parameters.maxNumItems = 2;
-               for (const std::string& made : AskRules(address, {"rows"}, question).kept)
-                 AskDrop(address, made);
+               KeepPatterns(address, question);
              }},
     Question{"percentiles",
              [](const ServerAddress& address) {
@@ -133,6 +151,29 @@ const std::array kQuestions{
                const Selection rows{.table = "rows", .by = {{U"order"}, {U"COMMA12."}}};
                AskDrop(address, AskAggregateTable(address, rows, {.items = {{.column = U"b"}}}));
              }},
+    Question{"large baskets",
+             [](const ServerAddress& address) {
+               BasketQuestion question{.basket = U"shop", .item = U"day"};
+               question.parameters.maxNumItems = 3;
+               question.parameters.minSupport = 30;
+               KeepPatterns(address, question);
+             }},
+    Question{"sequences",
+             [](const ServerAddress& address) {
+               BasketQuestion question{.basket = U"customer", .item = U"item", .time = U"day"};
+               question.parameters.flags = ARMParms::kSequences;
+               question.parameters.sequMaxNumItems = 3;
+               question.parameters.minSupport = question.parameters.sequMinSupport = 120;
+               KeepPatterns(address, question);
+             }},
+    Question{
+        "windows of many steps",
+        [](const ServerAddress& address) { KeepWindows(address, U"customer", aggregator::mean, 1, 365, 0); }},
+    Question{
+        "shifted windows",
+        [](const ServerAddress& address) { KeepWindows(address, U"customer", aggregator::mean, 1, 365, 1); }},
+    Question{"long windows of medians",
+             [](const ServerAddress& address) { KeepWindows(address, U"day", aggregator::q2, 30, 12, 0); }},
 };
 
 double ValueOf(std::uint64_t rows, std::uint64_t row, std::uint64_t column) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "groups/owned_keys.h"
+
 namespace zolt {
 namespace {
 
@@ -37,6 +39,47 @@ void ReadPurchases(const BasketColumns& columns, const SelectedRows& rows, Purch
   }
 }
 
+// What pieces of the rows have, with tickets for their baskets and the numbers that items have with the
+// workers.
+template <typename Value>
+struct PurchasePass {
+  using Entries = std::vector<SparseEntry<Value>>;
+  struct Finder {  // of one worker
+    explicit Finder(const BasketColumns& columns) : baskets(columns.basket), items(columns.item) {}
+    ColumnKeys baskets, items;
+  };
+  struct Piece {
+    const Worker* reader;  // while it is read
+    std::size_t worker;
+    Entries entries;
+  };
+
+  const BasketColumns* columns;
+  OwnedKeys* baskets;
+  SharedKeys* items;
+  PerWorker<Finder>* finders = nullptr;
+  std::vector<Piece> pieces{};
+
+  void Begin(const Worker& worker) { pieces.assign(1, {&worker, worker.Index(), {}}); }
+  void Add(const SelectedRows& rows) {
+    Piece& piece = pieces.back();
+    Finder& finder = finders->Of(*piece.reader, *columns);
+    std::uint32_t tickets[SelectedRows::kMost], numbers[SelectedRows::kMost];
+    Value values[SelectedRows::kMost];
+    finder.baskets.Find(rows, tickets, [&](const TextKey& key) { return baskets->Add(piece.worker, key); });
+    finder.items.Find(rows, items->Of(*piece.reader), numbers);
+    if constexpr (!std::is_empty_v<Value>) ReadPurchases(*columns, rows, values, tickets);
+    AskForRoom(piece.entries, piece.entries.size() + rows.Size());
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (tickets[i] == TextKeys::kNone || numbers[i] == TextKeys::kNone) continue;
+      piece.entries.push_back({tickets[i], numbers[i], values[i]});
+    }
+  }
+  void Merge(PurchasePass& other) { std::ranges::move(other.pieces, std::back_inserter(pieces)); }
+};
+
+constexpr auto kKeepBoth = [](auto&, const auto&) { return false; };
+
 }  // namespace
 
 bool IsBelow(double value, double bound) {
@@ -68,28 +111,74 @@ bool BasketColumns::HasWeights() const {
   return std::ranges::any_of(weights, [](const WeightColumns& each) { return each.value.has_value(); });
 }
 
-Status Baskets::Read(Communicator& grid, const RowSource& rows, const BasketColumns& places) {
+// Weights are added up in the order of the names, which is the same for any number of processes.
+Status Baskets::Read(Communicator& grid, const RowSource& rows, const BasketColumns& places,
+                     bool wantsNames) {
   columns = places;
-  return columns.time || columns.HasWeights() ? ReadPairs<Purchase>(grid, rows)
-                                              : ReadPairs<NoValue>(grid, rows);
+  if (columns.time || columns.HasWeights()) matrix = SparseMatrix<Purchase>();
+  const auto read = [&](auto& its) {
+    const bool needsOrder = wantsNames || columns.HasWeights();
+    RETURN_IF_FAILED(needsOrder ? ReadInOrder(grid, rows, its) : ReadByHash(grid, rows, its));
+    return Measure(grid, its);
+  };
+  return std::visit(read, matrix);
 }
 
 template <typename Value>
-Status Baskets::ReadPairs(Communicator& grid, const RowSource& rows) {
+Status Baskets::ReadInOrder(Communicator& grid, const RowSource& rows, SparseMatrix<Value>& made) {
   KeyPairs<Value> pairs(pool);
   if constexpr (!std::is_empty_v<Value>) {
     pairs.readValues = [this](const SelectedRows& some, Value* values, std::uint32_t* numbers) {
       ReadPurchases(columns, some, values, numbers);
     };
   }
-  const auto keepBoth = [](Value&, const Value&) { return false; };
   const PairColumns places{.row = columns.basket, .column = columns.item, .dealRows = true};
-  RETURN_IF_FAILED(pairs.Read(grid, rows, places, GroupsAt::TheirOwner, keepBoth));
-  baskets = std::move(pairs.rows);
+  RETURN_IF_FAILED(pairs.Read(grid, rows, places, GroupsAt::TheirOwner, kKeepBoth));
+  names = std::move(pairs.rows);
   items = std::move(pairs.columns);
-  RETURN_IF_FAILED(Measure(grid, pairs.matrix));
-  matrix = std::move(pairs.matrix);
+  made = std::move(pairs.matrix);
   return {};
+}
+
+template <typename Value>
+Status Baskets::ReadByHash(Communicator& grid, const RowSource& rows, SparseMatrix<Value>& made) {
+  using Pass = PurchasePass<Value>;
+  std::optional<OwnedKeys> baskets;
+  std::shared_ptr<SharedKeys> allItems;
+  Pass pass{};
+  const Status read = Agreed(grid, [&] {
+    items = allItems = std::make_shared<SharedKeys>(pool);
+    PerWorker<typename Pass::Finder> finders(pool);  // which know much that nobody needs afterwards
+    pass = {&columns, &baskets.emplace(grid, pool), allItems.get(), &finders};
+    return RowScan(pool, rows).Run(pass);
+  });
+  RETURN_IF_FAILED(read);
+  RETURN_IF_FAILED(baskets->Number());
+  RETURN_IF_FAILED(allItems->Agree(grid));
+  std::vector<typename Pass::Entries> lists;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    for (auto& piece : pass.pieces) lists.push_back(std::move(piece.entries));
+    return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
+      const std::size_t worker = pass.pieces[i].worker;
+      for (SparseEntry<Value>& entry : lists[i]) {
+        entry.row = baskets->InProcess(worker, entry.row);
+        entry.column = allItems->NumbersOf(worker)[entry.column];
+      }
+      return Status();
+    });
+  }));
+  RETURN_IF_FAILED(MoveRecords(
+      grid, [&](const SparseEntry<Value>& entry) { return baskets->OwnerOf(entry.row); }, lists));
+  return Agreed(grid, [&] {
+    RETURN_IF_FAILED(RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
+      const std::size_t sender = i * static_cast<std::size_t>(grid.Size()) / lists.size();
+      for (SparseEntry<Value>& entry : lists[i]) entry.row = baskets->NumberOf(sender, entry.row);
+      return Status();
+    }));
+    const std::uint32_t own = baskets->Count();
+    baskets.reset();
+    return made.Make(pool, lists, own, items->All().Size(), kKeepBoth);
+  });
 }
 
 template <typename Value>

@@ -66,11 +66,13 @@ class Baskets {
   explicit Baskets(WorkerPool& workers) : pool(workers) {}
 
   // Each worker process gets some whole baskets. Collective.
-  Status Read(Communicator& grid, const RowSource& rows, const BasketColumns& places);
+  Status Read(Communicator& grid, const RowSource& rows, const BasketColumns& places,
+              bool wantsNames = false);
 
   BasketColumns columns{};
-  std::shared_ptr<const SharedKeys> baskets, items;  // those of this process, and all
-  // A row for each of these baskets. Items come as often as rows have named them.
+  std::shared_ptr<const SharedKeys> names;  // of the baskets of this process, if they were wanted
+  std::shared_ptr<const SharedKeys> items;  // all
+  // A row for each basket of this process. Items come as often as rows have named them.
   std::variant<SparseMatrix<NoValue>, SparseMatrix<Purchase>> matrix;
   // Of all processes.
   double count = 0;                // of baskets that have an item
@@ -80,7 +82,9 @@ class Baskets {
 
  private:
   template <typename Value>
-  Status ReadPairs(Communicator& grid, const RowSource& rows);
+  Status ReadInOrder(Communicator& grid, const RowSource& rows, SparseMatrix<Value>& made);
+  template <typename Value>
+  Status ReadByHash(Communicator& grid, const RowSource& rows, SparseMatrix<Value>& made);
   template <typename Value>
   Status Measure(Communicator& grid, const SparseMatrix<Value>& its);
 

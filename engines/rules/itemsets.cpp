@@ -12,11 +12,17 @@
 namespace zolt {
 namespace {
 
+template <typename Value>
+struct BasketEntry {
+  std::uint32_t item : 31, isLast : 1;
+  [[no_unique_address]] Value weights;
+};
+
 // The baskets as the search sees them: frequent items alone, by their places among these, each once.
 template <typename Value>
 struct FrequentBaskets {
   std::vector<std::uint32_t> items;  // as the others know them
-  SparseMatrix<Value> matrix, byItem;
+  DealtBaskets<BasketEntry<Value>> dealt;
 };
 
 // Finds all sets that begin with one item. Serves one worker.
@@ -30,6 +36,7 @@ class Search {
   Search(const FrequentBaskets<Value>& itsBaskets, const BasketColumns& itsColumns, std::uint32_t itsLeast,
          std::uint32_t itsMost)
       : baskets(itsBaskets),
+        entries(baskets.dealt.All()),
         columns(itsColumns),
         least(itsLeast),
         mostItems(itsMost),
@@ -38,13 +45,8 @@ class Search {
   void Run(std::uint32_t first, Findings& findings) {
     found = &findings;
     places.clear();
-    for (const std::uint32_t basket : baskets.byItem[first].columns) {
-      const auto row = baskets.matrix[basket];
-      const auto at =
-          static_cast<std::uint32_t>(std::ranges::lower_bound(row.columns, first) - row.columns.begin());
-      AskForRoom(places, places.size() + 1);
-      places.push_back({basket, at + 1, WeightAt(row, at)});
-    }
+    AskForRoom(places, baskets.dealt.PlacesOf(first).size());
+    for (const std::uint32_t at : baskets.dealt.PlacesOf(first)) places.push_back({at, entries[at].weights});
     open.assign(1, {1, first, 0, places.size()});
     while (!open.empty()) {
       const Set set = open.back();
@@ -59,9 +61,9 @@ class Search {
  private:
   static constexpr bool kIsWeighed = !std::is_empty_v<Value>;
 
-  // Where a basket goes on behind a set, and what it has of that.
+  // Where a set ends in a basket, and what it has of that.
   struct Place {
-    std::uint32_t basket, next;
+    std::uint32_t at;
     [[no_unique_address]] Value weights;
   };
   struct Set {
@@ -69,14 +71,10 @@ class Search {
     std::size_t begin, end;  // of its places
   };
 
-  static Value WeightAt(const SparseRow<Value>& row, std::size_t i) {
-    if constexpr (kIsWeighed) return row.values[i];
-    return {};
-  }
-  Value Join(Value weights, const SparseRow<Value>& row, std::size_t i) const {
+  Value Join(Value weights, [[maybe_unused]] const Value& next) const {
     if constexpr (kIsWeighed) {
       for (std::size_t set = 0; set < kWeightSets; ++set) {
-        weights[set].Merge(columns.weights[set].ofItems, row.values[i][set]);
+        weights[set].Merge(columns.weights[set].ofItems, next[set]);
       }
     }
     return weights;
@@ -105,18 +103,19 @@ class Search {
   // The baskets that have a set lie far from each other.
   void FetchAhead(std::size_t place, std::size_t end) const {
     constexpr std::size_t kAhead = 16;
-    if (place + kAhead < end) baskets.matrix.Fetch(places[place + kAhead].basket);
+    if (place + kAhead < end) __builtin_prefetch(&entries[places[place + kAhead].at]);
   }
 
   void Extend(const Set& set) {
     seen.clear();
     for (std::size_t i = set.begin; i < set.end; ++i) {
       FetchAhead(i, set.end);
-      const auto items = baskets.matrix[places[i].basket].columns;
-      effort.Spend(1 + (items.size() - places[i].next) / 4);
-      for (std::size_t k = places[i].next; k < items.size(); ++k) {
-        if (counts[items[k]]++ == 0) seen.push_back(items[k]);
+      std::uint32_t at = places[i].at;
+      while (!entries[at].isLast) {
+        const std::uint32_t item = entries[++at].item;
+        if (counts[item]++ == 0) seen.push_back(item);
       }
+      effort.Spend(1 + (at - places[i].at) / 4);
     }
     const auto isRare = [&](std::uint32_t item) {
       return counts[item] >= least ? false : (counts[item] = 0, true);
@@ -147,17 +146,16 @@ class Search {
     for (std::size_t i = set.begin; i < set.end; ++i) {
       FetchAhead(i, set.end);
       const Place from = places[i];
-      const auto row = baskets.matrix[from.basket];
-      for (std::size_t k = from.next; k < row.columns.size(); ++k) {
-        const std::uint32_t item = row.columns[k];
-        if (counts[item] == 0) continue;
-        places[ends[item]++] = {from.basket, static_cast<std::uint32_t>(k + 1), Join(from.weights, row, k)};
+      for (std::uint32_t at = from.at; !entries[at++].isLast;) {
+        const std::uint32_t item = entries[at].item;
+        if (counts[item] != 0) places[ends[item]++] = {at, Join(from.weights, entries[at].weights)};
       }
     }
     for (const std::uint32_t item : seen) counts[item] = 0;
   }
 
   const FrequentBaskets<Value>& baskets;
+  const std::span<const BasketEntry<Value>> entries;
   const BasketColumns& columns;
   const std::uint32_t least, mostItems;
   Findings* found = nullptr;
@@ -199,46 +197,39 @@ class ItemsetTree {
 
 namespace {
 
-// Those that have any entries, one after the other.
-template <typename Entry>
-std::uint32_t NumberBaskets(std::vector<std::vector<Entry>>& lists) {
-  std::uint32_t count = 0;
-  for (std::vector<Entry>& list : lists) {
-    for (std::uint32_t last = Itemsets::kNone; Entry & entry : list) {
-      count += std::exchange(last, entry.row) != entry.row;
-      entry.row = count - 1;
-    }
-  }
-  return count;
-}
-
 template <typename Value, typename Of>
 Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Of>& its,
                     std::uint32_t least, FrequentBaskets<Value>& frequent) {
-  using Entry = SparseEntry<Value>;
+  using Entry = BasketEntry<Value>;
   struct Collector {
     const std::vector<std::uint32_t>* places;
-    std::uint32_t first;  // basket of this process, among all
+    const BasketColumns* columns;
     std::vector<std::vector<Entry>> lists{};
 
-    void Add(std::uint32_t basket, const SparseRow<Of>& row) {
-      if (lists.empty()) lists.emplace_back();
-      AskForRoom(lists.back(), lists.back().size() + row.columns.size());
+    void Add(std::uint32_t, const SparseRow<Of>& row) {
+      std::vector<Entry>& list = lists.empty() ? lists.emplace_back() : lists.back();
+      AskForRoom(list, list.size() + row.columns.size());
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         const std::uint32_t place = (*places)[row.columns[i]];
         if (place == Itemsets::kNone) continue;
-        Entry entry{first + basket, place, {}};
-        if constexpr (!std::is_empty_v<Value>) entry.value = row.values[i].weights;
-        lists.back().push_back(entry);
+        const bool isAgain = i > 0 && row.columns[i] == row.columns[i - 1];
+        if (!isAgain) list.push_back({place, false, {}});
+        if constexpr (!std::is_empty_v<Value>) {
+          for (std::size_t set = 0; set < kWeightSets; ++set) {
+            list.back().weights[set].Merge(columns->weights[set].ofItems, row.values[i].weights[set]);
+          }
+        }
       }
+      if (!list.empty()) list.back().isLast = true;
     }
     void Merge(Collector& other) {
       for (auto& list : other.lists) lists.push_back(std::move(list));
     }
   };
   std::vector<std::uint32_t> places;
-  Collector collector{&places, baskets.baskets->First()};
-  const Status status = Agreed(grid, [&] {
+  Collector collector{&places, &baskets.columns};
+  const Status status = Agreed(grid, [&]() -> Status {
+    if (its.Columns() >> 31) return ZOLT_E_NO_MEMORY;
     places.assign(its.Columns(), Itemsets::kNone);
     for (std::uint32_t item = 0; item < its.Columns(); ++item) {
       if (baskets.countsWith[item] < least) continue;
@@ -248,21 +239,7 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
     return its.Run(pool, collector);
   });
   RETURN_IF_FAILED(status);
-  RETURN_IF_FAILED(DealEntries(
-      grid, collector.lists, [](const Entry& entry) { return entry.row; },
-      [](const Entry& entry) { return entry.column; }));
-  return Agreed(grid, [&] {
-    const auto merge = [&](Value& value, const Value& next) {
-      if constexpr (!std::is_empty_v<Value>) {
-        for (std::size_t set = 0; set < kWeightSets; ++set)
-          value[set].Merge(baskets.columns.weights[set].ofItems, next[set]);
-      }
-    };
-    const auto items = static_cast<std::uint32_t>(frequent.items.size());
-    const std::uint32_t count = NumberBaskets(collector.lists);
-    RETURN_IF_FAILED(frequent.matrix.Make(pool, collector.lists, count, items, merge));
-    return frequent.matrix.Transpose(pool, frequent.byItem);
-  });
+  return frequent.dealt.Deal(grid, std::move(collector.lists), frequent.items.size());
 }
 
 // For baskets that have many of the frequent items: a bit for each basket tells at once which ones have two
@@ -273,16 +250,16 @@ class BasketBits {
 
   static bool AreWorthIt(const FrequentBaskets<NoValue>& baskets) {
     constexpr double kLeastShare = 1 / 16.0;  // of the items; then they take no more memory than the baskets
-    const double all = static_cast<double>(baskets.matrix.Rows()) * static_cast<double>(baskets.items.size());
-    return static_cast<double>(baskets.matrix.Entries()) >= kLeastShare * all && all > 0;
+    const double all = static_cast<double>(Count(baskets)) * static_cast<double>(baskets.items.size());
+    return static_cast<double>(baskets.dealt.All().size()) >= kLeastShare * all && all > 0;
   }
 
   explicit BasketBits(const FrequentBaskets<NoValue>& baskets)
-      : words((baskets.matrix.Rows() + kBits - 1) / kBits), bits(words * baskets.items.size()) {
-    for (std::uint32_t item = 0; item < baskets.items.size(); ++item) {
-      for (const std::uint32_t basket : baskets.byItem[item].columns) {
-        bits[item * words + basket / kBits] |= Word{1} << basket % kBits;
-      }
+      : words((Count(baskets) + kBits - 1) / kBits), bits(words * baskets.items.size()) {
+    std::size_t basket = 0;
+    for (const BasketEntry<NoValue>& entry : baskets.dealt.All()) {
+      bits[entry.item * words + basket / kBits] |= Word{1} << basket % kBits;
+      basket += entry.isLast;
     }
   }
   const Word* Of(std::size_t item) const { return &bits[item * words]; }
@@ -291,6 +268,11 @@ class BasketBits {
 
  private:
   static constexpr std::size_t kBits = 64;
+  static std::size_t Count(const FrequentBaskets<NoValue>& baskets) {
+    const auto isLast = [](const BasketEntry<NoValue>& entry) { return entry.isLast; };
+    return static_cast<std::size_t>(std::ranges::count_if(baskets.dealt.All(), isLast));
+  }
+
   std::vector<Word> bits;
 };
 
@@ -307,12 +289,12 @@ class BitSearch {
             std::uint32_t itsMost)
       : baskets(itsBits), items(itsItems), least(itsLeast), mostItems(itsMost) {}
 
-  void Run(std::uint32_t first, std::uint32_t count, Findings& findings) {
+  void Run(std::uint32_t first, Findings& findings) {
     found = &findings;
     std::vector<Next> later;
     for (auto item = first + 1; item < items.size(); ++item) later.push_back({item, 0});
-    Report(1, {first, count});
     const BasketBits::Word* const its = baskets.Of(first);
+    Report(1, {first, CountBoth(its, its, baskets.words)});
     if (mostItems > 1) Extend(1, {its, its + baskets.words}, later);
   }
 
@@ -355,7 +337,7 @@ class BitSearch {
 
 // The sets that begin with the items of this process: each has one after the other.
 template <typename Value>
-Status FindMine(Communicator& grid, WorkerPool& pool, const FrequentBaskets<Value>& frequent,
+Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& frequent,
                 const BasketColumns& columns, std::uint32_t least, std::uint32_t most,
                 std::vector<Findings>& found) {
   const auto step = static_cast<std::size_t>(grid.Size());
@@ -368,13 +350,13 @@ Status FindMine(Communicator& grid, WorkerPool& pool, const FrequentBaskets<Valu
       return pool.Run([&](Worker& worker) -> Status {
         BitSearch search(bits, frequent.items, least, most);
         for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !worker.MustStop();) {
-          const auto item = static_cast<std::uint32_t>(i);
-          search.Run(item, static_cast<std::uint32_t>(frequent.byItem[item].columns.size()), found[i]);
+          search.Run(static_cast<std::uint32_t>(i), found[i]);
         }
         return {};
       });
     }
   }
+  frequent.dealt.FindPlaces();
   PerWorker<Search<Value>> searches(pool);
   return pool.Run([&](Worker& worker) -> Status {
     Search<Value>& search = searches.Of(worker, frequent, columns, least, most);

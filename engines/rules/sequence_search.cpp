@@ -4,56 +4,40 @@
 #include <atomic>
 
 #include "engines/rules/shared_search.h"
-#include "runtime/util/free_room.h"
 
 namespace zolt {
 namespace {
 
 // A frequent item at its place in a basket. Those of a set, which came at the same time, are in their order.
 struct Event {
-  std::uint32_t basket, item, set;
+  std::uint32_t item : 30;
+  std::uint32_t endsSet : 1, isLast : 1;
 };
 
-// Basket behind basket.
 struct Events {
   std::vector<std::uint32_t> items;  // the frequent ones, as the others know them
-  std::vector<Event> all{};
-  std::vector<std::vector<std::uint32_t>> ofItems{};  // places where each comes
-  bool hasSets = false;                               // with more than one item
-
-  void Add(std::span<const Event> some) {
-    AskForRoom(all, all.size() + some.size());
-    all.insert(all.end(), some.begin(), some.end());
-  }
-  void Finish() {
-    ofItems.resize(items.size());
-    for (std::uint32_t i = 0; i < all.size(); ++i) {
-      ofItems[all[i].item].push_back(i);
-      hasSets |= i > 0 && all[i].basket == all[i - 1].basket && all[i].set == all[i - 1].set;
-    }
-  }
+  DealtBaskets<Event> dealt{};
+  bool hasSets = false;  // with more than one item
 };
 
 struct EventCollector {
   const std::vector<std::uint32_t>& places;  // of items among the frequent ones
   SequenceWalk walk;
-  const std::uint32_t first;  // basket of this process, among all
   std::vector<std::vector<Event>> lists{};
   bool hasMissingTimes = false;
 
-  void Add(std::uint32_t basket, const SparseRow<Purchase>& row) {
-    if (lists.empty()) lists.emplace_back();
-    std::uint32_t set = 0;
+  void Add(std::uint32_t, const SparseRow<Purchase>& row) {
+    std::vector<Event>& list = lists.empty() ? lists.emplace_back() : lists.back();
     double before = kMissing;
     for (const SequenceWalk::Event& event : walk.Read(row)) {
       hasMissingTimes |= IsMissing(event.time);
-      set += event.time != before;
-      before = event.time;
       const std::uint32_t place = places[event.item];
       if (place == Itemsets::kNone) continue;
-      AskForRoom(lists.back(), lists.back().size() + 1);
-      lists.back().push_back({first + basket, place, set});
+      if (std::exchange(before, event.time) == event.time) list.back().endsSet = false;
+      AskForRoom(list, list.size() + 1);
+      list.push_back({place, true, false});
     }
+    if (!list.empty()) list.back().isLast = true;
   }
   void Merge(EventCollector& other) {
     for (auto& list : other.lists) lists.push_back(std::move(list));
@@ -68,7 +52,7 @@ struct EventCollector {
 class OrderSearch {
  public:
   OrderSearch(const Events& itsEvents, std::uint32_t itsLeast, std::uint32_t itsMost)
-      : events(itsEvents.all),
+      : events(itsEvents.dealt.All()),
         items(itsEvents.items),
         hasSets(itsEvents.hasSets),
         least(itsLeast),
@@ -78,9 +62,10 @@ class OrderSearch {
   void Run(std::uint32_t first, std::span<const std::uint32_t> where, Findings& findings) {
     found = &findings;
     ends.clear();
-    std::uint32_t count = 0;
+    std::uint32_t count = 0, behind = 0;  // the last basket that has it
     for (const std::uint32_t at : where) {
-      const bool isAgain = !ends.empty() && events[ends.back()].basket == events[at].basket;
+      const bool isAgain = at < behind;
+      for (behind = std::max(behind, at); !isAgain && !events[behind++].isLast;) continue;
       count += !isAgain;
       if (!isAgain || hasSets) ends.push_back(at);
     }
@@ -116,23 +101,19 @@ class OrderSearch {
   void ForEachNext(const Sequence& sequence, Use use) {
     const auto all = static_cast<std::uint32_t>(items.size());
     for (std::size_t i = sequence.begin; i < sequence.end;) {
-      const Event first = events[ends[i]];
+      constexpr std::size_t kAhead = 16;  // baskets lie far from each other
+      if (i + kAhead < sequence.end) __builtin_prefetch(&events[ends[i + kAhead]]);
       ++visit;
       const auto meet = [&](std::uint32_t next, std::uint32_t at) {
         const bool isAgain = std::exchange(nexts[next].visit, visit) == visit;
         if (!isAgain || hasSets) use(next, at, isAgain);
       };
-      std::uint32_t at = ends[i] + 1;
-      for (; at < events.size() && events[at].basket == first.basket; ++at) {
-        if (events[at].set != first.set) meet(events[at].item, at);
-      }
-      effort.Spend(1 + (at - ends[i]) / 4);
-      for (; i < sequence.end && events[ends[i]].basket == first.basket; ++i) {
-        const Event end = events[ends[i]];
-        for (at = ends[i] + 1;
-             at < events.size() && events[at].basket == end.basket && events[at].set == end.set; ++at) {
-          meet(all + events[at].item, at);
-        }
+      std::uint32_t last = ends[i];
+      while (!events[last].endsSet) ++last;
+      while (!events[last].isLast) ++last, meet(events[last].item, last);
+      effort.Spend(1 + (last - ends[i]) / 4);
+      for (; i < sequence.end && ends[i] <= last; ++i) {
+        for (std::uint32_t at = ends[i]; !events[at++].endsSet;) meet(all + events[at].item, at);
       }
     }
   }
@@ -173,7 +154,7 @@ class OrderSearch {
     });
   }
 
-  const std::vector<Event>& events;
+  const std::span<const Event> events;
   const std::vector<std::uint32_t>& items;
   const bool hasSets;
   const std::uint32_t least, mostItems;
@@ -217,28 +198,23 @@ Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, 
     places[item] = static_cast<std::uint32_t>(events.items.size());
     events.items.push_back(item);
   }
-  EventCollector collector{places, SequenceWalk(wish.rules, baskets.columns), baskets.baskets->First()};
+  if (events.items.size() >> 30) return ZOLT_E_NO_MEMORY;
+  EventCollector collector{places, SequenceWalk(wish.rules, baskets.columns)};
   RETURN_IF_FAILED(Agreed(grid, [&] { return matrix.Run(pool, collector); }));
   isDone = grid.Maximum(collector.hasMissingTimes) == 0;
   if (!isDone) return {};
-  RETURN_IF_FAILED(DealEntries(
-      grid, collector.lists, [](const Event& event) { return event.basket; },
-      [](const Event& event) { return event.item; }));
+  RETURN_IF_FAILED(events.dealt.Deal(grid, std::move(collector.lists), events.items.size()));
   std::vector<Findings> sequences(events.items.size());
   RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
-    for (std::vector<Event>& list : collector.lists) {
-      events.Add(list);
-      FreeRoom(list);
-    }
-    if (events.all.size() >= Itemsets::kNone) return ZOLT_E_NO_MEMORY;
-    events.Finish();
+    events.dealt.FindPlaces();
+    events.hasSets = std::ranges::any_of(events.dealt.All(), [](Event event) { return !event.endsSet; });
     const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
     const auto step = static_cast<std::size_t>(grid.Size());
     std::atomic<std::size_t> next = static_cast<std::size_t>(grid.Rank());
     return pool.Run([&](Worker& worker) -> Status {
       OrderSearch search(events, least, most);
       for (std::size_t i; (i = next.fetch_add(step)) < sequences.size() && !worker.MustStop();) {
-        search.Run(static_cast<std::uint32_t>(i), events.ofItems[i], sequences[i]);
+        search.Run(static_cast<std::uint32_t>(i), events.dealt.PlacesOf(i), sequences[i]);
       }
       return {};
     });

@@ -4,6 +4,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <limits>
+#include <numeric>
+#include <span>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -48,32 +51,87 @@ std::uint32_t LeastCount(double wanted);
 // All processes get what was found below all items. Item i was looked at by the process i % processes.
 Status ShareFindings(Communicator& grid, std::vector<Findings>& found);
 
-// From now on each process has of all baskets what stands there from the first of its items on: that is all
-// that its search goes through. Those of a basket are in one list, in the order of the search.
-template <typename Entry, typename BasketOf, typename ItemOf>
-Status DealEntries(Communicator& grid, std::vector<std::vector<Entry>>& lists, BasketOf basketOf,
-                   ItemOf itemOf) {
-  if (grid.Size() == 1) return {};
-  std::vector<std::vector<Entry>> out(static_cast<std::size_t>(grid.Size()));
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (std::vector<Entry>& list : lists) {
-      const std::vector<Entry> entries = std::exchange(list, {});
-      std::vector<bool> isWanted;  // by each process, from here on
-      for (std::size_t i = 0; i < entries.size(); ++i) {
-        const bool isNext = i == 0 || basketOf(entries[i]) != basketOf(entries[i - 1]);
-        if (isNext) isWanted.assign(out.size(), false);
-        isWanted[itemOf(entries[i]) % out.size()] = true;
-        for (std::size_t process = 0; process < out.size(); ++process) {
-          if (!isWanted[process]) continue;
-          AskForRoom(out[process], out[process].size() + 1);
-          out[process].push_back(entries[i]);
-        }
+// The frequent items of baskets, one basket behind the other. An Entry has an `item` and tells whether it
+// `isLast` in its basket.
+//
+// Each process has of all baskets what stands there from the first of its items on: that is all that its
+// search goes through.
+template <typename Entry>
+class DealtBaskets {
+ public:
+  // From the baskets of this process, each of which is in one list. Collective.
+  Status Deal(Communicator& grid, std::vector<std::vector<Entry>> lists, std::size_t items) {
+    RETURN_IF_FAILED(Agreed(grid, [&] {
+      for (std::size_t i = 0; i < items; ++i) owners.push_back(static_cast<int>(i) % grid.Size());
+      if (grid.Size() > 1) lists = Copy(std::move(lists), static_cast<std::size_t>(grid.Size()));
+      return Status();
+    }));
+    if (grid.Size() > 1) RETURN_IF_FAILED(ExchangeLists(grid, lists));
+    rank = grid.Rank();
+    return Agreed(grid, [&]() -> Status {
+      std::size_t count = 0;
+      for (const std::vector<Entry>& list : lists) count += list.size();
+      if (count >= std::numeric_limits<std::uint32_t>::max()) return ZOLT_E_NO_MEMORY;
+      AskForRoom(all, count);
+      all.reserve(count);
+      for (std::vector<Entry>& list : lists) {
+        all.insert(all.end(), list.begin(), list.end());
+        FreeRoom(list);
       }
+      return {};
+    });
+  }
+  std::span<const Entry> All() const { return all; }
+
+  // Where the items of this process come.
+  void FindPlaces() {
+    begins.assign(owners.size() + 1, 0);
+    for (const Entry& entry : all) begins[entry.item + 1] += owners[entry.item] == rank;
+    std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    AskForRoom(places, begins.back());
+    places.resize(begins.back());
+    std::vector<std::uint32_t> next = begins;
+    for (std::uint32_t i = 0; i < all.size(); ++i) {
+      if (owners[all[i].item] == rank) places[next[all[i].item]++] = i;
     }
-    return Status();
-  }));
-  lists = std::move(out);
-  return ExchangeLists(grid, lists);
-}
+  }
+  std::span<const std::uint32_t> PlacesOf(std::size_t item) const {
+    return std::span(places).subspan(begins[item], begins[item + 1] - begins[item]);
+  }
+
+ private:
+  // For each process.
+  std::vector<std::vector<Entry>> Copy(std::vector<std::vector<Entry>> lists, std::size_t processes) const {
+    std::vector<std::size_t> sizes(processes);
+    for (const std::vector<Entry>& list : lists) {
+      ForWanted(list, processes, [&](std::size_t process, auto rest) { sizes[process] += rest.size(); });
+    }
+    std::vector<std::vector<Entry>> out(processes);
+    for (std::size_t i = 0; i < processes; ++i) AskForRoom(out[i], sizes[i]), out[i].reserve(sizes[i]);
+    for (std::vector<Entry>& list : lists) {
+      ForWanted(list, processes, [&](std::size_t process, auto rest) {
+        out[process].insert(out[process].end(), rest.begin(), rest.end());
+      });
+      FreeRoom(list);
+    }
+    return out;
+  }
+  template <typename Use>
+  void ForWanted(std::span<const Entry> entries, std::size_t processes, Use use) const {
+    std::vector<std::size_t> served(processes);  // up to where
+    for (std::size_t i = 0, end = 0; i < entries.size(); ++i) {
+      if (i == end) {
+        while (!entries[end++].isLast) continue;
+      }
+      const auto process = static_cast<std::size_t>(owners[entries[i].item]);
+      if (std::exchange(served[process], end) != end) use(process, entries.subspan(i, end - i));
+    }
+  }
+
+  std::vector<int> owners;  // of the items
+  int rank = 0;
+  std::vector<Entry> all;
+  std::vector<std::uint32_t> begins, places;
+};
 
 }  // namespace zolt
