@@ -258,8 +258,10 @@ std::uint32_t GroupKeys::AtStep(std::uint32_t group, double step) {
 std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
                                    std::size_t partitions) const {
   if (const KeyColumn* const key = columns.empty() ? nullptr : &columns.back().Key(); key && key->isCut) {
-    return static_cast<std::size_t>(static_cast<std::int64_t>(StepOf(group)) /
-                                    key->axis->PartLength(partitions));
+    // Shifts may bring rows beyond the steps.
+    const auto step =
+        std::clamp(static_cast<std::int64_t>(StepOf(group)), std::int64_t{0}, key->axis->Last());
+    return static_cast<std::size_t>(step / key->axis->PartLength(partitions));
   }
   std::uint64_t hash = 0;
   for (std::size_t i = 0; i < columnCount; ++i) {

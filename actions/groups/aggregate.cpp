@@ -1,5 +1,6 @@
 // Statistics of columns for groups of rows, for steps of time and for windows of these.
 #include <algorithm>
+#include <limits>
 #include <optional>
 
 #include "actions/groups/aggregate_tables.h"
@@ -126,18 +127,17 @@ class Finisher {
 // Whether all workers can share the work when there is but one line: windows then reach back into other parts
 // of it, which costs much where they are as long as these, unless all values of each window are looked at.
 bool MayCutLine(RequestContext& ccx, const AggregateQuestion& question, const AggregateAnswer& answer,
-                bool keepsValues) {
+                const Aggregates& fresh) {
   const AggregatePlan& plan = answer.plan;
   if (!plan.time || answer.groupBy.keys.size() != 1) return false;
-  const bool isMoved = question.windowShift != 0;  // even beyond the steps
-  if (isMoved || question.aggregateFlags & question.kEachRow) return false;
+  if (question.aggregateFlags & question.kEachRow) return false;
   if (plan.window.kind == WindowRule::None) return true;
   if (plan.gaps != Gaps::Fill) return false;
   const Axis& axis = *answer.groupBy.keys.back().axis;
-  const std::int64_t length = axis.PartLength(PartitionCount(ccx.Grid()));
+  const std::int64_t length = axis.PartLength(CountPartsOfLine(ccx.Grid(), answer.groupBy, fresh));
   // Other processes bring steps of the part before, and no others.
-  if (ccx.Grid().Size() > 1 && axis.WindowLength() > length) return false;
-  return keepsValues || axis.WindowLength() * 2 <= length;
+  if (ccx.Grid().Size() > 2 && axis.WindowLength() > length) return false;
+  return fresh.KeepsValues() || axis.WindowLength() * 2 <= length;
 }
 
 bool NeedsValues(const Aggregate& wanted) {
@@ -194,7 +194,7 @@ class CutLine {
       for (std::size_t i = 1; i < count; ++i) {
         const auto& [keys, parts] = found.partitions[i - 1];
         if (keys.Size() == 0 || OwnerOf(grid, i) == grid.Rank() || FirstOf(i) > axis.Last()) continue;
-        const auto reached = static_cast<double>(ReachedBy(i));
+        const double reached = ReachedBy(i);
         std::vector<PartitionMail::Letter>& letters = mail.out[static_cast<std::size_t>(OwnerOf(grid, i))];
         std::vector<std::byte>& bytes = letters.emplace_back(PartitionMail::Letter{i, {}}).bytes;
         for (std::uint32_t group = 0; group < keys.Size(); ++group) {
@@ -225,8 +225,9 @@ class CutLine {
   // The steps of a part, behind those that its windows reach.
   std::vector<WindowItem> ItemsOf(std::size_t i) const {
     std::vector<WindowItem> items;
-    const std::int64_t reached = ReachedBy(i);
-    for (std::int64_t part = reached / length; part < static_cast<std::int64_t>(i); ++part) {
+    const double reached = ReachedBy(i);
+    for (auto part = static_cast<std::int64_t>(std::max(reached, 0.0)) / length;
+         part < static_cast<std::int64_t>(i); ++part) {
       Add(found.partitions[static_cast<std::size_t>(part)], reached, items);
     }
     if (!brought.empty()) {
@@ -245,11 +246,15 @@ class CutLine {
   };
 
   std::int64_t FirstOf(std::size_t i) const { return static_cast<std::int64_t>(i) * length; }
-  std::int64_t ReachedBy(std::size_t i) const { return BeginOfWindow(axis, plan.window, FirstOf(i)); }
-  static void Add(const ByGroup<Aggregates>& part, std::int64_t reached, std::vector<WindowItem>& items) {
+  // Shifts may bring rows before the first step.
+  double ReachedBy(std::size_t i) const {
+    const std::int64_t begin = BeginOfWindow(axis, plan.window, FirstOf(i));
+    return begin > 0 ? static_cast<double>(begin) : std::numeric_limits<double>::lowest();
+  }
+  static void Add(const ByGroup<Aggregates>& part, double reached, std::vector<WindowItem>& items) {
     for (std::uint32_t group = 0; group < part.keys.Size(); ++group) {
       const double step = part.keys.StepOf(group);
-      if (step >= static_cast<double>(reached)) items.push_back({step, group, &part.parts});
+      if (step >= reached) items.push_back({step, group, &part.parts});
     }
   }
 
@@ -395,7 +400,7 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
   groupBy.maySort = true;
   if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, answer.plan));
   const Aggregates fresh(answer.plan.wanted);
-  if (MayCutLine(ccx, question, answer, fresh.KeepsValues())) groupBy.keys.back().isCut = true;
+  if (MayCutLine(ccx, question, answer, fresh)) groupBy.keys.back().isCut = true;
   const bool isEachRow = question.aggregateFlags & question.kEachRow;
   RETURN_IF_FAILED(isEachRow ? AggregateEachRow(ccx, fresh, answer) : AggregateGroups(ccx, fresh, answer));
   std::int64_t rows = 0;

@@ -10,6 +10,7 @@ namespace zolt {
 namespace {
 
 constexpr std::uint32_t kNoStep = kNoGroup;
+constexpr std::uint32_t kBeyondSteps = kNoStep - 1;  // where shifts bring the ends of longer months, say
 
 struct Step {
   std::uint32_t number;
@@ -39,6 +40,7 @@ class StepFinder {
 
   Step Find(double value) const {
     const double step = axis.StepOf(value);
+    if (step < 0 || step > static_cast<double>(axis.Last())) return {kBeyondSteps, 0};
     const std::uint32_t number = IsMissing(step) ? kNoStep : static_cast<std::uint32_t>(step);
     return {number, number / partLength};
   }
@@ -89,7 +91,8 @@ class StepPass {
         readers(pool),
         workers(pool) {}
 
-  // False when there are so many steps that most would have no rows: then nothing is found.
+  // False when there are so many steps that most would have no rows, or rows beyond them: then nothing is
+  // found.
   Status Run(Groups<Aggregates>& result, bool& isDone) {
     RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return ChooseWay(); }));
     if (!isTooMuch) CutSteps(result.partitions.size());
@@ -143,6 +146,7 @@ class StepPass {
       for (std::size_t i = 0; i < rows.Size(); ++i) {
         stepsOfRows[i] = linesOfRows[i] == kNoGroup ? Step{kNoStep, 0} : worker.stepOf(times[i]);
         if (stepsOfRows[i].number == kNoStep) continue;
+        if (stepsOfRows[i].number == kBeyondSteps) return void(pass.isTooMuch = true);
         std::uint16_t& partition = worker.partitionOf[linesOfRows[i]];
         if (partition == kNoPartition) {
           partition = static_cast<std::uint16_t>(worker.keys.PartitionOf(linesOfRows[i], pass.lines.size()));
@@ -345,7 +349,9 @@ class StepPass {
 // Those of this process.
 Status FindSteps(RequestContext& ccx, const GroupBy& groupBy, const Aggregates& fresh,
                  Groups<Aggregates>& found, bool& haveAll) {
-  const std::size_t partitions = PartitionCount(ccx.Grid());
+  const bool isCut = groupBy.keys.back().isCut;
+  const std::size_t partitions =
+      isCut ? CountPartsOfLine(ccx.Grid(), groupBy, fresh) : PartitionCount(ccx.Grid());
   found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
@@ -356,12 +362,25 @@ Status FindSteps(RequestContext& ccx, const GroupBy& groupBy, const Aggregates& 
   return FindGroups(ccx, ccx.work, groupBy, fresh, found, crowded);
 }
 
+bool MayKeep(const GroupBy& groupBy, const Aggregates& fresh) {
+  return fresh.MayKeepRows() && !groupBy.chosen && groupBy.mergeLimit == 0;
+}
+
 }  // namespace
+
+std::size_t CountPartsOfLine(Communicator& grid, const GroupBy& groupBy, const Aggregates& fresh) {
+  constexpr std::int64_t kWindows = 6;  // in a part
+  const auto workers = static_cast<std::size_t>(grid.Size() - 1);
+  const Axis& axis = *groupBy.keys.back().axis;
+  std::size_t parts = PartitionCount(grid);
+  if (workers < 2 || !MayKeep(groupBy, fresh)) return parts;
+  while (parts > workers && axis.PartLength(parts) / kWindows < axis.WindowLength()) parts -= workers;
+  return parts;
+}
 
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                     Groups<Aggregates>& found) {
-  const bool mayKeep = fresh.MayKeepRows() && !groupBy.chosen && groupBy.mergeLimit == 0;
-  if (!mayKeep) return ScanTimelines(ccx, ccx.work, groupBy, fresh, Gaps::Fill, place, found);
+  if (!MayKeep(groupBy, fresh)) return ScanTimelines(ccx, ccx.work, groupBy, fresh, Gaps::Fill, place, found);
   bool haveAll = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindSteps(ccx, groupBy, fresh, found, haveAll); }));
   if (ccx.Grid().Size() == 1 && haveAll) {

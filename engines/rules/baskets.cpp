@@ -80,6 +80,66 @@ struct PurchasePass {
 
 constexpr auto kKeepBoth = [](auto&, const auto&) { return false; };
 
+template <typename Value>
+Status ReadInOrder(Communicator& grid, WorkerPool& pool, const RowSource& rows, Baskets& found,
+                   SparseMatrix<Value>& made) {
+  const BasketColumns& columns = found.columns;
+  KeyPairs<Value> pairs(pool);
+  if constexpr (!std::is_empty_v<Value>) {
+    pairs.readValues = [&](const SelectedRows& some, Value* values, std::uint32_t* numbers) {
+      ReadPurchases(columns, some, values, numbers);
+    };
+  }
+  const PairColumns places{.row = columns.basket, .column = columns.item, .dealRows = true};
+  RETURN_IF_FAILED(pairs.Read(grid, rows, places, GroupsAt::TheirOwner, kKeepBoth));
+  found.names = std::move(pairs.rows);
+  found.items = std::move(pairs.columns);
+  made = std::move(pairs.matrix);
+  return {};
+}
+
+template <typename Value>
+Status ReadByHash(Communicator& grid, WorkerPool& pool, const RowSource& rows, Baskets& found,
+                  SparseMatrix<Value>& made) {
+  using Pass = PurchasePass<Value>;
+  std::optional<OwnedKeys> baskets;
+  std::shared_ptr<SharedKeys> allItems;
+  Pass pass{};
+  const Status read = Agreed(grid, [&] {
+    found.items = allItems = std::make_shared<SharedKeys>(pool);
+    PerWorker<typename Pass::Finder> finders(pool);  // which know much that nobody needs afterwards
+    pass = {&found.columns, &baskets.emplace(grid, pool), allItems.get(), &finders};
+    return RowScan(pool, rows).Run(pass);
+  });
+  RETURN_IF_FAILED(read);
+  RETURN_IF_FAILED(baskets->Number());
+  RETURN_IF_FAILED(allItems->Agree(grid));
+  std::vector<typename Pass::Entries> lists;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    for (auto& piece : pass.pieces) lists.push_back(std::move(piece.entries));
+    return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
+      const std::size_t worker = pass.pieces[i].worker;
+      for (SparseEntry<Value>& entry : lists[i]) {
+        entry.row = baskets->InProcess(worker, entry.row);
+        entry.column = allItems->NumbersOf(worker)[entry.column];
+      }
+      return Status();
+    });
+  }));
+  RETURN_IF_FAILED(MoveRecords(
+      grid, [&](const SparseEntry<Value>& entry) { return baskets->OwnerOf(entry.row); }, lists));
+  return Agreed(grid, [&] {
+    RETURN_IF_FAILED(RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
+      const std::size_t sender = i * static_cast<std::size_t>(grid.Size()) / lists.size();
+      for (SparseEntry<Value>& entry : lists[i]) entry.row = baskets->NumberOf(sender, entry.row);
+      return Status();
+    }));
+    const std::uint32_t own = baskets->Count();
+    baskets.reset();
+    return made.Make(pool, lists, own, allItems->All().Size(), kKeepBoth);
+  });
+}
+
 }  // namespace
 
 bool IsBelow(double value, double bound) {
@@ -118,67 +178,11 @@ Status Baskets::Read(Communicator& grid, const RowSource& rows, const BasketColu
   if (columns.time || columns.HasWeights()) matrix = SparseMatrix<Purchase>();
   const auto read = [&](auto& its) {
     const bool needsOrder = wantsNames || columns.HasWeights();
-    RETURN_IF_FAILED(needsOrder ? ReadInOrder(grid, rows, its) : ReadByHash(grid, rows, its));
+    RETURN_IF_FAILED(needsOrder ? ReadInOrder(grid, pool, rows, *this, its)
+                                : ReadByHash(grid, pool, rows, *this, its));
     return Measure(grid, its);
   };
   return std::visit(read, matrix);
-}
-
-template <typename Value>
-Status Baskets::ReadInOrder(Communicator& grid, const RowSource& rows, SparseMatrix<Value>& made) {
-  KeyPairs<Value> pairs(pool);
-  if constexpr (!std::is_empty_v<Value>) {
-    pairs.readValues = [this](const SelectedRows& some, Value* values, std::uint32_t* numbers) {
-      ReadPurchases(columns, some, values, numbers);
-    };
-  }
-  const PairColumns places{.row = columns.basket, .column = columns.item, .dealRows = true};
-  RETURN_IF_FAILED(pairs.Read(grid, rows, places, GroupsAt::TheirOwner, kKeepBoth));
-  names = std::move(pairs.rows);
-  items = std::move(pairs.columns);
-  made = std::move(pairs.matrix);
-  return {};
-}
-
-template <typename Value>
-Status Baskets::ReadByHash(Communicator& grid, const RowSource& rows, SparseMatrix<Value>& made) {
-  using Pass = PurchasePass<Value>;
-  std::optional<OwnedKeys> baskets;
-  std::shared_ptr<SharedKeys> allItems;
-  Pass pass{};
-  const Status read = Agreed(grid, [&] {
-    items = allItems = std::make_shared<SharedKeys>(pool);
-    PerWorker<typename Pass::Finder> finders(pool);  // which know much that nobody needs afterwards
-    pass = {&columns, &baskets.emplace(grid, pool), allItems.get(), &finders};
-    return RowScan(pool, rows).Run(pass);
-  });
-  RETURN_IF_FAILED(read);
-  RETURN_IF_FAILED(baskets->Number());
-  RETURN_IF_FAILED(allItems->Agree(grid));
-  std::vector<typename Pass::Entries> lists;
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (auto& piece : pass.pieces) lists.push_back(std::move(piece.entries));
-    return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
-      const std::size_t worker = pass.pieces[i].worker;
-      for (SparseEntry<Value>& entry : lists[i]) {
-        entry.row = baskets->InProcess(worker, entry.row);
-        entry.column = allItems->NumbersOf(worker)[entry.column];
-      }
-      return Status();
-    });
-  }));
-  RETURN_IF_FAILED(MoveRecords(
-      grid, [&](const SparseEntry<Value>& entry) { return baskets->OwnerOf(entry.row); }, lists));
-  return Agreed(grid, [&] {
-    RETURN_IF_FAILED(RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
-      const std::size_t sender = i * static_cast<std::size_t>(grid.Size()) / lists.size();
-      for (SparseEntry<Value>& entry : lists[i]) entry.row = baskets->NumberOf(sender, entry.row);
-      return Status();
-    }));
-    const std::uint32_t own = baskets->Count();
-    baskets.reset();
-    return made.Make(pool, lists, own, items->All().Size(), kKeepBoth);
-  });
 }
 
 template <typename Value>

@@ -82,10 +82,6 @@ class Baskets {
 
  private:
   template <typename Value>
-  Status ReadInOrder(Communicator& grid, const RowSource& rows, SparseMatrix<Value>& made);
-  template <typename Value>
-  Status ReadByHash(Communicator& grid, const RowSource& rows, SparseMatrix<Value>& made);
-  template <typename Value>
   Status Measure(Communicator& grid, const SparseMatrix<Value>& its);
 
   WorkerPool& pool;

@@ -75,7 +75,8 @@ Status FillCutLine(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& f
   const auto fill = [&](std::size_t i) {
     auto& [keys, parts] = found.partitions[i];
     const std::int64_t begin = beginOf(i), end = beginOf(i + 1);
-    if (!isMine(i) || std::cmp_greater_equal(keys.Size(), end - begin)) return Status();
+    const bool isAtEnd = begin == 0 || end > axis.Last();  // where shifts may have brought further steps
+    if (!isMine(i) || (!isAtEnd && std::cmp_greater_equal(keys.Size(), end - begin))) return Status();
     Effort effort;
     for (std::int64_t step = begin; step < end; ++step) {
       effort.Spend(20);

@@ -393,6 +393,32 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALine) {
   expectSame(U"DAY", U"MONTH", 1'000);
   expectSame(U"MONTH", {}, 49);
   expectSame(U"MONTH", U"QUARTER", 49);
+  expectSame(U"MONTH", U"YEAR", 49);  // longer than the usual parts
+  expectSame(U"DAY", U"YEAR", 1'000);
+  for (const std::int32_t shift : {1, -3}) {
+    question.steps.windowShift = shift;
+    expectSame(U"DAY", U"MONTH", 1'000);
+    expectSame(U"MONTH", U"YEAR", 49);
+  }
+}
+
+// The last days of January all fall on the last one of February, each at its own hour. So some come behind
+// the step of the last row, or before that of the first one.
+TEST_P(AggregateTest, LosesNoRowThatIsShiftedBeyondTheSteps) {
+  constexpr double kHour = 3600;
+  std::vector<double> times;
+  for (int hour = 29 * 24 - 6; hour < 30 * 24 + 6; ++hour) times.insert(times.end(), 40, hour * kHour);
+  const std::vector<double> ones(times.size(), 1);
+  AddTable("T", {{U"t", times}, {U"x", ones}, {U"g", ones}});
+  AggregationQuestion question{.items = {{U"x"}}};
+  question.Every(U"t", U"DTHOUR", U"DTMONTH").steps.windowShift = 1;
+  question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
+  const std::vector<std::string> parts = Ask(question);
+  std::vector<std::string> all = Ask(question, {U"g"});
+  for (std::string& line : all) line.erase(0, 2);
+  EXPECT_EQ(parts, all);
+  ASSERT_FALSE(parts.empty());
+  EXPECT_THAT(parts.back(), testing::HasSubstr(std::to_string(times.size())));
 }
 
 // Numbers are one group where they have one text: then their steps are one line, whose windows reach all.
