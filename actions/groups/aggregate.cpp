@@ -374,9 +374,9 @@ Status FindParts(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& 
     found = Groups<Aggregates>({}, fresh, 1);
     return {};
   }
-  return plan.time && plan.gaps == Gaps::Fill
-             ? ScanAllSteps(ccx, answer.groupBy, fresh, GroupsAt::TheirOwner, found)
-             : ScanGroups(ccx, ccx.work, answer.groupBy, fresh, found, GroupsAt::TheirOwner);
+  if (!plan.time) return ScanGroups(ccx, ccx.work, answer.groupBy, fresh, found, GroupsAt::TheirOwner);
+  const auto scan = plan.gaps == Gaps::Fill ? ScanAllSteps : ScanStepsWithRows;
+  return scan(ccx, answer.groupBy, fresh, GroupsAt::TheirOwner, found);
 }
 
 // A row for each group and each of its steps.

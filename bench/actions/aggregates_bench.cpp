@@ -28,15 +28,6 @@ const ServerAddress& Server() {
       std::snprintf(key, sizeof key, "id%03d", static_cast<int>(Pick(row, 1, kGroups)));
       to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays))).Add(key).Add(Fraction(row, 3) * 100);
     });
-    RowLayout visits;
-    visits.AddNumVar(U"day");
-    visits.AddNumVar(U"g");
-    visits.AddNumVar(U"x");
-    LoadRows(server.address, "VISITS", visits, 10'000, [](std::uint64_t row, RowWriter& to) {
-      to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays)))
-          .Add(static_cast<double>(Pick(row, 1, 6'300)))
-          .Add(Fraction(row, 3) * 100);
-    });
     RowLayout series;
     series.AddNumVar(U"t");
     series.AddNumVar(U"x");
@@ -66,12 +57,29 @@ void DaysBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregato
 void MediansOfMonthsBy100(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH"); }
 void MediansOfMonths(benchmark::State& state) { Ask(state, {aggregator::q2}, U"MONTH", {}); }
 
+const ServerAddress& ServerOfFewRows() {
+  static const OwnServer server;
+  [[maybe_unused]] static const bool isLoaded = [] {
+    RowLayout visits;
+    visits.AddNumVar(U"day");
+    visits.AddNumVar(U"g");
+    visits.AddNumVar(U"x");
+    LoadRows(server.address, "VISITS", visits, 10'000, [](std::uint64_t row, RowWriter& to) {
+      to.Add(kFirstDay + static_cast<double>(Pick(row, 2, kDays)))
+          .Add(static_cast<double>(Pick(row, 1, 6'300)))
+          .Add(Fraction(row, 3) * 100);
+    });
+    return true;
+  }();
+  return server.address;
+}
+
 // Far more days than rows, so that only those are wanted which have some. Where each group becomes a
 // partition of the table, that takes longer than to find them.
 void DaysBy6300OfFewRows(benchmark::State& state) {
   AggregationQuestion question{.items = {{U"x"}}};
   question.Every(U"day", U"DAY").steps.aggregateFlags |= AggregateParms::kNoFilling;
-  const ServerAddress& server = Server();
+  const ServerAddress& server = ServerOfFewRows();
   Selection rows{.table = "VISITS", .by = {.columns = {U"g"}}};
   if (!state.range(0)) rows.by.flags2 = flag2::withoutPartitions;
   for (auto _ : state) AskDrop(server, AskAggregateTable(server, rows, question));

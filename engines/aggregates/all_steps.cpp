@@ -390,4 +390,22 @@ Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fre
   return FillGaps(ccx, groupBy, found);
 }
 
+// Each partition would number most of the steps for itself, which is more work than few rows are.
+Status ScanStepsWithRows(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
+                         Groups<Aggregates>& found) {
+  constexpr std::int64_t kFewRows = 1 << 15;
+  RowSource rows;
+  const bool isPlain = ccx.Grid().Size() == 1 && MayKeep(groupBy, fresh) && !groupBy.keys.back().isCut;
+  if (isPlain) RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
+  if (!rows.file || rows.file->LocalRows() > kFewRows) return ScanGroups(ccx, groupBy, fresh, found, place);
+  return Agreed(ccx, [&]() -> Status {
+    found = Groups<Aggregates>(groupBy.keys, fresh, 1);
+    RETURN_IF_FAILED(ccx.Workers().Run(1, [&](Worker& worker) {
+      RowReader reader(rows);
+      return AddRows(worker, reader, DealRows(rows, 1).front(), found.partitions.front());
+    }));
+    return groupBy.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();
+  });
+}
+
 }  // namespace zolt

@@ -14,5 +14,8 @@ std::size_t CountPartsOfLine(Communicator& grid, const GroupBy& groupBy, const A
 // As ScanTimelines without gaps. Collective.
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                     Groups<Aggregates>& found);
+// The same for the steps that have rows.
+Status ScanStepsWithRows(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
+                         Groups<Aggregates>& found);
 
 }  // namespace zolt
