@@ -18,15 +18,15 @@ OwnedKeys::OwnedKeys(Communicator& itsGrid, WorkerPool& workers)
     owners.push_back(static_cast<std::size_t>(zolt::OwnerOf(grid, i)));
 }
 
-std::uint32_t OwnedKeys::Add(std::size_t worker, const TextKey& key) {
-  const auto partition = static_cast<std::uint32_t>((TextKeys::WordOf(key) >> 32) * partitions >> 32);
+std::uint32_t OwnedKeys::Add(std::size_t worker, std::string_view key) {
+  const auto partition = static_cast<std::uint32_t>((HashOfKey(key, 0) >> 32) * partitions >> 32);
   List& list = lists[worker][partition];
-  const auto length = static_cast<std::uint32_t>(key.text.size());
+  const auto length = static_cast<std::uint32_t>(key.size());
   const std::size_t end = list.keys.size();
   AskForRoom(list.keys, end + sizeof length + length);
   list.keys.resize(end + sizeof length + length);
   std::memcpy(&list.keys[end], &length, sizeof length);
-  key.text.copy(list.keys.data() + end + sizeof length, length);
+  key.copy(list.keys.data() + end + sizeof length, length);
   if (list.size == TextKeys::kNone / partitions) throw std::bad_alloc();
   return list.size++ * partitions + partition;
 }

@@ -2,7 +2,7 @@
 // for once only, by the owner that its hash chooses; until then it has a ticket.
 //
 //   OwnedKeys baskets(grid, pool);
-//   std::uint32_t ticket = baskets.Add(worker.Index(), {"anna"});  // each key as often as it may come
+//   std::uint32_t ticket = baskets.Add(worker.Index(), "anna");  // each key as often as it may come
 //   RETURN_IF_FAILED(baskets.Number());
 //   ticket = baskets.InProcess(worker.Index(), ticket);
 //   ...                                                            // goes to baskets.OwnerOf(ticket)
@@ -21,7 +21,7 @@ class OwnedKeys {
  public:
   OwnedKeys(Communicator& itsGrid, WorkerPool& workers);
 
-  std::uint32_t Add(std::size_t worker, const TextKey& key);
+  std::uint32_t Add(std::size_t worker, std::string_view key);
   Status Number();  // collective
 
   std::uint32_t InProcess(std::size_t worker, std::uint32_t ticket) const {

@@ -96,14 +96,8 @@ class StepPass {
   Status Run(Groups<Aggregates>& result, bool& isDone) {
     RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return ChooseWay(); }));
     if (!isTooMuch) CutSteps(result.partitions.size());
-    for (next = 0; next < pieces.size() && !isTooMuch;) {
-      const std::size_t first = next;
-      found.clear();
-      found.resize(pieces.size() - first);
-      waiting = 0;
-      RETURN_IF_FAILED(pool.Run(std::min(pieces.size() - first, pool.Size()),
-                                [&](Worker& worker) { return ReadPieces(worker, first); }));
-      next = std::min<std::size_t>(next, pieces.size());
+    while (next < pieces.size() && !isTooMuch) {
+      RETURN_IF_FAILED(ReadSome(pieces.size()));
       RETURN_IF_FAILED(RunJobs(pool, lines.size(), waiting / kWorthAWorker, [&](std::size_t i) {
         for (std::optional<Piece>& piece : found) {
           if (piece && !isTooMuch) MergeInto(result.partitions[i].parts, i, *piece);
@@ -113,6 +107,43 @@ class StepPass {
     }
     isDone = !isTooMuch;
     return isDone ? NameGroups(result) : Status();
+  }
+
+  // The same for a line that is cut, whose rows go to the processes that own their steps. Collective.
+  Status Send(Communicator& grid, Groups<Aggregates>& result, bool& isDone) {
+    constexpr std::size_t kAtOnce = std::size_t{4} << 20;  // bytes
+    const std::size_t partitions = result.partitions.size();
+    keepsRows = true;
+    mostSteps = steps;
+    for (const Share& piece : pieces) rowsOfPiece += CountRows(piece) / pieces.size();
+    RETURN_IF_FAILED(Agreed(grid, [&] { return CutSteps(partitions), Status(); }));
+    isDone = false;
+    while (grid.Maximum(next < pieces.size()) > 0) {
+      PartitionMail mail;
+      RETURN_IF_FAILED(Agreed(grid, [&] {
+        // The same pieces for any number of workers.
+        const std::size_t end = std::min(next + kAtOnce / (rowsOfPiece * Stride() + 1) + 1, pieces.size());
+        mail.out.resize(static_cast<std::size_t>(grid.Size()));
+        while (next < end && !isTooMuch) {
+          RETURN_IF_FAILED(ReadSome(end));
+          Post(grid, mail);
+        }
+        return Status();
+      }));
+      if (grid.Maximum(isTooMuch) > 0) return {};
+      RETURN_IF_FAILED(mail.Exchange(grid, partitions));
+      RETURN_IF_FAILED(Agreed(grid, [&] {
+        return RunJobs(pool, partitions, partitions, [&](std::size_t i) {
+          for (const std::span<const std::byte> rows : mail.in[i]) AddSent(result.partitions[i].parts, i, rows);
+          return Status();
+        });
+      }));
+    }
+    isDone = true;
+    for (std::size_t i = 0; i < partitions; ++i) {
+      if (OwnerOf(grid, i) != grid.Rank()) lines[i].count = 0;
+    }
+    return Agreed(grid, [&] { return NameGroups(result); });
   }
 
  private:
@@ -184,6 +215,12 @@ class StepPass {
     }
   };
 
+  static std::size_t CountRows(const Share& piece) {
+    std::size_t count = 0;
+    for (const RowRun& run : piece) count += static_cast<std::size_t>(run.end - run.begin);
+    return count;
+  }
+
   std::size_t Stride() const { return sizeof(KeptStep) + (fresh.KeptLength() + 7) / 8 * 8; }
 
   // Whether so many lines have too many steps. Then the pass is for nothing, whoever finds it out: nobody
@@ -200,9 +237,7 @@ class StepPass {
     const std::size_t worthAdding = fresh.KeepsValues() ? 256 : 8;
     constexpr std::size_t kFew = 1024, kMost = std::size_t{1} << 31;
     std::size_t rowCount = 0;
-    for (const Share& piece : pieces) {
-      for (const RowRun& run : piece) rowCount += static_cast<std::size_t>(run.end - run.begin);
-    }
+    for (const Share& piece : pieces) rowCount += CountRows(piece);
     rowsOfPiece = rowCount / pieces.size();
     mostSteps = std::clamp(2 * rowCount, kFew, kMost);
     if (IsTooMuch(1)) return {};
@@ -231,10 +266,22 @@ class StepPass {
     }
   }
 
-  Status ReadPieces(Worker& worker, std::size_t first) {
+  // The next pieces before `end`, as many as may wait.
+  Status ReadSome(std::size_t end) {
+    const std::size_t first = next;
+    found.clear();
+    found.resize(end - first);
+    waiting = 0;
+    RETURN_IF_FAILED(pool.Run(std::min(end - first, pool.Size()),
+                              [&](Worker& worker) { return ReadPieces(worker, first, end); }));
+    next = std::min<std::size_t>(next, end);
+    return {};
+  }
+
+  Status ReadPieces(Worker& worker, std::size_t first, std::size_t end) {
     RowReader& reader = readers.Of(worker, source);
     WorkerLines& mine = workers.Of(worker, others, *time.axis, std::max(lines.front().count, 1u));
-    for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < pieces.size();) {
+    for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < end;) {
       Piece piece{&mine, fresh.Fresh()};
       if (keepsRows) piece.kept = KeptRows::Lists(lines.size(), rowsOfPiece, Stride());
       PieceInWork inWork{*this, piece};
@@ -278,25 +325,54 @@ class StepPass {
   }
 
   void AddKept(Aggregates& parts, std::size_t partition, const KeptRows& rows, WorkerLines& worker) {
+    rows.ForEach([&](const char* row, std::size_t bytes) {
+      AddSteps(parts, partition, row, bytes,
+               [&](std::uint32_t line) { return LineIn(lines[partition].keys, worker, line); });
+    });
+  }
+
+  void Post(Communicator& grid, PartitionMail& mail) {
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+      std::size_t size = 0;
+      for (const std::optional<Piece>& piece : found) size += piece ? piece->kept[i].Bytes() : 0;
+      if (size == 0) continue;
+      std::vector<std::byte> bytes;
+      bytes.reserve(size);
+      for (const std::optional<Piece>& piece : found) {
+        if (!piece) continue;
+        piece->kept[i].ForEach([&](const char* row, std::size_t length) { Append(bytes, std::string_view(row, length)); });
+      }
+      mail.out[static_cast<std::size_t>(OwnerOf(grid, i))].push_back({i, std::move(bytes)});
+    }
+    found.clear();
+  }
+
+  void AddSent(Aggregates& parts, std::size_t partition, std::span<const std::byte> rows) {
+    AddSteps(parts, partition, reinterpret_cast<const char*>(rows.data()), rows.size(), [&](std::uint32_t) {
+      std::span<const std::byte> nothing;
+      return lines[partition].keys.Load(nothing);
+    });
+  }
+
+  template <typename NumberOfLine>
+  void AddSteps(Aggregates& parts, std::size_t partition, const char* row, std::size_t bytes, NumberOfLine numberOf) {
     PartitionLines& its = lines[partition];
     const std::size_t stride = Stride();
-    rows.ForEach([&](const char* row, std::size_t bytes) {
-      std::uint32_t places[SelectedRows::kMost];
-      for (std::size_t left = bytes / stride, many; left > 0; left -= many) {
-        many = std::min(left, SelectedRows::kMost);
-        KeptStep step{};
-        if (time.isCut) (void)LineIn(its.keys, worker, 0);
-        for (std::size_t i = 0; i < many; ++i) {
-          std::memcpy(&step, row + i * stride, sizeof step);
-          const std::uint32_t line = time.isCut ? 0 : LineIn(its.keys, worker, step.line);
-          places[i] = line * its.count + step.step - its.begin;
-        }
-        if (isTooMuch) return;
-        parts.Grow(its.keys.Size() * its.count);
-        parts.AddKept(row + sizeof step, stride, {places, many});
-        row += many * stride;
+    std::uint32_t places[SelectedRows::kMost];
+    for (std::size_t left = bytes / stride, many; left > 0; left -= many) {
+      many = std::min(left, SelectedRows::kMost);
+      KeptStep step{};
+      if (time.isCut) (void)numberOf(0);
+      for (std::size_t i = 0; i < many; ++i) {
+        std::memcpy(&step, row + i * stride, sizeof step);
+        const std::uint32_t line = time.isCut ? 0 : numberOf(step.line);
+        places[i] = line * its.count + step.step - its.begin;
       }
-    });
+      if (isTooMuch) return;
+      parts.Grow(its.keys.Size() * its.count);
+      parts.AddKept(row + sizeof step, stride, {places, many});
+      row += many * stride;
+    }
   }
 
   // The groups of a partition have the same places as the steps of its lines.
@@ -346,20 +422,39 @@ class StepPass {
   std::atomic<bool> isTooMuch = false;
 };
 
-// Those of this process.
+// Where steps have few rows each, these are less to send than the sums that each process would have of all steps.
+// Collective.
+bool AreRowsWorthSending(Communicator& grid, const RowSource& rows, const KeyColumn& time) {
+  constexpr std::int64_t kFewRows = 16;  // of a step in a process
+  if (!time.isCut || grid.Size() <= 2) return false;
+  const std::int64_t all = grid.Sum(rows.file ? rows.file->LocalRows() : 0), steps = time.axis->Last() + 1;
+  return steps <= std::min(2 * all, std::int64_t{1} << 31) && all < kFewRows * steps * (grid.Size() - 1);
+}
+
+// Those of this process, or those that it owns. Collective.
 Status FindSteps(RequestContext& ccx, const GroupBy& groupBy, const Aggregates& fresh,
                  Groups<Aggregates>& found, bool& haveAll) {
-  const bool isCut = groupBy.keys.back().isCut;
-  const std::size_t partitions =
-      isCut ? CountPartsOfLine(ccx.Grid(), groupBy, fresh) : PartitionCount(ccx.Grid());
-  found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
+  Communicator& grid = ccx.Grid();
+  const KeyColumn& time = groupBy.keys.back();
+  const std::size_t partitions = time.isCut ? CountPartsOfLine(grid, groupBy, fresh) : PartitionCount(grid);
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
-  RETURN_IF_FAILED(StepPass(ccx.Workers(), rows, groupBy.keys, fresh).Run(found, haveAll));
-  if (haveAll) return {};
-  found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
-  std::vector<bool> crowded(groupBy.keys.size());
-  return FindGroups(ccx, ccx.work, groupBy, fresh, found, crowded);
+  std::optional<StepPass> pass;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
+    RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
+    pass.emplace(ccx.Workers(), rows, groupBy.keys, fresh);
+    return Status();
+  }));
+  const bool sends = AreRowsWorthSending(grid, rows, time);
+  if (sends) RETURN_IF_FAILED(pass->Send(grid, found, haveAll));
+  return Agreed(ccx, [&] {
+    if (!sends) RETURN_IF_FAILED(pass->Run(found, haveAll));
+    pass.reset();
+    if (haveAll) return Status();
+    found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
+    std::vector<bool> crowded(groupBy.keys.size());
+    return FindGroups(ccx, ccx.work, groupBy, fresh, found, crowded);
+  });
 }
 
 bool MayKeep(const GroupBy& groupBy, const Aggregates& fresh) {
@@ -382,7 +477,7 @@ Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fre
                     Groups<Aggregates>& found) {
   if (!MayKeep(groupBy, fresh)) return ScanTimelines(ccx, ccx.work, groupBy, fresh, Gaps::Fill, place, found);
   bool haveAll = false;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindSteps(ccx, groupBy, fresh, found, haveAll); }));
+  RETURN_IF_FAILED(FindSteps(ccx, groupBy, fresh, found, haveAll));
   if (ccx.Grid().Size() == 1 && haveAll) {
     return groupBy.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();
   }

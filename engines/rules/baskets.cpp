@@ -1,6 +1,7 @@
 #include "engines/rules/baskets.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "groups/owned_keys.h"
@@ -39,6 +40,42 @@ void ReadPurchases(const BasketColumns& columns, const SelectedRows& rows, Purch
   }
 }
 
+// Whole numbers are told apart by their texts as well as by themselves, so nobody has to write these or to keep
+// them at hand. Serves one thread.
+class BasketKeys {
+ public:
+  explicit BasketKeys(const KeyColumn& itsColumn)
+      : column(itsColumn), areNumbers(column.ShowsNumbers() && column.width >= kWidth), texts(column) {}
+
+  void Find(const SelectedRows& rows, OwnedKeys& keys, std::size_t worker, std::uint32_t* tickets) {
+    const auto ofNumber = [&](double number) {
+      const auto whole = static_cast<std::int64_t>(number);  // its last byte is in the text of no number
+      return keys.Add(worker, {reinterpret_cast<const char*>(&whole), sizeof whole});
+    };
+    double room[SelectedRows::kMost];
+    const std::span<const double> numbers = areNumbers ? rows.Numbers(column.place, room) : std::span<double>();
+    if (!areNumbers || !std::ranges::all_of(numbers, IsShortWhole)) {
+      return texts.Find(rows, tickets, [&](const TextKey& key) {
+        const double number = areNumbers ? TextToNumber(key.text).value_or(kMissing) : kMissing;
+        return IsShortWhole(number) ? ofNumber(number) : keys.Add(worker, key.text);
+      });
+    }
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+      tickets[i] = i > 0 && numbers[i] == numbers[i - 1] ? tickets[i - 1] : ofNumber(numbers[i]);
+    }
+  }
+
+ private:
+  static constexpr std::size_t kWidth = 12;
+  static bool IsShortWhole(double number) {
+    return std::abs(number) < 1e11 && static_cast<double>(static_cast<std::int64_t>(number)) == number;
+  }
+
+  const KeyColumn& column;
+  const bool areNumbers;
+  ColumnKeys texts;
+};
+
 // What pieces of the rows have, with tickets for their baskets and the numbers that items have with the
 // workers.
 template <typename Value>
@@ -46,7 +83,8 @@ struct PurchasePass {
   using Entries = std::vector<SparseEntry<Value>>;
   struct Finder {  // of one worker
     explicit Finder(const BasketColumns& columns) : baskets(columns.basket), items(columns.item) {}
-    ColumnKeys baskets, items;
+    BasketKeys baskets;
+    ColumnKeys items;
   };
   struct Piece {
     const Worker* reader;  // while it is read
@@ -66,7 +104,7 @@ struct PurchasePass {
     Finder& finder = finders->Of(*piece.reader, *columns);
     std::uint32_t tickets[SelectedRows::kMost], numbers[SelectedRows::kMost];
     Value values[SelectedRows::kMost];
-    finder.baskets.Find(rows, tickets, [&](const TextKey& key) { return baskets->Add(piece.worker, key); });
+    finder.baskets.Find(rows, *baskets, piece.worker, tickets);
     finder.items.Find(rows, items->Of(*piece.reader), numbers);
     if constexpr (!std::is_empty_v<Value>) ReadPurchases(*columns, rows, values, tickets);
     AskForRoom(piece.entries, piece.entries.size() + rows.Size());

@@ -4,6 +4,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <algorithm>
+#include <iterator>
 #include <limits>
 #include <numeric>
 #include <span>
@@ -59,27 +61,41 @@ Status ShareFindings(Communicator& grid, std::vector<Findings>& found);
 template <typename Entry>
 class DealtBaskets {
  public:
+  using Lists = std::vector<std::vector<Entry>>;
+
   // From the baskets of this process, each of which is in one list. Collective.
-  Status Deal(Communicator& grid, std::vector<std::vector<Entry>> lists, std::size_t items) {
+  Status Deal(Communicator& grid, Lists lists, std::size_t items) {
+    constexpr std::size_t kTurns = 16;  // so that little is under way at a time
+    const auto processes = static_cast<std::size_t>(grid.Size());
+    rank = grid.Rank();
+    std::vector<std::vector<std::size_t>> sizes(processes);
     RETURN_IF_FAILED(Agreed(grid, [&] {
-      for (std::size_t i = 0; i < items; ++i) owners.push_back(static_cast<int>(i) % grid.Size());
-      if (grid.Size() > 1) lists = Copy(std::move(lists), static_cast<std::size_t>(grid.Size()));
+      for (std::size_t i = 0; i < items; ++i) owners.push_back(static_cast<int>(i % processes));
+      for (std::size_t i = 0; const std::size_t size : CountWanted(lists, processes)) sizes[i++] = {size};
       return Status();
     }));
-    if (grid.Size() > 1) RETURN_IF_FAILED(ExchangeLists(grid, lists));
-    rank = grid.Rank();
-    return Agreed(grid, [&]() -> Status {
-      std::size_t count = 0;
-      for (const std::vector<Entry>& list : lists) count += list.size();
-      if (count >= std::numeric_limits<std::uint32_t>::max()) return ZOLT_E_NO_MEMORY;
-      AskForRoom(all, count);
-      all.reserve(count);
-      for (std::vector<Entry>& list : lists) {
-        all.insert(all.end(), list.begin(), list.end());
-        FreeRoom(list);
-      }
+    RETURN_IF_FAILED(ExchangeLists(grid, sizes));
+    std::vector<std::size_t> next{0};  // by the senders
+    RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
+      for (const std::vector<std::size_t>& size : sizes) next.push_back(next.back() + size.front());
+      if (next.back() >= std::numeric_limits<std::uint32_t>::max()) return ZOLT_E_NO_MEMORY;
+      AskForRoom(all, next.back());
+      all.resize(next.back());
       return {};
-    });
+    }));
+    for (std::size_t turn = 0; turn < kTurns; ++turn) {
+      const std::size_t begin = lists.size() * turn / kTurns, end = lists.size() * (turn + 1) / kTurns;
+      Lists mail(std::move_iterator(lists.data() + begin), std::move_iterator(lists.data() + end));
+      if (processes > 1) {
+        RETURN_IF_FAILED(Agreed(grid, [&] { return mail = CopyWanted(mail, processes), Status(); }));
+        RETURN_IF_FAILED(ExchangeLists(grid, mail));
+      }
+      for (std::size_t i = 0; i < mail.size(); ++i) {
+        std::size_t& place = next[i % processes];
+        std::ranges::copy(mail[i], all.data() + std::exchange(place, place + mail[i].size()));
+      }
+    }
+    return {};
   }
   std::span<const Entry> All() const { return all; }
 
@@ -100,24 +116,27 @@ class DealtBaskets {
   }
 
  private:
-  // For each process.
-  std::vector<std::vector<Entry>> Copy(std::vector<std::vector<Entry>> lists, std::size_t processes) const {
+  // By each process.
+  std::vector<std::size_t> CountWanted(const Lists& lists, std::size_t processes) const {
     std::vector<std::size_t> sizes(processes);
     for (const std::vector<Entry>& list : lists) {
       ForWanted(list, processes, [&](std::size_t process, auto rest) { sizes[process] += rest.size(); });
     }
-    std::vector<std::vector<Entry>> out(processes);
-    for (std::size_t i = 0; i < processes; ++i) AskForRoom(out[i], sizes[i]), out[i].reserve(sizes[i]);
-    for (std::vector<Entry>& list : lists) {
+    return sizes;
+  }
+  Lists CopyWanted(const Lists& lists, std::size_t processes) const {
+    Lists out(processes);
+    for (const std::vector<Entry>& list : lists) {
+      for (std::vector<Entry>& its : out) AskForRoom(its, its.size() + list.size());
       ForWanted(list, processes, [&](std::size_t process, auto rest) {
-        out[process].insert(out[process].end(), rest.begin(), rest.end());
+        for (const Entry& entry : rest) out[process].push_back(entry);
       });
-      FreeRoom(list);
     }
     return out;
   }
   template <typename Use>
   void ForWanted(std::span<const Entry> entries, std::size_t processes, Use use) const {
+    if (processes == 1) return use(0, entries);
     std::vector<std::size_t> served(processes);  // up to where
     for (std::size_t i = 0, end = 0; i < entries.size(); ++i) {
       if (i == end) {
