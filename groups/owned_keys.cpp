@@ -1,5 +1,7 @@
 #include "groups/owned_keys.h"
 
+#include <array>
+#include <bit>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -7,6 +9,11 @@
 #include "groups/move_records.h"
 
 namespace zolt {
+namespace {
+
+constexpr std::size_t kLongKey = 255;  // its length takes four more bytes
+
+}  // namespace
 
 OwnedKeys::OwnedKeys(Communicator& itsGrid, WorkerPool& workers)
     : grid(itsGrid),
@@ -21,12 +28,14 @@ OwnedKeys::OwnedKeys(Communicator& itsGrid, WorkerPool& workers)
 std::uint32_t OwnedKeys::Add(std::size_t worker, std::string_view key) {
   const auto partition = static_cast<std::uint32_t>((HashOfKey(key, 0) >> 32) * partitions >> 32);
   List& list = lists[worker][partition];
-  const auto length = static_cast<std::uint32_t>(key.size());
   const std::size_t end = list.keys.size();
-  AskForRoom(list.keys, end + sizeof length + length);
-  list.keys.resize(end + sizeof length + length);
-  std::memcpy(&list.keys[end], &length, sizeof length);
-  key.copy(list.keys.data() + end + sizeof length, length);
+  AskForRoom(list.keys, end + 1 + sizeof(std::uint32_t) + key.size());
+  list.keys.push_back(static_cast<char>(std::min(key.size(), kLongKey)));
+  if (key.size() >= kLongKey) {
+    const auto length = std::bit_cast<std::array<char, 4>>(static_cast<std::uint32_t>(key.size()));
+    list.keys.insert(list.keys.end(), length.begin(), length.end());
+  }
+  list.keys.insert(list.keys.end(), key.begin(), key.end());
   if (list.size == TextKeys::kNone / partitions) throw std::bad_alloc();
   return list.size++ * partitions + partition;
 }
@@ -51,12 +60,12 @@ void OwnedKeys::Partition::Number() {
   for (std::vector<char>& ofSender : keys) {
     const std::vector<char> all = std::move(ofSender);
     std::vector<std::uint32_t>& found = numbers.emplace_back();
-    std::uint32_t length;
-    for (std::size_t at = 0; at < all.size(); at += sizeof length + length) {
+    for (const char* next = all.data(); next != all.data() + all.size();) {
       effort.Spend(5);
-      std::memcpy(&length, &all[at], sizeof length);
+      std::uint32_t length = static_cast<std::uint8_t>(*next++);
+      if (length == kLongKey) std::memcpy(&length, std::exchange(next, next + sizeof length), sizeof length);
       AskForRoom(found, found.size() + 1);
-      found.push_back(known.FindOrAdd({{all.data() + at + sizeof length, length}}));
+      found.push_back(known.FindOrAdd({{std::exchange(next, next + length), length}}));
     }
   }
   size = known.Size();

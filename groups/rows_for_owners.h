@@ -37,7 +37,7 @@ class RowsForOwners {
 
   // Collective. Parts get the rows in another order than that of the table, but always in the same one.
   Status Send(Groups<Parts>& found) {
-    constexpr std::size_t kMostAtOnce = std::size_t{64} << 20;  // bytes
+    constexpr std::size_t kMostAtOnce = std::size_t{12} << 20;  // bytes, whose memory serves again and again
     const std::size_t partitions = found.partitions.size();
     const auto rounds = static_cast<std::size_t>(
         ccx.Grid().Maximum(static_cast<std::int64_t>(rowCount * stride / kMostAtOnce + 1)));

@@ -1,6 +1,7 @@
 #include "actions/groups/aggregate_tables.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "groups/by_value.h"
@@ -59,7 +60,7 @@ class StepTexts {
   StepTexts(const KeyColumn& itsKey, std::size_t rows) : key(itsKey), known(std::min(rows, kMost)) {}
 
   std::string_view Of(double step) {
-    auto& [its, text] = known[static_cast<std::size_t>(step) % known.size()];
+    auto& [its, text] = known[static_cast<std::size_t>(std::abs(step)) % known.size()];
     if (its != step) {
       text = key.TextOf(key.Label(step));
       its = step;
@@ -70,7 +71,7 @@ class StepTexts {
  private:
   static constexpr std::size_t kMost = 4096;
   struct Known {
-    double step = -1;
+    double step = kMissing;
     std::string text{};
   };
 

@@ -6,7 +6,9 @@
 #include <filesystem>
 #include <fstream>
 
+#include "bench/memory_peak.h"
 #include "bench/own_server.h"
+#include "client/groups.h"
 #include "client/load.h"
 #include "client/tables.h"
 
@@ -42,11 +44,10 @@ struct SampleFile : MadeFile {
 };
 
 struct FileWithLongText : MadeFile {
-  FileWithLongText() {
-    constexpr int kShortOnes = 10'000;
+  explicit FileWithLongText(std::int64_t rows = 10'000, std::size_t length = 100'000) {
     std::ofstream file(path);
-    file << "number,text\n0," << std::string(100'000, 'x') << '\n';
-    for (int row = 1; row < kShortOnes; ++row) file << row << ",short\n";
+    file << "number,text\n0," << std::string(length, 'x') << '\n';
+    for (std::int64_t row = 1; row < rows; ++row) file << row << ",short" << row << '\n';
   }
 };
 
@@ -64,6 +65,28 @@ void LoadSample(benchmark::State& state) { Load(state, SampleFile().path); }
 void LoadOneLongText(benchmark::State& state) { Load(state, FileWithLongText().path); }
 BENCHMARK(LoadSample)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(LoadOneLongText)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// What `summary` asks about such texts.
+void SummarizeLongTexts(benchmark::State& state) {
+  const OwnServer server;
+  const FileWithLongText file(state.range(0), static_cast<std::size_t>(state.range(1)));
+  LoadCsv(server.address, file.path, "sample");
+  const std::vector<Text> columns{U"text"};
+  const MemoryPeak memory;
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(AskDistinct(server.address, {"sample"}, columns));
+    benchmark::DoNotOptimize(
+        AskTop(server.address, {"sample"}, {.columns = columns, .ranking = {.by = Ranking::Rows}}));
+  }
+  state.counters["peak"] = benchmark::Counter(memory.Growth(), {}, benchmark::Counter::kIs1024);
+}
+BENCHMARK(SummarizeLongTexts)
+    ->ArgNames({"rows", "bytes"})
+    ->Args({10'000, 100'000})
+    ->Args({1, 1'000'000})
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace zolt

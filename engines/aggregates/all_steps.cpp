@@ -111,7 +111,6 @@ class StepPass {
 
   // The same for a line that is cut, whose rows go to the processes that own their steps. Collective.
   Status Send(Communicator& grid, Groups<Aggregates>& result, bool& isDone) {
-    constexpr std::size_t kAtOnce = std::size_t{4} << 20;  // bytes
     const std::size_t partitions = result.partitions.size();
     keepsRows = true;
     mostSteps = steps;
@@ -120,21 +119,13 @@ class StepPass {
     isDone = false;
     while (grid.Maximum(next < pieces.size()) > 0) {
       PartitionMail mail;
-      RETURN_IF_FAILED(Agreed(grid, [&] {
-        // The same pieces for any number of workers.
-        const std::size_t end = std::min(next + kAtOnce / (rowsOfPiece * Stride() + 1) + 1, pieces.size());
-        mail.out.resize(static_cast<std::size_t>(grid.Size()));
-        while (next < end && !isTooMuch) {
-          RETURN_IF_FAILED(ReadSome(end));
-          Post(grid, mail);
-        }
-        return Status();
-      }));
+      RETURN_IF_FAILED(Agreed(grid, [&] { return ReadAndPost(grid, mail); }));
       if (grid.Maximum(isTooMuch) > 0) return {};
       RETURN_IF_FAILED(mail.Exchange(grid, partitions));
       RETURN_IF_FAILED(Agreed(grid, [&] {
         return RunJobs(pool, partitions, partitions, [&](std::size_t i) {
-          for (const std::span<const std::byte> rows : mail.in[i]) AddSent(result.partitions[i].parts, i, rows);
+          for (const std::span<const std::byte> rows : mail.in[i])
+            AddSent(result.partitions[i].parts, i, rows);
           return Status();
         });
       }));
@@ -331,6 +322,17 @@ class StepPass {
     });
   }
 
+  // The same pieces for any number of workers.
+  Status ReadAndPost(Communicator& grid, PartitionMail& mail) {
+    constexpr std::size_t kAtOnce = std::size_t{4} << 20;  // bytes
+    const std::size_t end = std::min(next + kAtOnce / (rowsOfPiece * Stride() + 1) + 1, pieces.size());
+    mail.out.resize(static_cast<std::size_t>(grid.Size()));
+    while (next < end && !isTooMuch) {
+      RETURN_IF_FAILED(ReadSome(end));
+      Post(grid, mail);
+    }
+    return {};
+  }
   void Post(Communicator& grid, PartitionMail& mail) {
     for (std::size_t i = 0; i < lines.size(); ++i) {
       std::size_t size = 0;
@@ -340,7 +342,8 @@ class StepPass {
       bytes.reserve(size);
       for (const std::optional<Piece>& piece : found) {
         if (!piece) continue;
-        piece->kept[i].ForEach([&](const char* row, std::size_t length) { Append(bytes, std::string_view(row, length)); });
+        piece->kept[i].ForEach(
+            [&](const char* row, std::size_t length) { Append(bytes, std::string_view(row, length)); });
       }
       mail.out[static_cast<std::size_t>(OwnerOf(grid, i))].push_back({i, std::move(bytes)});
     }
@@ -355,7 +358,8 @@ class StepPass {
   }
 
   template <typename NumberOfLine>
-  void AddSteps(Aggregates& parts, std::size_t partition, const char* row, std::size_t bytes, NumberOfLine numberOf) {
+  void AddSteps(Aggregates& parts, std::size_t partition, const char* row, std::size_t bytes,
+                NumberOfLine numberOf) {
     PartitionLines& its = lines[partition];
     const std::size_t stride = Stride();
     std::uint32_t places[SelectedRows::kMost];
@@ -422,8 +426,8 @@ class StepPass {
   std::atomic<bool> isTooMuch = false;
 };
 
-// Where steps have few rows each, these are less to send than the sums that each process would have of all steps.
-// Collective.
+// Where steps have few rows each, these are less to send than the sums that each process would have of all
+// steps. Collective.
 bool AreRowsWorthSending(Communicator& grid, const RowSource& rows, const KeyColumn& time) {
   constexpr std::int64_t kFewRows = 16;  // of a step in a process
   if (!time.isCut || grid.Size() <= 2) return false;
@@ -439,12 +443,13 @@ Status FindSteps(RequestContext& ccx, const GroupBy& groupBy, const Aggregates& 
   const std::size_t partitions = time.isCut ? CountPartsOfLine(grid, groupBy, fresh) : PartitionCount(grid);
   RowSource rows;
   std::optional<StepPass> pass;
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
+  const Status begun = Agreed(ccx, [&] {
     found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
     RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
     pass.emplace(ccx.Workers(), rows, groupBy.keys, fresh);
     return Status();
-  }));
+  });
+  RETURN_IF_FAILED(begun);
   const bool sends = AreRowsWorthSending(grid, rows, time);
   if (sends) RETURN_IF_FAILED(pass->Send(grid, found, haveAll));
   return Agreed(ccx, [&] {

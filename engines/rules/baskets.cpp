@@ -1,7 +1,6 @@
 #include "engines/rules/baskets.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 #include "groups/owned_keys.h"
@@ -40,41 +39,25 @@ void ReadPurchases(const BasketColumns& columns, const SelectedRows& rows, Purch
   }
 }
 
-// Whole numbers are told apart by their texts as well as by themselves, so nobody has to write these or to keep
-// them at hand. Serves one thread.
-class BasketKeys {
- public:
-  explicit BasketKeys(const KeyColumn& itsColumn)
-      : column(itsColumn), areNumbers(column.ShowsNumbers() && column.width >= kWidth), texts(column) {}
-
-  void Find(const SelectedRows& rows, OwnedKeys& keys, std::size_t worker, std::uint32_t* tickets) {
-    const auto ofNumber = [&](double number) {
-      const auto whole = static_cast<std::int64_t>(number);  // its last byte is in the text of no number
-      return keys.Add(worker, {reinterpret_cast<const char*>(&whole), sizeof whole});
-    };
-    double room[SelectedRows::kMost];
-    const std::span<const double> numbers = areNumbers ? rows.Numbers(column.place, room) : std::span<double>();
-    if (!areNumbers || !std::ranges::all_of(numbers, IsShortWhole)) {
-      return texts.Find(rows, tickets, [&](const TextKey& key) {
-        const double number = areNumbers ? TextToNumber(key.text).value_or(kMissing) : kMissing;
-        return IsShortWhole(number) ? ofNumber(number) : keys.Add(worker, key.text);
-      });
-    }
-    for (std::size_t i = 0; i < numbers.size(); ++i) {
-      tickets[i] = i > 0 && numbers[i] == numbers[i - 1] ? tickets[i - 1] : ofNumber(numbers[i]);
+// Numbers are their own keys: nobody has to keep those at hand that he has met.
+void FindBaskets(const SelectedRows& rows, const KeyColumn& column, ColumnKeys& known, OwnedKeys& keys,
+                 std::size_t worker, std::uint32_t* tickets) {
+  if (!column.byValue || column.place.isText) {
+    return known.Find(rows, tickets, [&](const TextKey& key) { return keys.Add(worker, key.text); });
+  }
+  double room[SelectedRows::kMost];
+  const std::span<const double> numbers = rows.Numbers(column.place, room);
+  for (std::size_t i = 0; i < numbers.size(); ++i) {
+    if (IsMissing(numbers[i]) && !column.keepsMissing) {
+      tickets[i] = TextKeys::kNone;
+    } else if (i > 0 && numbers[i] == numbers[i - 1]) {
+      tickets[i] = tickets[i - 1];
+    } else {
+      const std::array<char, 8> key = KeyOfNumber(numbers[i]);
+      tickets[i] = keys.Add(worker, {key.data(), key.size()});
     }
   }
-
- private:
-  static constexpr std::size_t kWidth = 12;
-  static bool IsShortWhole(double number) {
-    return std::abs(number) < 1e11 && static_cast<double>(static_cast<std::int64_t>(number)) == number;
-  }
-
-  const KeyColumn& column;
-  const bool areNumbers;
-  ColumnKeys texts;
-};
+}
 
 // What pieces of the rows have, with tickets for their baskets and the numbers that items have with the
 // workers.
@@ -83,8 +66,7 @@ struct PurchasePass {
   using Entries = std::vector<SparseEntry<Value>>;
   struct Finder {  // of one worker
     explicit Finder(const BasketColumns& columns) : baskets(columns.basket), items(columns.item) {}
-    BasketKeys baskets;
-    ColumnKeys items;
+    ColumnKeys baskets, items;
   };
   struct Piece {
     const Worker* reader;  // while it is read
@@ -104,7 +86,7 @@ struct PurchasePass {
     Finder& finder = finders->Of(*piece.reader, *columns);
     std::uint32_t tickets[SelectedRows::kMost], numbers[SelectedRows::kMost];
     Value values[SelectedRows::kMost];
-    finder.baskets.Find(rows, *baskets, piece.worker, tickets);
+    FindBaskets(rows, columns->basket, finder.baskets, *baskets, piece.worker, tickets);
     finder.items.Find(rows, items->Of(*piece.reader), numbers);
     if constexpr (!std::is_empty_v<Value>) ReadPurchases(*columns, rows, values, tickets);
     AskForRoom(piece.entries, piece.entries.size() + rows.Size());

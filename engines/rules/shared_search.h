@@ -2,11 +2,12 @@
 // of the baskets as that takes.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <algorithm>
 #include <iterator>
 #include <limits>
+#include <memory>
 #include <numeric>
 #include <span>
 #include <type_traits>
@@ -79,8 +80,9 @@ class DealtBaskets {
     RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
       for (const std::vector<std::size_t>& size : sizes) next.push_back(next.back() + size.front());
       if (next.back() >= std::numeric_limits<std::uint32_t>::max()) return ZOLT_E_NO_MEMORY;
-      AskForRoom(all, next.back());
-      all.resize(next.back());
+      CheckInterruption(next.back() * sizeof(Entry));
+      room = std::make_unique_for_overwrite<Entry[]>(next.back());
+      all = {room.get(), next.back()};
       return {};
     }));
     for (std::size_t turn = 0; turn < kTurns; ++turn) {
@@ -149,7 +151,8 @@ class DealtBaskets {
 
   std::vector<int> owners;  // of the items
   int rank = 0;
-  std::vector<Entry> all;
+  std::unique_ptr<Entry[]> room;
+  std::span<Entry> all;
   std::vector<std::uint32_t> begins, places;
 };
 

@@ -407,11 +407,11 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALine) {
 TEST_P(AggregateTest, LosesNoRowThatIsShiftedBeyondTheSteps) {
   constexpr double kHour = 3600;
   std::vector<double> times;
-  for (int hour = 29 * 24 - 6; hour < 30 * 24 + 6; ++hour) times.insert(times.end(), 40, hour * kHour);
+  for (int hour = 28 * 24 + 2; hour < 30 * 24 + 6; ++hour) times.insert(times.end(), 40, hour * kHour);
   const std::vector<double> ones(times.size(), 1);
   AddTable("T", {{U"t", times}, {U"x", ones}, {U"g", ones}});
   AggregationQuestion question{.items = {{U"x"}}};
-  question.Every(U"t", U"DTHOUR", U"DTMONTH").steps.windowShift = 1;
+  question.Every(U"t", U"HOUR", U"DTMONTH").steps.windowShift = 1;
   question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
   const std::vector<std::string> parts = Ask(question);
   std::vector<std::string> all = Ask(question, {U"g"});

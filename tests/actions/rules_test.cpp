@@ -322,6 +322,27 @@ TEST_P(RulesTest, FindsAllSetsHoweverFullBasketsAre) {
 }
 
 // All processes list some of them.
+// The rows of a basket lie far apart, so that several workers and processes meet it.
+TEST_P(RulesTest, BringsBasketsTogetherWhateverTheyAreCalled) {
+  constexpr int kBaskets = 15'001;
+  TestColumn number{U"number", {}}, text{U"text", {}, {}}, item{U"item", {}, {}};
+  for (const char each : {'a', 'b', 'c'}) {
+    for (int i = 0; i < kBaskets; ++i) {
+      if (each == 'c' && i % 3 != 0) continue;
+      number.values.push_back(i == 0 && each == 'b' ? -0.0 : i / 4.0);
+      text.texts.push_back(std::string(i % 50 == 0 ? 250 + i / 50 % 10 : 0, 'x') + std::to_string(i));
+      item.texts.emplace_back(1, each);
+    }
+  }
+  AddTable("T", {number, text, item});
+  for (const TextView basket : {U"number", U"text"}) {
+    BasketQuestion question = Ask(ARMParms::kItemsetTable, 2, 1);
+    question.basket = basket;
+    EXPECT_THAT(Lines(AskRules(address, {"T"}, question).kept.at(0), {U"item1", U"item2", U"_Count_"}),
+                UnorderedElementsAre("a  15001", "b  15001", "c  5001", "b a 15001", "c a 5001", "c b 5001"));
+  }
+}
+
 TEST_P(RulesTest, ListsShortSetsFirst) {
   TestColumn basket{U"basket", {}}, item{U"item", {}};
   for (int i = 0; i < 3000; ++i) {
