@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "engines/rules/itemsets.h"
 #include "engines/rules/shared_search.h"
 
 namespace zolt {
