@@ -12,6 +12,14 @@ void FillWithText(std::string_view text, char* field, std::size_t length) {
   std::fill(std::ranges::copy(text.substr(0, length), field).out, field + length, ' ');
 }
 
+// Of 0 and -0 neither is less, so a level has the one that came first.
+void DropSignsOfZeros(std::byte* field, std::size_t rowLength, std::size_t rows) {
+  constexpr double kNegative = -0.0;
+  for (; rows > 0; --rows, field += rowLength) {
+    if (std::memcmp(field, &kNegative, sizeof kNegative) == 0) std::memset(field, 0, sizeof kNegative);
+  }
+}
+
 }  // namespace
 
 std::vector<KeyFields> FieldsOfKeys(const RowLayout& layout, std::size_t keyCount) {
@@ -48,6 +56,8 @@ void GroupKeyWriter::Write(std::span<const RowOfGroup> groups, std::byte* rows) 
     const bool areAsKnown = !arrays[i].empty() && !(groups[0].values && keys[i].HidesValue());
     (this->*(areAsKnown ? &GroupKeyWriter::CopyLevels : &GroupKeyWriter::WriteEach))(
         i, groups, reinterpret_cast<char*>(rows));
+    if (!keys[i].place.isText && keys[i].HidesValue())
+      DropSignsOfZeros(rows + fields[i].value, rowLength, groups.size());
   }
 }
 

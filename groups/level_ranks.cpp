@@ -91,7 +91,9 @@ class LevelRanking {
   void Sort() {
     ranks.resize(met.Size());
     std::iota(ranks.begin(), ranks.end(), 0u);
-    if (!key.order->byValue && met.Key().byValue != key.all->Key().byValue) {  // their texts order them
+    // Texts order them, or the smallest value of each: asterisks stand for some at both ends.
+    const bool needsTexts = !key.order->byValue || key.order->isDescending;
+    if (needsTexts && met.Key().byValue != key.all->Key().byValue) {
       Levels texts(key.all->Key());
       MoveLevels(met, std::vector(ranks), texts, ranks);
       met = std::move(texts);

@@ -43,10 +43,12 @@ void AddPlace(const KeyColumn& column, double place, RowWriter& row) {
   row.Add(place).Add(column.TextOf(place));
 }
 
-// The smallest values that the rows of each group have in the columns of its keys, side by side.
+// The smallest values that the rows of each group have in the columns of its keys, side by side. Where there
+// is an axis, only rows that have a step count.
 class SmallestValues {
  public:
-  explicit SmallestValues(std::span<const KeyColumn> keyColumns) : columns(keyColumns) {
+  SmallestValues(std::span<const KeyColumn> keyColumns, const KeyColumn* itsSteps)
+      : columns(keyColumns), steps(itsSteps) {
     constexpr double kNone = std::numeric_limits<double>::infinity();
     for (const KeyColumn& column : columns) {
       column.place.isText ? void(fresh.append(column.RawLength(), '\xFF'))
@@ -59,15 +61,19 @@ class SmallestValues {
     AskForRoom(values, groups * fresh.size());
     while (values.size() < groups * fresh.size()) values.insert(values.end(), fresh.begin(), fresh.end());
   }
-  SmallestValues Fresh() const { return SmallestValues(columns); }
+  SmallestValues Fresh() const { return {columns, steps}; }
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
+    double times[SelectedRows::kMost];
+    if (steps) rows.Gather(steps->place, times);
     std::size_t offset = 0;
     for (const KeyColumn& column : columns) {
       const ValuePlace& place = column.place;
       for (std::size_t i = 0; i < rows.Size(); ++i) {
         if (groups[i] == kNoGroup) continue;
-        Lower(column, (place.isComputed ? rows.Computed(i) : rows.Row(i)) + place.offset,
-              &values[groups[i] * fresh.size() + offset]);
+        const char* const value = (place.isComputed ? rows.Computed(i) : rows.Row(i)) + place.offset;
+        char* const smallest = (*this)[groups[i]] + offset;
+        if (!column.IsLess(value, smallest) || (steps && IsMissing(steps->axis->StepOf(times[i])))) continue;
+        std::memcpy(smallest, value, column.RawLength());
       }
       offset += column.RawLength();
     }
@@ -88,19 +94,17 @@ class SmallestValues {
   char* operator[](std::uint32_t group) { return &values[group * fresh.size()]; }
 
  private:
-  static void Lower(const KeyColumn& column, const char* value, char* smallest) {
-    if (column.IsLess(value, smallest)) std::memcpy(smallest, value, column.RawLength());
-  }
   void Merge(std::uint32_t group, const char* others) {
     char* mine = (*this)[group];
     for (const KeyColumn& column : columns) {
-      Lower(column, others, mine);
+      if (column.IsLess(others, mine)) std::memcpy(mine, others, column.RawLength());
       mine += column.RawLength();
       others += column.RawLength();
     }
   }
 
   std::span<const KeyColumn> columns;
+  const KeyColumn* steps;
   std::string fresh;  // as a group begins
   std::vector<char> values;
 };
@@ -109,8 +113,9 @@ class SmallestValues {
 // pass of their own, which groups with a single key don't need: these know their smallest value. Collective.
 Status FindSmallest(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValues>& found) {
   std::span<const KeyColumn> keys = groupBy.keys;
-  if (keys.back().axis) keys = keys.first(keys.size() - 1);
-  const SmallestValues fresh(keys);
+  const KeyColumn* const steps = keys.back().axis ? &keys.back() : nullptr;
+  if (steps) keys = keys.first(keys.size() - 1);
+  const SmallestValues fresh(keys, steps);
   const auto find = [&]() -> Status {
     found = Groups<SmallestValues>(keys, fresh, PartitionCount(ccx.Grid()));
     RowSource rows;

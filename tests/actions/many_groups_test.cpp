@@ -2,6 +2,7 @@
 // for, on one process and on grids.
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <map>
 #include <random>
 #include <set>
@@ -83,13 +84,17 @@ TEST_P(ManyGroupsTest, AreThoseThatAreLookedFor) {
       {.columns = {U"shop", U"measure"}, .withMissing = true},
       {.columns = {U"day", U"name", U"id"}, .formats = {U"WEEKDATX3."}, .flags = kByValue | kDown},
       {.columns = {U"id", U"day"}, .formats = {U"COMMA10.", U"MONYY7."}, .flags = kByValue},
+      {.columns = {U"shop", U"id"}, .flags = kDown, .flags2 = flag2::textsByLocale},
+      {.columns = {U"offset", U"id"},
+       .formats = {U"BEST2."},
+       .flags = kByValue | kDown},                                               // asterisks at both ends
       {.columns = {U"day", U"shop", U"day", U"shop", U"day", U"shop", U"day"}},  // longer than a word
   };
   const Text units[] = {U"units"};
   const AggregationQuestion question{.items = {{U"units", aggregator::sum}}};
   for (const Grouping& by : cases) {
     SCOPED_TRACE(&by - cases);
-    const Selection rows{.table = "SALES", .where = U"units ne 4", .by = by};
+    const Selection rows{"SALES", U"units ne 4", {U"offset"}, U"offset = day - 500;", by};
     const QJTable sorted = Fetch(AskAggregateTable(address, rows, question));
     ASSERT_GT(sorted.Rows(), 100'000u);
     const std::vector<GroupStatistics> expected = AskGroupSummary(address, LookedFor(rows), units);
@@ -143,6 +148,30 @@ TEST_P(ManyGroupsTest, AreChosenByTheirOwnersWhereFewAreWanted) {
     return keys;
   };
   EXPECT_THAT(keysOf(rows), testing::AllOf(testing::SizeIs(200), testing::Eq(keysOf(LookedFor(rows)))));
+}
+
+// Rows without a step have no say in that, and there is one zero.
+TEST_P(ManyGroupsTest, ShowTheSmallestValuesOfTheirOwnRows) {
+  AggregationQuestion question{.items = {{U"units", aggregator::sum}}};
+  question.Every(U"day", U"YEAR");
+  question.steps.aggregateFlags |= AggregateParms::kNoFilling;
+  const Text program = U"key = measure; if units = 0 and day > 0 then key = (0 - day) * 0;";
+  const Selection rows{"SALES", {}, {U"key"}, program, {.columns = {U"key"}}};
+  std::map<std::string, double> smallest;
+  for (const Sale& sale : sales) {
+    if (IsMissing(sale.day)) continue;
+    const double key = sale.units == 0 && sale.day > 0 ? 0 : sale.measure;
+    double& its = smallest.try_emplace(NumberToText(key, 12), key).first->second;
+    its = std::min(its, key);
+  }
+  for (const Selection& asked : {rows, LookedFor(rows)}) {
+    const QJTable found = Fetch(AskAggregateTable(address, asked, question));
+    ASSERT_GT(found.Rows(), smallest.size());
+    for (const double key : found.Columns()[0].Numbers()) {
+      ASSERT_EQ(key, smallest.at(NumberToText(key, 12)));
+      ASSERT_FALSE(std::signbit(key));
+    }
+  }
 }
 
 // A window needs the whole line of its group in one place.
