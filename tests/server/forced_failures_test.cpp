@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "client/aggregates.h"
 #include "client/changes.h"
 #include "client/clusters.h"
 #include "client/columns.h"
@@ -294,6 +295,27 @@ TEST_F(ForcedFailures, EndQuestionsAboutGroups) {
   Walk(forced, [&] { EXPECT_EQ(AskPercentiles(address, chosen).size(), 6u); });
   Walk(forced, [&] { EXPECT_EQ(AskFrequencies(address, chosen, x).at(0).levels.size(), 2u); });
   Walk(forced, [&] { EXPECT_EQ(AskCrossTab(address, chosen, {.rows = {U"x"}}).size(), 2u); });
+  for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
+    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
+  }
+}
+
+// So many that their rows are sorted. In the order of a locale those of a table are merged, too.
+TEST_F(ForcedFailures, EndQuestionsAboutVeryManyGroups) {
+  constexpr int kMany = 200'000;
+  Load("OLD");
+  layout.AddChrVar(U"name", 2);
+  RowWriter rows(layout);
+  for (int row = 0; row < kMany; ++row) rows.Add(row + 0.0).Add(std::to_string(row % 50));
+  TableUpload upload(address, "MANY", *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
+  upload.Send(rows.Take());
+  upload.Finish();
+  const Selection all{.table = "MANY", .by = {.columns = {U"name", U"x"}, .flags2 = flag2::textsByLocale}};
+  const Selection first{.table = "MANY", .by = {.columns = {U"x"}, .most = 3}};
+  const Status forced = ZOLT_E_NO_MEMORY;
+  Walk(forced, [&] { DropCopy(AskAggregateTable(address, all, {.items = {{U"x"}}}), forced); });
+  Walk(forced, [&] { EXPECT_EQ(AskDistinct(address, first, std::array{Text(U"x")}).size(), 3u); });
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
   }

@@ -9,6 +9,7 @@
 #include "actions/groups/wire.h"
 #include "actions/models/wire.h"
 #include "actions/rows/wire.h"
+#include "client/aggregates.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/signature.h"
@@ -70,6 +71,7 @@ class HiddenDataTest : public AskingTest {
     bool isDirect = false;  // the client takes the rows from the processes that have them
     Text columnName = U"z";
     TextView rowFilter = U"salary < 1000";  // that of the grant
+    bool isLong = false;                    // the answer, in which nobody looks for names or times
   };
 
   static std::string Bytes(TextView text) {
@@ -106,6 +108,7 @@ class HiddenDataTest : public AskingTest {
     for (;;) {
       std::filesystem::remove(folder + "/t.ulbhdat");  // which no grant replaces
       std::string answer = AskServer(header, body, question.parameters);
+      if (wish.isLong) return answer;
       if (question.action == action::saveTable) SortFile(answer);
       if (HasUsualNames(answer)) return WithTables(answer);
     }
@@ -233,6 +236,34 @@ TEST_P(HiddenDataTest, ChangesNoAnswer) { Compare({kFew, 5, 10}, {Many(), 40, 20
 
 // Some actions want all columns.
 TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({kFew, 5, 10}, {Many(), 5, 10}, {}); }
+
+// Many groups are found in other ways, which some rows choose, and their numbers stay for the next question.
+TEST_P(HiddenDataTest, ChangesNoBitOfManyGroups) {
+  constexpr int kRows = 270'000;
+  const auto ask = [&](int groups, int hiddenGroups) {
+    Hidden all{{}, 5, 10};
+    for (int i = 0; i < kRows; ++i) {
+      const bool isHidden = i % 4 == 0;
+      const int group =
+          static_cast<int>(std::int64_t{i} * 48271 % 1'000'003) % (isHidden ? hiddenGroups : groups);
+      all.rows.push_back(
+          {isHidden ? "b" : "a", group + 0.0, 1.0 / (1 + i % (isHidden ? hiddenGroups : 997))});
+    }
+    Load(all, {}, false);
+    const Selection whole{.table = "T", .by = {.columns = {U"x"}}};
+    for (int i = 0; i < 3; ++i) AskDrop(address, AskAggregateTable(address, whole, {.items = {{U"y"}}}));
+    std::vector<std::string> answers;
+    for (const Smallest& question : AllSmallest()) {
+      if (question.action != action::aggregate && question.action != action::distinctCount) continue;
+      answers.push_back(
+          Ask(question, {.name = "many", .by = kX, .rowFilter = U"kind ne 'b'", .isLong = true}, {}));
+      EXPECT_GT(answers.back().size(), 8u * std::min(groups, kRows / 2));
+    }
+    AskDrop(address, "T");
+    return answers;
+  };
+  for (const int groups : {2500, 1'000'000}) EXPECT_TRUE(ask(groups, 2) == ask(groups, 2 * groups)) << groups;
+}
 
 // Bins follow from the number of rows that a table has, and clauses don't change that.
 TEST_P(HiddenDataTest, ChoosesBinsAsForATableOfTheSeenRows) {
