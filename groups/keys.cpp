@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "groups/bytes.h"
-#include "groups/word_order.h"
+#include "host/api/interruption.h"
 
 namespace zolt {
 
@@ -179,32 +179,6 @@ void GroupKeys::FindWords(std::span<const std::uint64_t> words, std::uint32_t* g
   if (combinations.FindMany(words.size(), keyOf, groups)) return;
   for (std::size_t i = 0; i < words.size(); ++i) {
     if (groups[i] == kNoGroup) groups[i] = combinations.FindOrAdd(keyOf(i));
-  }
-}
-
-void GroupKeys::ListWords(std::span<const std::uint64_t> words, std::uint32_t* groups) {
-  if (words.empty()) return;
-  const auto [least, most] = std::ranges::minmax(words);
-  if (most - least < words.size()) {  // each that there could be has a place
-    std::vector<std::uint32_t> places(most - least + 1);
-    for (const std::uint64_t word : words) places[word - least] = 1;
-    for (std::size_t i = 0; i < places.size(); ++i) {
-      if (places[i] == 0) continue;
-      places[i] = static_cast<std::uint32_t>(listed.size());
-      listed.push_back(least + i);
-    }
-    for (std::size_t i = 0; i < words.size(); ++i) groups[i] = places[words[i] - least];
-    return;
-  }
-  WordEntries entries;
-  AskForRoom(entries, words.size());
-  entries.reserve(words.size());
-  for (std::uint32_t row = 0; row < words.size(); ++row) entries.push_back({words[row], 0, row});
-  SortByWord(entries);
-  listed.reserve(words.size());
-  for (const WordEntry& entry : entries) {
-    if (listed.empty() || listed.back() != entry.word) listed.push_back(entry.word);
-    groups[entry.number] = static_cast<std::uint32_t>(listed.size() - 1);
   }
 }
 

@@ -98,28 +98,11 @@ class GroupKeys {
     }
     Combine(count, groups);
   }
-  // Shared levels of all columns fit into a word as a rule, which is found sooner than they are one by one.
-  // Makes room there for all that there are by now; groups keep their numbers. False when they are too many.
-  bool Pack();
-  // Such words, the first column on top.
-  template <typename LevelOf>
-  void JoinLevels(std::size_t count, LevelOf levelOf, std::uint64_t* words) const {
-    std::fill_n(words, count, std::uint64_t{0});
-    for (std::size_t column = 0; column < columns.size(); ++column) {
-      const int shift = shifts[column + 1];
-      for (std::size_t i = 0; i < count; ++i) words[i] |= std::uint64_t{levelOf(i, column)} << shift;
-    }
-  }
-  // Groups by the words of all rows that there are, in the order of these: nobody looks for others
-  // afterwards.
-  void ListWords(std::span<const std::uint64_t> words, std::uint32_t* groups);
-  bool AreInOrder() const { return !listed.empty(); }
   // Takes the groups of another one, whose levels are these but for their texts.
   void TakeShared(SharedLevels all, GroupKeys& values) {
     shared = std::move(all);
     combinations = std::move(values.combinations);
     shifts = std::move(values.shifts);
-    listed = std::move(values.listed);
   }
 
   // The last column has an axis: the group that differs from another one in its step there alone.
@@ -219,6 +202,18 @@ class GroupKeys {
   // Where some rows miss a key, finds the groups of the others. What those rows have in the other columns
   // isn't learned: it would stand for the text of a group that may have no such value.
   bool FindWhole(const SelectedRows& rows, std::uint32_t* groups);
+  // Shared levels of all columns fit into a word as a rule, which is found sooner than they are one by one.
+  // Makes room there for all that there are by now; groups keep their numbers. False when they are too many.
+  bool Pack();
+  // Such words, the first column on top.
+  template <typename LevelOf>
+  void JoinLevels(std::size_t count, LevelOf levelOf, std::uint64_t* words) const {
+    std::fill_n(words, count, std::uint64_t{0});
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      const int shift = shifts[column + 1];
+      for (std::size_t i = 0; i < count; ++i) words[i] |= std::uint64_t{levelOf(i, column)} << shift;
+    }
+  }
   void FindWords(std::span<const std::uint64_t> words, std::uint32_t* groups);
   // From the levels of all columns.
   void FindCombined(const SelectedRows& rows, std::uint32_t* groups);

@@ -5,7 +5,7 @@
 //
 //   finder.FindPartitions(rows, partitions, ofRows);  // each worker
 //   finder.Copy(places);
-//   ShareLevels(pool, finders, all, inOrder);
+//   ShareLevels(pool, finders, all);
 //   finder.FindKept(rows, stride, count, partition, groups);  // many threads, each with other partitions
 #pragma once
 
@@ -13,15 +13,14 @@
 #include <span>
 #include <vector>
 
-#include "groups/key_ranges.h"
+#include "groups/keys.h"
 #include "workers/pool.h"
 
 namespace zolt {
 
 class LevelFinder {
  public:
-  // The partitions are `ranges`, which are the caller's, or by the hashes of keys.
-  LevelFinder(std::span<const KeyColumn> keys, const KeyRanges* itsRanges);
+  explicit LevelFinder(std::span<const KeyColumn> keys);
 
   std::size_t KeptLength() const { return columns.size() * sizeof(std::uint32_t); }
   // As for GroupKeys.
@@ -32,13 +31,10 @@ class LevelFinder {
   // `partition` has the levels to which these were added.
   void FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
                 std::uint32_t* groups) const;
-  // The same levels as words, for those who list them.
-  void JoinKept(const char* kept, std::size_t stride, std::size_t count, const GroupKeys& partition,
-                std::uint64_t* words) const;
 
  private:
-  friend Status ShareLevels(WorkerPool& pool, std::span<LevelFinder* const> finders, std::vector<Levels>& all,
-                            bool inOrder);
+  friend Status ShareLevels(WorkerPool& pool, std::span<LevelFinder* const> finders,
+                            std::vector<Levels>& all);
 
   struct Column {
     // Finds the numbers of levels that have come since, as far as they are there already.
@@ -47,19 +43,15 @@ class LevelFinder {
     void AddTo(Levels& all);
 
     Levels levels;
-    std::vector<std::uint64_t> words{};    // by level: for ranges, or hashes
+    std::vector<std::uint64_t> hashes{};   // by level
     std::vector<std::uint32_t> numbers{};  // among all
     std::uint32_t found[SelectedRows::kMost]{};
   };
-  auto KeptLevels(const char* kept, std::size_t stride) const;  // a function of the row and the column
 
-  const KeyRanges* const ranges;
   std::vector<Column> columns;
 };
 
-// Adds the levels that workers have met to `all`. When no others come any more, these can get the order of
-// their values.
-Status ShareLevels(WorkerPool& pool, std::span<LevelFinder* const> finders, std::vector<Levels>& all,
-                   bool inOrder);
+// Adds the levels that workers have met to `all`.
+Status ShareLevels(WorkerPool& pool, std::span<LevelFinder* const> finders, std::vector<Levels>& all);
 
 }  // namespace zolt

@@ -196,29 +196,6 @@ Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions,
   return ranks;
 }
 
-// Whether groups follow each other as they are: their levels are numbered in the order that is wanted, and
-// partitions are ranges of them.
-bool AreInOrder(std::span<const GroupKeys* const> partitions, std::span<const Ranks> ranks) {
-  const auto isOrdered = [](const Ranks& column) {
-    return column.places.size() == 1 && column.places[0].size() == column.count &&
-           std::ranges::is_sorted(column.places[0]);
-  };
-  if (!std::ranges::all_of(ranks, isOrdered)) return false;
-  std::vector<std::uint32_t> last;
-  for (const GroupKeys* const keys : partitions) {
-    if (keys->Size() == 0) continue;
-    const auto levelsOf = [&](std::size_t group) {
-      std::vector<std::uint32_t> levels;
-      for (std::size_t i = 0; i < ranks.size(); ++i)
-        levels.push_back(keys->Level(static_cast<std::uint32_t>(group), i));
-      return levels;
-    };
-    if (!keys->AreInOrder() || levelsOf(0) < last) return false;
-    last = levelsOf(keys->Size() - 1);
-  }
-  return true;
-}
-
 }  // namespace
 
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
@@ -235,16 +212,15 @@ std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions
   const auto use = [&](std::span<const Entry> some, std::size_t first) {
     for (const Entry& entry : some) places[first++] = {entry.partition, entry.number};
   };
-  const auto listAsTheyAre = [&] {
+  if (AreSorted(partitions, columns)) {
     std::vector<std::size_t> begins{0};
     for (const GroupKeys* const keys : partitions) begins.push_back(begins.back() + keys->Size());
     ForEach(pool, partitions.size(), [&](std::size_t i) {
       for (std::uint32_t group = 0; begins[i] + group < begins[i + 1]; ++group)
         places[begins[i] + group] = {static_cast<std::uint32_t>(i), group};
     });
-    return std::move(places);
-  };
-  if (AreSorted(partitions, columns)) return listAsTheyAre();
+    return places;
+  }
   if (columns.size() == 1) {
     ColumnOrder(pool, partitions, 0, columns[0]).Sort(use);
     return places;
@@ -254,7 +230,6 @@ std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions
   for (std::size_t i = 0; i < columns.size(); ++i) {
     bits += std::bit_width(ranks.emplace_back(RankLevels(pool, partitions, i, columns[i])).count);
   }
-  if (AreInOrder(partitions, ranks)) return listAsTheyAre();
   std::vector<Entries> groups(partitions.size());
   ForEach(pool, partitions.size(), [&](std::size_t i) {
     const auto partition = static_cast<std::uint32_t>(i);

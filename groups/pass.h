@@ -49,13 +49,6 @@ bool CountsRows(const Parts& parts) {
 template <typename Parts>
 concept KeepsAllRows = CanKeepRows<Parts> && Parts::kKeepsAllRows;
 
-// Where nobody looks for groups again once all are found, partitions may be ranges of their keys: then what
-// an answer shows side by side lies so in memory, too.
-template <typename Parts>
-concept AreOnlyRead = requires {
-  requires Parts::kAreOnlyRead;
-};
-
 // How many values there may be, as so many different ones are among some rows: the fewer come twice, the more
 // there are.
 inline std::size_t LikelyCount(std::size_t different, std::size_t rows) {
@@ -104,7 +97,6 @@ class GroupPass {
                        [&](std::size_t i) { return finish(i), Status(); });
       }
     }
-    if (ranges) result = Groups<Parts>(keyColumns, fresh, ranges->Count());
     for (next = 0; next < pieces.size();) {
       found.clear();
       found.resize(pieces.size() - next);
@@ -114,10 +106,9 @@ class GroupPass {
         return FindGroups(worker, first, result.partitions.size(), fresh);
       }));
       next = std::min<std::size_t>(next, pieces.size());
-      const bool areListed = ranges && ranges->AreExact() && first == 0 && next == pieces.size();
-      if (levels) RETURN_IF_FAILED(ShareLevels(result, areListed));
+      if (levels) RETURN_IF_FAILED(ShareLevels(result));
       const auto merge = [&](std::size_t i) {
-        MergeInto(result.partitions[i], i, areListed && result.partitions[i].keys.Pack());
+        MergeInto(result.partitions[i], i);
         if (next == pieces.size()) finish(i);
         return Status();
       };
@@ -142,7 +133,6 @@ class GroupPass {
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
   // Unless those of a piece stay in a cache, and have enough rows each.
   static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 16;
-  static constexpr std::size_t kRanges = 256;      // groups of one are at hand together
   static constexpr std::size_t kWorthMerging = 4;  // rows of a group
   static constexpr std::size_t kFewPairs = 4;      // of rows in one group, among those that were looked at
 
@@ -207,8 +197,7 @@ class GroupPass {
     if (!isLarge && (!mayKeep || pieces.size() < kSamples)) return {};
     RowReader reader(source);
     const std::size_t samples = std::min(kSamples, pieces.size());
-    std::size_t seen = 0;             // rows
-    std::vector<std::uint32_t> some;  // of their groups
+    std::size_t seen = 0;  // rows
     for (std::size_t i = 0; i < samples; ++i) {
       const Share& piece = pieces[i * pieces.size() / samples];
       if (piece.empty() || piece.front().place->block->compressed) return {};
@@ -218,8 +207,6 @@ class GroupPass {
       if (!rows) continue;
       keys.Find(*rows, groups);
       seen += rows->Size();
-      std::copy_if(groups, groups + rows->Size(), std::back_inserter(some),
-                   [](std::uint32_t group) { return group != kNoGroup; });
     }
     if (isLarge) CheckInterruption(keys.Size() * bytesPerGroup);
     if (!mayKeep || samples < kSamples || keys.Size() < kMostInPiece) return {};
@@ -250,22 +237,20 @@ class GroupPass {
     for (std::size_t i = 0; i < keyColumns.size(); ++i) mayShare = mayShare && areFew(i);
     if (!canWait || !mayShare) return {};
     levels = std::make_shared<std::vector<Levels>>(keyColumns.begin(), keyColumns.end());
-    if (AreOnlyRead<Parts>) ranges.emplace(keys, some, kRanges);
     return {};
   }
 
   // Lets all partitions know the levels that workers have met.
-  Status ShareLevels(Groups<Parts>& result, bool inOrder) {
+  Status ShareLevels(Groups<Parts>& result) {
     for (ByGroup<Parts>& partition : result.partitions) partition.keys.Share(levels);
     std::vector<LevelFinder*> finders;
     workers.ForEach([&](WorkerGroups& groups) { finders.push_back(&groups.Finder()); });
-    return zolt::ShareLevels(pool, finders, *levels, inOrder);
+    return zolt::ShareLevels(pool, finders, *levels);
   }
 
   Status FindGroups(Worker& worker, std::size_t first, std::size_t partitions, const Parts& fresh) {
     RowReader& reader = readers.Of(worker, source);
-    WorkerGroups& groups =
-        workers.Of(worker, keyColumns, partitions, chosen, levels != nullptr, ranges ? &*ranges : nullptr);
+    WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen, levels != nullptr);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
       PieceInWork piece{groups, partitions, RowsIn(pieces[i]), keepsAll, mayKeep, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
@@ -281,11 +266,10 @@ class GroupPass {
   }
 
   // All groups come first, so that there is room for as many parts as there are, and not for twice as many.
-  void MergeInto(ByGroup<Parts>& target, std::size_t partition, bool isListed) {
+  void MergeInto(ByGroup<Parts>& target, std::size_t partition) {
     std::vector<std::uint32_t> groups;
-    if (isListed) ListKept(partition, target.keys, groups);
     for (const std::optional<FinishedPiece>& piece : found) {
-      if (!piece || isListed) break;
+      if (!piece) break;
       for (const std::uint32_t number : piece->groups.Of(partition)) {
         groups.push_back(piece->worker->FindIn(target.keys, piece->groups.groups[number]));
       }
@@ -326,23 +310,6 @@ class GroupPass {
       });
     }
   }
-  // The same for all rows that there are, whose levels are known.
-  void ListKept(std::size_t partition, GroupKeys& keys, std::vector<std::uint32_t>& groups) {
-    if constexpr (CanKeepRows<Parts>) {
-      std::vector<std::uint64_t> words;
-      for (const std::optional<FinishedPiece>& piece : found) {
-        if (piece->kept.empty()) continue;
-        const std::size_t stride = KeptForm(*piece->worker, piece->parts).stride;
-        piece->kept[partition].ForEach([&](const char* rows, std::size_t bytes) {
-          const std::size_t count = bytes / stride;
-          words.resize(words.size() + count);
-          piece->worker->Finder().JoinKept(rows, stride, count, keys, words.data() + words.size() - count);
-        });
-      }
-      groups.resize(words.size());
-      keys.ListWords(words, groups.data());
-    }
-  }
 
   WorkerPool& pool;
   const RowSource& source;
@@ -357,7 +324,6 @@ class GroupPass {
   bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on
   bool mayKeep = CanKeepRows<Parts>;
   std::shared_ptr<std::vector<Levels>> levels;  // that partitions share; null: each has its own
-  std::optional<KeyRanges> ranges;              // for partitions; none: these are by hashes
   std::unique_ptr<CommonPass<Parts>> common;    // to be tried first
   std::vector<std::optional<FinishedPiece>> found;
   std::atomic<std::size_t> next = 0;     // piece

@@ -26,9 +26,9 @@ class WorkerGroups {
  public:
   // Rows of groups that weren't chosen belong to none. Without a choice all are.
   WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen,
-               bool sharesLevels, const KeyRanges* ranges = nullptr)
+               bool sharesLevels)
       : keys(columns), partitionCount(partitions), chosen(itsChosen) {
-    if (sharesLevels) finder.emplace(columns, ranges);
+    if (sharesLevels) finder.emplace(columns);
   }
 
   const GroupKeys& Keys() const { return keys; }

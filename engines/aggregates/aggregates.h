@@ -73,7 +73,6 @@ class Accumulator {
 class Aggregates {
  public:
   static constexpr bool kTakesAnyOrder = true;
-  static constexpr bool kAreOnlyRead = true;
 
   explicit Aggregates(std::span<const Aggregate> wanted);
 

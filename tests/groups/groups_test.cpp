@@ -312,13 +312,7 @@ TEST_F(GroupsTest, HaveOneOrderHoweverManyWorkersFindIt) {
   }
 }
 
-struct OnlyRead : KeysAlone {
-  static constexpr bool kAreOnlyRead = true;
-  OnlyRead Fresh() const { return {}; }
-};
-
-// Partitions are ranges of the keys where nobody looks for groups afterwards.
-TEST_F(GroupsTest, FollowEachOtherWhereTheyAreOnlyRead) {
+TEST_F(GroupsTest, FollowEachOtherWherePartitionsShareTheirLevels) {
   const std::vector<KeyColumn> keys{{.place = kText, .width = 11}, {.place = kY, .byValue = true}};
   for (const int texts : {50, 20'000}) {  // several rows a group, or hardly more than one
     const Rows rows = Rows::Random(200'000, texts, 1000);
@@ -328,11 +322,11 @@ TEST_F(GroupsTest, FollowEachOtherWhereTheyAreOnlyRead) {
       ThreadCache cache(*host);
       WorkerPool pool(cache, threads);
       const RowSource source{rows.file.get()};
-      Groups<OnlyRead> groups(keys, {}, 64);
-      GroupPass<OnlyRead> pass(pool, source, keys, nullptr, OtherRows::None);
+      Groups<KeysAlone> groups(keys, {}, 64);
+      GroupPass<KeysAlone> pass(pool, source, keys, nullptr, OtherRows::None);
       ASSERT_TRUE(pass.Run(groups, {}, [](const GroupKeys&) { return true; }).Ok());
       ASSERT_EQ(groups.Size(), expected.size());
-      ASSERT_TRUE(groups.partitions[0].keys.AreInOrder());
+      ASSERT_TRUE(groups.partitions[0].keys.Shared());
       const std::vector<LevelOrder> order(2, {.byValue = true});
       auto next = expected.begin();
       for (const GroupPlace group : OrderGroups(groups.AllKeys(), order, &pool)) {
