@@ -27,7 +27,7 @@ class ManyGroupsTest : public ServiceTest {
 
   // Ids have both signs and several kinds of missing values. Measures share their texts with others.
   ManyGroupsTest() {
-    constexpr int kSales = 200'000;
+    constexpr int kSales = 260'000;  // so many that no sample takes their groups for few
     std::mt19937 random(5);
     const auto draw = [&](unsigned below) { return static_cast<double>(random() % below); };
     RowLayout layout;
