@@ -262,7 +262,7 @@ TEST_P(HiddenDataTest, ChangesNoBitOfManyGroups) {
     AskDrop(address, "T");
     return answers;
   };
-  for (const int groups : {2500, 1'000'000}) EXPECT_TRUE(ask(groups, 2) == ask(groups, 2 * groups)) << groups;
+  for (const int groups : {4000, 1'000'000}) EXPECT_TRUE(ask(groups, 2) == ask(groups, 2 * groups)) << groups;
 }
 
 // Bins follow from the number of rows that a table has, and clauses don't change that.
