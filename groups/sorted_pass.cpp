@@ -64,22 +64,6 @@ void SortByKeys(std::span<WordEntry> entries, WordEntry* room, RowOf rowOf, std:
   });
 }
 
-// Room for what each member sends of the range that begins with a slice. Each range has memory of its own,
-// which serves the groups of the next ones when it has been sorted.
-template <typename Pile>
-void AddPilesOfRange(const std::vector<Pile>& announced, std::size_t first, std::vector<Pile>& piles) {
-  std::size_t words = 0;
-  for (const Pile& all : announced) words += all.begins[first + kSlicesOfRange] - all.begins[first];
-  const RowMemory memory = TakeWords(words);
-  words = 0;
-  for (const Pile& all : announced) {
-    Pile& pile = piles.emplace_back(Pile{memory, {}});
-    for (const Word begin : std::span(all.begins).subspan(first, kSlicesOfRange + 1))
-      pile.begins.push_back(words + begin - all.begins[first]);
-    words = pile.begins.back();
-  }
-}
-
 }  // namespace
 
 // Some rows as they were read, until their keys can be packed.
@@ -351,22 +335,20 @@ Status SortedPass::SendToOwners() {
     });
   }));
   piles.clear();
-  for (std::size_t i = 0; i < members; ++i) {
-    from[i] = std::as_bytes(std::span(out[i].begins));
-    to[i] = std::as_writable_bytes(std::span(in[i].begins));
-  }
-  grid.AllToAll(from, to);
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (std::size_t first = 0; first < each; first += kSlicesOfRange) AddPilesOfRange(in, first, piles);
-    return Status();
-  }));
-  for (std::size_t first = 0, pile = 0; first < each; first += kSlicesOfRange) {
+  const auto exchange = [&](auto wordsOf) {
     for (std::size_t i = 0; i < members; ++i) {
-      from[i] = std::as_bytes(out[i].Of(first, first + kSlicesOfRange));
-      to[i] = std::as_writable_bytes(piles[pile++].Of(0, kSlicesOfRange));
+      from[i] = std::as_bytes(wordsOf(out[i]));
+      to[i] = std::as_writable_bytes(wordsOf(in[i]));
     }
     grid.AllToAll(from, to);
-  }
+  };
+  exchange([](Pile& pile) { return std::span(pile.begins); });
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (Pile& pile : in) pile.rows = TakeWords(pile.begins.back());
+    return Status();
+  }));
+  exchange([&](Pile& pile) { return pile.Of(0, each); });
+  piles = std::move(in);
   return {};
 }
 
@@ -377,27 +359,22 @@ Status SortedPass::SortRanges(const UseRange& use) {
   PerWorker<Room> rooms(pool);
   return ShareJobs(pool, rangeCount / owners, [&](std::size_t i, Worker& worker) {
     Range range = Sort(i, rooms.Of(worker));
-    if (owners > 1) std::ranges::fill(std::span(piles).subspan(i * (owners + 1), owners + 1), Pile());
     use(i * owners + rank, range);
     return Status();
   });
 }
 
 SortedPass::Range SortedPass::Sort(std::size_t range, Room& room) const {
-  const bool wereSent = owners > 1;  // then each range has piles of its own
-  const std::span<const Pile> its =
-      wereSent ? std::span(piles).subspan(range * (owners + 1), owners + 1) : std::span(piles);
-  const std::size_t stride = Stride(), first = wereSent ? 0 : range * kSlicesOfRange,
-                    end = first + kSlicesOfRange;
+  const std::size_t stride = Stride(), first = range * kSlicesOfRange, end = first + kSlicesOfRange;
   std::size_t count = 0;
-  for (const Pile& pile : its) count += pile.Of(first, end).size() / stride;
+  for (const Pile& pile : piles) count += pile.Of(first, end).size() / stride;
   if (count >= kNoGroup) throw std::bad_alloc();
   Word* const rows = MakeRoom(room.words, count * stride + stride);
   Word* next = rows;
-  std::vector<std::span<const Word>> lists(its.size());
+  std::vector<std::span<const Word>> lists(piles.size());
   for (std::size_t slice = first; slice < end; ++slice) {
     CheckInterruption();
-    for (std::size_t i = 0; i < its.size(); ++i) lists[i] = its[i].Of(slice, slice + 1);
+    for (std::size_t i = 0; i < piles.size(); ++i) lists[i] = piles[i].Of(slice, slice + 1);
     next = room.Sort(lists, stride, keys.KeyWords(), next);
   }
   const std::span groups(MakeRoom(room.groups, count), count);
