@@ -7,6 +7,7 @@
 
 #include "groups/parts.h"
 #include "host/api/missing.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 
@@ -61,7 +62,7 @@ class ScorePerGroup {
 
  private:
   const ScoreRule* rule;
-  std::vector<Score> scores;
+  std::vector<Score, AreaAllocator<Score>> scores;  // where the rows of a pass have waited, if there are many
 };
 
 }  // namespace zolt
