@@ -1,6 +1,7 @@
 #include "actions/recommender/clusters_and_rules.h"
 
 #include <cstring>
+#include <limits>
 
 #include "actions/recommender/learn.h"
 #include "engines/clusters/find_clusters.h"
@@ -43,14 +44,14 @@ Status NumberMembers(const Team& team, const Ratings& rated, const TextKeys& mem
 }
 
 // Each process has read some rows, in which the coordinates stand between the name and the number of the
-// cluster. They go to those who must know them, with the number of their member in the place of his name. His
-// first row counts.
+// cluster. They go to those who must know them, with the number of their member in the place of his name, and
+// behind all where they stand in the table. His first row counts.
 Status DealPoints(const Team& team, const Ratings& rated, const Descriptions& members, Likeness& alike) {
   std::vector<std::uint32_t> numbers;
   RETURN_IF_FAILED(NumberMembers(team, rated, members.Names(), alike.ofUsers, numbers));
   std::vector<std::int32_t> offsets;
   for (const qjVar& column : *members.Table()->columns) offsets.push_back(column.offset);
-  const std::size_t width = offsets.size(), size = static_cast<std::size_t>(team.Size()),
+  const std::size_t width = offsets.size() + 1, size = static_cast<std::size_t>(team.Size()),
                     users = rated.UserCount();
   std::vector<std::vector<double>> rows(alike.ofUsers ? size : 1);
   for (std::uint32_t i = 0; i < numbers.size(); ++i) {
@@ -58,26 +59,27 @@ Status DealPoints(const Team& team, const Ratings& rated, const Descriptions& me
     std::vector<double>& its = rows[alike.ofUsers ? ((numbers[i] + std::size_t{1}) * size - 1) / users : 0];
     AskForRoom(its, its.size() + width);
     its.push_back(numbers[i]);
-    for (std::size_t k = 1; k < width; ++k)
+    for (std::size_t k = 1; k < offsets.size(); ++k)
       std::memcpy(&its.emplace_back(), members.Row(i) + offsets[k], sizeof(double));
+    its.push_back(static_cast<double>(members.PlaceOf(i)));
   }
   RETURN_IF_FAILED(team.Agree());
   if (!team.IsAlone())
     RETURN_IF_FAILED(alike.ofUsers ? ExchangeLists(*team.Grid(), rows) : team.Gather(rows[0]));
   team.TellLittle(alike.count);
-  alike.dimension = width - 2;
+  alike.dimension = width - 3;
   alike.first = alike.ofUsers ? team.BeginOf(team.Rank(), users) : 0;
   alike.clusters.assign(
       alike.ofUsers ? team.BeginOf(team.Rank() + 1, users) - alike.first : rated.ItemCount(), -1);
   AskForRoom(alike.points, alike.clusters.size() * alike.dimension);
   alike.points.assign(alike.clusters.size() * alike.dimension, kMissing);
-  std::vector<bool> areKnown(alike.clusters.size());
+  std::vector<double> firstRows(alike.clusters.size(), std::numeric_limits<double>::infinity());
   for (const std::vector<double>& some : rows) {
     for (const double* row = some.data(); row != some.data() + some.size(); row += width) {
       const std::size_t place = static_cast<std::size_t>(row[0]) - alike.first;
-      if (areKnown[place]) continue;
-      areKnown[place] = true;
-      if (row[width - 1] >= 0) alike.clusters[place] = static_cast<std::int32_t>(row[width - 1]);
+      if (row[width - 1] >= firstRows[place]) continue;
+      firstRows[place] = row[width - 1];
+      alike.clusters[place] = row[width - 2] >= 0 ? static_cast<std::int32_t>(row[width - 2]) : -1;
       std::copy_n(row + 1, alike.dimension, alike.points.data() + place * alike.dimension);
     }
   }

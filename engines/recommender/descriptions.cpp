@@ -1,6 +1,6 @@
 #include "engines/recommender/descriptions.h"
 
-#include <cstring>
+#include <algorithm>
 
 #include "engines/new_tables/spread.h"
 #include "groups/bytes.h"
@@ -18,6 +18,7 @@ struct FirstRows {
   std::shared_ptr<ColumnKeys> finder{};  // of a piece of the rows
   TextKeys names{};
   std::vector<char> rows{};
+  std::vector<std::int64_t> places{};  // of these among the rows of all processes
 
   void Begin(Worker&) { finder = std::make_shared<ColumnKeys>(*key); }
   void Add(const SelectedRows& some) {
@@ -26,40 +27,44 @@ struct FirstRows {
     for (std::size_t i = 0; i < some.Size(); ++i) {
       if (numbers[i] != next) continue;
       ++next;
-      map->MakeRow(some.Row(i), some.computed ? some.Computed(i) : nullptr, AddRow());
+      map->MakeRow(some.Row(i), some.computed ? some.Computed(i) : nullptr, AddRow(some.NumberAmongAll(i)));
     }
   }
-  void Merge(const FirstRows& later) {
+  void Merge(const FirstRows& other) {
     const std::size_t length = map->RowLength();
-    for (std::uint32_t i = 0, next = names.Size(); i < later.names.Size(); ++i) {
-      if (names.FindOrAdd(later.names[i]) != next) continue;
-      ++next;
-      if (length > 0) std::memcpy(AddRow(), &later.rows[i * length], length);
+    for (std::uint32_t i = 0; i < other.names.Size(); ++i) {
+      const std::uint32_t number = names.FindOrAdd(other.names[i]);
+      if (number == places.size()) {
+        AddRow(other.places[i]);
+      } else if (other.places[i] >= places[number]) {
+        continue;
+      }
+      places[number] = other.places[i];
+      std::copy_n(other.rows.data() + i * length, length, rows.data() + number * length);
     }
   }
 
   void Save(std::vector<std::byte>& bytes) const {
     std::vector<std::byte> keys;
     names.Save(keys);
-    const std::uint64_t size = keys.size();
-    for (const std::span<const std::byte> part :
-         {std::as_bytes(std::span(&size, 1)), std::span<const std::byte>(keys),
-          std::as_bytes(std::span(rows))}) {
-      bytes.insert(bytes.end(), part.begin(), part.end());
-    }
+    Append(bytes, keys);
+    Append(bytes, rows);
+    Append(bytes, places);
   }
   Status Merge(std::span<const std::byte> bytes) {
-    std::uint64_t size;
-    std::memcpy(&size, bytes.data(), sizeof size);
     FirstRows other{key, map};
-    RETURN_IF_FAILED(other.names.Merge(bytes.subspan(sizeof size, size)));
-    const auto* const first = reinterpret_cast<const char*>(bytes.data());
-    other.rows.assign(first + sizeof size + size, first + bytes.size());
+    std::vector<std::byte> keys;
+    if (!TakeValue(bytes, keys) || !TakeValue(bytes, other.rows) || !TakeValue(bytes, other.places)) {
+      return ZOLT_E_INVALID_OPTION;
+    }
+    RETURN_IF_FAILED(other.names.Merge(keys));
     return Merge(other), Status();
   }
 
  private:
-  char* AddRow() {
+  char* AddRow(std::int64_t place) {
+    AskForRoom(places, places.size() + 1);
+    places.push_back(place);
     AskForRoom(rows, rows.size() + map->RowLength());
     rows.resize(rows.size() + map->RowLength());
     return rows.data() + rows.size() - map->RowLength();
@@ -117,7 +122,11 @@ Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, C
   FirstRows found{by.keys.data(), &map};
   RETURN_IF_FAILED(wanted == None ? FindNames(ccx, work, by.keys.front(), found.names)
                                   : RowScan(ccx, work).Run(found));
-  if (place == AtClient) RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
+  if (place == AtClient) {
+    // Names alone have no places.
+    RETURN_IF_FAILED(wanted == None ? MergeObjects(ccx.Grid(), found.names)
+                                    : MergeObjects(ccx.Grid(), found));
+  }
   return Agreed(ccx, [&] {
     auto described = std::make_shared<ServerTable>();
     described->name = work.table->name;
@@ -130,6 +139,7 @@ Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, C
     rowLength = map.RowLength();
     names = std::move(found.names);
     rows = std::move(found.rows);
+    places = std::move(found.places);
     return Status();
   });
 }

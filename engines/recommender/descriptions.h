@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <string_view>
 #include <utility>
@@ -37,6 +38,8 @@ class Descriptions {
   // Tells how rows are to be read; has none itself.
   const SharedTable& Table() const { return table; }
   const char* Row(std::uint32_t number) const { return rows.data() + number * rowLength; }  // of a name
+  // Where that stands among the rows of all processes.
+  std::int64_t PlaceOf(std::uint32_t number) const { return places[number]; }
   const char* Find(std::string_view name) const;  // null for a name that has no row
 
  private:
@@ -45,6 +48,7 @@ class Descriptions {
   SharedTable table;
   std::size_t rowLength = 0;
   std::vector<char> rows;  // in the order of the names
+  std::vector<std::int64_t> places;
 };
 
 using SharedDescriptions = std::shared_ptr<const Descriptions>;

@@ -172,6 +172,31 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarUsers) {
       [&] { return FailureOf([&] { AskRows(address, {.rows = {members}, .columns = {U"x"}}); }).Failed(); });
 }
 
+TEST_P(RecommenderMethodsTest, TakesTheFirstRowOfANameWhoeverHasIt) {
+  constexpr std::size_t kOfProcess = 16;  // rows that follow each other
+  // The first rows of these names lie in one process after the other, and all have later ones.
+  const auto add = [&](const char* table, const Text& key, std::string_view names, std::vector<double> xs) {
+    TestColumn name{key, {}, std::vector<std::string>(16 * kOfProcess - 1, "z")}, x{U"x", {}};
+    for (std::size_t row = 0; row < name.texts.size(); ++row) {
+      const std::size_t i = row % 8, first = (i + 1) * kOfProcess + i;
+      if (i < names.size() && row >= first) name.texts[row] = names[i];
+      x.values.push_back(i < names.size() && row == first ? xs[i] : row % 3 == 0 ? 0 : 100);
+    }
+    AddTable(table, {name, x});
+  };
+  Learn(kKnown);
+  add("U", U"user", "abcd", {0, 1, 3, 100});
+  Teach("U", TaughtBy::Users);
+  BuildMethod(address, "R", OfUsers(), {}, TwoClusters());
+  EXPECT_THAT(Best(OfUsers(), "a"), ElementsAre("l 4.8125"));
+
+  add("I", U"item", "ijlk", {1, 2, 7, 4});
+  Teach("I", TaughtBy::Items);
+  const QJTable found =
+      AskRecommendations(address, "R", UsualRecommendParms(MethodKind::Avg), {.users = {"a"}});
+  EXPECT_THAT(found.Columns().back().Numbers(), ElementsAre(7));
+}
+
 TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
   Learn(kKnown);
   RecommendParms parameters = OfUsers();
