@@ -46,7 +46,7 @@ class KeyPairs {
   Status Read(Communicator& grid, const RowSource& source, const PairColumns& places, GroupsAt where,
               Merge merge) {
     if (!places.shareKeys) columns = std::make_shared<SharedKeys>(pool);
-    Found found{this, &places};
+    Found found{this, &places, places.dealRows && !places.shareKeys && grid.Size() > 1};
     std::vector<std::vector<std::uint32_t>> rowsOf;  // of each worker's keys
     const Status read = Agreed(grid, [&] {
       PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
@@ -80,7 +80,7 @@ class KeyPairs {
     if (grid.Size() == 1) {
       return Agreed(grid, [&] { return matrix.Make(pool, lists, count, columns->All().Size(), merge); });
     }
-    return MakeAtOwners(grid, pool, PartsOf(lists), ownerOf, rows->First(), count, columns->All().Size(),
+    return MakeAtOwners(grid, pool, std::move(lists), ownerOf, rows->First(), count, columns->All().Size(),
                         merge, matrix);
   }
   template <typename Merge>
@@ -104,7 +104,9 @@ class KeyPairs {
   using Entry = SparseEntry<Value>;
 
   struct Finder {  // of one worker
-    explicit Finder(const PairColumns& places) : rows(places.row), columns(places.column) {}
+    Finder(const PairColumns& places, bool listsRows)
+        : rows(listsRows ? ColumnKeys::ForLists(places.row) : ColumnKeys(places.row)),
+          columns(places.column) {}
     ColumnKeys rows, columns;
   };
 
@@ -116,13 +118,16 @@ class KeyPairs {
     };
     KeyPairs* pairs;
     const PairColumns* places;
+    bool listsRows;  // their owners look for their keys
     PerWorker<Finder>* finders = nullptr;
     Finder* finder = nullptr;
     TextKeys *rowKeys = nullptr, *columnKeys = nullptr;
+    PackedKeys* listed = nullptr;
     std::vector<Piece> pieces{};
 
     void Begin(Worker& worker) {
-      finder = &finders->Of(worker, *places);
+      finder = &finders->Of(worker, *places, listsRows);
+      listed = &pairs->rows->ListOf(worker);
       rowKeys = &pairs->rows->Of(worker);
       columnKeys = &pairs->columns->Of(worker);
       pieces.assign(1, {worker.Index(), {}});
@@ -130,7 +135,9 @@ class KeyPairs {
     void Add(const SelectedRows& some) {
       std::uint32_t row[SelectedRows::kMost], column[SelectedRows::kMost];
       Value values[SelectedRows::kMost];
-      finder->rows.Find(some, *rowKeys, row);
+      finder->rows.Find(some, row, [&](const TextKey& key) {
+        return listsRows ? listed->Add(key) : rowKeys->FindOrAdd(key);
+      });
       finder->columns.Find(some, *columnKeys, column);
       ReadValues(some, values, row);
       std::vector<Entry>& entries = pieces.back().entries;

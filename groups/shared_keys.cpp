@@ -181,47 +181,19 @@ Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
 // Keys on their way to another process.
 std::size_t PackedSize(const TextKey& key) { return 2 * sizeof(std::uint32_t) + key.text.size(); }
 void Pack(const TextKey& key, std::vector<std::byte>& bytes) {
-  AskForRoom(bytes, bytes.size() + PackedSize(key));
-  Append(bytes, static_cast<std::uint32_t>(key.text.size()));
-  Append(bytes, key.kind);
-  Append(bytes, key.text);
+  const std::uint32_t head[] = {static_cast<std::uint32_t>(key.text.size()), key.kind};
+  const std::size_t begin = bytes.size();
+  AskForRoom(bytes, begin + PackedSize(key));
+  bytes.resize(begin + PackedSize(key));
+  std::memcpy(&bytes[begin], head, sizeof head);
+  std::ranges::copy(std::as_bytes(std::span(key.text)), bytes.data() + begin + sizeof head);
 }
-
-// As they come there.
-class PackedKeys {
- public:
-  Status Read(std::vector<std::byte> packed) {
-    bytes = std::move(packed);
-    Effort effort;
-    for (std::span<const std::byte> rest = bytes; !rest.empty();) {
-      effort.Spend(2);
-      std::uint32_t length, kind;
-      const std::size_t begin = bytes.size() - rest.size();
-      const bool isWhole = TakeValue(rest, length) && TakeValue(rest, kind) && length <= rest.size();
-      if (!isWhole || begins.size() >= TextKeys::kNone) return ZOLT_E_INVALID_OPTION;
-      AskForRoom(begins, begins.size() + 1);
-      begins.push_back(begin);
-      rest = rest.subspan(length);
-    }
-    return {};
-  }
-  std::uint32_t Size() const { return static_cast<std::uint32_t>(begins.size()); }
-  TextKey operator[](std::uint32_t number) const {
-    std::uint32_t head[2];  // length and kind
-    std::memcpy(head, &bytes[begins[number]], sizeof head);
-    const char* const text = reinterpret_cast<const char*>(bytes.data() + begins[number] + sizeof head);
-    return {{text, head[0]}, head[1]};
-  }
-
- private:
-  std::vector<std::byte> bytes;
-  std::vector<std::uint64_t> begins;
-};
 
 // Cuts the order of all keys so that each worker gets about as many rows as the others: his begin with his
 // cut, and those of the first one before all. `rows` tells how many have a key. Processes only look at some
 // keys.
-Status FindCuts(Communicator& grid, std::span<const TextKeys> parts,
+template <typename Keys>
+Status FindCuts(Communicator& grid, std::span<const Keys> parts,
                 std::span<const std::vector<std::uint32_t>> rows, TextKeys& cuts) {
   constexpr std::uint64_t kShown = 1024;
   struct Shown {
@@ -273,7 +245,39 @@ Status FindCuts(Communicator& grid, std::span<const TextKeys> parts,
   });
 }
 
+// Of keys that stay where they are.
+std::vector<KeyPlace> PlacesIn(std::uint32_t part, std::uint32_t count) {
+  std::vector<KeyPlace> places;
+  AskForRoom(places, count);
+  places.reserve(count);
+  for (std::uint32_t i = 0; i < count; ++i) places.push_back({part, i});
+  return places;
+}
+
 }  // namespace
+
+std::uint32_t PackedKeys::Add(const TextKey& key) {
+  AskForRoom(begins, begins.size() + 1);
+  begins.push_back(bytes.size());
+  Pack(key, bytes);
+  return Size() - 1;
+}
+
+Status PackedKeys::Read(std::vector<std::byte> packed) {
+  bytes = std::move(packed);
+  Effort effort;
+  for (std::span<const std::byte> rest = bytes; !rest.empty();) {
+    effort.Spend(2);
+    std::uint32_t length, kind;
+    const std::size_t begin = bytes.size() - rest.size();
+    const bool isWhole = TakeValue(rest, length) && TakeValue(rest, kind) && length <= rest.size();
+    if (!isWhole || begins.size() >= TextKeys::kNone) return ZOLT_E_INVALID_OPTION;
+    AskForRoom(begins, begins.size() + 1);
+    begins.push_back(begin);
+    rest = rest.subspan(length);
+  }
+  return {};
+}
 
 Status SharedKeys::NumberShare(std::size_t share, std::span<const char> texts,
                                std::vector<std::uint32_t>& numbers) {
@@ -426,9 +430,7 @@ Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::v
   places.resize(keys.size());
   for (std::uint32_t part = 0; part < keys.size(); ++part) {
     keys[part].EndSearch();
-    AskForRoom(places[part], keys[part].Size());
-    places[part].reserve(keys[part].Size());
-    for (std::uint32_t i = 0; i < keys[part].Size(); ++i) places[part].push_back({part, i});
+    places[part] = PlacesIn(part, keys[part].Size());
   }
   parts = std::move(keys);
   return {};
@@ -457,18 +459,35 @@ Status SharedKeys::Agree(Communicator& grid) {
   });
 }
 
-// Each process sends every worker those of his part of the order. He numbers them with those of the others,
-// and answers with the numbers.
 Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows) {
   if (grid.Size() == 1) return Agree(grid);
-  const auto members = static_cast<std::size_t>(grid.Size());
   std::vector<TextKeys> parts;
-  std::vector<std::vector<KeyPlace>> places;       // of the keys of each list among these
-  std::vector<std::vector<std::uint32_t>> rowsOf;  // the keys of these
-  const Status distinct = Agreed(grid, [&] {
-    RETURN_IF_FAILED(TakeDistinct(parts, places));
+  std::vector<PackedKeys> listed;
+  std::vector<std::vector<KeyPlace>> places;  // of the keys of each list among these
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    if (std::ranges::none_of(found, [](const Found& each) { return each.listed.Size() > 0; })) {
+      return TakeDistinct(parts, places);
+    }
+    for (Found* const list : Lists()) {
+      places.push_back(PlacesIn(static_cast<std::uint32_t>(listed.size()), list->listed.Size()));
+      listed.push_back(std::exchange(list->listed, {}));
+    }
+    return Status();
+  }));
+  return listed.empty() ? DealParts(grid, parts, places, rows) : DealParts(grid, listed, places, rows);
+}
+
+// Each process sends every worker those of his part of the order. He numbers them with those of the others,
+// and answers with the numbers.
+template <typename Keys>
+Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
+                             std::span<const std::vector<KeyPlace>> places,
+                             std::span<const std::vector<std::uint32_t>> rows) {
+  const auto members = static_cast<std::size_t>(grid.Size());
+  std::vector<std::vector<std::uint32_t>> rowsOf;  // the keys of the parts
+  const Status weighed = Agreed(grid, [&] {
     constexpr std::uint32_t kOfKey = 2;  // rows that take as long as to number it
-    for (const TextKeys& part : parts) rowsOf.emplace_back(part.Size(), kOfKey);
+    for (const Keys& part : parts) rowsOf.emplace_back(part.Size(), kOfKey);
     for (std::size_t list = 0; list < places.size(); ++list) {
       for (std::size_t i = 0; i < places[list].size(); ++i) {
         rowsOf[places[list][i].part][places[list][i].number] += list < rows.size() ? rows[list][i] : 1;
@@ -476,10 +495,10 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
     }
     return Status();
   });
-  RETURN_IF_FAILED(distinct);
+  RETURN_IF_FAILED(weighed);
 
   TextKeys cuts;
-  RETURN_IF_FAILED(FindCuts(grid, parts, rowsOf, cuts));
+  RETURN_IF_FAILED(FindCuts<Keys>(grid, parts, rowsOf, cuts));
   std::vector<std::vector<std::byte>> questions(members);
   std::vector<std::vector<KeyPlace>> asked(parts.size());  // of each key: whom, and where among his
   RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -505,7 +524,7 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
       questions[i].reserve(bytes[i]);
     }
     for (std::size_t part = 0; part < parts.size(); ++part) {
-      const TextKeys keys = std::move(parts[part]);
+      const Keys keys = std::move(parts[part]);
       for (std::uint32_t i = 0; i < keys.Size(); ++i) Pack(keys[i], questions[asked[part][i].part]);
     }
     return Status();

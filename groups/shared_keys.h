@@ -28,7 +28,10 @@
 #include <bit>
 #include <concepts>
 #include <cstdint>
+#include <cstring>
+#include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -78,6 +81,25 @@ class WaitingKeys {
   std::vector<std::uint32_t> found[kShares];  // numbers
 };
 
+// Keys one behind the other, as they go to another process. Nobody looks for them, and one may come again.
+class PackedKeys {
+ public:
+  std::uint32_t Add(const TextKey& key);
+  Status Read(std::vector<std::byte> packed);
+
+  std::uint32_t Size() const { return static_cast<std::uint32_t>(begins.size()); }
+  TextKey operator[](std::uint32_t number) const {
+    std::uint32_t head[2];  // length and kind
+    std::memcpy(head, &bytes[begins[number]], sizeof head);
+    const char* const text = reinterpret_cast<const char*>(bytes.data() + begins[number] + sizeof head);
+    return {{text, head[0]}, head[1]};
+  }
+
+ private:
+  std::vector<std::byte> bytes;
+  std::vector<std::uint64_t> begins;
+};
+
 // Where a key is among those of all.
 struct KeyPlace {
   std::uint32_t part, number;
@@ -107,7 +129,11 @@ class SharedKeys {
 
   // Those that a worker has found, until all agree.
   TextKeys& Of(const Worker& worker) { return found[worker.Index()].keys; }
-  std::uint32_t CountOf(std::size_t worker) const { return found[worker].keys.Size(); }
+  // In their place, for keys that are to be dealt to other processes: these find out which are the same.
+  PackedKeys& ListOf(const Worker& worker) { return found[worker.Index()].listed; }
+  std::uint32_t CountOf(std::size_t worker) const {
+    return found[worker].keys.Size() + found[worker].listed.Size();
+  }
 
   // Gives keys that wait their numbers. Not collective.
   Status Number(std::span<WaitingKeys> waiting);
@@ -138,6 +164,7 @@ class SharedKeys {
  private:
   struct alignas(64) Found {  // a cache line of its own
     TextKeys keys;
+    PackedKeys listed;
     std::vector<std::uint32_t> numbers;
   };
 
@@ -150,6 +177,10 @@ class SharedKeys {
   Status ShareNumbers(Communicator& grid);
   // All keys here without repetition, which leave their lists, and where those of each list are then.
   Status TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::vector<KeyPlace>>& places);
+  template <typename Keys>
+  Status DealParts(Communicator& grid, std::vector<Keys>& parts,
+                   std::span<const std::vector<KeyPlace>> places,
+                   std::span<const std::vector<std::uint32_t>> rows);
 
   WorkerPool& pool;
   std::vector<Found> found;   // by each worker
@@ -176,6 +207,14 @@ inline double NumberOfKey(std::string_view key) {
 class ColumnKeys {
  public:
   explicit ColumnKeys(const KeyColumn& column, std::uint32_t itsKind = 0) : levels(column), kind(itsKind) {}
+  // For keys that are only listed: it forgets no number, so that each is listed once.
+  static ColumnKeys ForLists(const KeyColumn& column) {
+    if (column.place.isText || !column.HidesValue()) return ColumnKeys(column);
+    ColumnKeys made({.place = column.place, .keepsMissing = column.keepsMissing, .byValue = true});
+    made.shown = column;
+    made.room.resize(column.width);
+    return made;
+  }
 
   // TextKeys::kNone for rows that miss a value.
   void Find(const SelectedRows& rows, TextKeys& keys, std::uint32_t* numbers) {
@@ -196,7 +235,10 @@ class ColumnKeys {
     levels.Find(rows, numbers);
     while (known.size() < levels.Size()) {
       const auto level = static_cast<std::uint32_t>(known.size());
-      if (levels.Key().byValue && !levels.Key().place.isText) {
+      if (shown) {
+        shown->Write(levels.Raw(level).data(), room);
+        known.push_back(numberOf({TrimRight(room), kind}));
+      } else if (levels.Key().byValue && !levels.Key().place.isText) {
         const std::array<char, 8> key = KeyOfNumber(levels.Number(level));
         known.push_back(numberOf({{key.data(), key.size()}, kind}));
       } else {
@@ -212,6 +254,8 @@ class ColumnKeys {
   Levels levels;
   const std::uint32_t kind;
   std::vector<std::uint32_t> known;  // by level
+  std::optional<KeyColumn> shown;    // where levels are its values, and keys their texts
+  std::string room;                  // for one of these
 };
 
 }  // namespace zolt

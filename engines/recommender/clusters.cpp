@@ -141,11 +141,13 @@ class Clusters final : public RecommenderMethod {
     std::vector<std::size_t> begins{0};
     std::partial_sum(counts.begin(), counts.end(), std::back_inserter(begins));
     return RunJobs(team.Workers(), lists.size(), lists.size(), [&](std::size_t user) {
-      Neighbours merged;
-      for (std::size_t i = user; i < counts.size(); i += lists.size()) {
-        merged.resize(lists[user].size() + counts[i]);
-        std::ranges::merge(lists[user], std::span(all).subspan(begins[i], counts[i]), merged.begin(),
-                           IsNearer);
+      std::size_t count = 0, done = 0;
+      for (std::size_t i = user; i < counts.size(); i += lists.size()) count += counts[i];
+      Neighbours merged(count);
+      lists[user].resize(count);
+      for (std::size_t i = user; i < counts.size(); done += counts[i], i += lists.size()) {
+        std::ranges::merge(std::span(lists[user]).first(done), std::span(all).subspan(begins[i], counts[i]),
+                           merged.begin(), IsNearer);
         merged.swap(lists[user]);
       }
       return Status();

@@ -8,6 +8,7 @@
 #include "groups/bytes.h"
 #include "groups/group_by.h"
 #include "groups/key_pairs.h"
+#include "groups/move_records.h"
 #include "runtime/process/heap.h"
 #include "runtime/text/strings.h"
 #include "tables/table.h"
@@ -55,13 +56,12 @@ struct UnitedUsers {
     SharedKeys keys(team.Workers());
     std::vector<std::uint32_t> ratings;  // of each
     RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& worker) {
-      TextKeys& all = keys.Of(worker);
+      PackedKeys& all = keys.ListOf(worker);
       for (std::size_t i = 0; i < lists.size(); ++i) {
         const auto [names, rows] = lists[i];
         for (std::uint32_t user = 0; user < names->Size(); ++user) {
-          numbers[i].push_back(all.FindOrAdd((*names)[user]));
-          ratings.resize(all.Size());
-          if (rows) ratings[numbers[i].back()] += static_cast<std::uint32_t>((*rows)[user].columns.size());
+          numbers[i].push_back(all.Add((*names)[user]));
+          ratings.push_back(rows ? static_cast<std::uint32_t>((*rows)[user].columns.size()) : 0);
         }
       }
       return Status();
@@ -101,14 +101,27 @@ Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint3
 
 // Ratings by the numbers that all know, for the processes of their users.
 Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
-            const std::vector<std::vector<Rating>>& lists, RatingRows& made) {
+            std::vector<std::vector<Rating>> lists, RatingRows& made) {
   made.first = users.First();
   const std::uint32_t count = users.ends[users.own] - made.first;
   if (team.IsAlone()) return made.byUser.Make(team.Workers(), lists, count, items, kKeepBoth);
   RETURN_IF_FAILED(team.Agree());
   const auto ownerOf = [&](const Rating& rating) { return users.OwnerOf(rating.row); };
-  return MakeAtOwners(*team.Grid(), team.Workers(), PartsOf(lists), ownerOf, made.first, count, items,
+  return MakeAtOwners(*team.Grid(), team.Workers(), std::move(lists), ownerOf, made.first, count, items,
                       kKeepBoth, made.byUser);
+}
+
+// From `sent[i]` on lies what goes to process i, and from `received[i]` on what comes from there.
+template <typename Value>
+Status ExchangeRanges(const Team& team, std::span<Value> from, std::span<const std::size_t> sent,
+                      std::span<Value> to, std::span<const std::size_t> received) {
+  std::vector<Communicator::Bytes> out;
+  std::vector<Communicator::Room> in;
+  for (std::size_t i = 0; i + 1 < sent.size(); ++i) {
+    out.push_back(std::as_bytes(from.subspan(sent[i], sent[i + 1] - sent[i])));
+    in.push_back(std::as_writable_bytes(to.subspan(received[i], received[i + 1] - received[i])));
+  }
+  return team.Exchange(out, in);
 }
 
 }  // namespace
@@ -170,20 +183,41 @@ Status RatingRows::MappedByItem(const Team& team, const DealtNumbers& users,
     RETURN_IF_FAILED(Mapped(team.Workers(), value, mapped));
     return made = std::move(mapped.byUser), Status();
   }
-  std::vector<Rating> his;
-  const auto ofUser = [&](std::size_t row) {
-    const auto user = static_cast<std::uint32_t>(first + row);
-    const auto [items, values] = (*this)[user];
-    his.clear();
-    for (std::size_t i = 0; i < items.size(); ++i)
-      his.push_back({user, items[i], value({user, items[i], values[i]})});
-    return std::span(his);
-  };
+  // Users follow each other as their processes do, so what each one sends lies in one piece afterwards.
   const auto size = static_cast<std::uint32_t>(team.Size());
-  const auto ownerOf = [=](const Rating& rating) { return OwnItems::OwnerOf(rating.column, size); };
+  std::vector<std::uint32_t> owners(byUser.Columns());
+  for (std::uint32_t item = 0; item < owners.size(); ++item) owners[item] = OwnItems::OwnerOf(item, size);
+  std::vector<std::vector<std::uint32_t>> lengths(size);  // of the rows for each process, then from each
+  CheckInterruption(std::size_t{byUser.Rows()} * size * sizeof(std::uint32_t));
+  for (std::vector<std::uint32_t>& its : lengths) its.resize(byUser.Rows());
+  std::vector<std::size_t> sent(size + 1), received{0};  // where the ratings for and from each begin
+  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
+    for (const std::uint32_t item : byUser[row].columns) ++lengths[owners[item]][row];
+  }
+  for (std::uint32_t i = 0; i < size; ++i) {
+    sent[i + 1] = std::accumulate(lengths[i].begin(), lengths[i].end(), sent[i]);
+  }
+  SparseMatrix<double> parted;
+  const SparseMatrix<double>::Room from = parted.Shape(sent, byUser.Columns());
+  std::vector<std::size_t> next = sent;
+  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
+    const auto [items, values] = byUser[row];
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      from.Put(next[owners[items[i]]]++, items[i], value({first + row, items[i], values[i]}));
+    }
+  }
   RETURN_IF_FAILED(team.Agree());
-  return MakeAtOwners(*team.Grid(), team.Workers(), EntryParts<decltype(ofUser)>{byUser.Entries(), ofUser},
-                      ownerOf, 0, users.Total(), byUser.Columns(), kKeepBoth, made);
+  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), lengths));
+  std::vector<std::size_t> begins{0};
+  AskForRoom(begins, std::size_t{users.Total()} + 1);
+  begins.reserve(std::size_t{users.Total()} + 1);
+  for (const std::vector<std::uint32_t>& its : lengths) {
+    for (const std::uint32_t length : its) begins.push_back(begins.back() + length);
+    received.push_back(begins.back());
+  }
+  const SparseMatrix<double>::Room to = made.Shape(std::move(begins), byUser.Columns());
+  RETURN_IF_FAILED(ExchangeRanges(team, from.columns, sent, to.columns, received));
+  return ExchangeRanges(team, from.values, sent, to.values, received);
 }
 
 Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns& names) {
@@ -234,7 +268,7 @@ Status Ratings::Join(const Team& team, const Ratings& first, const Ratings& seco
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(team.Workers(), first, both.numbers[0], items, lists));
   RETURN_IF_FAILED(Collect(team.Workers(), second, both.numbers[1], items, lists));
-  RETURN_IF_FAILED(Deal(team, numbers, items.Size(), lists, rows));
+  RETURN_IF_FAILED(Deal(team, numbers, items.Size(), std::move(lists), rows));
   RETURN_IF_FAILED(rows.OrderRepeated(team.Workers()));
   return Describe(team);
 }
@@ -256,7 +290,7 @@ Status Ratings::Find(const Team& team, const Ratings& some, RatingRows& found) c
   if (both.dealt.Total() != UserCount()) return ZOLT_E_RECOM_METHOD_OUTDATED;  // some aren't of them
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(team.Workers(), some, both.numbers[1], items, lists));
-  return Deal(team, numbers, items.Size(), lists, found);
+  return Deal(team, numbers, items.Size(), std::move(lists), found);
 }
 
 Status Ratings::Describe(const Team& team) {

@@ -31,7 +31,7 @@ class KeyPairsTest : public testing::Test {
  protected:
   // The ratings that processes with so many rows each agree on, from all that have some.
   void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where, bool isShared,
-               bool areDealt = false) {
+               bool areDealt = false, bool isTurned = false) {
     const auto members = static_cast<int>(rowsOf.size());
     const auto group = std::make_shared<ThreadCommunicator::Shared>(members);
     std::vector<Ratings> expected(rowsOf.size()), found(rowsOf.size());
@@ -43,6 +43,7 @@ class KeyPairsTest : public testing::Test {
         WorkerPool pool(cache, workers);
         const auto file = Write(rowsOf[place], static_cast<unsigned>(rank), expected[place]);
         PairColumns columns = kPairs;
+        if (isTurned) std::swap(columns.row, columns.column);
         columns.shareKeys = isShared;
         columns.dealRows = areDealt;
         KeyPairs<double> pairs(pool);
@@ -53,7 +54,9 @@ class KeyPairsTest : public testing::Test {
           users[place].push_back(user);
           const auto [items, values] = pairs.matrix[row];
           for (std::size_t i = 0; i < items.size(); ++i) {
-            found[place][{user, std::string(TrimLeft(pairs.columns->All()[items[i]].text))}] = values[i];
+            const std::string item(TrimLeft(pairs.columns->All()[items[i]].text));
+            found[place][isTurned ? std::pair(item, std::string(TrimLeft(user))) : std::pair(user, item)] =
+                values[i];
           }
         }
       });
@@ -122,6 +125,7 @@ TEST_F(KeyPairsTest, AreThoseOfAPlainLoop) {
   for (const std::vector<int>& rowsOf :
        {std::vector{20'000}, {9000, 0}, {9000, 0, 3, 5000, 0}, {1, 0, 0}, {0, 0, 0}}) {
     Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true);
+    Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true, true);  // several numbers have one text
   }
 }
 
