@@ -136,7 +136,6 @@ class Members {
     RETURN_IF_FAILED(all.rows.Without(team.Workers(), hidden, left));
     const auto rest = std::make_shared<Ratings>();
     RETURN_IF_FAILED(all.Choose(team, std::move(left), *rest));
-    heard.ratings.insert(heard.ratings.end(), some.begin(), some.end());
     heard.told.resize(members.size());
     for (std::size_t i = 0; i < members.size(); ++i) {
       const auto& [method, known] = members[i];
@@ -149,6 +148,7 @@ class Members {
       heard.told[i].insert(heard.told[i].end(), told.begin(), told.end());
       if (kept) kept->push_back(made);
     }
+    heard.ratings.insert(heard.ratings.end(), some.begin(), some.end());
     return {};
   }
 
@@ -304,11 +304,13 @@ Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& 
     RETURN_IF_FAILED(Choose(team, known.byUser, known.first, isOfPart, some, more));
     if (more == 0) continue;
     count += more;
-    std::vector<Rating> hidden;
-    AskForRoom(hidden, some.size() + heldOut.size());
-    hidden.reserve(some.size() + heldOut.size());
-    std::ranges::merge(some, heldOut, std::back_inserter(hidden), {}, CellOf, CellOf);
-    RETURN_IF_FAILED(all.Hear(hidden, some, fit.known));
+    std::vector<Rating> both;
+    if (!heldOut.empty()) {
+      AskForRoom(both, some.size() + heldOut.size());
+      both.reserve(some.size() + heldOut.size());
+      std::ranges::merge(some, heldOut, std::back_inserter(both), {}, CellOf, CellOf);
+    }
+    RETURN_IF_FAILED(all.Hear(heldOut.empty() ? some : both, some, fit.known));
   }
   std::vector<SharedMethod> others, own;
   if (heldOutCount > 0) RETURN_IF_FAILED(all.Hear(heldOut, heldOut, fit.heldOut, &others));

@@ -4,6 +4,7 @@
 
 #include "numeric/linear/small_fit.h"
 #include "numeric/linear/vectors.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 
@@ -61,7 +62,11 @@ Status FactorFit::Deal(const RatingRows& known, std::uint32_t users) {
   const std::size_t rowCost = 2 * std::size_t{width};  // measured with 20 factors
   RETURN_IF_FAILED(known.byUser.Transpose(team.Workers(), turned, known.first));
   RETURN_IF_FAILED(byItem.Deal(team, turned, 0, turned.Rows(), rowCost));
-  if (!team.IsAlone()) turned = {};
+  if (!team.IsAlone()) {
+    constexpr std::size_t kMany = std::size_t{1} << 20;
+    turned = {};
+    if (known.byUser.Entries() >= kMany) GiveBackMemory();
+  }
   RETURN_IF_FAILED(byUser.Deal(team, known.byUser, known.first, users, rowCost));
   RETURN_IF_FAILED(heldOut.DealLike(team, byUser, known.heldOut, known.first));
   const std::size_t own = byUser.End() - byUser.First();

@@ -97,7 +97,7 @@ Status Answer(const Team& team, const RecommenderMethod& method, std::span<const
 // All processes hear the questions of one after the other, some at a time, and answer him.
 Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
             const RatingRows& known, std::vector<double>& told) {
-  constexpr std::size_t kTogether = std::size_t{1} << 16;
+  constexpr std::size_t kTogether = std::size_t{1} << 14;  // each brings all that is known of its user
   told.clear();
   RETURN_IF_FAILED(team.Agree());
   Batches batches(team, some.size(), std::min(kTogether, method.MostAtOnce()));

@@ -44,8 +44,7 @@ class ItemPairs {
   ItemPairs(const ItemPairs&) = delete;
   ItemPairs& operator=(const ItemPairs&) = delete;
   ~ItemPairs() {
-    constexpr std::size_t kMany = 100;
-    const bool areMany = strips.size() >= kMany;
+    const bool areMany = strips.size() >= kManyStrips;
     FreeRoom(strips);
     FreeRoom(earlier);
     if (areMany) GiveBackMemory();
@@ -76,6 +75,7 @@ class ItemPairs {
 
  private:
   static constexpr std::size_t kWords = sizeof(Value) / sizeof(std::uint32_t);
+  static constexpr std::size_t kManyStrips = 100;  // whose memory is worth giving back
   static constexpr std::uint32_t kAll = (1u << kLanes) - 1;
 
   // For each later item a word with its place in its piece and a bit for each lane, then the values of these
@@ -329,8 +329,12 @@ Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add ad
     strips.resize(strips.size() + mine.Rows());
     RETURN_IF_FAILED(Find<Sums>(team, mine, *blocks, add, make));
   }
-  blocks.reset();  // their memory is needed now
-  return team.IsAlone() || ends.empty() ? Status() : TellLater(team, mine);
+  if (team.IsAlone() || ends.empty()) return {};
+  blocks.reset();  // their memory is needed now, by other threads
+  if (strips.size() >= kManyStrips) GiveBackMemory();
+  RETURN_IF_FAILED(TellLater(team, mine));
+  if (strips.size() >= kManyStrips) GiveBackMemory();
+  return {};
 }
 
 template <typename Value>

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <limits>
 
+#include "groups/move_records.h"
 #include "groups/owned_keys.h"
+#include "runtime/process/heap.h"
+#include "runtime/util/free_room.h"
 
 namespace zolt {
 namespace {
@@ -133,6 +136,14 @@ Status ReadByHash(Communicator& grid, WorkerPool& pool, const RowSource& rows, B
   });
   RETURN_IF_FAILED(read);
   RETURN_IF_FAILED(baskets->Number());
+  std::size_t count = 0;
+  for (const auto& piece : pass.pieces) count += piece.entries.size();
+  // What has gone to other processes lay in the heaps of other threads than what comes from there.
+  const auto giveBackSent = [&] {
+    constexpr std::size_t kMany = std::size_t{1} << 20;
+    if (grid.Size() > 1 && count >= kMany) GiveBackMemory();
+  };
+  giveBackSent();
   RETURN_IF_FAILED(allItems->Agree(grid));
   std::vector<typename Pass::Entries> lists;
   RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -156,7 +167,10 @@ Status ReadByHash(Communicator& grid, WorkerPool& pool, const RowSource& rows, B
     }));
     const std::uint32_t own = baskets->Count();
     baskets.reset();
-    return made.Make(pool, lists, own, allItems->All().Size(), kKeepBoth);
+    giveBackSent();
+    RETURN_IF_FAILED(made.Make(pool, lists, own, allItems->All().Size(), kKeepBoth));
+    FreeRoom(lists);
+    return giveBackSent(), Status();
   });
 }
 
