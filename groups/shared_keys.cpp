@@ -127,15 +127,33 @@ std::size_t FindCommon(std::span<const Keys> parts) {
   return shared.Size();
 }
 
+struct PartKey {
+  std::uint64_t beginning;  // decides most comparisons
+  std::uint32_t part, number;
+};
+
+// A radix sort, by the bytes in which they differ. It takes as much memory again.
+void SortByBeginnings(std::vector<PartKey>& entries) {
+  std::uint64_t differing = 0;
+  for (const PartKey& entry : entries) differing |= entry.beginning ^ entries[0].beginning;
+  std::vector<PartKey> sorted;
+  AskForRoom(sorted, entries.size());
+  sorted.resize(entries.size());
+  for (int shift = 0; shift < 64; shift += 8) {
+    if ((differing >> shift & 255) == 0) continue;
+    std::array<std::size_t, 257> next{};
+    for (const PartKey& entry : entries) ++next[(entry.beginning >> shift & 255) + 1];
+    std::partial_sum(next.begin(), next.end(), next.begin());
+    for (const PartKey& entry : entries) sorted[next[entry.beginning >> shift & 255]++] = entry;
+    entries.swap(sorted);
+  }
+}
+
 // Numbers the keys of all parts in their order, and tells for each part what its keys are called then.
 // Several may have the same.
 template <typename Keys>
 Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
                   std::vector<std::vector<std::uint32_t>>& numbers) {
-  struct PartKey {
-    std::uint64_t beginning;  // decides most comparisons
-    std::uint32_t part, number;
-  };
   const std::size_t common = FindCommon(parts);
   std::size_t count = 0;
   for (const Keys& part : parts) count += part.Size();
@@ -152,9 +170,14 @@ Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
     }
   }
   const auto keyOf = [&](const PartKey& entry) { return parts[entry.part][entry.number]; };
-  RETURN_IF_FAILED(SortOnWorkers(pool, entries, [&, areWhole](const PartKey& a, const PartKey& b) {
-    return areWhole || a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
-  }));
+  constexpr std::size_t kMostAlone = std::size_t{1} << 20;  // more are worth all workers
+  if (areWhole && count <= kMostAlone) {
+    SortByBeginnings(entries);
+  } else {
+    RETURN_IF_FAILED(SortOnWorkers(pool, entries, [&, areWhole](const PartKey& a, const PartKey& b) {
+      return areWhole || a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
+    }));
+  }
   const auto isAgain = [&](std::size_t i) {
     return areWhole && i > 0 && entries[i].beginning == entries[i - 1].beginning;
   };

@@ -111,6 +111,37 @@ Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
                       kKeepBoth, made.byUser);
 }
 
+// Ratings for the processes of their items, one after the other, and for each of these user by user.
+struct PartedRatings {
+  std::vector<std::vector<std::uint32_t>> lengths;  // of the rows for each
+  std::vector<std::size_t> begins;                  // of those for each, then the end
+  SparseMatrix<double> matrix{};                    // with a row for each
+  SparseMatrix<double>::Room room{};
+};
+PartedRatings PartByItem(const RatingRows& rows, std::uint32_t size,
+                         const std::function<double(const Rating&)>& value) {
+  const SparseMatrix<double>& byUser = rows.byUser;
+  std::vector<std::uint32_t> owners(byUser.Columns());
+  for (std::uint32_t item = 0; item < owners.size(); ++item) owners[item] = OwnItems::OwnerOf(item, size);
+  CheckInterruption(std::size_t{byUser.Rows()} * size * sizeof(std::uint32_t));
+  PartedRatings parted{{size, std::vector<std::uint32_t>(byUser.Rows())}, {0}};
+  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
+    for (const std::uint32_t item : byUser[row].columns) ++parted.lengths[owners[item]][row];
+  }
+  for (const std::vector<std::uint32_t>& its : parted.lengths) {
+    parted.begins.push_back(std::accumulate(its.begin(), its.end(), parted.begins.back()));
+  }
+  parted.room = parted.matrix.Shape(parted.begins, byUser.Columns());
+  std::vector<std::size_t> next = parted.begins;
+  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
+    const auto [items, values] = byUser[row];
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      parted.room.Put(next[owners[items[i]]]++, items[i], value({rows.first + row, items[i], values[i]}));
+    }
+  }
+  return parted;
+}
+
 // From `sent[i]` on lies what goes to process i, and from `received[i]` on what comes from there.
 template <typename Value>
 Status ExchangeRanges(const Team& team, std::span<Value> from, std::span<const std::size_t> sent,
@@ -184,31 +215,10 @@ Status RatingRows::MappedByItem(const Team& team, const DealtNumbers& users,
     return made = std::move(mapped.byUser), Status();
   }
   // Users follow each other as their processes do, so what each one sends lies in one piece afterwards.
-  const auto size = static_cast<std::uint32_t>(team.Size());
-  std::vector<std::uint32_t> owners(byUser.Columns());
-  for (std::uint32_t item = 0; item < owners.size(); ++item) owners[item] = OwnItems::OwnerOf(item, size);
-  std::vector<std::vector<std::uint32_t>> lengths(size);  // of the rows for each process, then from each
-  CheckInterruption(std::size_t{byUser.Rows()} * size * sizeof(std::uint32_t));
-  for (std::vector<std::uint32_t>& its : lengths) its.resize(byUser.Rows());
-  std::vector<std::size_t> sent(size + 1), received{0};  // where the ratings for and from each begin
-  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
-    for (const std::uint32_t item : byUser[row].columns) ++lengths[owners[item]][row];
-  }
-  for (std::uint32_t i = 0; i < size; ++i) {
-    sent[i + 1] = std::accumulate(lengths[i].begin(), lengths[i].end(), sent[i]);
-  }
-  SparseMatrix<double> parted;
-  const SparseMatrix<double>::Room from = parted.Shape(sent, byUser.Columns());
-  std::vector<std::size_t> next = sent;
-  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
-    const auto [items, values] = byUser[row];
-    for (std::size_t i = 0; i < items.size(); ++i) {
-      from.Put(next[owners[items[i]]]++, items[i], value({first + row, items[i], values[i]}));
-    }
-  }
+  auto [lengths, sent, parted, from] = PartByItem(*this, static_cast<std::uint32_t>(team.Size()), value);
   RETURN_IF_FAILED(team.Agree());
   RETURN_IF_FAILED(ExchangeLists(*team.Grid(), lengths));
-  std::vector<std::size_t> begins{0};
+  std::vector<std::size_t> begins{0}, received{0};
   AskForRoom(begins, std::size_t{users.Total()} + 1);
   begins.reserve(std::size_t{users.Total()} + 1);
   for (const std::vector<std::uint32_t>& its : lengths) {
