@@ -509,7 +509,7 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
   const auto members = static_cast<std::size_t>(grid.Size());
   std::vector<std::vector<std::uint32_t>> rowsOf;  // the keys of the parts
   const Status weighed = Agreed(grid, [&] {
-    constexpr std::uint32_t kOfKey = 2;  // rows that take as long as to number it
+    constexpr std::uint32_t kOfKey = 3;  // rows that take as long as to number it
     for (const Keys& part : parts) rowsOf.emplace_back(part.Size(), kOfKey);
     for (std::size_t list = 0; list < places.size(); ++list) {
       for (std::size_t i = 0; i < places[list].size(); ++i) {
