@@ -21,11 +21,14 @@ class LoneTables final : public KeptState {
   void Add(TableList::Reservation name, SharedTable table);
   SharedTable Find(std::string_view name) const;  // null for all other tables
   bool Drop(const ServerTable& table);            // false when it has been handed over
+  std::size_t DropAll();                          // tells how many
   bool AreMany() const;  // more than the next request of all processes should wait for
 
   // `publish` puts one of them into the lists of all processes. Where it fails the table stays here.
   using Publish = std::function<Status(TableList::Reservation& name, const ServerTable& table)>;
-  Status HandOver(const Publish& publish);
+  Status HandOver(std::string_view name, const Publish& publish);  // if it is one of them
+  // Until one fails: the others have no room then, which is the concern only of those who name such a table.
+  void HandOverAll(const Publish& publish);
 
  private:
   struct Entry {
@@ -35,7 +38,7 @@ class LoneTables final : public KeptState {
 
   mutable std::mutex lock;
   std::list<Entry> entries;
-  bool isLeaving = false;  // the first one
+  const ServerTable* leaving = nullptr;  // one at a time
   std::condition_variable hasLeft;
 };
 

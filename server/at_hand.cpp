@@ -165,7 +165,7 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
   for (const Work& each : further) ccx.sources.push_back(KeysToRead(*each.table));
   ccx.furtherTables = std::move(further);
   const Status status = ccx.action->run(ccx);
-  if (lone.AreMany()) (void)HandOverTables(ccx);
+  if (lone.AreMany()) HandOverTables(ccx);
   return status;
 }
 

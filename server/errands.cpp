@@ -6,6 +6,7 @@
 
 #include "engines/new_tables/dealer.h"
 #include "engines/values/class_levels.h"
+#include "request/body.h"
 #include "request/forced_failure.h"
 #include "request/lone_tables.h"
 #include "request/tables.h"
@@ -20,14 +21,22 @@ namespace {
 
 using RowBytes = std::vector<std::byte>;
 
+// What it has held is free in all processes when it ends: the name of a table that may be brought again.
+template <typename Step>
+Status DoErrand(const InstanceState& instance, Communicator& grid, Step step) {
+  ForceFailure(instance.host, grid);
+  const Status status = AttemptTogether(grid, step);
+  grid.Barrier();
+  return status;
+}
+
 template <typename Step>
 Status WithCaptains(RequestContext& ccx, Call::Order order, Step step) {
   std::shared_ptr<Communicator> grid;
   const auto isWanted = [] { return true; };  // it is over at once
   RETURN_IF_FAILED(
       ccx.instance.Kept<Lines>().Open({.order = order, .header = ccx.header}, {}, isWanted, grid));
-  ForceFailure(ccx.instance.host, *grid);
-  return AttemptTogether(*grid, [&] { return step(*grid); });
+  return DoErrand(ccx.instance, *grid, [&] { return step(*grid); });
 }
 
 // Of all processes, in their order and without those that are deleted. Only the General gets them.
@@ -151,6 +160,13 @@ Status DealTable(InstanceState& instance, Communicator& grid, TableList::Reserva
   return {};
 }
 
+LoneTables::Publish ToCaptains(RequestContext& ccx) {
+  return [&ccx](TableList::Reservation& name, const ServerTable& table) {
+    return WithCaptains(ccx, Call::kTakeTable,
+                        [&](Communicator& grid) { return DealTable(ccx.instance, grid, name, &table); });
+  };
+}
+
 }  // namespace
 
 SharedTable FetchCopy(RequestContext& ccx) {
@@ -165,17 +181,19 @@ SharedTable FetchCopy(RequestContext& ccx) {
   return copy;
 }
 
-Status HandOverTables(RequestContext& ccx) {
-  return ccx.instance.Kept<LoneTables>().HandOver(
-      [&](TableList::Reservation& name, const ServerTable& table) {
-        return WithCaptains(ccx, Call::kTakeTable,
-                            [&](Communicator& grid) { return DealTable(ccx.instance, grid, name, &table); });
-      });
+Status HandOverNamedTables(RequestContext& ccx) {
+  LoneTables& lone = ccx.instance.Kept<LoneTables>();
+  RETURN_IF_FAILED(lone.HandOver(ccx.header.TableName(), ToCaptains(ccx)));
+  if (!ccx.body.tables) return {};
+  for (const std::string& name : ccx.body.tables->names)
+    RETURN_IF_FAILED(lone.HandOver(name, ToCaptains(ccx)));
+  return {};
 }
 
+void HandOverTables(RequestContext& ccx) { ccx.instance.Kept<LoneTables>().HandOverAll(ToCaptains(ccx)); }
+
 void RunErrand(InstanceState& instance, const Call& call, Communicator& grid) {
-  ForceFailure(instance.host, grid);
-  (void)AttemptTogether(grid, [&] {
+  (void)DoErrand(instance, grid, [&] {
     TableList::Reservation name;
     if (call.order == Call::kTakeTable) return DealTable(instance, grid, name, nullptr);
     RowBytes rows;

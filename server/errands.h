@@ -12,8 +12,10 @@ namespace zolt {
 // table is being changed.
 SharedTable FetchCopy(RequestContext& ccx);
 
-// Those of request/lone_tables.h become tables of all processes.
-Status HandOverTables(RequestContext& ccx);
+// Those of request/lone_tables.h become tables of all processes: the ones that the request can't do without,
+// and as many as there is room for.
+Status HandOverNamedTables(RequestContext& ccx);
+void HandOverTables(RequestContext& ccx);
 
 // The part of a Captain in both.
 void RunErrand(InstanceState& instance, const Call& call, Communicator& grid);

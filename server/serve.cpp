@@ -142,10 +142,9 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
   if (atHand) {
     if (const auto answered = AnswerAlone(ccx, atHand, readAhead)) return *answered;
   }
-  const bool namesTemporary = ccx.work.table && ccx.work.table->isTemporary;
-  if (ccx.instance.role == Role::General && (isForProcesses || namesTemporary)) {
-    const Status handed = HandOverTables(ccx);
-    if (namesTemporary) RETURN_IF_FAILED(handed);  // others don't fail for what is none of their business
+  if (ccx.instance.role == Role::General) {
+    RETURN_IF_FAILED(HandOverNamedTables(ccx));
+    if (isForProcesses) HandOverTables(ccx);
   }
   if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());

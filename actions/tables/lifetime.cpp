@@ -1,6 +1,7 @@
 // How long the server keeps a table.
 #include "actions/tables/computed_column.h"
 #include "request/action_codes.h"
+#include "request/lone_tables.h"
 #include "request/protection.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -27,6 +28,9 @@ Status PurgeTemptables(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToPurge(ccx); }));
   ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
 
+  // Those for which the others had no room. First: one that is leaving is in the list afterwards.
+  const auto lone = static_cast<std::int64_t>(ccx.instance.Kept<LoneTables>().DropAll());
+  const std::int64_t outside = ccx.Grid().Sum(lone);
   std::vector<SharedTable> dropped;
   {
     const auto tables = LockTables(ccx);
@@ -37,7 +41,7 @@ Status PurgeTemptables(RequestContext& ccx) {
   }
   ccx.answered = true;  // by all processes, with the number too
   ccx.client.Write(std::int32_t{0});
-  ccx.client.Write(static_cast<std::int64_t>(dropped.size()));
+  ccx.client.Write(outside + std::ssize(dropped));
   return {};
 }
 

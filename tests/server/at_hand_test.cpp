@@ -16,6 +16,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "client/trees.h"
+#include "request/action_codes.h"
 #include "request/tables.h"
 #include "results/model_tables.h"
 #include "tables/columns/row_layout.h"
@@ -197,7 +198,25 @@ TEST_F(LoneTablesTest, AreNoneOfWhatEachProcessFindsForItself) {
 
 TEST_F(LoneTablesTest, GoToTheOthersWhenTheyAreMany) {
   for (int i = 0; i < 100; ++i) (void)Members(ClusterParms::kMeans);
-  EXPECT_GT(CountTables(0), 50u);
+  Await([&] { return CountTables(0) > 50; });  // no client waits for it
+}
+
+// Who has to make room must get through, and a table that can't leave keeps no other one back.
+TEST_F(LoneTablesTest, FailOnlyThoseWhoNeedThemWhereTheyCannotLeave) {
+  const std::string ofAll = AskPartition(address, {"FEW"});
+  const std::string stuck = Members(ClusterParms::kMeans), behind = Members(ClusterParms::kMeans);
+  TableList::Reservation obstacle;
+  ASSERT_TRUE(Process(1).Kept<LoadedTables>().list.Reserve(stuck, obstacle).Ok());
+  EXPECT_EQ(FailureOf([&] { (void)AskRows(address, {{stuck}}); }), ZOLT_E_TABLE_EXISTS);
+  EXPECT_EQ(AskNumRows(address, {stuck}), 60);
+  EXPECT_EQ(AskRows(address, {{behind}}).Rows(), 60);
+  AskDrop(address, ofAll);
+  Connection purge(address);
+  purge.Write(MakeHeader(action::purgeTemptables));
+  purge.ProveRight();
+  purge.Expect();
+  EXPECT_EQ(purge.Read<std::int64_t>(), 2);
+  EXPECT_EQ(FailureOf([&] { (void)AskNumRows(address, {stuck}); }), ZOLT_E_TABLE_NOT_FOUND);
 }
 
 // What one client asks of all processes takes the tables of the others there, at any moment.
