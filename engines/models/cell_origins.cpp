@@ -8,6 +8,7 @@ namespace zolt {
 namespace {
 
 constexpr double kFarApart = 1e3;  // beside the width of cells: sums of squares lose twice the digits
+constexpr double kHardlyToldFromLevels = 4e3;  // by a sweep, without origins
 constexpr double kMereRounding = 1e-14;
 
 const ModelEffect& EffectOf(const ModelDesign& design, std::size_t effect) {
@@ -82,6 +83,25 @@ class OriginFinder {
     return its == kResponseNumbers || EffectOf(design, static_cast<std::size_t>(its)).classIndex.empty();
   }
 
+  // Up to which distance numbers need no origins. They are the sum of their slopes, if they have any.
+  double NearFor(std::int32_t its) const {
+    if (its == kResponseNumbers) return kFarApart;
+    double near = kFarApart;
+    for (std::size_t i = 0; i < design.indicators; ++i) {
+      const ModelEffect& slopes = EffectOf(design, i);
+      if (slopes.classIndex.empty() ||
+          slopes.contIndex != EffectOf(design, static_cast<std::size_t>(its)).contIndex)
+        continue;
+      const bool areOfBase = slopes.classIndex == EffectOf(design, base.effect).classIndex;
+      // Unless they lose what these do, rounding gives the levels a share in that sum, and a test of the
+      // levels takes it for something that can't be estimated.
+      if (areOfBase && i > base.effect) return 1;
+      // These keep what the numbers lose, and would explain a level before its turn.
+      if (!areOfBase && i < base.effect) near = kHardlyToldFromLevels;
+    }
+    return near;
+  }
+
   Found AlongLevels() const {
     Found found;
     for (std::size_t place = 0; place < numbers.size(); ++place) {
@@ -90,11 +110,12 @@ class OriginFinder {
         continue;
       }
       CellOrigins origins{numbers[place], along, {}};
+      const double near = NearFor(numbers[place]);
       double farthest = 0;
       for (const auto& cells : base.groups) {
         const RangesInGroup its{*base.ranges, cells, place};
         const double flat = design.hasIntercept ? its.NearestToZero() : 0, distance = its.DistanceFrom(flat);
-        if (!(distance > kFarApart)) continue;
+        if (!(distance > near)) continue;
         farthest = std::max(farthest, distance);
         origins.ofCells.resize(cellCount);
         for (const std::uint32_t cell : cells) {
@@ -200,7 +221,8 @@ void CellRanges::Add(const RowValues& values, std::span<const std::uint16_t> row
       // Seldom, and never for what is missing.
       const double value = its[fitted[i]];
       NumberRange& range = ofRows[i][place];
-      if (value < range.low || value > range.high) [[unlikely]] range.Merge({value, value});
+      if (value < range.low || value > range.high) [[unlikely]]
+        range.Merge({value, value});
     }
   }
 }

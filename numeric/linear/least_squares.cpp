@@ -22,15 +22,18 @@ void Clear(LinearFit& fit, std::int32_t column) {
   }
 }
 
-void KeepShares(LinearFit& fit, std::int32_t column, double scale, const LevelShares& ofLevels) {
+// `squares` are those of all columns. Beside large ones a share of 1 is no rounding, though it looks small.
+void KeepShares(LinearFit& fit, std::int32_t column, std::span<const double> squares,
+                const LevelShares& ofLevels) {
+  const double scale = squares[static_cast<std::size_t>(column)];
   ExplainedColumn explained{column, std::vector<double>(static_cast<std::size_t>(column))};
   const double tolerance = kNoError * (scale > 0 ? scale : 1);
   for (std::int32_t j = 0; j < column; ++j) {
     const double share = fit.shape.AreApart(column, j) ? ofLevels.at(column)[static_cast<std::size_t>(j)]
                                                        : fit.Element(column, j);
-    if (fit.isEstimated[static_cast<std::size_t>(j)] == '1' && std::abs(share) > tolerance) {
-      explained.shares[static_cast<std::size_t>(j)] = share;
-    }
+    const auto place = static_cast<std::size_t>(j);
+    const bool counts = std::abs(share) > tolerance || share * share * squares[place] > tolerance;
+    if (fit.isEstimated[place] == '1' && counts) explained.shares[place] = share;
   }
   fit.explained.push_back(std::move(explained));
 }
@@ -105,8 +108,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
 
   for (const ColumnRange& range : wanted) {
     for (std::int32_t i = range.first; i < range.End(); ++i) {
-      const auto place = static_cast<std::size_t>(i);
-      if (fit.isEstimated[place] == '0') KeepShares(fit, i, diagonal[place], ofLevels);
+      if (fit.isEstimated[static_cast<std::size_t>(i)] == '0') KeepShares(fit, i, diagonal, ofLevels);
     }
   }
   for (std::int32_t i = 0; i < n; ++i) {

@@ -98,6 +98,16 @@ class Variations {
   double weight = 0;  // of all rows
 };
 
+constexpr double kRoundingOfTerms = 1e-13;
+
+// Whether nothing but rounding keeps a sum of such terms from being a whole number.
+bool IsWhole(double value, double terms) {
+  constexpr double kNearlyWhole = 1e-10, kNotWhole = 1e-3;
+  const double whole = std::round(value);
+  return std::abs(value - whole) <=
+         std::clamp(kRoundingOfTerms * terms, whole != 0 ? kNearlyWhole : 0, kNotWhole);
+}
+
 // Weights with which columns add up to 0. What is left of one where large terms cancel out is rounding.
 class Dependency {
  public:
@@ -109,9 +119,8 @@ class Dependency {
   // Not 0, in the order of the columns, once they are settled.
   const std::vector<Weight>& Weights() const { return weights; }
 
-  void Add(std::int32_t column, double value) { weights.push_back({column, value, std::abs(value)}); }
+  void Add(std::int32_t column, double value, double terms) { weights.push_back({column, value, terms}); }
   void Settle() {
-    constexpr double kRounding = 1e-13;
     if (!std::ranges::is_sorted(weights, {}, &Weight::column)) {
       std::ranges::stable_sort(weights, {}, &Weight::column);
     }
@@ -121,7 +130,7 @@ class Dependency {
       while (++next != weights.end() && next->column == sum.column) {
         sum.value += next->value, sum.terms += next->terms;
       }
-      if (std::abs(sum.value) > kRounding * sum.terms) *kept++ = sum;
+      if (std::abs(sum.value) > kRoundingOfTerms * sum.terms) *kept++ = sum;
     }
     weights.erase(kept, weights.end());
   }
@@ -129,14 +138,17 @@ class Dependency {
   void Free(std::int32_t column, const Dependency& other) {
     const auto found = std::ranges::lower_bound(weights, column, {}, &Weight::column);
     if (found == weights.end() || found->column != column) return;
-    const double factor = -found->value;
+    const double factor = -found->value, ofFactor = found->terms;
     for (const auto& [its, value, terms] : other.weights) {
-      weights.push_back({its, factor * value, std::abs(factor) * terms});
+      weights.push_back({its, factor * value, std::abs(factor) * terms + ofFactor * std::abs(value)});
     }
     Settle();
   }
-  void Divide(double size) {
-    for (Weight& weight : weights) weight.value /= size, weight.terms /= std::abs(size);
+  void Divide(double size, double ofSize) {
+    for (auto& [column, value, terms] : weights) {
+      value /= size, terms = (terms + ofSize * std::abs(value)) / std::abs(size);
+      if (std::round(value) != 0 && IsWhole(value, terms)) value = std::round(value);
+    }
   }
 
  private:
@@ -178,18 +190,32 @@ class Unshifter {
     }
   }
 
-  // Levels explain each other in whole shares, whose rounding would be multiplied with large shifts.
+  // Levels explain each other in whole shares, whose rounding would be multiplied with large shifts. Each
+  // share is rounded as much as if its column had to make up for all that the others contribute.
   Dependency DependencyOf(const ExplainedColumn& explained) const {
-    constexpr double kNearlyWhole = 1e-10;
     Dependency found;
-    const auto add = [&](std::int32_t column, double weight) {
-      found.Add(column, weight);
-      for (const auto& [its, base, size] : shifts.Of(column)) found.Add(base, -weight * size);
+    const auto add = [&](std::int32_t column, double weight, double terms) {
+      found.Add(column, weight, terms);
+      for (const auto& [its, base, size] : shifts.Of(column))
+        found.Add(base, -weight * size, terms * std::abs(size));
     };
-    add(explained.column, 1);
-    for (std::int32_t column = 0; column < std::ssize(explained.shares); ++column) {
+    const auto sizeOf = [&](std::int32_t column) { return 1 / std::sqrt(fit.Element(column, column)); };
+    const auto count = static_cast<std::int32_t>(explained.shares.size());
+    double all = 0;
+    for (std::int32_t column = 0; column < count; ++column) {
+      if (const double share = explained.shares[Place(column)]; share != 0)
+        all += std::abs(share) * sizeOf(column);
+    }
+    add(explained.column, 1, 1);
+    for (std::int32_t column = 0; column < count; ++column) {
       const double share = explained.shares[Place(column)], whole = std::round(share);
-      if (share != 0) add(column, whole != 0 && std::abs(share - whole) < kNearlyWhole ? -whole : -share);
+      if (share == 0) continue;
+      const double terms = std::fmax(all / sizeOf(column), std::abs(share));
+      if (!IsWhole(share, terms)) {
+        add(column, -share, terms);
+      } else if (whole != 0) {
+        add(column, -whole, std::abs(whole));
+      }
     }
     found.Settle();
     return found;
@@ -208,10 +234,10 @@ class Unshifter {
       };
       if (std::ranges::none_of(its.Weights(), mayGo)) {  // of sums that are infinite
         its = {};
-        its.Add(each.column, 1);
+        its.Add(each.column, 1, 1);
       }
       const auto [last, size, terms] = *std::find_if(its.Weights().rbegin(), its.Weights().rend(), mayGo);
-      its.Divide(size);
+      its.Divide(size, terms);
       for (auto& [column, other] : all) other.Free(last, its);
       all.emplace_back(last, std::move(its));
     }

@@ -209,6 +209,47 @@ TEST_P(FarLevelsTest, HaveTheirLeastSquares) {
   }
 }
 
+// Sums of numbers that aren't round leave every column a small share in those that others explain, which is
+// none. And beside large numbers a share of 1 looks small.
+TEST_P(FarLevelsTest, AreTestedWhateverIsRounded) {
+  constexpr std::size_t kRows = 90;
+  const EffectNames models[] = {{{U"x"}, {U"g"}, {U"x", U"g"}},
+                                {{U"x"}, {U"h"}, {U"x", U"h"}, {U"g"}},
+                                {{U"x"}, {U"g"}, {U"x", U"g"}, {U"h"}, {U"x", U"h"}}};
+  const std::vector<Precise> ones(kRows, 1);
+  for (const auto& [apart, unit] :
+       {std::pair(10.0, 1e5 / 3), {300, 1 / 3.0}, {300, 1e5 / 3}, {1e4, 1 / 3.0}, {1e6, 1e-3}}) {
+    const FarCase its{"rough", {0, apart, 2 * apart}};
+    FarRows rows(its, kRows);
+    for (double& x : std::ranges::find(rows.columns, U"x", &TestColumn::name)->values) x *= unit;
+    AddTable("F", rows.columns);
+    for (const EffectNames& effects : models) {
+      SCOPED_TRACE(testing::Message() << apart << " apart, unit " << unit << ", model " << &effects - models);
+      EffectNames left = effects;
+      const auto g = std::ranges::find(left, std::vector<Text>{U"g"});
+      const auto place = std::size_t(g - left.begin());
+      left.erase(g);
+      const auto lost = double(SweepPrecisely(rows.Design(0, left, U"z"), ones).errorSS -
+                               SweepPrecisely(rows.Design(0, effects, U"z"), ones).errorSS);
+      const ModelAnswer answer = FitAll(its, {.response = U"z", .effects = effects});
+      EXPECT_EQ(Numbers(answer, U"ModelAnova", U"DF", 0).at(place), 2);
+      EXPECT_NEAR(Numbers(answer, U"ModelAnova", U"SS", 0).at(place), lost, 1e-3 * lost);
+    }
+    AskDrop(address, "F");
+  }
+}
+
+TEST_P(FarLevelsTest, KeepTheirEstimatesBehindTheSlopesOfAnotherClass) {
+  const FarCase its{"one far", {1500.1, 0.1, 0.03}};
+  const FarRows rows(its, 90);
+  AddTable("F", rows.columns);
+  const EffectNames effects{{U"x"}, {U"h"}, {U"x", U"h"}, {U"g"}};
+  const PreciseRows design = rows.Design(0, effects, U"z");
+  const PreciseFit exact = SweepPrecisely(design, std::vector<Precise>(design.size(), 1));
+  ExpectEstimates(FitAll(its, {.response = U"z", .effects = effects}), 0, design, exact,
+                  exact.errorSS / (double(design.size()) - exact.rank), 1e-4);
+}
+
 // Of many groups each is fitted where its rows have been brought, of few all are fitted together.
 TEST_P(FarLevelsTest, HaveTheirLikeliestModels) {
   std::vector cases(std::begin(kFarCases), std::end(kFarCases));
