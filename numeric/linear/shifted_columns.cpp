@@ -21,8 +21,8 @@ class ShiftsByColumn {
     std::ranges::sort(all, isBefore);
   }
   std::span<const ColumnShift> Of(std::int32_t column) const {
-    const auto [begin, end] = std::ranges::equal_range(all, column, {}, &ColumnShift::column);
-    return {begin, end};
+    return {std::ranges::lower_bound(all, column, {}, &ColumnShift::column),
+            std::ranges::upper_bound(all, column, {}, &ColumnShift::column)};
   }
 
  private:
