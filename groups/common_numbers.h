@@ -52,6 +52,9 @@ class CommonNumbers {
 
   // When no finder is left: the key of a number as GroupKeys copies it.
   Key KeyOf(std::uint32_t number) const;
+  void Fetch(std::uint32_t number) const {
+    if (number >= wholeCount) __builtin_prefetch(&slots[places[number - wholeCount] * width]);
+  }
 
  private:
   static constexpr std::uint32_t kAtOnce = 64;  // numbers that a finder takes

@@ -21,18 +21,24 @@ std::vector<Share> CutForCommonPass(const RowSource& source, std::size_t likely,
 }
 
 void NumberedKeys::Add(std::size_t range, std::span<const std::uint32_t> some, const GroupKeys& form) {
+  std::vector<Entry>& entries = lists[range].entries;
+  entries.reserve(some.size());
+  std::vector<std::uint16_t> partitions;
+  partitions.reserve(some.size());
+  for (const std::uint32_t number : some) numbers.Fetch(number);
   for (const std::uint32_t number : some) {
-    const CommonNumbers::Key key = numbers.KeyOf(number);
-    const std::uint64_t hash = form.HashOfCopied(key.data());
-    lists[range * partitionCount + GroupKeys::PlaceOf(hash, partitionCount)].push_back({hash, number});
+    entries.push_back({form.HashOfCopied(numbers.KeyOf(number).data()), number});
+    partitions.push_back(GroupKeys::PlaceOf(entries.back().hash, partitionCount));
   }
+  lists[range].byPartition = PartitionLists(partitions, partitionCount);
 }
 
 std::vector<std::uint32_t> NumberedKeys::Fill(std::size_t partition, GroupKeys& keys) const {
   std::vector<Entry> entries;
-  for (std::size_t i = partition; i < lists.size(); i += partitionCount) {
-    entries.insert(entries.end(), lists[i].begin(), lists[i].end());
+  for (const auto& [all, byPartition] : lists) {
+    for (const std::uint32_t i : byPartition.Of(partition)) entries.push_back(all[i]);
   }
+  for (const Entry& entry : entries) numbers.Fetch(entry.number);
   std::ranges::sort(entries, [&](const Entry& a, const Entry& b) {
     return a.hash != b.hash ? a.hash < b.hash : numbers.KeyOf(a.number) < numbers.KeyOf(b.number);
   });

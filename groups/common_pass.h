@@ -9,7 +9,7 @@
 #include <optional>
 #include <vector>
 
-#include "groups/by_group.h"
+#include "groups/by_value.h"
 #include "groups/numbers_of_rows.h"
 #include "scan/scan.h"
 
@@ -19,7 +19,7 @@ namespace zolt {
 class NumberedKeys {
  public:
   NumberedKeys(const CommonNumbers& itsNumbers, std::size_t ranges, std::size_t partitions)
-      : numbers(itsNumbers), partitionCount(partitions), lists(ranges * partitions) {}
+      : numbers(itsNumbers), partitionCount(partitions), lists(ranges) {}
 
   // Each range may be another thread's. `form` has the columns.
   void Add(std::size_t range, std::span<const std::uint32_t> some, const GroupKeys& form);
@@ -31,10 +31,14 @@ class NumberedKeys {
     std::uint64_t hash;
     std::uint32_t number;
   };
+  struct OfRange {
+    std::vector<Entry> entries;
+    PartitionLists byPartition;
+  };
 
   const CommonNumbers& numbers;
   const std::size_t partitionCount;
-  std::vector<std::vector<Entry>> lists;  // for each range those of all partitions
+  std::vector<OfRange> lists;
 };
 
 std::size_t RowsIn(const Share& piece);
