@@ -48,7 +48,8 @@ ZOLT_CLONES bool NumberWhole(std::span<const double> values, double first, std::
   std::uint32_t areAll = 1;
   for (std::size_t i = 0; i < values.size(); ++i) {
     const double behind = values[i] - first;
-    const auto whole = static_cast<std::int32_t>((behind >= 0) & (behind < count) ? behind : 0.0);
+    const bool isAmong = (behind >= 0) & (behind < count);
+    const auto whole = static_cast<std::int32_t>(isAmong ? behind : 0.0);
     const bool isWhole = first + whole == values[i];
     numbers[i] = isWhole ? static_cast<std::uint32_t>(whole) : kNoGroup;
     areAll &= isWhole;
