@@ -101,7 +101,9 @@ void Sign(const Secret& secret, Salt& salt) {
 
 Secret::~Secret() { Forget(bytes); }
 
-void Forget(std::span<std::byte> secret) { explicit_bzero(secret.data(), secret.size()); }
+void Forget(std::span<std::byte> secret) {
+  if (!secret.empty()) explicit_bzero(secret.data(), secret.size());
+}
 
 Secret DeriveSecret(const Secret& password, const Salt& salt) {
   constexpr std::uint64_t kSteps = 1 << 15, kWidth = 8, kRounds = 3, kMemory = std::uint64_t{64} << 20;
