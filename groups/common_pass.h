@@ -5,7 +5,6 @@
 #pragma once
 
 #include <algorithm>
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -68,6 +67,7 @@ class CommonPass {
         PieceInWork piece(ofRows, fresh, expected);
         if constexpr (requires { &Parts::Expect; }) piece.found.parts.Expect(RowsIn(pieces[i]) / expected);
         RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
+        piece.finder.Finish();
         found[i].emplace(std::move(piece.found));
       }
       return {};
@@ -83,9 +83,7 @@ class CommonPass {
 
   struct OfPiece {
     Parts parts;
-    std::vector<char> hasRows{};  // by number, from 1 on
-
-    bool Has(std::uint32_t number) const { return number + 1 < hasRows.size() && hasRows[number + 1]; }
+    std::size_t count = 0;  // of these
   };
   struct PieceInWork {
     PieceInWork(NumbersOfRows& all, const Parts& fresh, std::size_t expected)
@@ -95,14 +93,12 @@ class CommonPass {
     void Add(const SelectedRows& rows) {
       if (numbers.IsFull()) return;
       const std::uint32_t* const groups = finder.Find(rows);
-      if (numbers.End() >= found.hasRows.size()) Grow(numbers.End());
-      char* const hasRows = found.hasRows.data();
-      for (const std::uint32_t group : std::span(groups, rows.Size())) hasRows[group + 1] = true;
+      if (numbers.End() > found.count) Grow(numbers.End());
       found.parts.Add(rows, groups);
     }
     void Grow(std::size_t count) {
       found.parts.Grow(count);
-      found.hasRows.resize(count + 1);
+      found.count = count;
     }
 
     const CommonNumbers& numbers;
@@ -115,23 +111,23 @@ class CommonPass {
   Status Merge(Groups<Parts>& result, const Parts& fresh) {
     const std::size_t ranges = (numbers.End() + kInRange - 1) / kInRange, count = result.partitions.size();
     std::vector<std::optional<Parts>> merged(KeepsValues(fresh) ? 0 : ranges);
+    std::vector<std::uint16_t> inRange(merged.size() * kInRange);  // by number
     NumberedKeys keys(numbers, ranges, count);
     RETURN_IF_FAILED(RunJobs(pool, ranges, ranges, [&](std::size_t range) {
       const std::vector<std::uint32_t> all = NumbersIn(range);
       keys.Add(range, all, result.partitions.front().keys);
       if (merged.empty()) return Status();
-      Parts& parts = merged[range].emplace(fresh.Fresh());
-      parts.Grow(kInRange);
-      MergePieces(all, parts, [&](std::size_t i) { return all[i] % kInRange; });
+      for (std::uint16_t i = 0; i < all.size(); ++i) inRange[all[i]] = i;
+      MergePieces(all, merged[range].emplace(fresh.Fresh()));
       return Status();
     }));
     return RunJobs(pool, count, count, [&](std::size_t partition) {
       const std::vector<std::uint32_t> all = keys.Fill(partition, result.partitions[partition].keys);
       Parts& parts = result.partitions[partition].parts;
+      if (merged.empty()) return MergePieces(all, parts), Status();
       parts.Grow(all.size());
-      if (merged.empty()) return MergePieces(all, parts, std::identity()), Status();
       for (std::uint32_t i = 0; i < all.size(); ++i)
-        parts.Merge(i, *merged[all[i] / kInRange], all[i] % kInRange);
+        parts.Merge(i, *merged[all[i] / kInRange], inRange[all[i]]);
       return Status();
     });
   }
@@ -140,16 +136,20 @@ class CommonPass {
     std::vector<std::uint32_t> all;
     for (auto number = static_cast<std::uint32_t>(range * kInRange); number < (range + 1) * kInRange;
          ++number) {
-      if (std::ranges::any_of(found, [=](const auto& piece) { return piece->Has(number); }))
-        all.push_back(number);
+      if (ofRows.IsUsed(number)) all.push_back(number);
     }
     return all;
   }
-  template <typename GroupOf>
-  void MergePieces(std::span<const std::uint32_t> some, Parts& parts, GroupOf groupOf) const {
+  void MergePieces(std::span<const std::uint32_t> some, Parts& parts) const {
+    if constexpr (requires { &Parts::Expect; }) parts.Expect(RowsIn(pieces[0]) * pieces.size() / expected);
+    parts.Grow(some.size());
     for (const std::optional<OfPiece>& piece : found) {
-      for (std::uint32_t i = 0; i < some.size(); ++i) {
-        if (piece->Has(some[i])) parts.Merge(groupOf(i), piece->parts, some[i]);
+      if constexpr (requires { &Parts::MergeEach; }) {
+        parts.MergeEach(piece->parts, some);
+      } else {
+        for (std::uint32_t i = 0; i < some.size(); ++i) {
+          if (some[i] < piece->count) parts.Merge(i, piece->parts, some[i]);
+        }
       }
     }
   }

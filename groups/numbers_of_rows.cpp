@@ -21,12 +21,14 @@ std::string NameOfNumbers(const RowSource& rows, const GroupKeys& keys) {
 }  // namespace
 
 struct NumbersOfRows::Kept final : MadeColumn {
-  Kept(std::shared_ptr<CommonNumbers> itsNumbers, RowMemory itsRows)
-      : MadeColumn(itsNumbers->Bytes() + itsRows.size()),
-        numbers(std::move(itsNumbers)),
-        ofRows(std::move(itsRows)) {}
+  explicit Kept(const NumbersOfRows& all)
+      : MadeColumn(all.numbers->Bytes() + all.used->size() + all.ofRows.size()),
+        numbers(all.numbers),
+        used(all.used),
+        ofRows(all.ofRows) {}
 
   const std::shared_ptr<CommonNumbers> numbers;  // to which nobody adds any
+  const std::shared_ptr<std::vector<char>> used;
   const RowMemory ofRows;
 };
 
@@ -37,6 +39,7 @@ NumbersOfRows::NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std
   const auto made = name.empty() ? nullptr : file.columns.FindMade(name, wasAsked);
   if (const auto* const kept = static_cast<const Kept*>(made.get())) {
     numbers = kept->numbers;
+    used = kept->used;
     ofRows = kept->ofRows;
     areKnown = true;
     return;
@@ -51,13 +54,16 @@ NumbersOfRows::NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std
 }
 
 void NumbersOfRows::Keep() {
-  if (ofRows && !areKnown) file.columns.Keep(name, std::make_shared<Kept>(numbers, ofRows));
+  if (ofRows && !areKnown) file.columns.Keep(name, std::make_shared<Kept>(*this));
 }
 
 const std::uint32_t* NumbersOfRows::Finder::Find(const SelectedRows& rows) {
   auto* const kept = reinterpret_cast<std::uint32_t*>(all.ofRows.data());
   if (!all.areKnown) {
     finder.Find(rows, found);
+    if (all.numbers->End() >= met.size()) met.resize(all.numbers->End() + 1);
+    char* const marks = met.data();
+    for (const std::uint32_t number : std::span(found, rows.Size())) marks[number + 1] = true;
     for (std::size_t i = 0; kept && i < rows.Size(); ++i) kept[rows.Number(i)] = found[i];
     return found;
   }
@@ -69,6 +75,14 @@ const std::uint32_t* NumbersOfRows::Finder::Find(const SelectedRows& rows) {
   if (rows.Size() == rows.count) return kept + first;
   for (std::size_t i = 0; i < rows.Size(); ++i) found[i] = kept[rows.Number(i)];
   return found;
+}
+
+void NumbersOfRows::Finder::Finish() {
+  if (met.empty()) return;
+  const std::lock_guard guard(all.lock);
+  std::vector<char>& ofAll = *all.used;
+  ofAll.resize(std::max(ofAll.size(), met.size() - 1));
+  std::transform(met.begin() + 1, met.end(), ofAll.begin(), ofAll.begin(), std::bit_or<char>());
 }
 
 }  // namespace zolt

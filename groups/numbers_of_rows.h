@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "groups/common_numbers.h"
@@ -19,16 +20,20 @@ class NumbersOfRows {
    public:
     explicit Finder(NumbersOfRows& itsAll) : all(itsAll), finder(*all.numbers) {}
     const std::uint32_t* Find(const SelectedRows& rows);  // good until the next call
+    void Finish();
 
    private:
-    const NumbersOfRows& all;
+    NumbersOfRows& all;
     CommonNumbers::Finder finder;
     std::uint32_t found[SelectedRows::kMost];
+    std::vector<char> met;  // by number, from 1 on
   };
 
   const CommonNumbers& Keys() const { return *numbers; }
   bool AreKnown() const { return areKnown; }  // those of all rows
-  void Keep();                                // when all rows have theirs
+  // When all rows have theirs.
+  bool IsUsed(std::size_t number) const { return number < used->size() && (*used)[number]; }
+  void Keep();
 
  private:
   struct Kept;
@@ -36,6 +41,8 @@ class NumbersOfRows {
   const TableFile& file;
   std::string name;  // there
   std::shared_ptr<CommonNumbers> numbers;
+  std::mutex lock;  // of the next one
+  std::shared_ptr<std::vector<char>> used = std::make_shared<std::vector<char>>();
   RowMemory ofRows;  // none: they aren't kept
   bool areKnown = false;
 };

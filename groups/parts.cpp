@@ -17,12 +17,13 @@ void GatherValues(const SelectedRows& rows, const ValuePlace& column, double* va
   }
 }
 
-void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places) {
+void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places,
+                std::size_t offset) {
   double values[SelectedRows::kMost];
   for (std::size_t column = 0; column < columns.size(); ++column) {
     GatherValues(rows, columns[column], values);
     for (std::size_t i = 0; i < rows.Size(); ++i)
-      std::memcpy(places[i] + column * sizeof(double), &values[i], sizeof(double));
+      std::memcpy(places[i] + offset + column * sizeof(double), &values[i], sizeof(double));
   }
 }
 

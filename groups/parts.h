@@ -10,7 +10,8 @@
 //   };
 //
 // or a statistic of numbers for each of some columns, such as SummaryStats, in ColumnsPerGroup. Whoever can
-// do better with many rows at once writes a class with the functions of these two.
+// do better with many rows at once writes a class with the functions of these two. To merge a part that has
+// had no rows changes nothing.
 #pragma once
 
 #include <algorithm>
@@ -138,8 +139,9 @@ inline std::span<const double> ValuesOf(const SelectedRows& rows, const ValuePla
   GatherValues(rows, column, room);
   return {room, rows.Size()};
 }
-// Those of a row side by side, from a place of its own on.
-void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places);
+// Those of a row side by side, behind an offset in a place of its own.
+void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places,
+                std::size_t offset = 0);
 
 template <typename Statistic>
 class ColumnsPerGroup {

@@ -71,9 +71,9 @@ const char* BatchColumns::ReadFew(const ValuePlace& column) {
   Known* const known = Find(column, BlockColumn::Form::FewNumbers);
   if (!known) return nullptr;
   if (known->numbersEnd != batchEnd) {
-    const auto [codes, numbers] = FindFew(column);
+    const FewNumbers few = FindFew(column);
     known->numbers.resize(batchEnd - batchBegin);
-    for (std::size_t i = 0; i < known->numbers.size(); ++i) known->numbers[i] = numbers[codes[i]];
+    for (std::size_t i = 0; i < known->numbers.size(); ++i) known->numbers[i] = few.numbers[few.codes[i]];
     known->numbersEnd = batchEnd;
   }
   return reinterpret_cast<const char*>(known->numbers.data());
@@ -93,7 +93,8 @@ FewNumbers BatchColumns::FindFew(const ValuePlace& column) {
   if (!known) return {};
   const char* const first = known->first + batchBegin;
   FetchNext(first + kAhead, batchEnd - batchBegin);
-  const FewNumbers few{reinterpret_cast<const std::uint8_t*>(first), known->column->Numbers()};
+  const FewNumbers few{reinterpret_cast<const std::uint8_t*>(first), known->column->Numbers(),
+                       known->column->AreSmall()};
   CompareWithRows(column, [&](std::size_t i) { return &few.numbers[few.codes[i]]; });
   return few;
 }

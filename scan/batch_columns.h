@@ -22,6 +22,7 @@ struct ColumnCodes {
 struct FewNumbers {
   const std::uint8_t* codes = nullptr;  // null: they aren't known to be few
   const double* numbers = nullptr;      // by their codes
+  bool areSmall = false;                // see BlockColumn
 };
 
 // Serves one thread. What it has found in a block it keeps until the next one is opened.

@@ -59,12 +59,12 @@ std::byte* SelectedRows::Copy(std::byte* target) const {
 
 bool SelectedRows::GatherFew(const ValuePlace& column, std::size_t begin, std::size_t many,
                              double* values) const {
-  const auto [codes, numbers] = Few(column);
-  if (!codes) return false;
+  const FewNumbers few = Few(column);
+  if (!few.codes) return false;
   if (selected) {
-    for (std::size_t i = 0; i < many; ++i) values[i] = numbers[codes[selected[begin + i]]];
+    for (std::size_t i = 0; i < many; ++i) values[i] = few.numbers[few.codes[selected[begin + i]]];
   } else {
-    for (std::size_t i = 0; i < many; ++i) values[i] = numbers[codes[begin + i]];
+    for (std::size_t i = 0; i < many; ++i) values[i] = few.numbers[few.codes[begin + i]];
   }
   return true;
 }

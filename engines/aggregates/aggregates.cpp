@@ -7,9 +7,10 @@
 #include <tuple>
 
 #include "engines/aggregates/moment_sums.h"
+#include "engines/aggregates/totals.h"
 #include "engines/aggregates/value_codes.h"
 #include "engines/aggregates/value_list.h"
-#include "host/api/clones.h"
+#include "groups/parts.h"
 #include "numeric/distributions/f_distribution.h"
 #include "numeric/statistics/summary_stats.h"
 
@@ -39,18 +40,15 @@ struct Rule {
 //   void Merge(const State& other, const ValueCodes& codes, const Rule& rule);
 //   double Find(const ValueCodes& codes, std::uint32_t aggregator, double percentage);
 //
-// and, where it has values of the column, a way to find them among the texts of others. Those of sums take a
-// number as it is, missing or not, in the place of what is seen.
-template <typename State>
-concept TakesNumbers = requires(State state) {
-  state.Add(0.0);
-};
+// and, where it has values of the column, a way to find them among the texts of others.
 
 struct NumberSums {
   static constexpr bool kHasValues = false;
   SummaryStats stats;
 
-  void Add(double value) { stats.Add(value); }
+  void Add(const Seen& seen, const ValueCodes&, const Rule&) {
+    if (seen.isMissing || seen.isInRange) stats.Add(seen.value);
+  }
   void Merge(const NumberSums& other, const ValueCodes&, const Rule&) { stats.Merge(other.stats); }
   double Find(const ValueCodes&, std::uint32_t wanted, double) const {
     namespace a = aggregator;
@@ -72,71 +70,6 @@ struct NumberSums {
       case a::max: return simple.max;
       default: return simple.cv;
     }
-  }
-};
-
-// Most questions want less than that. The less a group keeps, the more of them a near cache has.
-double IfFinite(double value) { return std::isfinite(value) ? value : kMissing; }
-
-struct NumberTotal {
-  static constexpr bool kHasValues = false;
-  static constexpr std::uint32_t kKnows = aggregator::n | aggregator::sum;
-  using Sums = double __attribute__((vector_size(2 * sizeof(double))));
-  Sums sums{};  // how many values, and their sum
-
-  void Add(double value) {
-    const Sums both{value, value};
-    sums += both == both ? Sums{1, value} : Sums{};
-  }
-  void Merge(const NumberTotal& other, const ValueCodes&, const Rule&) { sums += other.sums; }
-  double Find(const ValueCodes&, std::uint32_t wanted, double) const {
-    return wanted == aggregator::n ? sums[0] : sums[0] > 0 ? IfFinite(sums[1]) : kMissing;
-  }
-};
-
-// Deviations from one of the values keep digits that their sum loses: the mean of equal ones is that value.
-struct NumberMean {
-  static constexpr bool kHasValues = false;
-  static constexpr std::uint32_t kKnows = NumberTotal::kKnows | aggregator::mean;
-  NumberTotal total;
-  double shift = kMissing, sumDev = 0;
-
-  double Count() const { return total.sums[0]; }
-  void Add(double value) {
-    if (IsMissing(value - shift)) [[unlikely]] {
-      if (IsMissing(value)) return;
-      if (Count() == 0) shift = value;
-    }
-    sumDev += value - shift;
-    total.sums += NumberTotal::Sums{1, value};
-  }
-  void Merge(const NumberMean& other, const ValueCodes& codes, const Rule& rule) {
-    if (other.Count() == 0) return;
-    if (Count() == 0) shift = other.shift;
-    total.Merge(other.total, codes, rule);
-    sumDev += other.sumDev + other.Count() * (other.shift - shift);
-  }
-  double Find(const ValueCodes& codes, std::uint32_t wanted, double) const {
-    if (wanted != aggregator::mean) return total.Find(codes, wanted, 0);
-    return Count() > 0 ? IfFinite(shift + sumDev / Count()) : kMissing;
-  }
-};
-
-struct NumberEnds {
-  static constexpr bool kHasValues = false;
-  static constexpr std::uint32_t kKnows = aggregator::min | aggregator::max;
-  double min = HUGE_VAL, max = -HUGE_VAL;
-
-  void Add(double value) {  // a missing one is neither less nor more
-    min = value < min ? value : min;
-    max = value > max ? value : max;
-  }
-  void Merge(const NumberEnds& other, const ValueCodes&, const Rule&) {
-    min = std::min(min, other.min);
-    max = std::max(max, other.max);
-  }
-  double Find(const ValueCodes&, std::uint32_t wanted, double) const {
-    return IfFinite(wanted == aggregator::min ? min : max);
   }
 };
 
@@ -258,16 +191,10 @@ State Translated(State state, ValueCodes& mine, const ValueCodes& theirs) {
   return state;
 }
 
-ZOLT_CLONES bool HaveGroups(std::span<const std::uint32_t> groups) {
-  std::uint32_t largest = 0;
-  for (const std::uint32_t group : groups) largest = std::max(largest, group);
-  return largest != kNoGroup;
-}
-
 template <typename State>
 class Accumulation final : public Accumulator {
-  static constexpr bool kIsListed = std::is_same_v<State, Listed>;
-  static constexpr bool kIsLean = !std::is_same_v<State, NumberSums>;  // of those that take numbers
+  static constexpr bool kIsListed = std::is_same_v<State, Listed>,
+                        kAreSums = std::is_same_v<State, NumberSums>;
 
  public:
   Accumulation(const std::shared_ptr<const AggregatedColumn>& column, std::shared_ptr<const Rule> itsRule)
@@ -300,10 +227,9 @@ class Accumulation final : public Accumulator {
   }
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) override {
-    if constexpr (TakesNumbers<State>) {
-      if (!hasBounds) return AddAll(rows, groups);
-    }
     if constexpr (kIsListed) listedBytes += rows.Size() * sizeof(double);
+    double place[SelectedRows::kMost];
+    if (TakesAllNumbers()) return AddAll(rows.Numbers(codes.Column().column.place, place), groups);
     Fetch({groups, rows.Size()});
     ValueCodes::Batch batch;
     codes.Read(rows, batch);
@@ -311,30 +237,25 @@ class Accumulation final : public Accumulator {
     if (rule->edge) rows.Gather(*rule->edge, edges);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (groups[i] == kNoGroup) continue;
-      Add(groups[i], {batch.values[i], batch.isMissing[i], batch.isInRange[i], edges[i]});
+      states[groups[i]].Add({batch.values[i], batch.isMissing[i], batch.isInRange[i], edges[i]}, codes,
+                            *rule);
     }
   }
 
   std::size_t KeptLength() const override { return codes.Column().isText ? 0 : KeptLengthOfNumbers(); }
   void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
-    const auto keep = [&](const ValuePlace& column, std::size_t at) {
-      double values[SelectedRows::kMost];
-      rows.Gather(column, values);
-      for (std::size_t i = 0; i < rows.Size(); ++i) std::memcpy(places[i] + at, &values[i], sizeof values[i]);
-    };
-    keep(codes.Column().column.place, offset);
-    if (rule->edge) keep(*rule->edge, offset + sizeof(double));
+    KeepValues(rows, {&codes.Column().column.place, 1}, places, offset);
+    if (rule->edge) KeepValues(rows, {&*rule->edge, 1}, places, offset + sizeof(double));
   }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
     if constexpr (kIsListed) listedBytes += groups.size() * sizeof(double);
-    if constexpr (TakesNumbers<State>) {
-      if (!hasBounds) return AddAllKept(rows, stride, groups);
-    }
+    if (TakesAllNumbers()) return AddAllKept(rows, stride, groups);
     for (const std::uint32_t group : groups) {
       double seen[2] = {};
       std::memcpy(seen, rows, KeptLengthOfNumbers());
       rows += stride;
-      Add(group, {seen[0], IsMissing(seen[0]), !hasBounds || codes.IsInRange(seen[0]), seen[1]});
+      const bool isInRange = !hasBounds || codes.IsInRange(seen[0]);
+      states[group].Add({seen[0], IsMissing(seen[0]), isInRange, seen[1]}, codes, *rule);
     }
   }
 
@@ -348,6 +269,19 @@ class Accumulation final : public Accumulator {
       states[mine].Merge(state, codes, *rule);
     } else {
       states[mine].Merge(Translated(state, codes, other.codes), codes, *rule);
+    }
+  }
+
+  void MergeEach(const Accumulator& accumulator, std::span<const std::uint32_t> theirs) override {
+    constexpr std::size_t kAhead = 4;
+    const auto& others = static_cast<const Accumulation&>(accumulator).states;
+    const auto has = [&](std::size_t i) { return i < theirs.size() && theirs[i] < others.size(); };
+    for (std::uint32_t i = 0; i < theirs.size(); ++i) {
+      if (has(i + 2 * kAhead)) __builtin_prefetch(&others[theirs[i + 2 * kAhead]]);
+      if constexpr (kIsListed) {
+        if (has(i + kAhead)) others[theirs[i + kAhead]].list.Fetch();
+      }
+      if (has(i)) Merge(i, accumulator, theirs[i]);
     }
   }
 
@@ -379,50 +313,25 @@ class Accumulation final : public Accumulator {
     return {};
   }
 
-  double Find(std::uint32_t group, std::uint32_t aggregator, double percentage) override {
+  double Find(std::uint32_t group, std::size_t, std::uint32_t aggregator, double percentage) override {
     return states[group].Find(codes, aggregator, percentage);
   }
   std::string_view TextOf(double value) const override { return codes.TextOf(value); }
 
  private:
-  void Add(std::uint32_t group, const Seen& seen) {
-    if constexpr (TakesNumbers<State>) {
-      if (seen.isMissing || seen.isInRange) states[group].Add(seen.value);
-    } else {
-      states[group].Add(seen, codes, *rule);
-    }
-  }
-  // What most questions are about.
-  void AddAll(const SelectedRows& rows, const std::uint32_t* groups) {
-    const ValuePlace& column = codes.Column().column.place;
-    const FewNumbers few = kIsLean && rows.Size() == rows.count ? rows.Few(column) : FewNumbers();
-    if (few.codes)
-      return AddEach({groups, rows.Size()}, [=](std::size_t i) { return few.numbers[few.codes[i]]; });
-    double place[SelectedRows::kMost];
-    AddAll(rows.Numbers(column, place), groups);
-  }
+  // Then a value is all there is to know of a row.
+  bool TakesAllNumbers() const { return (kIsListed || kAreSums) && !hasBounds && !codes.Column().isText; }
   void AddAll(std::span<const double> values, const std::uint32_t* groups) {
-    if constexpr (kIsLean) {
-      AddEach({groups, values.size()}, [=](std::size_t i) { return values[i]; });
-    } else if (!states.empty()) {
+    if (states.empty()) return;
+    Fetch({groups, values.size()});
+    if constexpr (kAreSums) {
       static_assert(sizeof(NumberSums) == sizeof(SummaryStats) && kNoGroup == SummaryStats::kNoPlace);
-      Fetch({groups, values.size()});
       SummaryStats::AddEach(values, groups, &states.data()->stats, 1);
-    }
-  }
-  // A row takes so few steps that those of the loop, and the question whether it has a group, count.
-  template <typename ValueOf>
-  void AddEach(std::span<const std::uint32_t> groups, ValueOf valueOf) {
-    Fetch(groups);
-    State* const all = states.data();
-    const std::size_t count = groups.size();
-    if (HaveGroups(groups)) {
-#pragma GCC unroll 4
-      for (std::size_t i = 0; i < count; ++i) all[groups[i]].Add(valueOf(i));
-      return;
-    }
-    for (std::size_t i = 0; i < count; ++i) {
-      if (groups[i] != kNoGroup) all[groups[i]].Add(valueOf(i));
+    } else {
+      for (std::size_t i = 0; i < values.size(); ++i) {
+        if (groups[i] != kNoGroup)
+          states[groups[i]].Add({values[i], IsMissing(values[i]), true, 0}, codes, *rule);
+      }
     }
   }
   void Fetch(std::span<const std::uint32_t> groups) const {
@@ -459,8 +368,7 @@ std::unique_ptr<Accumulator> Make(const Aggregate& wanted) {
   return std::make_unique<Accumulation<State>>(wanted.column, rule);
 }
 
-// For all that is wanted with it: `all` has their aggregators.
-std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted, std::uint32_t all) {
+std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted) {
   switch (FindAggregator(wanted.aggregator)->needs) {
     case Aggregator::Sums: break;
     case Aggregator::Moments: return Make<Moments>(wanted);
@@ -468,11 +376,7 @@ std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted, std::uint3
     case Aggregator::Share: return Make<Shares>(wanted);
     case Aggregator::Values: return Make<Listed>(wanted);
   }
-  if (wanted.column->isText) return Make<TextSums>(wanted);
-  if ((all & ~NumberTotal::kKnows) == 0) return Make<NumberTotal>(wanted);
-  if ((all & ~NumberMean::kKnows) == 0) return Make<NumberMean>(wanted);
-  if ((all & ~NumberEnds::kKnows) == 0) return Make<NumberEnds>(wanted);
-  return Make<NumberSums>(wanted);
+  return wanted.column->isText ? Make<TextSums>(wanted) : Make<NumberSums>(wanted);
 }
 
 // Statistics with equal keys are found in the same accumulator.
@@ -486,20 +390,33 @@ auto SharedKey(const Aggregate& wanted, std::size_t place) {
 }  // namespace
 
 Aggregates::Aggregates(std::span<const Aggregate> wanted) {
-  std::map<decltype(SharedKey(wanted[0], 0)), std::size_t> known;
-  std::vector<std::pair<const Aggregate*, std::uint32_t>>
-      shared;  // the first one, and the aggregators of all
-  for (const Aggregate& each : wanted) {
-    if (each.aggregator == 0) {
-      places.push_back({0, aggregator::n});
-      continue;
-    }
-    const auto [same, isNew] = known.try_emplace(SharedKey(each, places.size()), shared.size());
-    places.push_back({same->second, each.aggregator});
-    if (isNew) shared.emplace_back(&each, 0);
-    shared[same->second].second |= each.aggregator;
+  struct Shared {
+    std::uint32_t aggregators = 0;
+    std::optional<Place> place{};
+  };
+  std::map<decltype(SharedKey(wanted[0], 0)), Shared> all;
+  for (std::size_t i = 0; i < wanted.size(); ++i) {
+    if (wanted[i].aggregator != 0) all[SharedKey(wanted[i], i)].aggregators |= wanted[i].aggregator;
   }
-  for (const auto& [first, all] : shared) kept.push_back(MakeAccumulator(*first, all));
+  auto found = std::make_shared<std::vector<Place>>(wanted.size(), Place{0, 0, aggregator::n});
+  std::vector<TotalsOfColumn> totals;
+  std::size_t ofTotals = 0;
+  for (std::size_t i = 0; i < wanted.size(); ++i) {
+    const Aggregate& each = wanted[i];
+    if (each.aggregator == 0) continue;
+    auto& [aggregators, place] = all[SharedKey(each, i)];
+    if (!place && !each.column->isText && (aggregators & ~TotalsOfColumn::kKnown) == 0) {
+      if (totals.empty()) ofTotals = kept.size(), kept.emplace_back();
+      place = {ofTotals, totals.size(), 0};
+      totals.push_back({each.column, aggregators});
+    } else if (!place) {
+      place = {kept.size(), 0, 0};
+      kept.push_back(MakeAccumulator(each));
+    }
+    (*found)[i] = {place->accumulator, place->part, each.aggregator};
+  }
+  if (!totals.empty()) kept[ofTotals] = MakeTotals(totals);
+  places = std::move(found);
 }
 
 std::size_t Aggregates::BytesPerGroup() const {
@@ -529,8 +446,9 @@ bool Aggregates::MayKeepRows() const {
   return std::ranges::all_of(kept, [](const auto& each) { return each->KeptLength() > 0; });
 }
 bool Aggregates::KeepsValues() const {
-  return std::ranges::any_of(
-      places, [](const Place& each) { return FindAggregator(each.aggregator)->needs == Aggregator::Values; });
+  return std::ranges::any_of(*places, [](const Place& each) {
+    return FindAggregator(each.aggregator)->needs == Aggregator::Values;
+  });
 }
 std::size_t Aggregates::KeptLength() const {
   std::size_t length = 0;
@@ -552,6 +470,9 @@ void Aggregates::AddKept(const char* rows, std::size_t stride, std::span<const s
 }
 void Aggregates::Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs) {
   for (std::size_t i = 0; i < kept.size(); ++i) kept[i]->Merge(mine, *other.kept[i], theirs);
+}
+void Aggregates::MergeEach(const Aggregates& other, std::span<const std::uint32_t> theirs) {
+  for (std::size_t i = 0; i < kept.size(); ++i) kept[i]->MergeEach(*other.kept[i], theirs);
 }
 void Aggregates::Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
   for (const auto& each : kept) each->Save(group, bytes);

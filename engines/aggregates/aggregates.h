@@ -45,7 +45,7 @@ struct Aggregate {
   std::optional<ValuePlace> edge{};
 };
 
-// What is kept of one column for all groups.
+// What is kept for all groups: usually of one column, else it has a part for each.
 class Accumulator {
  public:
   virtual ~Accumulator() = default;
@@ -61,12 +61,13 @@ class Accumulator {
   virtual void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const = 0;
   virtual void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) = 0;
   virtual void Merge(std::uint32_t mine, const Accumulator& other, std::uint32_t theirs) = 0;
+  virtual void MergeEach(const Accumulator& other, std::span<const std::uint32_t> theirs) = 0;
   virtual void Save(std::uint32_t group, std::vector<std::byte>& bytes) const = 0;
   virtual Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) = 0;
 
   // The value of a text is its place among the texts; it is missing when there is none. Several threads may
   // ask, each for other groups.
-  virtual double Find(std::uint32_t group, std::uint32_t aggregator, double percentage) = 0;
+  virtual double Find(std::uint32_t group, std::size_t part, std::uint32_t aggregator, double percentage) = 0;
   virtual std::string_view TextOf(double value) const = 0;
 };
 
@@ -88,6 +89,8 @@ class Aggregates {
   void Keep(const SelectedRows& rows, char* const* targets) const;
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
   void Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs);
+  // The same for one group after the other, from the first on. The other one needn't have grown that far.
+  void MergeEach(const Aggregates& other, std::span<const std::uint32_t> theirs);
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
   Aggregates& operator[](std::uint32_t) { return *this; }
@@ -96,21 +99,22 @@ class Aggregates {
   // What was wanted in place i; quartiles are percentiles, too. Several threads may ask, each for other
   // groups.
   double Number(std::uint32_t group, std::size_t i, double percentage = kMissing) {
-    return kept[places[i].accumulator]->Find(group, places[i].aggregator, percentage);
+    const Place& place = (*places)[i];
+    return kept[place.accumulator]->Find(group, place.part, place.aggregator, percentage);
   }
   std::string_view Text(std::uint32_t group, std::size_t i) {  // empty: none
-    return kept[places[i].accumulator]->TextOf(Number(group, i));
+    return kept[(*places)[i].accumulator]->TextOf(Number(group, i));
   }
 
  private:
   struct Place {
-    std::size_t accumulator;
+    std::size_t accumulator, part;
     std::uint32_t aggregator;
   };
 
   Aggregates() = default;
 
-  std::vector<Place> places;  // of what is wanted
+  std::shared_ptr<const std::vector<Place>> places;  // of what is wanted
   std::vector<std::unique_ptr<Accumulator>> kept;
 };
 

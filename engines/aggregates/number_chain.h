@@ -55,6 +55,13 @@ class NumberChain {
     ForEach([&](std::span<const double> some) { all.insert(all.end(), some.begin(), some.end()); });
     return all;
   }
+  // Brings the first ones from memory, for those who will soon read them.
+  void Fetch() const {
+    constexpr std::size_t kMost = 1024, kLine = 64;  // bytes
+    const auto* const begin = reinterpret_cast<const char*>(first);
+    const auto size = first == last ? static_cast<std::size_t>(reinterpret_cast<char*>(next) - begin) : kLine;
+    for (std::size_t at = 0; at < std::min(size, kMost); at += kLine) __builtin_prefetch(begin + at);
+  }
   // Its memory stays for those that come.
   void Clear() {
     if (first) GoOnAt(first);

@@ -12,7 +12,7 @@ namespace zolt {
 void ValueList::Merge(const ValueList& other, ValueCodes& mine, const ValueCodes& theirs) {
   other.loose.ForEach([&](std::span<const double> values) {
     if (mine.HasSame(theirs)) {
-      while (!(values = loose.Add(values)).empty()) Extend(values.size());
+      while (!(values = loose.Add(values)).empty()) Extend(std::max(values.size(), room->usualList));
     }
     for (const double value : values) Add(mine.Take(theirs, value));
   });

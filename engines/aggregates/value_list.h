@@ -24,6 +24,7 @@ class ValueList {
   // Those that are missing are only counted among the different ones.
   void AddMissing(double value) { missing |= 1u << MissingRank(value); }
   void Merge(const ValueList& other, ValueCodes& mine, const ValueCodes& theirs);
+  void Fetch() const { loose.Fetch(); }
   void Clear();
   std::size_t Bytes() const { return loose.Size() * sizeof(double) + counted.size() * sizeof(Counted); }
 

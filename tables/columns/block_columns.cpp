@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <new>
 #include <unordered_set>
@@ -171,11 +172,18 @@ BlockColumn::State BlockColumn::Encode(std::size_t begin, std::size_t end, const
     if (code == Numbering::kNone) {
       if (codes.Size() == mostCodes) return State::Refused;
       code = codes.Add(word, value);
-      if (HasBytes()) std::memcpy(memory.data() + code * sizeof(double), value, sizeof(double));
+      if (HasBytes()) AddNumber(code, value);
     }
     to[i] = static_cast<CodeOfForm>(code);
   }
   return State::Here;
+}
+
+void BlockColumn::AddNumber(std::size_t code, const char* value) {
+  constexpr double kLarge = 1e7;
+  std::memcpy(memory.data() + code * sizeof(double), value, sizeof(double));
+  const double added = Numbers()[code];
+  if (!(std::abs(added) < kLarge) || added != std::trunc(added)) areSmall = false;
 }
 
 // By some of the values, so that each rank is that of as many. A value that fills a rank begins the next one

@@ -73,6 +73,8 @@ class BlockColumn {
   }
   // Of few numbers, by their codes.
   const double* Numbers() const { return reinterpret_cast<const double*>(memory.data()); }
+  // Whether those of the pieces that are here are all whole, and of seven digits at most.
+  bool AreSmall() const { return areSmall.load(std::memory_order_relaxed); }
 
   std::size_t Width() const {
     return HasBytes() ? 1 : place.form == Form::Codes ? sizeof(Code) : place.length;
@@ -99,6 +101,7 @@ class BlockColumn {
   bool MayBeFew(std::size_t begin, std::size_t end, const PlainRows& rows) const;
   template <typename CodeOfForm>
   State Encode(std::size_t begin, std::size_t end, const PlainRows& rows);
+  void AddNumber(std::size_t code, const char* value);
   void ChooseRanks(const PlainRows& rows);
   void Rank(std::size_t begin, std::size_t end, const PlainRows& rows);
 
@@ -111,6 +114,7 @@ class BlockColumn {
   std::mutex lock;  // of what follows; memory stays as it is once a piece is here
   RowMemory memory;
   std::atomic<std::size_t> taken = 0;
+  std::atomic<bool> areSmall = true;
   std::chrono::steady_clock::time_point nextTry{};  // to get memory
   Numbering codes;
 };

@@ -1,0 +1,291 @@
+#include "engines/aggregates/totals.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "engines/aggregates/value_codes.h"
+#include "groups/parts.h"
+#include "host/api/clones.h"
+
+namespace zolt {
+namespace {
+
+// A mean is found from the upper and the lower halves of the digits, which are summed apart. Each sum has
+// room for millions of them, so none is lost where values are alike: the mean of equal ones is that value.
+// The upper half is made smaller by what it has lost, which is exact, and then doesn't overflow.
+constexpr std::int64_t kLowerDigits = (std::int64_t{1} << 26) - 1;
+constexpr double kUpperScale = 0x1p-26;
+
+// Where the numbers of a group lie. All sums come first; behind them minima, and maxima with the other sign.
+struct TotalsLayout {
+  static constexpr std::size_t kNone = ~std::size_t{0};
+  struct Column {
+    ValueCodes codes;
+    std::size_t sum = kNone, halves = kNone, min = kNone, max = kNone;
+  };
+
+  explicit TotalsLayout(std::span<const TotalsOfColumn> wanted) {
+    const auto placeFor = [&](const TotalsOfColumn& each, std::uint32_t aggregator, std::size_t count) {
+      return each.aggregators & aggregator ? std::exchange(width, width + count) : kNone;
+    };
+    for (const TotalsOfColumn& each : wanted) {
+      if (rows == kNone) rows = placeFor(each, aggregator::n | aggregator::sum | aggregator::mean, 1);
+      columns.push_back(
+          {ValueCodes(each.column), placeFor(each, aggregator::sum, 1), placeFor(each, aggregator::mean, 2)});
+    }
+    sums = width;
+    for (std::size_t i = 0; i < wanted.size(); ++i) {
+      columns[i].min = placeFor(wanted[i], aggregator::min, 1);
+      columns[i].max = placeFor(wanted[i], aggregator::max, 1);
+    }
+  }
+
+  std::vector<Column> columns;
+  std::size_t rows = kNone;
+  std::size_t sums = 0, width = 0;
+};
+
+// Those of rows without a group come first, and nobody reads them.
+ZOLT_CLONES void FindSlots(std::span<const std::uint32_t> groups, std::uint32_t width, std::size_t* slots) {
+  for (std::size_t i = 0; i < groups.size(); ++i) slots[i] = std::size_t{groups[i] + 1} * width;
+}
+
+ZOLT_CLONES bool MissAny(std::span<const double> values) {
+  std::int64_t missing = 0;
+  for (const double value : values) missing |= -std::int64_t{IsMissing(value)};  // on vectors
+  return missing != 0;
+}
+
+// A row takes so few steps that those of the loop count.
+template <typename Change>
+void ChangeEach(double* first, std::span<const std::size_t> slots, Change change) {
+  const std::size_t count = slots.size();
+#pragma GCC unroll 4
+  for (std::size_t i = 0; i < count; ++i) change(first[slots[i]], i);
+}
+
+ZOLT_CLONES void AddHalves(double* first, std::span<const std::size_t> slots, const double* values) {
+  using Pair = double __attribute__((vector_size(2 * sizeof(double))));
+  using Bits = std::int64_t __attribute__((vector_size(sizeof(Pair))));
+  const auto add = [=](std::size_t i, Pair halves) {
+    Pair sums;
+    std::memcpy(&sums, first + slots[i], sizeof sums);
+    sums += halves;
+    std::memcpy(first + slots[i], &sums, sizeof sums);
+  };
+  const auto addTwo = [=](std::size_t i, Pair both, bool isLast) {
+    const auto upper = reinterpret_cast<Pair>(reinterpret_cast<Bits>(both) & ~kLowerDigits);
+    const Pair lower = both - upper, scaled = upper * kUpperScale;
+    add(i, Pair{scaled[0], lower[0]});
+    if (!isLast) add(i + 1, Pair{scaled[1], lower[1]});
+  };
+  const std::size_t count = slots.size();
+  std::size_t i = 0;
+#pragma GCC unroll 2
+  for (; i + 1 < count; i += 2) addTwo(i, Pair{values[i], values[i + 1]}, false);
+  if (i < count) addTwo(i, Pair{values[i]}, true);
+}
+
+double IfFinite(double value) { return std::isfinite(value) ? value : kMissing; }
+
+class Totals final : public Accumulator {
+ public:
+  explicit Totals(std::shared_ptr<const TotalsLayout> itsLayout) : layout(std::move(itsLayout)) {}
+
+  std::unique_ptr<Accumulator> Fresh() const override { return std::make_unique<Totals>(layout); }
+  std::size_t BytesPerGroup() const override { return width * sizeof(double); }
+  void Grow(std::size_t groups) override {
+    if (groups != count) Resize(groups);
+  }
+  void Expect(std::size_t) override {}
+  void Clear(std::uint32_t group) override {
+    Begin(Of(group));
+    if (!absent.empty()) std::fill_n(&absent[AbsentOf(group)], ColumnCount(), 0);
+  }
+
+  void Add(const SelectedRows& rows, const std::uint32_t* groups) override {
+    std::size_t room[SelectedRows::kMost];
+    const Batch batch = Count({groups, rows.Size()}, room);
+    for (std::size_t i = 0; i < ColumnCount(); ++i) {
+      const AggregatedColumn& column = layout->columns[i].codes.Column();
+      const bool mayBeFew = rows.Size() == rows.count && !column.HasBounds();
+      const FewNumbers few = mayBeFew ? rows.Few(column.column.place) : FewNumbers();
+      double values[SelectedRows::kMost];
+      few.areSmall ? AddSmall(i, batch, few) : AddValues(i, batch, rows.Numbers(column.column.place, values));
+    }
+  }
+
+  std::size_t KeptLength() const override { return ColumnCount() * sizeof(double); }
+  void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
+    for (std::size_t i = 0; i < ColumnCount(); ++i) {
+      KeepValues(rows, {&layout->columns[i].codes.Column().column.place, 1}, places,
+                 offset + i * sizeof(double));
+    }
+  }
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
+    for (std::size_t many; !groups.empty(); groups = groups.subspan(many), rows += many * stride) {
+      many = std::min(groups.size(), SelectedRows::kMost);
+      std::size_t room[SelectedRows::kMost];
+      const Batch batch = Count(groups.first(many), room);
+      for (std::size_t column = 0; column < ColumnCount(); ++column) {
+        double values[SelectedRows::kMost];
+        for (std::size_t i = 0; i < many; ++i) {
+          std::memcpy(&values[i], rows + i * stride + column * sizeof(double), sizeof(double));
+        }
+        AddValues(column, batch, {values, many});
+      }
+    }
+  }
+
+  void Merge(std::uint32_t mine, const Accumulator& accumulator, std::uint32_t theirs) override {
+    const auto& other = static_cast<const Totals&>(accumulator);
+    double* const to = Of(mine);
+    const double* const from = other.Of(theirs);
+    for (std::size_t i = 0; i < width; ++i) MergeNumber(i, from[i], to);
+    for (std::size_t i = 0; !other.absent.empty() && i < ColumnCount(); ++i) {
+      AddAbsent(mine, i, other.Absent(theirs, i));
+    }
+  }
+  void MergeEach(const Accumulator& other, std::span<const std::uint32_t> theirs) override {
+    for (std::uint32_t i = 0; i < theirs.size(); ++i) {
+      if (theirs[i] < static_cast<const Totals&>(other).count) Merge(i, other, theirs[i]);
+    }
+  }
+  void Save(std::uint32_t group, std::vector<std::byte>& bytes) const override {
+    const auto its = std::as_bytes(std::span(Of(group), width));
+    bytes.insert(bytes.end(), its.begin(), its.end());
+    Append(bytes, !absent.empty());
+    for (std::size_t i = 0; !absent.empty() && i < ColumnCount(); ++i) Append(bytes, Absent(group, i));
+  }
+  Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) override {
+    double number;
+    for (std::size_t i = 0; i < width; ++i) {
+      if (!TakeValue(bytes, number)) return ZOLT_E_INVALID_OPTION;
+      MergeNumber(i, number, Of(group));
+    }
+    char hasAbsent;
+    if (!TakeValue(bytes, hasAbsent)) return ZOLT_E_INVALID_OPTION;
+    for (std::size_t i = 0; hasAbsent && i < ColumnCount(); ++i) {
+      if (!TakeValue(bytes, number)) return ZOLT_E_INVALID_OPTION;
+      AddAbsent(group, i, number);
+    }
+    return {};
+  }
+
+  double Find(std::uint32_t group, std::size_t part, std::uint32_t wanted, double) override {
+    const TotalsLayout::Column& column = layout->columns[part];
+    const double* const its = Of(group);
+    if (wanted == aggregator::min) return IfFinite(its[column.min] + 0);  // -0 is 0, whichever came first
+    if (wanted == aggregator::max) return IfFinite(0 - its[column.max]);
+    const double n = its[layout->rows] - Absent(group, part);
+    if (wanted == aggregator::n) return n;
+    if (n == 0) return kMissing;
+    if (wanted == aggregator::sum) return IfFinite(its[column.sum]);
+    const long double upper = its[column.halves];
+    return IfFinite(static_cast<double>((upper / kUpperScale + its[column.halves + 1]) / n));
+  }
+  std::string_view TextOf(double) const override { return {}; }
+
+ private:
+  struct Batch {
+    const std::uint32_t* groups;
+    std::span<const std::size_t> slots;  // where these begin
+  };
+
+  std::size_t ColumnCount() const { return layout->columns.size(); }
+  double* Of(std::uint32_t group) { return &numbers[std::size_t{group + 1} * width]; }
+  const double* Of(std::uint32_t group) const { return &numbers[std::size_t{group + 1} * width]; }
+  void Begin(double* its) const { std::fill(std::fill_n(its, sums, 0), its + width, HUGE_VAL); }
+  void Resize(std::size_t groups) {
+    const std::size_t before = numbers.size();
+    AskForRoom(numbers, (groups + 1) * width);
+    numbers.resize((groups + 1) * width, sums > 0 ? 0 : HUGE_VAL);
+    for (std::size_t at = before; sums % width > 0 && at < numbers.size(); at += width) Begin(&numbers[at]);
+    count = groups;
+    if (!absent.empty()) MakeRoomForAbsent();
+  }
+  void MergeNumber(std::size_t i, double other, double* its) const {
+    its[i] = i < sums ? its[i] + other : std::min(its[i], other);
+  }
+
+  std::size_t AbsentOf(std::uint32_t group) const { return std::size_t{group + 1} * ColumnCount(); }
+  double Absent(std::uint32_t group, std::size_t column) const {
+    return absent.empty() ? 0 : absent[AbsentOf(group) + column];
+  }
+  void MakeRoomForAbsent() {
+    AskForRoom(absent, (count + 1) * ColumnCount());
+    absent.resize((count + 1) * ColumnCount());
+  }
+  void AddAbsent(std::uint32_t group, std::size_t column, double rows) {
+    if (rows == 0) return;
+    if (absent.empty()) MakeRoomForAbsent();
+    absent[AbsentOf(group) + column] += rows;
+  }
+
+  Batch Count(std::span<const std::uint32_t> groups, std::size_t* room) {
+    constexpr std::size_t kAtHand = std::size_t{512} << 10;  // bytes
+    if (numbers.empty()) Resize(0);
+    FindSlots(groups, static_cast<std::uint32_t>(width), room);
+    const std::span slots(room, groups.size());
+    if (numbers.size() * sizeof(double) > kAtHand) {
+      ChangeEach(numbers.data(), slots, [](double& first, std::size_t) { __builtin_prefetch(&first, 1); });
+    }
+    Change(layout->rows, slots, [](double& rows, std::size_t) { ++rows; });
+    return {groups.data(), slots};
+  }
+  template <typename How>
+  void Change(std::size_t place, std::span<const std::size_t> slots, How how) {
+    if (place != TotalsLayout::kNone) ChangeEach(&numbers[place], slots, how);
+  }
+  // A missing value is neither less nor more.
+  template <typename ValueOf>
+  void AddEnds(const TotalsLayout::Column& column, const Batch& batch, ValueOf valueOf) {
+    Change(column.min, batch.slots, [=](double& min, std::size_t i) { min = std::min(min, valueOf(i)); });
+    Change(column.max, batch.slots, [=](double& max, std::size_t i) { max = std::min(max, -valueOf(i)); });
+  }
+  // They have no lower halves.
+  void AddSmall(std::size_t part, const Batch& batch, const FewNumbers& few) {
+    const TotalsLayout::Column& column = layout->columns[part];
+    const auto valueOf = [=](std::size_t i) { return few.numbers[few.codes[i]]; };
+    AddEnds(column, batch, valueOf);
+    Change(column.sum, batch.slots, [=](double& sum, std::size_t i) { sum += valueOf(i); });
+    Change(column.halves, batch.slots, [=](double& sum, std::size_t i) { sum += valueOf(i) * kUpperScale; });
+  }
+  void AddValues(std::size_t part, const Batch& batch, std::span<const double> all) {
+    const TotalsLayout::Column& column = layout->columns[part];
+    const double* values = all.data();
+    double room[SelectedRows::kMost];
+    if (column.codes.Column().HasBounds()) {
+      for (std::size_t i = 0; i < all.size(); ++i)
+        room[i] = column.codes.IsInRange(all[i]) ? all[i] : kMissing;
+      values = room;
+    }
+    AddEnds(column, batch, [=](std::size_t i) { return values[i]; });
+    if (sums == 0) return;
+    if (MissAny({values, all.size()})) {
+      if (absent.empty()) MakeRoomForAbsent();
+      for (std::size_t i = 0; i < all.size(); ++i) {
+        absent[AbsentOf(batch.groups[i]) + part] += IsMissing(values[i]);
+        room[i] = IsMissing(values[i]) ? 0 : values[i];
+      }
+      values = room;
+    }
+    Change(column.sum, batch.slots, [=](double& sum, std::size_t i) { sum += values[i]; });
+    if (column.halves != TotalsLayout::kNone) AddHalves(&numbers[column.halves], batch.slots, values);
+  }
+
+  const std::shared_ptr<const TotalsLayout> layout;
+  const std::size_t sums = layout->sums, width = layout->width;
+  std::size_t count = 0;  // of groups
+  std::vector<double, AreaAllocator<double>> numbers;
+  std::vector<double, AreaAllocator<double>> absent;  // rows without a value, by column; empty: none so far
+};
+
+}  // namespace
+
+std::unique_ptr<Accumulator> MakeTotals(std::span<const TotalsOfColumn> wanted) {
+  return std::make_unique<Totals>(std::make_shared<const TotalsLayout>(wanted));
+}
+
+}  // namespace zolt
