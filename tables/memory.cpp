@@ -19,6 +19,7 @@
 #include "host/api/descriptors.h"
 #include "runtime/process/heap.h"
 #include "runtime/process/machine_memory.h"
+#include "runtime/util/spin.h"
 
 namespace zolt {
 namespace {
@@ -83,7 +84,7 @@ class SharedPromises {
 
  private:
   const std::string name;
-  std::mutex lock;
+  BriefMutex lock;
   Descriptor file;
   Promises own{};
   Promises* promises = &own;

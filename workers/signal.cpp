@@ -8,6 +8,8 @@
 #include <climits>
 #include <ctime>
 
+#include "runtime/util/spin.h"
+
 namespace zolt {
 namespace {
 
@@ -19,28 +21,6 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kPatience = 100us;
 constexpr auto kImpatience = 10us;
 thread_local Clock::duration patience = kPatience;
-
-// Tells the processor that a loop only waits.
-void Pause() {
-#if defined(__x86_64__)
-  __builtin_ia32_pause();
-#elif defined(__aarch64__)
-  asm volatile("yield");
-#endif
-}
-
-// Time counts and not turns, which last ten times longer on some processors than on others.
-template <typename Condition>
-bool SpinUntil(Condition condition, Clock::time_point end) {
-  constexpr int kTurnsPerLook = 16;
-  do {
-    for (int turn = 0; turn < kTurnsPerLook; ++turn) {
-      if (condition()) return true;
-      Pause();
-    }
-  } while (Clock::now() < end);
-  return false;
-}
 
 // Sleeps for some time at most while the word has this value. May return early.
 void SleepOn(std::atomic<std::uint32_t>& word, std::uint32_t value, Clock::duration limit) {

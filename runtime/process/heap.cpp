@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "runtime/process/machine_memory.h"
+#include "runtime/util/spin.h"
 
 namespace zolt {
 namespace {
@@ -110,7 +111,7 @@ class SpareAreas {
     Add(area, bytes);
   }
 
-  std::mutex lock;
+  BriefMutex lock;
   std::size_t most = 0, atHand = 0;  // bytes
   Areas spare;
   std::set<std::pair<std::size_t, std::byte*>> bySize;

@@ -18,6 +18,7 @@
 
 #include "host/api/value_ranks.h"
 #include "runtime/util/numbering.h"
+#include "runtime/util/spin.h"
 #include "tables/memory.h"
 
 namespace zolt {
@@ -156,7 +157,7 @@ class BlockColumns {
   void Clear() const;
 
   mutable std::atomic<bool> isListed = false;
-  mutable std::mutex lock;
+  mutable BriefMutex lock;
   mutable std::map<BlockColumn::Place, std::shared_ptr<BlockColumn>> columns;
   mutable std::vector<Named> made;  // a few; the last one was asked for last
 };
