@@ -26,11 +26,7 @@ Numbering::Numbering(std::size_t bytesPerValue, std::size_t itsRoom)
       mask(kFirstSlots - 1),
       slots(kFirstSlots) {}
 
-std::uint64_t Numbering::HashOf(const char* value) const {
-  std::uint64_t hash = factor;
-  for (std::size_t at = 0; at + 8 < length; at += 8) hash = Mix(hash ^ Load<std::uint64_t>(value + at)) + at;
-  return Mix(hash ^ Load<std::uint64_t>(value + length - 8));
-}
+std::uint64_t Numbering::LongWord(const char* value) const { return HashOf(value); }
 
 std::uint32_t Numbering::Add(std::uint64_t word, const char* value, std::uint32_t shown) {
   if (size == kNone) throw std::length_error("numbering");

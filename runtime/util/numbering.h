@@ -58,13 +58,14 @@ class Numbering {
   std::string_view operator[](std::uint32_t number) const { return {values.data() + number * room, room}; }
 
   // The value itself when it is short, else its hash.
-  std::uint64_t Word(const char* value) const { return length <= 8 ? ShortWord(value) : HashOf(value); }
+  std::uint64_t Word(const char* value) const { return length <= 8 ? ShortWord(value) : LongWord(value); }
   void Fetch(std::uint64_t word) const { __builtin_prefetch(&slots[PlaceOf(word)]); }
   std::uint32_t Find(std::uint64_t word, const char* value) const {
     for (std::size_t place = PlaceOf(word);; place = (place + 1) & mask) {
       const Slot& slot = slots[place];
       if (slot.number == kNone) return kNone;
-      if (slot.word == word && (length <= 8 || IsAt(slot.number, value))) return slot.number;
+      if (slot.word == word && (length <= 8 || std::memcmp(&values[slot.number * room], value, length) == 0))
+        return slot.number;
     }
   }
   std::uint32_t Find(std::string_view value) const { return Find(Word(value.data()), value.data()); }
@@ -131,9 +132,21 @@ class Numbering {
       return Load<std::uint32_t>(value) | Load<std::uint32_t>(value + end) << 32;
     });
   }
-  std::uint64_t HashOf(const char* value) const;
+  std::uint64_t LongWord(const char* value) const;
+  // For many values of more than a word.
+  std::uint64_t HashOf(const char* value) const {
+    std::uint64_t hash = factor;
+    for (std::size_t at = 0; at + 8 < length; at += 8)
+      hash = Mix(hash ^ Load<std::uint64_t>(value + at)) + at;
+    return Mix(hash ^ Load<std::uint64_t>(value + length - 8));
+  }
   bool IsAt(std::uint32_t number, const char* value) const {
-    return std::memcmp(&values[number * room], value, length) == 0;
+    const char* const known = &values[number * room];
+    if (length > 16) return std::memcmp(known, value, length) == 0;
+    const auto isSame = [=](std::size_t at) {
+      return Load<std::uint64_t>(known + at) == Load<std::uint64_t>(value + at);
+    };
+    return isSame(0) && isSame(length - 8);
   }
   std::size_t PlaceOf(std::uint64_t word) const { return Mix(word) & mask; }
   void Grow(std::size_t slotCount);
@@ -185,6 +198,10 @@ bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numb
   for (std::size_t begin = 0, end; begin < count; begin = end) {
     end = std::min(begin + std::size(hashes), count);
     for (std::size_t i = begin; i < end; ++i) Fetch(hashes[i - begin] = HashOf(valueAt(i)));
+    for (std::size_t i = begin; slots.size() > kSlotsAtHand && i < end; ++i) {
+      const std::uint32_t likely = first[Mix(hashes[i - begin], by) & last].number;
+      __builtin_prefetch(values.data() + (likely == kNone ? 0 : likely) * room);
+    }
     for (std::size_t i = begin; i < end; ++i) {
       numbers[i] = find(hashes[i - begin], valueAt(i));
       areAllKnown &= numbers[i] != kNone;

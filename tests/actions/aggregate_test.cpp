@@ -526,6 +526,56 @@ TEST_P(AggregateTest, TellsTheSameWhateverElseIsWanted) {
   }
 }
 
+// From the third time on, columns of few numbers come as codes. Some miss values in a few of the pieces only.
+TEST_P(AggregateTest, KeepsTotalsOfColumnsApart) {
+  constexpr int kRows = 400'000;
+  namespace a = aggregator;
+  std::vector<double> few, many, small, tenths, large;
+  std::mt19937 random(5);
+  for (int i = 0; i < kRows; ++i) {
+    few.push_back(i % 1001 == 0 ? kMissing : static_cast<double>(random() % 7));
+    many.push_back(static_cast<double>(random() % 2500));
+    small.push_back(i > 390'000 && i % 3 == 0 ? kMissing : static_cast<double>(random() % 9) - 4);
+    tenths.push_back(static_cast<double>(random() % 5) / 10 + 0.1);
+    large.push_back(i < 9000 && i % 2 ? MissingOfRank(4)
+                                      : 1e12 + static_cast<double>(random() % 4096) / 1024);
+  }
+  AddTable("T", {{U"few", few}, {U"many", many}, {U"small", small}, {U"tenths", tenths}, {U"large", large}});
+  AggregationQuestion question;
+  for (const TextView column : {U"small", U"tenths", U"large"}) {
+    for (const std::uint32_t code : {a::n, a::mean, a::min, a::max})
+      question.items.push_back({Text(column), code});
+  }
+  for (const auto& [name, keys] : {std::pair(U"few", &few), std::pair(U"many", &many)}) {
+    std::vector<std::vector<double>> first;
+    for (int time = 0; time < 3; ++time) {
+      const auto tables = AskAggregates(address, {.table = "T", .by = {.columns = {name}}}, question);
+      std::vector<std::vector<double>> all;
+      for (std::size_t k = 0; const std::vector<double>* const values : {&small, &tenths, &large}) {
+        std::map<double, std::vector<double>> groups;
+        for (std::size_t i = 0; i < kRows; ++i) {
+          if (!IsMissing((*keys)[i]) && !IsMissing((*values)[i])) groups[(*keys)[i]].push_back((*values)[i]);
+        }
+        const QJTable& table = tables.at(k++);
+        ASSERT_EQ(table.Rows(), groups.size());
+        for (std::size_t row = 0; row < table.Rows(); ++row) {
+          const std::vector<double>& its = groups.at(*TextToNumber(table.Columns()[1].TextAt(row)));
+          const auto found = [&](std::uint32_t code) {
+            return std::ranges::find(table.Columns(), FindAggregator(code)->heading, &QJTabColumn::Name)
+                ->Numbers()[row];
+          };
+          const auto mean = static_cast<double>(std::accumulate(its.begin(), its.end(), 0.0L) / its.size());
+          all.push_back({found(a::n), found(a::mean), found(a::min), found(a::max)});
+          ASSERT_THAT(all.back(), ElementsAre(its.size(), testing::DoubleEq(mean), std::ranges::min(its),
+                                              std::ranges::max(its)));
+        }
+      }
+      if (time == 0) first = all;
+      ASSERT_TRUE(all == first) << time;
+    }
+  }
+}
+
 // Those who ask again find the groups of rows beside the table, as long as it stays the same.
 TEST_P(AggregateTest, FindsGroupsAgainWhileRowsChange) {
   constexpr int kRows = 800'000, kGroups = 4000;
