@@ -9,6 +9,7 @@
 
 #include "host/api/interruption.h"
 #include "runtime/process/agree.h"
+#include "runtime/process/heap.h"
 #include "runtime/util/free_room.h"
 
 namespace zolt {
@@ -26,17 +27,23 @@ Status ExchangeLists(Communicator& grid, std::vector<std::vector<Record>>& lists
     in.push_back(std::as_writable_bytes(std::span(received).subspan(i, 1)));
   }
   grid.AllToAll(out, in);
+  const auto own = static_cast<std::size_t>(grid.Rank());
   std::vector<std::vector<Record>> come(members);
   RETURN_IF_FAILED(Agreed(grid, [&] {
     for (std::size_t i = 0; i < members; ++i) {
-      AskForRoom(come[i], received[i]);
-      come[i].resize(received[i]);
+      const std::size_t count = i == own ? 0 : received[i];
+      AskForRoom(come[i], count);
+      come[i].reserve(count);
+      UseHugePages(come[i].data(), count * sizeof(Record));
+      come[i].resize(count);
       out[i] = std::as_bytes(std::span(lists[i]));
       in[i] = std::as_writable_bytes(std::span(come[i]));
     }
     return Status();
   }));
+  out[own] = {};  // it stays where it is
   grid.AllToAll(out, in);
+  come[own] = std::move(lists[own]);
   lists = std::move(come);
   return {};
 }

@@ -1,6 +1,7 @@
 #include "groups/over_grid.h"
 
 #include <algorithm>
+
 #include "runtime/util/free_room.h"
 
 namespace zolt {
@@ -14,60 +15,159 @@ std::size_t PartitionCount(Communicator& grid, std::size_t groupings) {
 
 namespace {
 
-// One after the other, each behind its partition and its length.
-std::vector<std::byte> Pack(std::vector<PartitionMail::Letter>& letters) {
-  std::size_t size = 0;
-  for (const auto& letter : letters) size += 2 * sizeof(std::uint64_t) + letter.bytes.size();
-  std::vector<std::byte> message;
-  message.reserve(size);
-  for (auto& [partition, bytes] : letters) {
-    Append(message, partition);
-    Append(message, std::uint64_t{bytes.size()});
-    message.insert(message.end(), bytes.begin(), bytes.end());
-    FreeRoom(bytes);
-  }
-  return message;
+// A process first gets a list of its letters from each other one. Short ones stand in it, behind their heads;
+// the others follow as messages of their own.
+struct LetterHead {
+  std::uint64_t partition, length;
+
+  bool IsShort() const { return length < 16 << 10; }
+};
+struct MailSize {
+  std::uint64_t ofList = 0, ofLongLetters = 0;  // bytes
+};
+
+PartitionMail::Bytes BytesOf(const PartitionMail::Letter& letter) {
+  return letter.lent.empty() ? letter.bytes : letter.lent;
 }
+LetterHead HeadOf(const PartitionMail::Letter& letter) { return {letter.partition, BytesOf(letter).size()}; }
+
+MailSize SizeOf(std::span<const PartitionMail::Letter> letters) {
+  MailSize size;
+  for (const PartitionMail::Letter& letter : letters) {
+    const LetterHead head = HeadOf(letter);
+    size.ofList += sizeof head;
+    (head.IsShort() ? size.ofList : size.ofLongLetters) += head.length;
+  }
+  return size;
+}
+
+// The parts of an exchange in which any number of them go to one member, or come from one.
+template <typename Part>
+class PartsOfMembers {
+ public:
+  explicit PartsOfMembers(std::size_t members) : all(members), counts(members) {}
+
+  void Add(std::size_t member, Part part) {
+    const std::size_t first = counts[member]++ * counts.size();
+    all.resize(std::max(all.size(), first + counts.size()));
+    all[first + member] = part;
+  }
+
+  std::vector<Part> all;
+
+ private:
+  std::vector<std::size_t> counts;
+};
+
+// One exchange, as one process sees it.
+class MailDelivery {
+ public:
+  MailDelivery(Communicator& itsGrid, PartitionMail& itsMail) : grid(itsGrid), mail(itsMail) {}
+
+  Status Run(std::size_t partitions, RowMemory& room) {
+    TellSizes();
+    RETURN_IF_FAILED(Agreed(grid, [&] { return WriteLists(), MakeRoom(room), Status(); }));
+    grid.AllToAll(std::vector<Communicator::Bytes>(lists.begin(), lists.end()), listsIn);
+    RETURN_IF_FAILED(Agreed(grid, [&] { return ReadLists(partitions); }));
+    grid.AllToAll(longOut.all, longIn.all);
+    for (std::size_t i = 0; i < members; ++i) {
+      if (i != own) FreeRoom(mail.out[i]);
+    }
+    return {};
+  }
+
+ private:
+  void TellSizes() {
+    std::vector<Communicator::Bytes> out;
+    std::vector<Communicator::Room> in;
+    for (std::size_t i = 0; i < members; ++i) {
+      if (i != own) sent[i] = SizeOf(mail.out[i]);
+      out.push_back(std::as_bytes(std::span(&sent[i], 1)));
+      in.push_back(std::as_writable_bytes(std::span(&received[i], 1)));
+    }
+    grid.AllToAll(out, in);
+  }
+
+  void WriteLists() {
+    for (std::size_t i = 0; i < members; ++i) {
+      if (i == own) continue;
+      AskForRoom(lists[i], sent[i].ofList);
+      lists[i].reserve(sent[i].ofList);
+      for (const PartitionMail::Letter& letter : mail.out[i]) {
+        const LetterHead head = HeadOf(letter);
+        const PartitionMail::Bytes bytes = BytesOf(letter);
+        Append(lists[i], head);
+        head.IsShort() ? void(lists[i].insert(lists[i].end(), bytes.begin(), bytes.end()))
+                       : longOut.Add(i, bytes);
+      }
+    }
+  }
+
+  void MakeRoom(RowMemory& room) {
+    constexpr std::size_t kWorthAsking = std::size_t{1} << 20;
+    std::size_t bytes = 0;
+    for (const MailSize& size : received) bytes += size.ofList + size.ofLongLetters;
+    if (bytes >= kWorthAsking) CheckInterruption(bytes);
+    room = RowMemory(bytes);
+    free = {room.data(), bytes};
+    for (const MailSize& size : received) listsIn.push_back(TakeRoom(size.ofList));
+  }
+  Communicator::Room TakeRoom(std::size_t bytes) {
+    return std::exchange(free, free.subspan(bytes)).first(bytes);
+  }
+
+  Status ReadLists(std::size_t partitions) {
+    mail.in.resize(partitions);
+    for (std::size_t i = 0; i < members; ++i) {
+      if (i != own) {
+        RETURN_IF_FAILED(ReadList(i));
+        continue;
+      }
+      for (const PartitionMail::Letter& letter : mail.out[own])
+        mail.in.at(letter.partition).push_back(BytesOf(letter));
+    }
+    return {};
+  }
+  Status ReadList(std::size_t sender) {
+    for (PartitionMail::Bytes rest = listsIn[sender]; !rest.empty();) {
+      LetterHead head;
+      const bool isWhole = TakeValue(rest, head) && head.partition < mail.in.size() &&
+                           head.length <= (head.IsShort() ? rest.size() : free.size());
+      if (!isWhole) return ZOLT_E_INVALID_OPTION;
+      if (head.IsShort()) {
+        mail.in[head.partition].push_back(TakeBytes(rest, head.length));
+        continue;
+      }
+      const Communicator::Room room = TakeRoom(head.length);
+      longIn.Add(sender, room);
+      mail.in[head.partition].push_back(room);
+    }
+    return {};
+  }
+
+  Communicator& grid;
+  PartitionMail& mail;
+  const std::size_t members = static_cast<std::size_t>(grid.Size());
+  const std::size_t own = static_cast<std::size_t>(grid.Rank());
+  std::vector<MailSize> sent = std::vector<MailSize>(members), received = sent;
+  std::vector<std::vector<std::byte>> lists{members};
+  std::vector<Communicator::Room> listsIn;
+  PartsOfMembers<Communicator::Bytes> longOut{members};
+  PartsOfMembers<Communicator::Room> longIn{members};
+  Communicator::Room free;  // for what is still to come
+};
 
 }  // namespace
 
-Status PartitionMail::Exchange(Communicator& grid, std::size_t partitions) {
-  const auto members = static_cast<std::size_t>(grid.Size());
-  std::vector<std::vector<std::byte>> packed;
-  std::vector<std::uint64_t> sent, received(members);
-  std::vector<Communicator::Bytes> from(members);
-  std::vector<Communicator::Room> to(members);
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (auto& letters : out) sent.push_back(packed.emplace_back(Pack(letters)).size());
-    return Status();
-  }));
-  for (std::size_t i = 0; i < members; ++i) {
-    from[i] = std::as_bytes(std::span(sent).subspan(i, 1));
-    to[i] = std::as_writable_bytes(std::span(received).subspan(i, 1));
-  }
-  grid.AllToAll(from, to);
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (const std::uint64_t bytes : received) messages.emplace_back(bytes);
-    return Status();
-  }));
-  for (std::size_t i = 0; i < members; ++i) {
-    from[i] = packed[i];
-    to[i] = messages[i];
-  }
-  grid.AllToAll(from, to);
-  return Agreed(grid, [&]() -> Status {
-    in.resize(partitions);
-    for (std::span<const std::byte> rest : messages) {
-      while (!rest.empty()) {
-        std::uint64_t partition, length;
-        const bool isWhole = TakeValue(rest, partition) && TakeValue(rest, length) &&
-                             partition < partitions && length <= rest.size();
-        if (!isWhole) return ZOLT_E_INVALID_OPTION;
-        in[partition].push_back(TakeBytes(rest, length));
-      }
-    }
-    return {};
+void PartitionMail::Lend(Communicator& grid, std::size_t partition, const KeptRows& rows) {
+  std::vector<Letter>& letters = out[static_cast<std::size_t>(OwnerOf(grid, partition))];
+  rows.ForEach([&](const char* first, std::size_t bytes) {
+    if (bytes > 0) letters.push_back({partition, {}, std::as_bytes(std::span(first, bytes))});
   });
+}
+
+Status PartitionMail::Exchange(Communicator& grid, std::size_t partitions) {
+  return MailDelivery(grid, *this).Run(partitions, come);
 }
 
 }  // namespace zolt

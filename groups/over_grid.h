@@ -5,7 +5,9 @@
 #include <utility>
 
 #include "groups/by_group.h"
+#include "groups/kept_rows.h"
 #include "request/request.h"
+#include "tables/memory.h"
 #include "workers/pool.h"
 
 namespace zolt {
@@ -19,19 +21,26 @@ inline int OwnerOf(Communicator& grid, std::size_t partition) {
   return static_cast<int>(partition % static_cast<std::size_t>(std::max(grid.Size() - 1, 1)));
 }
 
-// Partitions on their way between processes, as bytes.
-struct PartitionMail {
+// Partitions on their way between processes, as bytes. Letters are sent from where they lie and read where
+// they arrive, in memory that serves again; those of a process to itself don't move at all.
+class PartitionMail {
+ public:
+  using Bytes = std::span<const std::byte>;
   struct Letter {
     std::uint64_t partition;
     std::vector<std::byte> bytes;
+    Bytes lent{};  // in their place: these stay where they are until `in` has been read
   };
-  std::vector<std::vector<Letter>> out;          // for each process
-  std::vector<std::vector<std::byte>> messages;  // that have come
-  std::vector<std::vector<std::span<const std::byte>>>
-      in;  // by partition, those of one in the order of the senders
+  std::vector<std::vector<Letter>> out;  // for each process
+  std::vector<std::vector<Bytes>> in;    // by partition, those of one in the order of the senders
 
-  // Collective. What was to be sent is gone then.
+  // Letters with these rows for the owner of a partition.
+  void Lend(Communicator& grid, std::size_t partition, const KeptRows& rows);
+  // Collective. What was to be sent to others is gone then.
   Status Exchange(Communicator& grid, std::size_t partitions);
+
+ private:
+  RowMemory come;
 };
 
 // Where the groups of all processes are in the end.

@@ -43,9 +43,10 @@ class RowsForOwners {
         ccx.Grid().Maximum(static_cast<std::int64_t>(rowCount * stride / kMostAtOnce + 1)));
     for (std::size_t i = 0; i < rounds; ++i) {
       const std::size_t begin = i * pieces.size() / rounds, end = (i + 1) * pieces.size() / rounds;
+      Waiting waiting{this, partitions, rowCount / std::max(pieces.size(), std::size_t{1})};
       PartitionMail mail;
       RETURN_IF_FAILED(
-          Agreed(ccx, [&] { return Pack(std::span(pieces).subspan(begin, end - begin), partitions, mail); }));
+          Agreed(ccx, [&] { return Post(std::span(pieces).subspan(begin, end - begin), waiting, mail); }));
       RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), partitions));
       RETURN_IF_FAILED(Agreed(ccx, [&] {
         if (i == 0 && keyColumns.size() > 1) ShareLevels(mail, found);
@@ -82,27 +83,12 @@ class RowsForOwners {
     }
   };
 
-  Status Pack(std::span<const Share> some, std::size_t partitions, PartitionMail& mail) {
+  Status Post(std::span<const Share> some, Waiting& waiting, PartitionMail& mail) {
     mail.out.resize(static_cast<std::size_t>(ccx.Grid().Size()));
     if (some.empty() || rowCount == 0) return {};
-    Waiting waiting{this, partitions, rowCount / pieces.size()};
     RETURN_IF_FAILED(RowScan(pool, source, {some.begin(), some.end()}).Run(waiting));
-    std::vector<std::vector<std::byte>> letters(partitions);
-    RETURN_IF_FAILED(RunJobs(pool, partitions, partitions, [&](std::size_t i) {
-      std::size_t length = 0;
-      for (const std::vector<KeptRows>& piece : waiting.pieces) length += piece[i].Bytes();
-      AskForRoom(letters[i], length);
-      letters[i].reserve(length);
-      for (std::vector<KeptRows>& piece : waiting.pieces) {
-        std::exchange(piece[i], {}).ForEach([&](const char* kept, std::size_t bytes) {
-          const auto first = reinterpret_cast<const std::byte*>(kept);
-          letters[i].insert(letters[i].end(), first, first + bytes);
-        });
-      }
-      return Status();
-    }));
-    for (std::size_t i = 0; i < partitions; ++i) {
-      mail.out[static_cast<std::size_t>(OwnerOf(ccx.Grid(), i))].push_back({i, std::move(letters[i])});
+    for (std::size_t i = 0; i < waiting.partitions; ++i) {
+      for (const std::vector<KeptRows>& piece : waiting.pieces) mail.Lend(ccx.Grid(), i, piece[i]);
     }
     return {};
   }

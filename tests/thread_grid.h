@@ -109,6 +109,13 @@ class ThreadCommunicator final : public Communicator {
     if (shared->isChild && HeldLocks && HeldLocks() > 0) Abort("meets others with a lock of its own");
     for (int to = 0; to < Size(); ++to) Send(out[static_cast<std::size_t>(to)], to, kCollective);
     for (int from = 0; from < Size(); ++from) Receive(in[static_cast<std::size_t>(from)], from, kCollective);
+    const auto size = static_cast<std::size_t>(Size());
+    for (std::size_t i = size; i < out.size(); ++i) {
+      if (!out[i].empty()) Send(out[i], static_cast<int>(i % size), kCollective);
+    }
+    for (std::size_t i = size; i < in.size(); ++i) {
+      if (!in[i].empty()) Receive(in[i], static_cast<int>(i % size), kCollective);
+    }
   }
 
   std::int64_t Sum(std::int64_t mine) override {

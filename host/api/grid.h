@@ -50,8 +50,8 @@ class Communicator {
 
   virtual void Barrier() = 0;
   virtual void Broadcast(Room data, int root) = 0;
-  // Part i of `out` goes to member i, into part `Rank()` of its `in`. Parts may be empty.
-  virtual void AllToAll(std::span<const Bytes> out, std::span<const Room> in) = 0;
+  // Part i of `out` goes to member i, into part `Rank()` of its `in`; the same for any further Size() parts.
+  virtual void AllToAll(std::span<const Bytes> out, std::span<const Room> in) = 0;  // parts may be empty
   void AllGather(Bytes mine, Room all);
   // Merges the records of all members in the order of the members, so that all get the same bits. With one
   // receiver those of the others stay as they are.

@@ -47,7 +47,7 @@ class LocalCommunicator final : public Communicator {
   void Barrier() override {}
   void Broadcast(Room, int) override {}
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) override {
-    std::copy_n(out[0].data(), out[0].size(), in[0].data());
+    for (std::size_t i = 0; i < std::min(out.size(), in.size()); ++i) std::ranges::copy(out[i], in[i].data());
   }
 
   std::int64_t Sum(std::int64_t mine) override { return mine; }

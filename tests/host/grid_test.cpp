@@ -104,23 +104,24 @@ TEST_F(Collective, BroadcastsFromAnyMember) {
   }
 }
 
-// Part j of member i has a length that both know, some none at all.
+// Each part has a length that both members know, some none at all. Three go from each one to each.
 TEST_F(Collective, ExchangesPartsOfAnySize) {
-  const auto part = [](int from, int to) {
-    return Numbers(100 * from + to, static_cast<std::size_t>((from + 2 * to) % 3 * 70'001));
+  const auto part = [](int from, int to, int turn) {
+    return Numbers(100 * from + to + 1000 * turn,
+                   static_cast<std::size_t>((from + 2 * to + turn) % 3 * 70'001));
   };
   std::vector<std::vector<std::int64_t>> sent, received;
   std::vector<Communicator::Bytes> out;
   std::vector<Communicator::Room> in;
-  for (int other = 0; other < size; ++other) {
-    sent.push_back(part(rank, other));
-    received.emplace_back(part(other, rank).size());
+  for (int i = 0; i < 3 * size; ++i) {
+    sent.push_back(part(rank, i % size, i / size));
+    received.emplace_back(part(i % size, rank, i / size).size());
   }
   for (const auto& numbers : sent) out.push_back(Out(numbers));
   for (auto& numbers : received) in.push_back(In(numbers));
   world.AllToAll(out, in);
-  for (int other = 0; other < size; ++other) {
-    EXPECT_EQ(received[static_cast<std::size_t>(other)], part(other, rank));
+  for (int i = 0; i < 3 * size; ++i) {
+    EXPECT_EQ(received[static_cast<std::size_t>(i)], part(i % size, rank, i / size));
   }
 
   const auto mine = Numbers(rank, 10);

@@ -124,22 +124,28 @@ class MpiCommunicator final : public Communicator {
   }
 
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) noexcept override {
-    const auto own = static_cast<std::size_t>(rank);
+    const auto own = static_cast<std::size_t>(rank), members = static_cast<std::size_t>(size);
     std::vector<MPI_Request> requests;
     Arrival arrival = Arrival::Rings;
     const auto add = [&](MPI_Request request, Bytes data) {
       requests.push_back(request);
       if (ArrivalOf(data) == Arrival::Silent) arrival = Arrival::Silent;
     };
-    for (std::size_t i = 1; i < in.size(); ++i) {
-      const std::size_t from = (own + i) % in.size();
-      if (!in[from].empty()) add(PostReceive(exchanges, in[from], static_cast<int>(from), 0), in[from]);
+    for (std::size_t i = 1; i < members; ++i) {
+      const std::size_t from = (own + i) % members;
+      for (std::size_t k = from; k < in.size(); k += members) {
+        if (!in[k].empty()) add(PostReceive(exchanges, in[k], static_cast<int>(from), 0), in[k]);
+      }
     }
-    for (std::size_t i = 1; i < out.size(); ++i) {
-      const std::size_t to = (own + out.size() - i) % out.size();
-      if (!out[to].empty()) add(BeginSend(exchanges, out[to], static_cast<int>(to), 0), out[to]);
+    for (std::size_t i = 1; i < members; ++i) {
+      const std::size_t to = (own + members - i) % members;
+      for (std::size_t k = to; k < out.size(); k += members) {
+        if (!out[k].empty()) add(BeginSend(exchanges, out[k], static_cast<int>(to), 0), out[k]);
+      }
     }
-    std::copy_n(out[own].data(), out[own].size(), in[own].data());
+    for (std::size_t k = own; k < std::min(out.size(), in.size()); k += members) {
+      std::ranges::copy(out[k], in[k].data());
+    }
     FinishAll(requests.data(), static_cast<int>(requests.size()), arrival);
   }
 
