@@ -164,21 +164,49 @@ double StressOf(const GraphView& graph, const std::vector<Point>& places) {
   return 1 - scaled * scaled / squares / count;
 }
 
-void LayoutOfTree(benchmark::State& state) {
-  constexpr std::uint32_t kSize = 100'000;
+constexpr std::uint32_t kPlaced = 100'000;  // vertices
+
+void LayOut(benchmark::State& state, std::vector<std::vector<GraphEdge>> edges) {
   Pool pool(state);
-  auto edges = MakeEdges(kSize - 1, [](std::size_t row) {
-    const auto i = static_cast<std::uint32_t>(row);
-    return std::pair(i + 1, PickVertex(row, 0, i + 1));
-  });
   GraphParts parts;
-  (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kSize, parts);
+  (void)FindHypergroups(pool.grid->World(), pool.workers, edges, kPlaced, parts);
   LayoutOptions options;
   options.way = static_cast<LayoutOptions::Way>(state.range(1));
-  std::vector<Point> places(kSize);
+  std::vector<Point> places;
   for (auto _ : state) (void)PlaceVertices(pool.workers, parts[0], options, places);
   state.counters["stress"] = StressOf(parts[0], places);
 }
+void LayoutOfTree(benchmark::State& state) {
+  LayOut(state, MakeEdges(kPlaced - 1, [](std::size_t row) {
+           const auto i = static_cast<std::uint32_t>(row);
+           return std::pair(i + 1, PickVertex(row, 0, i + 1));
+         }));
+}
+// Of 400 by 250 vertices, which has a layout with hardly any stress.
+void LayoutOfLattice(benchmark::State& state) {
+  LayOut(state, MakeEdges(2 * kPlaced, [](std::size_t row) {
+           constexpr std::uint32_t kWidth = 400;
+           const auto i = static_cast<std::uint32_t>(row / 2);
+           const bool hasNext = row % 2 ? i % kWidth + 1 < kWidth : i + kWidth < kPlaced;
+           return std::pair(i, hasNext ? i + (row % 2 ? 1 : kWidth) : i);
+         }));
+}
+// A ring of which each vertex knows some that are near, and a few know any other.
+void LayoutOfSmallWorld(benchmark::State& state) {
+  LayOut(state, MakeEdges(4 * kPlaced, [](std::size_t row) {
+           const auto i = static_cast<std::uint32_t>(row / 4);
+           const std::uint32_t far = row % 4 == 0 ? 1 : PickVertex(row, 1, row % 2001 == 0 ? kPlaced : 50);
+           return std::pair(i, (i + far) % kPlaced);
+         }));
+}
+BENCHMARK(LayoutOfLattice)
+    ->Args({8, LayoutOptions::Distances})
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime();
+BENCHMARK(LayoutOfSmallWorld)
+    ->Args({8, LayoutOptions::Distances})
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime();
 BENCHMARK(LayoutOfTree)
     ->Args({8, LayoutOptions::Springs})
     ->Args({8, LayoutOptions::Distances})

@@ -18,10 +18,12 @@
 namespace zolt {
 namespace {
 
-void AskGraph(const ServerAddress& address, const GraphFlags& options) {
+void AskGraph(const ServerAddress& address, const GraphFlags& options,
+              std::int32_t layout = GraphNumbers::kSprings) {
   LinkQuestion question{.columns = {U"from", U"to"}};
   question.numbers.flags = GraphNumbers::kTakeNumbers;
   question.numbers.createTempLast = GraphNumbers::kNever;
+  question.numbers.layout = layout;
   question.options = options;
   for (const std::string& table : AskLinks(address, {"rows"}, question).tables) {
     if (!table.empty()) AskDrop(address, table);
@@ -229,6 +231,12 @@ const std::array kQuestions{
                AskMethods(address, {ParametersOf(MethodKind::SlopeOne), ParametersOf(MethodKind::Svd),
                                     ParametersOf(MethodKind::Ensemble)});
              }},
+    Question{
+        "places by distances",
+        10'000'000,
+        {U"from", U"to"},
+        [](std::uint64_t row, std::uint64_t column) { return double(Pick(row, column, 1'000'000)); },
+        [](const ServerAddress& address) { AskGraph(address, {.noColor = 1}, GraphNumbers::kDistances); }},
 };
 
 void QuestionsOfAll(benchmark::State& state) {

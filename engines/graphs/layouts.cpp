@@ -133,6 +133,15 @@ Status PlaceByCoarser(const Team& team, DealtGraph dealt, const LayoutOptions& o
   return Settle(team, dealt, options, places);
 }
 
+template <std::size_t kDimensions>
+std::vector<Point> AsPoints(const Places<kDimensions>& places) {
+  std::vector<Point> points;
+  AskForRoom(points, places.size());
+  points.resize(places.size());
+  for (std::size_t i = 0; i < places.size(); ++i) std::ranges::copy(places[i], points[i].begin());
+  return points;
+}
+
 // Every process holds some numbers for each vertex: in the plane they are a third fewer.
 template <std::size_t kDimensions>
 Status PlaceBySprings(const Team& team, const GraphView& graph, const LayoutOptions& options,
@@ -141,14 +150,12 @@ Status PlaceBySprings(const Team& team, const GraphView& graph, const LayoutOpti
   RETURN_IF_FAILED(dealt.Deal(team, graph));
   Places<kDimensions> places;
   RETURN_IF_FAILED(PlaceByCoarser(team, std::move(dealt), options, places));
-  AskForRoom(points, places.size());
-  points.resize(places.size());
-  for (std::size_t i = 0; i < places.size(); ++i) std::ranges::copy(places[i], points[i].begin());
+  points = AsPoints(places);
   return {};
 }
 
 // How far all vertices are from one of them.
-void FindSteps(const GraphView& graph, std::uint32_t first, std::span<std::uint32_t> steps) {
+void WalkFrom(const GraphView& graph, std::uint32_t first, std::span<std::uint32_t> steps) {
   constexpr std::uint32_t kFar = 0xFFFFFFFF;
   std::ranges::fill(steps, kFar);
   std::vector<std::uint32_t> order{first};
@@ -162,59 +169,198 @@ void FindSteps(const GraphView& graph, std::uint32_t first, std::span<std::uint3
   }
 }
 
-// Takes two vertices after the other and moves them towards the distance that they should have: much at
-// first, and then less and less. In large graphs all vertices look at some of the others only.
-Status PlaceByDistances(WorkerPool& pool, const GraphView& graph, const LayoutOptions& options,
-                        std::span<Point> places) {
-  constexpr std::uint32_t kMostAnchors = 500;
-  constexpr std::size_t kMostSteps = 3'000'000;  // kept, and looked at in each round
-  constexpr int kMostRounds = 30;
-  const auto anchors = static_cast<std::uint32_t>(
-      std::min<std::size_t>({graph.size, kMostAnchors, kMostSteps / graph.size + 10}));
-  const auto vertexOf = [&](std::size_t anchor) {
-    return static_cast<std::uint32_t>(anchor * graph.size / anchors);
-  };
-  std::vector<std::uint32_t> steps;
-  AskForRoom(steps, std::size_t{anchors} * graph.size);
-  steps.resize(std::size_t{anchors} * graph.size);
-  RETURN_IF_FAILED(RunJobs(pool, anchors, anchors, [&](std::size_t i) {
-    FindSteps(graph, vertexOf(i), std::span(steps).subspan(i * graph.size, graph.size));
-    return Status();
-  }));
-  const double farthest = *std::ranges::max_element(steps);
-  for (std::uint32_t i = 0; i < graph.size; ++i) {
-    const Point place = ScatteredPoint(i, true);
-    for (std::size_t k = 0; k < 2; ++k) places[i][k] = farthest * place[k] / 2;
+// In large graphs all vertices look at some of the others only.
+class Anchors {
+ public:
+  explicit Anchors(std::size_t itsVertices)
+      : vertices(itsVertices), count(std::min({vertices, kMost, kMostSteps / vertices + 10})) {}
+
+  std::size_t Count() const { return count; }
+  std::uint32_t VertexOf(std::size_t anchor) const {
+    return static_cast<std::uint32_t>(anchor * vertices / count);
   }
+  // In an order that differs from round to round.
+  std::size_t InTurn(std::size_t turn, std::size_t round) const { return (turn * 7919 + round) % count; }
+  // How far all vertices are from one anchor after the other, from `first` on.
+  Status FindSteps(WorkerPool& pool, const GraphView& graph, std::size_t first, std::size_t many,
+                   std::vector<std::uint32_t>& steps) const {
+    AskForRoom(steps, many * vertices);
+    steps.resize(many * vertices);
+    return RunJobs(pool, many, many, [&](std::size_t i) {
+      WalkFrom(graph, VertexOf(first + i), std::span(steps).subspan(i * vertices, vertices));
+      return Status();
+    });
+  }
+
+ private:
+  static constexpr std::size_t kMost = 500;
+  static constexpr std::size_t kMostSteps = 3'000'000;  // kept, and looked at in each round
+
+  const std::size_t vertices, count;
+};
+
+// How much vertices move in each round: much at first, and then less and less.
+std::vector<double> HeatOfRounds(const LayoutOptions& options, double farthest) {
+  constexpr int kMostRounds = 30;
   const int rounds = std::clamp(options.mostRounds, 1, kMostRounds);
   const double cooling = rounds > 1 ? std::log(farthest * farthest / 0.1) / (rounds - 1) : 0;
+  std::vector<double> heats;
+  for (int round = 0; round < rounds; ++round)
+    heats.push_back(farthest * farthest * std::exp(-cooling * round));
+  return heats;
+}
+
+Places<2> ScatteredPlaces(std::uint32_t count, double extent) {
+  Places<2> places;
+  AskForRoom(places, count);
+  places.resize(count);
+  for (std::uint32_t i = 0; i < count; ++i) {
+    const Point place = ScatteredPoint(i, true);
+    places[i] = {extent * place[0] / 2, extent * place[1] / 2};
+  }
+  return places;
+}
+
+// What brings a place nearer to the distance from another one that it should have, if that one moves as much.
+inline std::array<double, 2> MoveOf(const std::array<double, 2>& one, const std::array<double, 2>& other,
+                                    double wanted, double heat) {
+  const double x = one[0] - other[0], y = one[1] - other[1], distance = std::sqrt(x * x + y * y);
+  const double part = std::min(heat / (wanted * wanted), 1.0) * (wanted - distance) / distance / 2;
+  const bool moves = distance > 0 && wanted > 0;
+  return {moves ? part * x : 0, moves ? part * y : 0};
+}
+
+// Takes two vertices after the other and moves both. Where all are anchors, their steps tell enough, and the
+// graph needs no edges.
+Status MovePairs(WorkerPool& pool, const GraphView& graph, std::span<const std::uint32_t> steps,
+                 const LayoutOptions& options, Places<2>& places) {
+  const Anchors anchors(graph.size);
+  const double farthest = std::ranges::max(steps);
+  places = ScatteredPlaces(graph.size, farthest);
   return pool.Run(1, [&](Worker&) {
     Effort effort;
-    const auto adjust = [&](std::uint32_t a, std::uint32_t b, double wanted, double heat) {
-      Point &one = places[a], &other = places[b];
-      const double x = one[0] - other[0], y = one[1] - other[1], distance = std::sqrt(x * x + y * y);
-      if (!(distance > 0)) return;
-      const double part = std::min(heat / (wanted * wanted), 1.0) * (wanted - distance) / distance / 2;
-      one[0] += part * x, one[1] += part * y;
-      other[0] -= part * x, other[1] -= part * y;
-    };
-    for (int round = 0; round < rounds; ++round) {
-      const double heat = farthest * farthest * std::exp(-cooling * round);
-      for (std::size_t anchor = 0; anchor < anchors; ++anchor) {
-        // In an order that differs from round to round.
-        const std::size_t chosen = (anchor * 7919 + static_cast<std::size_t>(round)) % anchors;
+    std::size_t round = 0;
+    for (const double heat : HeatOfRounds(options, farthest)) {
+      const auto adjust = [&](std::uint32_t a, std::uint32_t b, double wanted) {
+        const auto [x, y] = MoveOf(places[a], places[b], wanted, heat);
+        places[a][0] += x, places[a][1] += y;
+        places[b][0] -= x, places[b][1] -= y;
+      };
+      for (std::size_t turn = 0; turn < anchors.Count(); ++turn) {
+        const std::size_t anchor = anchors.InTurn(turn, round);
+        const std::uint32_t vertex = anchors.VertexOf(anchor);
         effort.Spend(graph.size);
-        for (std::uint32_t i = 0; i < graph.size; ++i) {
-          const std::uint32_t wanted = steps[chosen * graph.size + i];
-          if (wanted > 0) adjust(vertexOf(chosen), i, wanted, heat);
-        }
+        for (std::uint32_t i = 0; i < graph.size; ++i) adjust(vertex, i, steps[anchor * graph.size + i]);
       }
-      for (std::uint32_t i = 0; anchors < graph.size && i < graph.size; ++i) {
-        for (const std::uint32_t neighbour : graph[i]) adjust(i, neighbour, 1, heat);
+      for (std::uint32_t i = 0; anchors.Count() < graph.size && i < graph.size; ++i) {
+        for (const std::uint32_t neighbour : graph[i]) adjust(i, neighbour, 1);
       }
+      ++round;
     }
     return Status();
   });
+}
+
+// From one anchor after the other.
+struct DealtSteps {
+  std::vector<std::uint32_t> toOwn;      // vertices of a process
+  std::vector<std::uint32_t> toAnchors;  // in all
+
+  // The last one of a team finds them, since paths lead anywhere.
+  Status Find(const Team& team, const GraphView& graph, const Anchors& anchors, std::span<const std::size_t> firsts) {
+    const std::size_t rank = static_cast<std::size_t>(team.Rank()), own = firsts[rank + 1] - firsts[rank];
+    const std::size_t count = anchors.Count(), atOnce = team.Workers().Size();
+    AskForRoom(toOwn, count * own);
+    toOwn.resize(count * own);
+    std::vector<std::uint32_t> some;
+    std::vector<Communicator::Bytes> out(firsts.size() - 1);
+    std::vector<Communicator::Room> in(out.size());
+    for (std::size_t anchor = 0; anchor < count; ++anchor) {
+      if (team.IsLast()) {
+        if (anchor % atOnce == 0) {
+          RETURN_IF_FAILED(anchors.FindSteps(team.Workers(), graph, anchor, std::min(atOnce, count - anchor), some));
+        }
+        const auto its = std::span(some).subspan(anchor % atOnce * graph.size);
+        for (std::size_t i = 0; i < count; ++i) toAnchors.push_back(its[anchors.VertexOf(i)]);
+        for (std::size_t i = 0; i < out.size(); ++i) out[i] = std::as_bytes(its.subspan(firsts[i], firsts[i + 1] - firsts[i]));
+      }
+      in.back() = std::as_writable_bytes(std::span(toOwn).subspan(anchor * own, own));
+      if (team.IsAlone()) std::ranges::copy(out.back(), in.back().begin());
+      if (!team.IsAlone()) RETURN_IF_FAILED(team.Exchange(out, in));
+    }
+    return team.Tell(toAnchors);
+  }
+};
+
+// Anchors get their places first, and keep them. Each vertex moves by these and by the places that its
+// neighbours had after the last round, so all can do that at once.
+Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptions& options, Places<2>& places) {
+  constexpr std::size_t kBlock = DealtGraph::kBlock;
+  DealtGraph dealt;
+  RETURN_IF_FAILED(dealt.Deal(team, graph));
+  const Anchors anchors(graph.size);
+  DealtSteps steps;
+  RETURN_IF_FAILED(steps.Find(team, graph, anchors, dealt.firsts));
+  Places<2> ofAnchors;
+  const GraphView between{static_cast<std::uint32_t>(anchors.Count()), nullptr, nullptr};
+  RETURN_IF_FAILED(MovePairs(team.Workers(), between, steps.toAnchors, {}, ofAnchors));
+  const double farthest = std::ranges::max(steps.toAnchors);
+  places = ScatteredPlaces(graph.size, farthest);
+  const std::size_t rank = static_cast<std::size_t>(team.Rank()), first = dealt.firsts[rank];
+  Places<2> next(places.data() + first, places.data() + dealt.firsts[rank + 1]);
+  const std::size_t jobs = (next.size() + kBlock - 1) / kBlock;
+  std::size_t round = 0;
+  for (const double heat : HeatOfRounds(options, farthest)) {
+    const auto move = [heat](std::array<double, 2>& place, std::array<double, 2> other, double wanted) {
+      const auto [x, y] = MoveOf(place, other, wanted, heat);
+      place[0] += x, place[1] += y;
+    };
+    const auto moveBlock = [&](std::size_t job) {
+      const std::size_t begin = job * kBlock, end = std::min(begin + kBlock, next.size());
+      for (std::size_t i = begin; i < end; ++i) {
+        for (const std::uint32_t other : dealt.graph[static_cast<std::uint32_t>(first + i)]) {
+          move(next[i], places[other], 1);
+        }
+      }
+      for (std::size_t turn = 0; turn < anchors.Count(); ++turn) {
+        const std::size_t anchor = anchors.InTurn(turn, round);
+        const std::array<double, 2> other = ofAnchors[anchor];
+        for (std::size_t i = begin; i < end; ++i) move(next[i], other, steps.toOwn[anchor * next.size() + i]);
+      }
+      return Status();
+    };
+    RETURN_IF_FAILED(RunJobs(team.Workers(), jobs, jobs, moveBlock));
+    std::ranges::copy(next, places.data() + first);
+    RETURN_IF_FAILED(team.Agree());
+    team.ShareFrom(std::span(places), dealt.firsts);
+    ++round;
+  }
+  // Leaves of one vertex have the same steps to everything, and have come to the same place.
+  for (std::uint32_t i = 0; i < graph.size; ++i) {
+    const Point nearby = ScatteredPoint(graph.size + std::uint64_t{i}, true);
+    for (std::size_t k = 0; k < 2; ++k) places[i][k] += nearby[k] / 4;
+  }
+  return {};
+}
+
+// Vertices move towards the distances that they have along the edges.
+Status PlaceByDistances(const Team& team, const GraphView& graph, const LayoutOptions& options,
+                        std::vector<Point>& points) {
+  constexpr std::uint32_t kMany = 20'000;  // vertices
+  Places<2> places;
+  if (graph.size >= kMany) {
+    RETURN_IF_FAILED(MoveAllAtOnce(team, graph, options, places));
+  } else {
+    if (team.IsLast()) {
+      const Anchors anchors(graph.size);
+      std::vector<std::uint32_t> steps;
+      RETURN_IF_FAILED(anchors.FindSteps(team.Workers(), graph, 0, anchors.Count(), steps));
+      RETURN_IF_FAILED(MovePairs(team.Workers(), graph, steps, options, places));
+    }
+    RETURN_IF_FAILED(team.Tell(places));
+  }
+  points = AsPoints(places);
+  return {};
 }
 
 // Fills the box with them as far as they keep their proportions, in its middle.
@@ -247,8 +393,7 @@ Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptio
     places.resize(graph.size);
     if (graph.size == 2) places[1][0] = 1;
   } else if (options.way == options.Distances) {
-    places.resize(graph.size);
-    RETURN_IF_FAILED(PlaceByDistances(team.Workers(), graph, options, places));
+    RETURN_IF_FAILED(PlaceByDistances(team, graph, options, places));
   } else {
     RETURN_IF_FAILED((options.isFlat ? PlaceBySprings<2> : PlaceBySprings<3>)(team, graph, options, places));
   }

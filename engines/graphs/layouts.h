@@ -31,8 +31,7 @@ struct LayoutOptions {
 };
 
 // Finite, no two in one place, and always the same for the same graph. Only the last one of a team needs to
-// have its edges: it gives the others those of the vertices whose places they find. All get the places. They
-// share no work on Distances, for which each needs the edges.
+// have its edges: it gives the others those of the vertices whose places they find. All get the places.
 Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptions& options,
                      std::vector<Point>& places);
 

@@ -196,7 +196,7 @@ class Measuring {
           return std::array{reach, stress, closeness, betweenness}[k];
         });
       }
-      if (!withPlaces || (layout.way == layout.Distances && !IsMine(parts, part))) return Status();
+      if (!withPlaces) return Status();
       std::vector<Point> places;
       RETURN_IF_FAILED(PlaceVertices(team, graph, layout, places));
       if (!IsMine(parts, part)) return Status();

@@ -449,6 +449,40 @@ TEST_F(GraphsAlone, ArePlacedSoThatPeopleSeeThem) {
   }
 }
 
+// So many vertices move all at once, in whichever process.
+TEST_F(GraphsAlone, HaveTheDistancesOfALargeLattice) {
+  constexpr std::uint32_t kWidth = 200, kSize = 110 * kWidth;
+  Pairs pairs;
+  for (std::uint32_t i = 0; i < kSize; ++i) {
+    if (i % kWidth > 0) pairs.push_back({i, i - 1});
+    if (i >= kWidth) pairs.push_back({i, i - kWidth});
+  }
+  const GraphParts parts = Parts(pairs, kSize);
+  const LayoutOptions options{.way = LayoutOptions::Distances};
+  std::vector<Point> places;
+  ASSERT_TRUE(PlaceVertices(pool, parts[0], options, places).Ok());
+  std::vector<double> ratios;  // of the distance on the page to that along the edges
+  for (std::uint32_t a = 0; a < kSize; ++a) {
+    const auto b = static_cast<std::uint32_t>(smix64(a) % kSize);
+    const auto between = [](std::uint32_t x, std::uint32_t y) { return std::max(x, y) - std::min(x, y); };
+    const double steps = between(a % kWidth, b % kWidth) + between(a / kWidth, b / kWidth);
+    const Point &one = places[parts.PlaceOf(a).number], &other = places[parts.PlaceOf(b).number];
+    if (steps > 0) ratios.push_back(std::hypot(one[0] - other[0], one[1] - other[1]) / steps);
+  }
+  std::ranges::sort(ratios);
+  EXPECT_LT(ratios[kSize * 19 / 20], 1.6 * ratios[kSize / 20]);  // steps around corners are 1.4 times as long
+  for (const int processes : {2, 5}) {
+    RunInGrid(processes, [&](Communicator& grid) {
+      WorkerPool own(threads, 2);
+      const Team team(own, &grid);
+      const GraphView graph = team.IsLast() ? parts[0] : GraphView{kSize, nullptr, nullptr};
+      std::vector<Point> its;
+      EXPECT_TRUE(team.Do([&] { return PlaceVertices(team, graph, options, its); }).Ok());
+      EXPECT_TRUE(its == places) << processes;
+    });
+  }
+}
+
 TEST(KeepApart, FindsAPlaceForEach) {
   std::vector<Point> places(1000, Point{1, 2, 0});
   places[7] = {1, std::nextafter(2.0, 3), 0};
