@@ -30,8 +30,6 @@ class Axis {
   virtual double WindowOf(double step) const = 0;
 
   std::int64_t Last() const { return last; }
-  // Of steps one after the other, when all are cut into so many parts. The last ones can be empty.
-  std::int64_t PartLength(std::size_t parts) const { return last / static_cast<std::int64_t>(parts) + 1; }
   // Steps of a window, as the first one has them; 0 without windows.
   std::int64_t WindowLength() const { return windowLength; }
 

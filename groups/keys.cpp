@@ -51,6 +51,11 @@ void GroupKeys::TakeOver() {
   *this = std::move(own);
 }
 
+void GroupKeys::Expect(std::size_t groups) {
+  for (Levels& column : columns) column.Expect(groups / columns.size());
+  if (columns.size() > 1) combinations.Reserve(groups);
+}
+
 std::size_t GroupKeys::Size() const {
   return columns.size() == 1 ? columns[0].Size() : std::max(combinations.Size(), listed.size());
 }
@@ -231,12 +236,6 @@ std::uint32_t GroupKeys::AtStep(std::uint32_t group, double step) {
 
 std::size_t GroupKeys::PartitionOf(std::uint32_t group, std::size_t columnCount,
                                    std::size_t partitions) const {
-  if (const KeyColumn* const key = columns.empty() ? nullptr : &columns.back().Key(); key && key->isCut) {
-    // Shifts may bring rows beyond the steps.
-    const auto step =
-        std::clamp(static_cast<std::int64_t>(StepOf(group)), std::int64_t{0}, key->axis->Last());
-    return static_cast<std::size_t>(step / key->axis->PartLength(partitions));
-  }
   std::uint64_t hash = 0;
   for (std::size_t i = 0; i < columnCount; ++i) {
     if (!columns[i].Key().axis) hash = Column(i).AddToHash(Column(i).Identity(Level(group, i)), hash);

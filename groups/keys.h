@@ -115,6 +115,8 @@ class GroupKeys {
     columns[0].AddRaw(group, other.columns[0].Raw(others).data());
   }
 
+  // Room for so many groups, before any is looked for.
+  void Expect(std::size_t groups);
   // For those who only read the keys from now on.
   void EndSearch() {
     for (Levels& column : columns) column.EndSearch();
@@ -162,8 +164,7 @@ class GroupKeys {
   }
 
   // In which of many partitions a group is: the same one in all processes and for all that find the group, or
-  // one with the same first columns. Groups that differ only in the step of an axis stay together, unless it
-  // is cut.
+  // one with the same first columns. Groups that differ only in the step of an axis stay together.
   std::size_t PartitionOf(std::uint32_t group, std::size_t columnCount, std::size_t partitions) const;
   std::size_t PartitionOf(std::uint32_t group, std::size_t partitions) const {
     return PartitionOf(group, columns.size(), partitions);

@@ -214,8 +214,8 @@ void Levels::Write(const char* value) {
 
 void Levels::List(const char* raw) {
   if (column.ShowsRaw()) return identities.List(raw);
-  Write(raw);
-  identities.List(text.data());
+  if (!column.axis) Write(raw);
+  identities.List(column.axis ? raw : text.data());
   areExact = areExact && IsExact(column, text, raw);
   raws.insert(raws.end(), raw, raw + rawLength);
 }
@@ -223,6 +223,13 @@ void Levels::List(const char* raw) {
 void Levels::Reserve(std::size_t count) {
   if (!longTexts) identities.Reserve(count);
   if (!column.ShowsRaw()) raws.reserve(count * rawLength);
+}
+
+void Levels::Expect(std::size_t count) {
+  constexpr std::size_t kShort = 64;  // bytes
+  if (std::max(rawLength, textWidth) > kShort) return;
+  Reserve(count);
+  if (!column.ShowsRaw()) known.Reserve(count);
 }
 
 void Levels::FindAll(const Levels& other, std::uint32_t* levels) const {

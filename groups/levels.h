@@ -40,7 +40,6 @@ struct KeyColumn {
   bool keepsMissing = false;               // otherwise rows without a value belong to no group
   std::optional<LabelledBins> bins{};      // numbers fall into intervals
   std::shared_ptr<const Axis> axis{};      // numbers fall into its steps, whose labels are formatted
-  bool isCut = false;                      // each partition has a part of the axis, which is the only key
   bool byValue = false;                    // values are told apart as they are, and numbers have no text
   // Numbers beyond these belong to no bin.
   double lowest = -std::numeric_limits<double>::infinity();
@@ -155,6 +154,7 @@ class Levels {
   // The level of a value whose text no other one has, for those who only read them: nobody can find it.
   void List(const char* raw);
   void Reserve(std::size_t count);
+  void Expect(std::size_t count);  // the same for levels that are looked for
   // The numbers that all levels of another one have here, or kNone. Values tell them apart.
   void FindAll(const Levels& other, std::uint32_t* levels) const;
   // Or kNone.

@@ -17,7 +17,7 @@ class KeysInRows {
     for (std::size_t i = 0; i < fields.size(); ++i) {
       const KeyColumn& key = groupBy.keys[i];
       const LevelOrder& order = groupBy.orders[i];
-      if (key.axis && !key.isCut) continue;  // its lines are in order already
+      if (key.axis) continue;  // its lines are in order already
       const bool byValue = order.byValue || key.IsDivided();
       criteria.push_back({byValue ? fields[i].value : fields[i].text,
                           byValue ? key.RawLength() : fields[i].width, byValue && !key.place.isText, order});

@@ -251,7 +251,8 @@ class GroupSequence {
 // Of the groups of this process, in their order, as `file` keeps them.
 Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
                    HiddenValues& hidden, const RowLayout& layout, const WriteGroup& write,
-                   const TableFile& file, std::vector<std::shared_ptr<const FileBlock>>& blocks) {
+                   std::size_t rowsOfGroup, const TableFile& file,
+                   std::vector<std::shared_ptr<const FileBlock>>& blocks) {
   constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAtOnce = 128, kAhead = 16;  // groups
   constexpr std::size_t kLargePage = std::size_t{2} << 20;
   const GroupSequence order(pool, partitions, groupBy.orders);
@@ -262,9 +263,11 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
   }
   const GroupKeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
   const std::size_t most = std::max(kLargePage / layout.RowLength(), kFewest);
-  const std::size_t ofPiece = std::clamp(order.Size() / kUsualPieces, kFewest, most);
-  // Usually a group has one row. Plain tables ask for the room of all these at once.
-  const std::size_t askedForGroup = file.IsCompressed() ? 0 : layout.RowLength();
+  const std::size_t ofPiece =
+      std::clamp(order.Size() * rowsOfGroup / kUsualPieces, kFewest, most) / rowsOfGroup + (rowsOfGroup > 1);
+  const std::size_t atOnce = (kAtOnce + rowsOfGroup - 1) / rowsOfGroup;
+  // Plain tables ask for the room of all usual rows at once.
+  const std::size_t askedForGroup = file.IsCompressed() ? 0 : rowsOfGroup * layout.RowLength();
   RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(order.Size() * askedForGroup)));
   blocks.resize((order.Size() + ofPiece - 1) / ofPiece);
   const auto writePiece = [&](std::size_t piece) -> Status {
@@ -272,10 +275,10 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
     const std::size_t expected = (end - begin) * askedForGroup;
     BlockRows block(expected);
     GroupRows rows(groupBy.keys.size(), layout);
-    for (std::size_t first = begin; first < end; first += kAtOnce) {
+    for (std::size_t first = begin; first < end; first += atOnce) {
       GroupPlace room[kAtOnce + kAhead];
       const std::span<const GroupPlace> groups = order.Read(first, room);
-      for (std::size_t i = 0; i < std::min(kAtOnce, end - first); ++i) {
+      for (std::size_t i = 0; i < std::min(atOnce, end - first); ++i) {
         rows.soon = groups[std::min(i + kAhead, groups.size() - 1)];
         rows.Begin(groups[i], smallest.empty() ? nullptr : hidden.ofGroups[smallest[first + i]]);
         write(groups[i], rows);
@@ -356,7 +359,8 @@ std::span<const std::byte> GroupRows::Finish(const GroupKeyWriter& keys) {
 
 Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
                       const std::vector<const GroupKeys*>& partitions, const RowLayout& layout,
-                      const WriteGroup& write, TemporaryTable& made, KeyValues values) {
+                      const WriteGroup& write, TemporaryTable& made, KeyValues values,
+                      std::size_t rowsOfGroup) {
   const bool isPartitioned = !groupBy.keys.empty() && !(ccx.header.flags2 & flag2::withoutPartitions) &&
                              !HasManyGroups(ccx, partitions);
   const bool compress = WantsCompressed(ccx);
@@ -370,7 +374,7 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
       ccx.Grid().Size() > 2 && !isPartitioned && !groupBy.keys.empty() && groupBy.sorted != Sorted::AsWanted;
   std::vector<std::shared_ptr<const FileBlock>> blocks;
   const auto writeFor = [&](const TableFile& file) {
-    return WriteBlocks(ccx.Workers(), groupBy, partitions, hidden, layout, write, file, blocks);
+    return WriteBlocks(ccx.Workers(), groupBy, partitions, hidden, layout, write, rowsOfGroup, file, blocks);
   };
   if (mustMerge) {
     RETURN_IF_FAILED(

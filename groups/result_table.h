@@ -69,10 +69,11 @@ using WriteGroup = std::function<void(GroupPlace group, GroupRows& rows)>;
 enum class KeyValues { OfText, KnownOfText, OfGroup };
 
 // Makes a table whose columns are those of the keys and then the action's own, partitioned by the keys unless
-// the client doesn't want that. Collective.
+// the client doesn't want that. A group has about `rowsOfGroup` rows. Collective.
 Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
                       const std::vector<const GroupKeys*>& partitions, const RowLayout& layout,
-                      const WriteGroup& write, TemporaryTable& made, KeyValues values = KeyValues::OfText);
+                      const WriteGroup& write, TemporaryTable& made, KeyValues values = KeyValues::OfText,
+                      std::size_t rowsOfGroup = 1);
 
 // Answers with the table if the action has made one. Otherwise the client gets the status, and what it
 // expects behind that is still to be sent: false.

@@ -1,10 +1,9 @@
 // Statistics of columns for groups of rows, for steps of time and for windows of these.
 #include <algorithm>
-#include <limits>
-#include <optional>
 
 #include "actions/groups/aggregate_tables.h"
 #include "engines/aggregates/all_steps.h"
+#include "engines/aggregates/cut_line.h"
 #include "engines/aggregates/most_frequent.h"
 #include "engines/aggregates/row_aggregates.h"
 #include "engines/values/percentiles.h"
@@ -16,8 +15,10 @@ namespace {
 // Works out what the client wants of the groups of a partition: a row for each, or for each of their rows.
 class Finisher {
  public:
-  Finisher(const AggregatePlan& itsPlan, const Axis* itsAxis, Cells& itsCells)
-      : plan(itsPlan), axis(itsAxis), cells(itsCells) {}
+  Finisher(const AggregateAnswer& answer, Cells& itsCells)
+      : plan(answer.plan),
+        axis(plan.time ? answer.groupBy.keys.back().axis.get() : nullptr),
+        cells(itsCells) {}
 
   void Finish(ByGroup<Aggregates>& groups) {
     cells.Grow(groups.keys.Size());
@@ -27,8 +28,7 @@ class Finisher {
       return;
     }
     const Timelines lines(groups.keys);
-    const std::size_t most = std::min(groups.keys.Size(), static_cast<std::size_t>(axis->WindowLength()) + 1);
-    Windows windows(groups.parts, *axis, plan.window, most);
+    Windows windows(groups.parts, *axis, plan.window, std::min(groups.keys.Size(), StepsOfWindow()));
     std::vector<WindowItem> items;
     for (std::size_t i = 0; i < lines.Count(); ++i) {
       items.clear();
@@ -41,15 +41,17 @@ class Finisher {
     }
   }
 
-  // Of the line of an axis that is cut: the steps of a part, behind those that its windows reach.
-  void FinishPart(ByGroup<Aggregates>& groups, std::span<const WindowItem> items) {
-    cells.Grow(groups.keys.Size());
-    if (groups.keys.Size() == 0) return;
-    Windows windows(groups.parts, *axis, plan.window, static_cast<std::size_t>(axis->WindowLength()) + 1);
-    const auto write = [&](std::size_t item, Aggregates& window, std::uint32_t number) {
-      Write(items[item].number, window, number);
+  void Finish(const CutLine::Section& section, bool ofEachRow) {
+    const std::span<const WindowItem> items = section.items;
+    cells.Grow(section.keys.Size());
+    cells.Reserve(items.size() - section.begin);
+    const std::size_t most = ofEachRow ? items.size() : std::min(items.size(), StepsOfWindow());
+    std::uint32_t group = 0;
+    const auto write = [&](std::size_t i, Aggregates& parts, std::uint32_t number) {
+      group += i > section.begin && items[i].step != items[i - 1].step;
+      if (ofEachRow || !IsGap(items[i].step)) Write(group, parts, number, section.part.PlaceOf(items[i]));
     };
-    windows.ForEach(items, write, items.size() - groups.keys.Size());
+    Windows(section.fullest, *axis, plan.window, most).ForEach(items, write, section.begin);
   }
 
   void Finish(ByGroup<RowAggregates>& groups) {
@@ -75,6 +77,9 @@ class Finisher {
   }
 
  private:
+  // While it moves on.
+  std::size_t StepsOfWindow() const { return static_cast<std::size_t>(axis->WindowLength()) + 1; }
+
   // Where gaps stay, steps without a complete window are such, too, unless no step has one.
   bool IsGap(double step) const {
     const WindowRule& rule = plan.window;
@@ -124,161 +129,53 @@ class Finisher {
   Cells& cells;
 };
 
-// Whether all workers can share the work when there is but one line: windows then reach back into other parts
-// of it, which costs much where they are as long as these, unless all values of each window are looked at.
-bool MayCutLine(RequestContext& ccx, const AggregateQuestion& question, const AggregateAnswer& answer,
-                const Aggregates& fresh) {
-  const AggregatePlan& plan = answer.plan;
-  if (!plan.time || answer.groupBy.keys.size() != 1) return false;
-  if (question.aggregateFlags & question.kEachRow) return false;
-  if (plan.window.kind == WindowRule::None) return true;
-  if (plan.gaps != Gaps::Fill) return false;
-  const Axis& axis = *answer.groupBy.keys.back().axis;
-  const std::int64_t length = axis.PartLength(CountPartsOfLine(ccx.Grid(), answer.groupBy, fresh));
-  // Other processes bring steps of the part before, and no others.
-  if (ccx.Grid().Size() > 2 && axis.WindowLength() > length) return false;
-  return fresh.KeepsValues() || axis.WindowLength() * 2 <= length;
-}
-
 bool NeedsValues(const Aggregate& wanted) {
   return wanted.aggregator != 0 && FindAggregator(wanted.aggregator)->needs == Aggregator::Values;
 }
 
-// In the process that has the groups. Calls finish(finisher, i) for each partition.
-template <typename Parts, typename FinishOne>
-Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found, FinishOne finish) {
-  const AggregatePlan& plan = answer.plan;
-  const Axis* const axis = plan.time ? answer.groupBy.keys.back().axis.get() : nullptr;
+Cells FreshCells(const AggregatePlan& plan) {
   const auto texts =
       static_cast<std::size_t>(std::ranges::count(plan.results, true, &AggregateColumn::isText));
-  const Cells fresh(1 + plan.results.size() - texts, texts);
-  for (const auto& partition : found.partitions) {
-    answer.groups.partitions.push_back({partition.keys.Fresh(), fresh});
-  }
+  return {1 + plan.results.size() - texts, texts};
+}
+
+// In the process that has the groups.
+template <typename Parts>
+Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found) {
+  const AggregatePlan& plan = answer.plan;
   const auto finishOne = [&](std::size_t i) {
     auto& [keys, cells] = answer.groups.partitions[i];
-    Finisher finisher(plan, axis, cells);
-    finish(finisher, i);
+    Finisher(answer, cells).Finish(found.partitions[i]);
     keys = std::move(found.partitions[i].keys);
     return Status();
   };
   return Agreed(ccx, [&] {
     constexpr std::size_t kWorthAWorker = 512;  // groups that have nothing but sums
-    const bool isLittle = !axis && std::ranges::none_of(plan.wanted, NeedsValues);
+    for (const auto& partition : found.partitions) {
+      answer.groups.partitions.push_back({partition.keys.Fresh(), FreshCells(plan)});
+    }
+    const bool isLittle = !plan.time && std::ranges::none_of(plan.wanted, NeedsValues);
     return RunJobs(ccx.Workers(), found.partitions.size(),
                    isLittle ? found.Size() / kWorthAWorker : found.partitions.size(), finishOne);
   });
 }
-template <typename Parts>
-Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found) {
-  return Finish(ccx, answer, found,
-                [&](Finisher& finisher, std::size_t i) { finisher.Finish(found.partitions[i]); });
-}
 
-// A line without gaps that is cut into parts, which may be in other processes.
-class CutLine {
- public:
-  CutLine(const AggregatePlan& itsPlan, const Axis& itsAxis, const Groups<Aggregates>& itsGroups)
-      : plan(itsPlan),
-        axis(itsAxis),
-        found(itsGroups),
-        count(found.partitions.size()),
-        length(axis.PartLength(count)) {}
-
-  // Brings the last steps of each part to the process that has the next one. Collective.
-  Status BringSteps(RequestContext& ccx) {
-    Communicator& grid = ccx.Grid();
-    PartitionMail mail;
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
-      mail.out.resize(static_cast<std::size_t>(grid.Size()));
-      for (std::size_t i = 1; i < count; ++i) {
-        const auto& [keys, parts] = found.partitions[i - 1];
-        if (keys.Size() == 0 || OwnerOf(grid, i) == grid.Rank() || FirstOf(i) > axis.Last()) continue;
-        const double reached = ReachedBy(i);
-        std::vector<PartitionMail::Letter>& letters = mail.out[static_cast<std::size_t>(OwnerOf(grid, i))];
-        std::vector<std::byte>& bytes = letters.emplace_back(PartitionMail::Letter{i, {}}).bytes;
-        for (std::uint32_t group = 0; group < keys.Size(); ++group) {
-          if (keys.StepOf(group) < reached) continue;
-          Append(bytes, keys.StepOf(group));
-          parts.Save(group, bytes);
-        }
-      }
-      return Status();
-    }));
-    RETURN_IF_FAILED(mail.Exchange(grid, count));
-    return Agreed(ccx, [&]() -> Status {
-      for (std::size_t i = 0; i < count; ++i) {
-        brought.push_back({found.partitions[i].parts.Fresh(), {}});
-        for (std::span<const std::byte> bytes : mail.in[i]) {
-          auto& [parts, steps] = brought.back();
-          for (double step; TakeValue(bytes, step);) {
-            steps.push_back(step);
-            parts.Grow(steps.size());
-            RETURN_IF_FAILED(parts.Merge(static_cast<std::uint32_t>(steps.size() - 1), bytes));
-          }
-        }
-      }
-      return {};
-    });
-  }
-
-  // The steps of a part, behind those that its windows reach.
-  std::vector<WindowItem> ItemsOf(std::size_t i) const {
-    std::vector<WindowItem> items;
-    const double reached = ReachedBy(i);
-    for (auto part = static_cast<std::int64_t>(std::max(reached, 0.0)) / length;
-         part < static_cast<std::int64_t>(i); ++part) {
-      Add(found.partitions[static_cast<std::size_t>(part)], reached, items);
-    }
-    if (!brought.empty()) {
-      const auto& [parts, steps] = brought[i];
-      for (std::uint32_t k = 0; k < steps.size(); ++k) items.push_back({steps[k], k, &parts});
-    }
-    Add(found.partitions[i], reached, items);
-    std::ranges::sort(items, {}, &WindowItem::step);
-    return items;
-  }
-
- private:
-  struct Brought {
-    Aggregates parts;
-    std::vector<double> steps;
-  };
-
-  std::int64_t FirstOf(std::size_t i) const { return static_cast<std::int64_t>(i) * length; }
-  // Shifts may bring rows before the first step.
-  double ReachedBy(std::size_t i) const {
-    const std::int64_t begin = BeginOfWindow(axis, plan.window, FirstOf(i));
-    return begin > 0 ? static_cast<double>(begin) : std::numeric_limits<double>::lowest();
-  }
-  static void Add(const ByGroup<Aggregates>& part, double reached, std::vector<WindowItem>& items) {
-    for (std::uint32_t group = 0; group < part.keys.Size(); ++group) {
-      const double step = part.keys.StepOf(group);
-      if (step >= reached) items.push_back({step, group, &part.parts});
-    }
-  }
-
-  const AggregatePlan& plan;
-  const Axis& axis;
-  const Groups<Aggregates>& found;
-  const std::size_t count;
-  const std::int64_t length;
-  std::vector<Brought> brought;  // by part
-};
-
-// The windows of a line that is cut.
-Status FinishCutLine(RequestContext& ccx, AggregateAnswer& answer, Groups<Aggregates>& found) {
-  CutLine line(answer.plan, *answer.groupBy.keys.back().axis, found);
-  if (ccx.Grid().Size() > 2) RETURN_IF_FAILED(line.BringSteps(ccx));
-  std::vector<std::vector<WindowItem>> items(found.partitions.size());
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return RunJobs(ccx.Workers(), items.size(), items.size(), [&](std::size_t i) {
-      if (found.partitions[i].keys.Size() > 0) items[i] = line.ItemsOf(i);
+// Where time is the only key: a row for each step, or for each row of the table.
+Status AggregateLine(RequestContext& ccx, const Aggregates& fresh, bool ofEachRow, AggregateAnswer& answer) {
+  const AggregatePlan& plan = answer.plan;
+  CutLine line(ccx, {answer.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
+  RETURN_IF_FAILED(line.Scan());
+  answer.groupBy.sorted = Sorted::AsWanted;
+  return Agreed(ccx, [&] {
+    answer.groups = Groups<Cells>(answer.groupBy.keys, FreshCells(plan), line.Partitions());
+    return RunJobs(ccx.Workers(), line.Partitions(), line.Partitions(), [&](std::size_t i) {
+      if (OwnerOf(ccx.Grid(), i) != ccx.Grid().Rank()) return Status();
+      CutLine::Section section = line.SectionOf(i);
+      auto& [keys, cells] = answer.groups.partitions[i];
+      Finisher(answer, cells).Finish(section, ofEachRow);
+      keys = std::move(section.keys);
       return Status();
     });
-  }));
-  return Finish(ccx, answer, found, [&](Finisher& finisher, std::size_t i) {
-    finisher.FinishPart(found.partitions[i], items[i]);
   });
 }
 
@@ -386,11 +283,11 @@ Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateAn
   Groups<Aggregates> found;
   RETURN_IF_FAILED(FindParts(ccx, fresh, answer, found));
   if (groupBy.keys.empty()) AddOnlyGroup(ccx, found);
-  if (!plan.time || plan.window.kind == WindowRule::None) return Finish(ccx, answer, found);
-  if (plan.gaps == Gaps::Leave && !plan.window.beginsWithLine) {
+  const bool hasWindows = plan.time && plan.window.kind != WindowRule::None;
+  if (hasWindows && plan.gaps == Gaps::Leave && !plan.window.beginsWithLine) {
     RETURN_IF_FAILED(AddReachedSteps(ccx, groupBy, plan.window, found));
   }
-  return groupBy.keys.back().isCut ? FinishCutLine(ccx, answer, found) : Finish(ccx, answer, found);
+  return Finish(ccx, answer, found);
 }
 
 Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, AggregateAnswer& answer) {
@@ -400,9 +297,11 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
   groupBy.maySort = true;
   if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, answer.plan));
   const Aggregates fresh(answer.plan.wanted);
-  if (MayCutLine(ccx, question, answer, fresh)) groupBy.keys.back().isCut = true;
   const bool isEachRow = question.aggregateFlags & question.kEachRow;
-  RETURN_IF_FAILED(isEachRow ? AggregateEachRow(ccx, fresh, answer) : AggregateGroups(ccx, fresh, answer));
+  const bool isOneLine = answer.plan.time && groupBy.keys.size() == 1 && !groupBy.chosen;
+  RETURN_IF_FAILED(isOneLine   ? AggregateLine(ccx, fresh, isEachRow, answer)
+                   : isEachRow ? AggregateEachRow(ccx, fresh, answer)
+                               : AggregateGroups(ccx, fresh, answer));
   std::int64_t rows = 0;
   for (const auto& [keys, cells] : answer.groups.partitions) rows += static_cast<std::int64_t>(cells.Rows());
   if (groupBy.IsTooMany(static_cast<std::size_t>(ccx.Grid().Sum(rows)))) return ZOLT_W_GROUP_LIMIT;

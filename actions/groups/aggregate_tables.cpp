@@ -179,8 +179,12 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
     });
   };
   const KeyValues values = KnowAllValues(answer.groupBy) ? KeyValues::KnownOfText : KeyValues::OfText;
+  std::size_t all = 0;
+  for (const auto& partition : answer.groups.partitions) all += partition.parts.Rows();
+  const std::size_t rowsOfGroup =
+      std::max(all / std::max(answer.groups.Size(), std::size_t{1}), std::size_t{1});
   return MakeGroupTable(ccx, answer.groupBy, answer.groups.KeysForTable(), layout, write,
-                        answer.results.kept.emplace_back(), values);
+                        answer.results.kept.emplace_back(), values, rowsOfGroup);
 }
 
 Status MakeAggregateTables(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer) {

@@ -54,13 +54,14 @@ void KeepPatterns(const ServerAddress& address, const BasketQuestion& question) 
 
 // Of steps that are so wide each.
 void KeepWindows(const ServerAddress& address, const Text& time, std::uint32_t statistic, double step,
-                 double steps, std::int32_t shift) {
+                 double steps, std::int32_t shift, std::uint32_t flags = 0) {
   AggregationQuestion question{.items = {{U"b", statistic}}};
   AggregateParms& bins = question.Every(time, {}).steps;
   bins.binStart = bins.windowBinStart = 0;
   bins.binEnd = step;
   bins.windowBinEnd = steps * step;
   bins.windowShift = shift;
+  bins.aggregateFlags = flags;
   Selection rows{"rows"};
   rows.by.flags2 = flag2::withoutPartitions;
   AskDrop(address, AskAggregateTable(address, rows, question));
@@ -174,6 +175,21 @@ const std::array kQuestions{
         [](const ServerAddress& address) { KeepWindows(address, U"customer", aggregator::mean, 1, 365, 1); }},
     Question{"long windows of medians",
              [](const ServerAddress& address) { KeepWindows(address, U"day", aggregator::q2, 30, 12, 0); }},
+    Question{"windows for each row",
+             [](const ServerAddress& address) {
+               KeepWindows(address, U"day", aggregator::mean, 1, 30, 0, AggregateParms::kEachRow);
+             }},
+    Question{"windows with gaps",
+             [](const ServerAddress& address) {
+               KeepWindows(address, U"order", aggregator::mean, 4, 2, 0, AggregateParms::kNoFilling);
+             }},
+    Question{
+        "windows of half the time",
+        [](const ServerAddress& address) { KeepWindows(address, U"customer", aggregator::mean, 1, 1e6, 0); }},
+    Question{"running totals",
+             [](const ServerAddress& address) {
+               KeepWindows(address, U"customer", aggregator::sum, 1, 1e9, 0, AggregateParms::kWindowToDate);
+             }},
 };
 
 double ValueOf(std::uint64_t rows, std::uint64_t row, std::uint64_t column) {

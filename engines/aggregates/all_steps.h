@@ -7,10 +7,6 @@
 
 namespace zolt {
 
-// Into how many parts that cuts a line without other keys. Where windows reach into those of other processes
-// they are so long that little of them has to be in two.
-std::size_t CountPartsOfLine(Communicator& grid, const GroupBy& groupBy, const Aggregates& fresh);
-
 // As ScanTimelines without gaps. Collective.
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                     Groups<Aggregates>& found);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "groups/list_room.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 
@@ -48,8 +49,9 @@ class NumberChain {
       visit(std::span<const double>(link->Numbers() + skipped, count - skipped));
     }
   }
-  std::vector<double> All() const {
-    std::vector<double> all;
+  using Numbers = std::vector<double, AreaAllocator<double>>;
+  Numbers All() const {
+    Numbers all;
     AskForRoom(all, Size());
     all.reserve(Size());
     ForEach([&](std::span<const double> some) { all.insert(all.end(), some.begin(), some.end()); });

@@ -52,7 +52,7 @@ void ValueList::Add(std::span<const Counted> sorted) {
 
 void ValueList::CountAll() {
   if (loose.Size() == 0) return;
-  std::vector<double> values = loose.All();
+  NumberChain::Numbers values = loose.All();
   std::ranges::sort(values);
   std::vector<Counted> sorted;
   for (const double value : values) {
@@ -134,7 +134,7 @@ double ValueList::Percentile(double percentage) {
   double slots[2] = {kMissing, kMissing};
   if (counted.empty()) {
     if (loose.Size() == 0) return kMissing;
-    std::vector<double> values = loose.All();
+    NumberChain::Numbers values = loose.All();
     places.Fill(static_cast<std::int64_t>(values.size()), 0, values, slots);
     return places.Between(slots);
   }

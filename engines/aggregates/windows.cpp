@@ -6,21 +6,6 @@
 namespace zolt {
 namespace {
 
-// The first step from `begin` to `end` whose window doesn't reach back to the one before `begin`. There may
-// be more steps than anybody can count.
-double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double end) {
-  if (rule.kind == WindowRule::Moving) {
-    const bool isAnyComplete = axis.WindowLength() <= axis.Last() + 1;
-    return isAnyComplete ? std::min(begin - 1 + static_cast<double>(axis.WindowLength()), end) : begin;
-  }
-  const double window = axis.WindowOf(begin - 1);
-  while (begin < end) {
-    const double middle = begin + std::floor((end - begin) / 2);
-    axis.WindowOf(middle) == window ? begin = middle + 1 : end = middle;
-  }
-  return end;
-}
-
 // Calls visit(group, begin, end) for the steps behind those of a line whose windows reach back to one of
 // them.
 template <typename Visit>
@@ -69,11 +54,22 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
   });
 }
 
-std::int64_t BeginOfWindow(const Axis& axis, const WindowRule& rule, std::int64_t step) {
-  if (rule.kind == WindowRule::Moving) return std::max(step - axis.WindowLength() + 1, std::int64_t{0});
-  const double window = axis.WindowOf(static_cast<double>(step));
-  while (step > 0 && axis.WindowOf(static_cast<double>(step - 1)) == window) --step;
-  return step;
+bool IsInWindow(const Axis& axis, const WindowRule& rule, double step, double later) {
+  if (rule.kind == WindowRule::Moving) return step > later - static_cast<double>(axis.WindowLength());
+  return rule.kind == WindowRule::ToDate && axis.WindowOf(step) == axis.WindowOf(later);
+}
+
+double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double end) {
+  if (rule.kind == WindowRule::Moving) {
+    const bool isAnyComplete = axis.WindowLength() <= axis.Last() + 1;
+    return isAnyComplete ? std::min(begin - 1 + static_cast<double>(axis.WindowLength()), end) : begin;
+  }
+  const double window = axis.WindowOf(begin - 1);
+  while (begin < end) {
+    const double middle = begin + std::floor((end - begin) / 2);
+    axis.WindowOf(middle) == window ? begin = middle + 1 : end = middle;
+  }
+  return end;
 }
 
 constexpr std::size_t kLongLists = 1024;  // bytes of an item
@@ -129,10 +125,9 @@ std::uint32_t MovingWindow::Merge() {
   return all;
 }
 
-Windows::Windows(Aggregates& itsParts, const Axis& itsAxis, const WindowRule& itsRule,
+Windows::Windows(const Aggregates& parts, const Axis& itsAxis, const WindowRule& itsRule,
                  std::size_t longestLine)
-    : parts(itsParts),
-      axis(itsAxis),
+    : axis(itsAxis),
       rule(itsRule),
       window(parts, rule.kind == WindowRule::Moving ? longestLine : 0),
       nothing(parts.Fresh()) {
@@ -141,8 +136,7 @@ Windows::Windows(Aggregates& itsParts, const Axis& itsAxis, const WindowRule& it
 
 void Windows::DropOthers(double step) {
   if (rule.kind == WindowRule::Moving) {
-    const auto length = static_cast<double>(axis.WindowLength());
-    while (!window.IsEmpty() && window.First().step <= step - length) window.DropFirst();
+    while (!window.IsEmpty() && !IsInWindow(axis, rule, window.First().step, step)) window.DropFirst();
     return;
   }
   const double own = rule.kind == WindowRule::ToDate ? axis.WindowOf(step) : step;
@@ -161,13 +155,14 @@ void Windows::ForEach(std::span<const WindowItem> line, const Use& use, std::siz
     effort.Spend(100);
     const WindowItem& item = line[i];
     if (rule.kind == WindowRule::None) {
-      rule.withoutItself ? use(i, nothing, 0) : use(i, parts, item.number);
+      rule.withoutItself ? use(i, nothing, 0) : use(i, *item.parts, item.number);
       continue;
     }
     DropOthers(item.step);
     if (!rule.withoutItself) window.Add(item);
     if (i < begin) continue;
-    needsAll&& item.step - first + 1 < length ? use(i, nothing, 0) : use(i, window.merged, window.Merge());
+    const bool isIncomplete = needsAll && item.step - first + 1 < length;
+    isIncomplete ? use(i, nothing, 0) : use(i, window.merged, window.Merge());
     if (rule.withoutItself) window.Add(item);
   }
 }

@@ -32,11 +32,14 @@ Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const Window
 struct WindowItem {
   double step;
   std::uint32_t number;
-  const Aggregates* parts;
+  Aggregates* parts;
 };
 
-// The first step that the window of a step has.
-std::int64_t BeginOfWindow(const Axis& axis, const WindowRule& rule, std::int64_t step);
+// Whether a step is in the window of a later one.
+bool IsInWindow(const Axis& axis, const WindowRule& rule, double step, double later);
+// The first step from `begin` to `end` whose window doesn't reach back to the one before `begin`. There may
+// be more steps than anybody can count.
+double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double end);
 
 // Merges those in a window, each of them at most three times, however long the window is: what came before
 // some moment is merged from each item up to there, and what came since then into one. Long lists of values
@@ -66,10 +69,11 @@ class MovingWindow {
   std::size_t begin = 0, end = 0;
 };
 
-// Serves one thread, for all lines of a partition. The parts are the caller's.
+// Serves one thread, for all lines of a partition.
 class Windows {
  public:
-  Windows(Aggregates& itsParts, const Axis& itsAxis, const WindowRule& itsRule, std::size_t longestLine);
+  // Items have about as much as the groups of `parts`.
+  Windows(const Aggregates& parts, const Axis& itsAxis, const WindowRule& itsRule, std::size_t longestLine);
 
   // Calls use(i, parts, number) for each item from `begin` on, whose windows can have those before: its
   // window is number `number` of `parts` until `use` returns.
@@ -79,7 +83,6 @@ class Windows {
  private:
   void DropOthers(double step);
 
-  Aggregates& parts;
   const Axis& axis;
   const WindowRule rule;
   MovingWindow window;

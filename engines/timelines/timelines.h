@@ -57,42 +57,8 @@ enum class Gaps {
 // Whether a process may have so many groups: the limit of groups and the memory decide. Collective.
 Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup);
 
-// The same for an axis that is cut, whose parts are dealt to the processes.
-template <typename Parts>
-Status FillCutLine(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& found) {
-  if (ccx.Grid().Sum(static_cast<std::int64_t>(found.Size())) == 0) return {};
-  const Axis& axis = *groupBy.keys.back().axis;
-  const std::int64_t length = axis.PartLength(found.partitions.size());
-  const auto beginOf = [&](std::size_t i) {
-    return std::min(static_cast<std::int64_t>(i) * length, axis.Last() + 1);
-  };
-  const auto isMine = [&](std::size_t i) { return OwnerOf(ccx.Grid(), i) == ccx.Grid().Rank(); };
-  double count = 0;
-  for (std::size_t i = 0; i < found.partitions.size(); ++i) {
-    if (isMine(i)) count += static_cast<double>(beginOf(i + 1) - beginOf(i));
-  }
-  RETURN_IF_FAILED(CheckSteps(ccx, groupBy, count, found.partitions.front().parts.BytesPerGroup()));
-  const auto fill = [&](std::size_t i) {
-    auto& [keys, parts] = found.partitions[i];
-    const std::int64_t begin = beginOf(i), end = beginOf(i + 1);
-    const bool isAtEnd = begin == 0 || end > axis.Last();  // where shifts may have brought further steps
-    if (!isMine(i) || (!isAtEnd && std::cmp_greater_equal(keys.Size(), end - begin))) return Status();
-    Effort effort;
-    for (std::int64_t step = begin; step < end; ++step) {
-      effort.Spend(20);
-      keys.AtStep(0, static_cast<double>(step));
-    }
-    parts.Grow(keys.Size());
-    return Status();
-  };
-  return Agreed(ccx, [&] {
-    return RunJobs(ccx.Workers(), found.partitions.size(), static_cast<std::size_t>(length / 256), fill);
-  });
-}
-
 template <typename Parts>
 Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& found) {
-  if (groupBy.keys.back().isCut) return FillCutLine(ccx, groupBy, found);
   const auto last = static_cast<double>(groupBy.keys.back().axis->Last());
   std::vector<Timelines> lines;
   std::size_t count = 0;

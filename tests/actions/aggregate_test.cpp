@@ -402,6 +402,63 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALine) {
   }
 }
 
+// Parts before a window are merged into one, some are empty, and rows lie in lumps with long gaps between.
+TEST_P(AggregateTest, FindsTheSameInPartsOfALineWhateverWindowsReach) {
+  std::vector<double> time, x;
+  std::vector<std::string> who;
+  for (int i = 0; i < 1'500; ++i) {
+    const int lump = i * 7 % 5, within = i * 7919 % 1'009 / (1 + lump * lump * 20);
+    time.push_back(i % 50 == 7 ? kMissing : lump * lump * 150 + within);
+    x.push_back(i % 11 == 0 ? kMissing : i * 37 % 101);
+    who.push_back(std::to_string(i * 53 % 997));
+  }
+  AddTable("T", {{U"t", time}, {U"x", x}, {U"who", {}, who}, {U"g", std::vector<double>(x.size(), 1)}});
+  namespace a = aggregator;
+  using P = AggregateParms;
+  AggregationQuestion numbers{.items = {{U"x"}, {U"x", a::n}, {U"x", a::last}}, .edge = U"t"};
+  AggregationQuestion texts{.items = {{U"who", a::min}, {U"who", a::n}}};
+  for (AggregationQuestion* const question : {&numbers, &texts}) {
+    AggregateParms& steps = question->Every(U"t", {}).steps;
+    steps.binStart = steps.windowBinStart = 0;
+    steps.binEnd = 1;
+    for (const double length : {3, 100, 900, 5'000}) {
+      for (const std::uint32_t way : {0u, P::kNoFilling, P::kEachRow}) {
+        for (const std::uint32_t kind : {0u, P::kWindowToDate}) {
+          steps.windowBinEnd = length;
+          steps.aggregateFlags = way | kind;
+          std::vector<std::string> all = Ask(*question, {U"g"});
+          for (std::string& line : all) line.erase(0, 2);
+          EXPECT_GE(all.size(), 300u);
+          EXPECT_TRUE(all == Ask(*question)) << length << ' ' << steps.aggregateFlags;
+        }
+      }
+    }
+  }
+}
+
+// Rows of so many steps wait until they can be added in their order, which is that of the table, too.
+TEST_P(AggregateTest, KeepsStepsThatLieFarApartInTheirOrder) {
+  std::vector<double> time, x;
+  std::map<double, double> sums;
+  for (std::int64_t i = 0; i < 300'000; ++i) {
+    sums[time.emplace_back(i * i % 1'000'003 % 500'000 * 1'000)] += x.emplace_back(i % 97);
+  }
+  AddTable("T", {{U"t", time}, {U"x", x}});
+  AggregationQuestion question{.items = {{U"x"}}};
+  AggregateParms& steps = question.Every(U"t", {}).steps;
+  steps.binStart = 0;
+  steps.binEnd = 1;
+  steps.idEnd = 1e9;
+  steps.aggregateFlags = AggregateParms::kNoFilling;
+  const QJTable rows = AskRows(address, {.rows = {AskAggregateTable(address, {"T"}, question)}});
+  ASSERT_EQ(rows.Rows(), sums.size());
+  std::size_t row = 0;
+  for (const auto& [step, sum] : sums) {
+    ASSERT_EQ(rows.Columns()[0].Numbers()[row], step);
+    ASSERT_EQ(rows.Columns()[2].Numbers()[row++], sum);
+  }
+}
+
 // The last days of January all fall on the last one of February, each at its own hour. So some come behind
 // the step of the last row, or before that of the first one.
 TEST_P(AggregateTest, LosesNoRowThatIsShiftedBeyondTheSteps) {

@@ -1,0 +1,229 @@
+#include "engines/aggregates/line_part.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "groups/word_order.h"
+#include "runtime/util/short_copy.h"
+
+namespace zolt {
+namespace {
+
+constexpr std::size_t kEffortOfItem = 10;
+
+double StepAt(const char* mark) {
+  double step;
+  std::memcpy(&step, mark, sizeof step);
+  return step;
+}
+
+// By the steps of their marks, and by the numbers of rows where each is for itself.
+template <typename MarkOf>
+void SortByMarks(WordEntries& entries, bool ofEachRow, MarkOf markOf) {
+  const auto byNumber = [](const char* mark) {
+    std::uint64_t number;
+    std::memcpy(&number, mark + offsetof(LineMark, number), sizeof number);
+    return number;
+  };
+  for (WordEntry& entry : entries) entry.word = OrderWord(StepAt(markOf(entry)));
+  if (!std::ranges::is_sorted(entries, {}, &WordEntry::word)) SortByWord(entries);
+  if (!ofEachRow) return;
+  WordEntries room;
+  ForAlike(entries, [&](std::span<WordEntry> alike) {
+    for (WordEntry& entry : alike) entry.word = byNumber(markOf(entry));
+    if (std::ranges::is_sorted(alike, {}, &WordEntry::word)) return;
+    room.resize(std::max(room.size(), alike.size()));
+    SortByWord(alike, room.data());
+  });
+}
+
+}  // namespace
+
+LinePart::LinePart(const Aggregates& fresh, bool isOfEachRow, double itsFirst, std::size_t count)
+    : parts(fresh.Fresh()), ofEachRow(isOfEachRow), first(itsFirst), expected(ofEachRow ? 0 : count) {}
+
+void LinePart::FindNumbers(const char* mark, std::size_t stride, std::span<std::uint32_t> numbers) {
+  if (Size() + numbers.size() >= kNoGroup) throw std::bad_alloc();
+  haveRows.resize(expected);
+  if (ofEachRow) AskForRoom(marks, marks.size() + numbers.size());
+  std::uint8_t* const have = haveRows.data();
+  const double begin = first, end = first + static_cast<double>(expected);
+  for (std::uint32_t& number : numbers) {
+    const double step = StepAt(mark);
+    if (step >= begin && step < end) {
+      have[number = static_cast<std::uint32_t>(step - begin)] = true;
+    } else if (IsMissing(step)) {
+      number = kNoGroup;
+    } else if (ofEachRow) {
+      number = static_cast<std::uint32_t>(marks.size());
+      std::memcpy(&marks.emplace_back(), mark, sizeof(LineMark));
+    } else {
+      number = FindOther(step);
+    }
+    mark += stride;
+  }
+  Grow(Size());
+}
+
+void LinePart::Grow(std::size_t count) {
+  if (count > grown) parts.Grow(grown = count);
+}
+
+std::uint32_t LinePart::FindOther(double step) {
+  step += 0.0;  // there is one zero
+  const auto* const key = reinterpret_cast<const char*>(&step);
+  const auto count = static_cast<std::uint32_t>(others.Size());
+  std::uint32_t number = comeInOrder ? others.Find({key, sizeof step}) : others.FindOrAdd(key);
+  if (number == others.kNone) {
+    if (StepAt(others[count - 1].data()) != step) others.List(key);
+    number = static_cast<std::uint32_t>(others.Size() - 1);
+  }
+  return static_cast<std::uint32_t>(expected) + number;
+}
+
+LineMark LinePart::MarkOf(const WindowItem& item) const {
+  return ofEachRow ? marks[item.number] : LineMark{item.step, kMissing, 0};
+}
+
+void LinePart::Add(const SelectedRows& rows, const LineMark* itsMarks) {
+  std::uint32_t numbers[SelectedRows::kMost];
+  FindNumbers(reinterpret_cast<const char*>(itsMarks), sizeof(LineMark), {numbers, rows.Size()});
+  parts.Add(rows, numbers);
+}
+
+void LinePart::AddKept(std::span<const std::byte> rows) {
+  constexpr std::size_t kAtHand = 2048;  // steps that are looked for
+  while (rows.size() >= keptLength && !ofEachRow && others.Size() <= kAtHand) {
+    const std::size_t count = std::min(rows.size() / keptLength, SelectedRows::kMost);
+    AddNow(reinterpret_cast<const char*>(TakeBytes(rows, count * keptLength).data()), count);
+  }
+  if (!rows.empty()) std::memcpy(waiting.Add(rows.size()), rows.data(), rows.size());
+}
+
+void LinePart::AddNow(const char* row, std::size_t count) {
+  std::uint32_t numbers[SelectedRows::kMost];
+  FindNumbers(row, keptLength, {numbers, count});
+  parts.AddKept(row + LineMark::Length(ofEachRow), keptLength, {numbers, count});
+}
+
+void LinePart::AddWaiting() {
+  const KeptRows rows = std::exchange(waiting, {});
+  const std::size_t count = rows.Bytes() / keptLength;
+  if (count == 0) return;
+  if (Size() + count >= kNoGroup) throw std::bad_alloc();
+  WordEntries entries;
+  AskForRoom(entries, count);
+  entries.reserve(count);
+  std::vector<const char*> blocks;
+  rows.ForEach([&](const char* block, std::size_t bytes) {
+    const auto number = static_cast<std::uint32_t>(blocks.size());
+    for (std::uint32_t i = 0; i < bytes / keptLength; ++i) entries.push_back({0, number, i});
+    blocks.push_back(block);
+  });
+  const auto rowOf = [&](const WordEntry& entry) {
+    return blocks[entry.partition] + entry.number * keptLength;
+  };
+  SortByMarks(entries, ofEachRow, rowOf);
+  std::size_t again = 0;  // rows that come to the step of the one before
+  if (!ofEachRow) ForAlike(entries, [&](std::span<WordEntry> alike) { again += alike.size() - 1; });
+  Grow(Size() + count - again);
+  if (ofEachRow) marks.reserve(count);
+
+  comeInOrder = true;
+  Effort effort;
+  std::vector<char> some(SelectedRows::kMost * keptLength);
+  for (std::size_t begin = 0, many; begin < count; begin += many) {
+    many = std::min(count - begin, SelectedRows::kMost);
+    effort.Spend(many * kEffortOfItem);
+    for (std::size_t i = 0; i < many; ++i) __builtin_prefetch(rowOf(entries[begin + i]));
+    for (std::size_t i = 0; i < many; ++i)
+      CopyShort(&some[i * keptLength], rowOf(entries[begin + i]), keptLength);
+    AddNow(some.data(), many);
+  }
+}
+
+void LinePart::Merge(const LinePart& other, std::span<const WindowItem> its) {
+  Effort effort;
+  LineMark some[SelectedRows::kMost];
+  std::uint32_t numbers[SelectedRows::kMost];
+  for (std::size_t count; !its.empty(); its = its.subspan(count)) {
+    count = std::min(its.size(), std::size(some));
+    effort.Spend(count * kEffortOfItem);
+    for (std::size_t i = 0; i < count; ++i) some[i] = other.MarkOf(its[i]);
+    FindNumbers(reinterpret_cast<const char*>(some), sizeof(LineMark), {numbers, count});
+    for (std::size_t i = 0; i < count; ++i) parts.Merge(numbers[i], other.parts, its[i].number);
+  }
+}
+
+void LinePart::Save(std::span<const WindowItem> some, std::vector<std::byte>& bytes) const {
+  if (!ofEachRow) return SaveSteps(some, bytes);
+  Effort effort;
+  for (const WindowItem& item : some) {
+    effort.Spend(kEffortOfItem);
+    Append(bytes, marks[item.number]);
+    parts.Save(item.number, bytes);
+  }
+}
+
+void LinePart::SaveSteps(std::span<const WindowItem> some, std::vector<std::byte>& bytes) {
+  Effort effort;
+  for (const WindowItem& item : some) {
+    effort.Spend(kEffortOfItem);
+    Append(bytes, item.step);
+    item.parts->Save(item.number, bytes);
+  }
+}
+
+Status LinePart::Merge(std::span<const std::byte> bytes) {
+  Effort effort;
+  for (LineMark mark{}; !bytes.empty();) {
+    effort.Spend(kEffortOfItem);
+    const bool isWhole = ofEachRow ? TakeValue(bytes, mark) : TakeValue(bytes, mark.step);
+    if (!isWhole || IsMissing(mark.step)) return ZOLT_E_INVALID_OPTION;
+    std::uint32_t number;
+    FindNumbers(reinterpret_cast<const char*>(&mark), 0, {&number, 1});
+    RETURN_IF_FAILED(parts.Merge(number, bytes));
+  }
+  return {};
+}
+
+void LinePart::Finish() {
+  AddWaiting();
+  const auto markOf = [&](const WordEntry& entry) {
+    return ofEachRow ? reinterpret_cast<const char*>(&marks[entry.number]) : others[entry.number].data();
+  };
+  WordEntries entries;
+  const std::size_t count = Size() - expected;
+  AskForRoom(entries, count);
+  entries.reserve(count);
+  for (std::uint32_t i = 0; i < count; ++i) entries.push_back({0, 0, i});
+  SortByMarks(entries, ofEachRow, markOf);
+
+  const std::size_t all = count + static_cast<std::size_t>(std::ranges::count(haveRows, true));
+  AskForRoom(items, all);
+  items.reserve(all);
+  auto next = entries.begin();
+  const auto addOthersBefore = [&](double end) {
+    for (; next != entries.end() && StepAt(markOf(*next)) < end; ++next) {
+      items.push_back({StepAt(markOf(*next)), static_cast<std::uint32_t>(expected) + next->number, &parts});
+    }
+  };
+  addOthersBefore(first);
+  for (std::uint32_t i = 0; i < haveRows.size(); ++i) {
+    if (haveRows[i]) items.push_back({first + i, i, &parts});
+  }
+  addOthersBefore(HUGE_VAL);
+  others.EndSearch();
+}
+
+void LinePart::AddUp() {
+  sum.emplace(parts.Fresh()).Grow(1);
+  Effort effort;
+  for (const WindowItem& item : items) {
+    effort.Spend(kEffortOfItem);
+    sum->Merge(0, parts, item.number);
+  }
+  total = {items.back().step, 0, &*sum};
+}
+
+}  // namespace zolt

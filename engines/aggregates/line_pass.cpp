@@ -1,0 +1,320 @@
+#include "engines/aggregates/line_pass.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "engines/aggregates/step_finder.h"
+
+namespace zolt {
+namespace {
+
+// So many rows of a process are at a step, or near it.
+struct StepSample {
+  double step, rows;
+};
+
+// Some rows from all over the table.
+Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<StepSample>& samples) {
+  constexpr std::size_t kMostPlaces = 128, kMostPacked = 8, kRowsForPlace = 4096, kOfPlace = 16;
+  if (!source.file || source.file->LocalRows() == 0) return {};
+  const auto all = static_cast<std::size_t>(source.file->LocalRows());
+  const std::size_t most = source.file->Blocks().front().block->compressed ? kMostPacked : kMostPlaces;
+  RowReader reader(source);
+  for (const Share& share : DealRows(source, std::min(all / kRowsForPlace + 1, most))) {
+    if (share.empty()) continue;
+    RETURN_IF_FAILED(reader.Open(share.front()));
+    const SelectedRows* const rows = reader.Next();
+    if (!rows || rows->Size() == 0) continue;
+    double times[SelectedRows::kMost];
+    rows->Gather(time.place, times);
+    const std::size_t count = std::min(rows->Size(), kOfPlace);
+    const double each =
+        static_cast<double>(RowsIn(share) * rows->Size()) / static_cast<double>(rows->count * count);
+    for (std::size_t i = 0; i < count; ++i) {
+      const double step = time.axis->StepOf(times[i * rows->Size() / count]);
+      if (!IsMissing(step)) samples.push_back({step, each});
+    }
+  }
+  return {};
+}
+
+// Where so many parts begin that have as many rows each, and then `end`.
+std::vector<double> EdgesOfParts(std::vector<StepSample> samples, std::size_t parts, double end) {
+  std::ranges::stable_sort(samples, {}, &StepSample::step);
+  double all = 0, before = 0;
+  for (const StepSample& sample : samples) all += sample.rows;
+  std::vector<double> edges{0};
+  for (const auto& [step, rows] : samples) {
+    while (edges.size() < parts &&
+           before * static_cast<double>(parts) >= all * static_cast<double>(edges.size())) {
+      edges.push_back(std::clamp(step, 0.0, end - 1));
+    }
+    before += rows;
+  }
+  edges.resize(parts, end - 1);
+  edges.push_back(end);
+  return edges;
+}
+
+// Workers read one piece of the rows after the other. Where a piece has many rows of each step, they add
+// these up; otherwise rows wait as they are. After some pieces all that goes to its part, in whichever
+// process, and always in the same order: the result is the same for any number of workers.
+class LinePass {
+ public:
+  LinePass(RequestContext& request, const LineQuestion& itsQuestion, LineParts& itsLine)
+      : ccx(request), question(itsQuestion), line(itsLine) {}
+
+  Status Run() {
+    std::vector<StepSample> samples;
+    const auto sample = [&] {
+      RETURN_IF_FAILED(FindRows(ccx, ccx.work, source));
+      return pool.Run(1, [&](Worker&) { return SampleSteps(source, time, samples); });
+    };
+    RETURN_IF_FAILED(Agreed(ccx, sample));
+    line.owners = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
+    const auto rows = static_cast<std::size_t>(grid.Sum(source.file ? source.file->LocalRows() : 0));
+    const std::vector<std::vector<StepSample>> ofAll = GatherLists(grid, samples);
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      ChoosePieces(rows / line.owners);
+      ChooseParts(ofAll);
+      return Status();
+    }));
+    for (std::size_t first = 0; first < pieces.size(); first += atOnce) {
+      const auto some = std::span(pieces).subspan(first, std::min(atOnce, pieces.size() - first));
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadAndDeal(some); }));
+      if (line.owners > 1) RETURN_IF_FAILED(mail.Exchange(grid, line.Count()));
+    }
+    return Agreed(ccx, [&] {
+      RETURN_IF_FAILED(AddMail());
+      return ForParts(
+          [&](std::size_t i) { return line.IsMine(i) ? line.parts[i].Finish() : void(), Status(); });
+    });
+  }
+
+ private:
+  struct Piece {
+    std::vector<KeptRows> kept;    // by part
+    std::optional<LinePart> sums;  // or else
+  };
+
+  struct PieceInWork {
+    const LinePass& pass;
+    StepFinder& stepOf;
+    Piece& piece;
+    std::vector<char> lost = std::vector<char>(pass.stride);  // what is kept of rows without a step
+
+    void Add(const SelectedRows& rows) {
+      double room[SelectedRows::kMost];
+      LineMark marks[SelectedRows::kMost];
+      const std::span<const double> times = rows.Numbers(pass.time.place, room);
+      for (std::size_t i = 0; i < times.size(); ++i) marks[i].step = stepOf(times[i]);
+      for (std::size_t i = 0; pass.question.ofEachRow && i < times.size(); ++i) {
+        if (IsMissing(marks[i].step)) continue;
+        marks[i].place = pass.time.axis->PlaceOf(times[i]);
+        marks[i].number = rows.NumberAmongAll(i);
+      }
+      piece.sums ? piece.sums->Add(rows, marks) : Keep(rows, marks);
+    }
+
+    void Keep(const SelectedRows& rows, const LineMark* marks) {
+      std::uint32_t parts[SelectedRows::kMost];
+      pass.FindParts(marks, {parts, rows.Size()});
+      char* places[SelectedRows::kMost];
+      const std::size_t length = pass.stride;
+      const bool ofEachRow = pass.question.ofEachRow;
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        char* const row = IsMissing(marks[i].step) ? lost.data() : piece.kept[parts[i]].Add(length);
+        ofEachRow ? std::memcpy(row, &marks[i], sizeof marks[i])
+                  : std::memcpy(row, &marks[i].step, sizeof(double));
+        places[i] = row + LineMark::Length(ofEachRow);
+      }
+      pass.fresh.Keep(rows, places);
+    }
+  };
+
+  // By the rows that a process usually has, so that all choose alike.
+  void ChoosePieces(std::size_t rows) {
+    constexpr std::size_t kUsual = 64, kFew = 16;                                          // pieces
+    constexpr std::size_t kLeastRows = 1 << 12, kKeptRows = 1 << 15, kMostRows = 1 << 18;  // of one
+    // How many rows of a step make it worth adding up: each list of values takes memory of its own.
+    const double enough = steps * (fresh.KeepsValues() ? 256 : 8);
+    const auto countFor = [&](std::size_t most, std::size_t mostRows) {
+      return std::max(std::clamp(rows / kLeastRows, std::size_t{1}, most), rows / mostRows);
+    };
+    const auto addsUp = [&](std::size_t count) {
+      return !question.ofEachRow && static_cast<double>(rows / count) >= enough;
+    };
+    std::size_t count = countFor(kUsual, kMostRows);
+    if (!addsUp(count) && addsUp(countFor(kFew, kMostRows))) count = countFor(kFew, kMostRows);
+    hasFewSteps = addsUp(count);
+    keepsRows = !hasFewSteps && fresh.MayKeepRows();
+    if (keepsRows) count = countFor(kUsual, kKeptRows);
+    pieces = DealRows(source, count);
+    rowsOfPiece = rows / count;
+
+    // What goes to other processes is copied several times, so it is little enough for a cache.
+    const std::size_t mostWaiting = std::size_t{line.owners > 1 ? 4u : 64u} << 20;  // bytes
+    const std::size_t ofSteps = (hasFewSteps ? static_cast<std::size_t>(steps) : rowsOfPiece) *
+                                (fresh.BytesPerGroup() + sizeof(WindowItem));
+    const std::size_t ofValues = fresh.KeepsValues() ? rowsOfPiece * sizeof(double) : 0;
+    atOnce = mostWaiting / (1 + (keepsRows ? rowsOfPiece * stride : ofSteps + ofValues)) + 1;
+    workers = rows / kLeastRows + 1;
+  }
+
+  void ChooseParts(std::span<const std::vector<StepSample>> ofAll) {
+    constexpr double kFew = 1024, kMost = 1 << 30;  // steps
+    std::vector<StepSample> samples;
+    double rows = 0;
+    const bool areAllAlike = hasFewSteps && !fresh.KeepsValues() && question.gaps == Gaps::Fill;
+    for (const std::vector<StepSample>& some : ofAll) {
+      for (const StepSample& sample : some) rows += sample.rows;
+      if (!areAllAlike) samples.insert(samples.end(), some.begin(), some.end());
+    }
+    WeighSteps(samples);
+    const std::size_t count = PartitionCount(grid);
+    line.edges = EdgesOfParts(std::move(samples), count, steps);
+    line.each = count / line.owners;
+    line.rank = static_cast<std::size_t>(grid.Rank());
+    searched.assign(line.edges.begin(), line.edges.end() - 1);
+    searched.resize(std::bit_ceil(count), HUGE_VAL);
+    // Steps have their places in a part unless most of them would have no rows.
+    const double most = std::min(2 * rows / static_cast<double>(count) + kFew, kMost);
+    for (std::size_t i = 0; i < count; ++i) {
+      const double width = line.edges[i + 1] - line.edges[i];
+      const std::size_t expected = width <= most ? static_cast<std::size_t>(width) : 0;
+      line.parts.emplace_back(fresh, question.ofEachRow && line.IsMine(i), line.edges[i], expected);
+    }
+  }
+
+  // Where all steps are in the answer, each is as much work as some rows; and more, if its window begins in
+  // another part.
+  void WeighSteps(std::vector<StepSample>& samples) const {
+    constexpr double kRowsForStep = 4, kRowsForReached = 2, kMostPlaces = 1024;
+    const double places = std::min(steps, kMostPlaces),
+                 length = static_cast<double>(time.axis->WindowLength());
+    const bool isLong =
+        question.window.kind == WindowRule::Moving && length * static_cast<double>(line.owners) > steps / 2;
+    for (double i = 0; i < places; ++i) {
+      const double step = std::floor(i / places * steps);
+      const double all = steps * (kRowsForStep + (isLong && step >= length ? kRowsForReached : 0));
+      samples.push_back({step, (question.gaps == Gaps::Fill ? all : 1) / places});
+    }
+  }
+
+  // All rows take each step of their searches together, so that none waits for the one before.
+  void FindParts(const LineMark* marks, std::span<std::uint32_t> parts) const {
+    const double* const edges = searched.data();
+    std::ranges::fill(parts, 0);
+    for (auto half = static_cast<std::uint32_t>(searched.size() / 2); half > 0; half /= 2) {
+      for (std::size_t i = 0; i < parts.size(); ++i) {
+        parts[i] += half & -std::uint32_t{edges[parts[i] + half] <= marks[i].step};
+      }
+    }
+  }
+
+  template <typename Job>
+  Status ForParts(Job job) {
+    return RunJobs(pool, line.Count(), workers, job);
+  }
+
+  Status ReadAndDeal(std::span<const Share> shares) {
+    RETURN_IF_FAILED(AddMail());
+    mail.out.resize(static_cast<std::size_t>(grid.Size()));
+    if (!source.file) return {};
+    std::vector<Piece> found(shares.size());
+    std::atomic<std::size_t> next = 0;
+    const auto read = [&](Worker& worker) -> Status {
+      for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(worker, shares[i], found[i]));
+      return {};
+    };
+    RETURN_IF_FAILED(pool.Run(std::min(shares.size(), pool.Size()), read));
+    std::vector<std::vector<std::byte>> letters(line.Count());
+    RETURN_IF_FAILED(ForParts([&](std::size_t i) { return Deal(found, i, letters[i]), Status(); }));
+    for (std::size_t i = 0; i < letters.size(); ++i) {
+      if (!letters[i].empty()) mail.out[i / line.each].push_back({i, std::move(letters[i])});
+    }
+    return {};
+  }
+
+  Status Read(Worker& worker, const Share& share, Piece& piece) {
+    if (keepsRows) {
+      piece.kept = KeptRows::Lists(line.Count(), RowsIn(share), stride);
+    } else {
+      piece.sums.emplace(fresh, question.ofEachRow, 0, hasFewSteps ? static_cast<std::size_t>(steps) : 0);
+      if (hasFewSteps) piece.sums->parts.Expect(rowsOfPiece / static_cast<std::size_t>(steps) * 3 / 4);
+    }
+    PieceInWork inWork{*this, finders.Of(worker, *time.axis), piece};
+    RETURN_IF_FAILED(AddRows(worker, readers.Of(worker, source), share, inWork));
+    if (piece.sums) piece.sums->Finish();
+    return {};
+  }
+
+  // What some pieces have for a part comes to it, or into the letter to its owner.
+  void Deal(std::span<const Piece> found, std::size_t i, std::vector<std::byte>& letter) {
+    LinePart& part = line.parts[i];
+    const bool isMine = line.IsMine(i);
+    if (keepsRows && !isMine) {
+      std::size_t bytes = 0;
+      for (const Piece& piece : found) bytes += piece.kept[i].Bytes();
+      letter.reserve(bytes);
+    }
+    for (const auto& [kept, sums] : found) {
+      if (sums) {
+        const std::span<const WindowItem> items = ItemsIn(i, sums->Items());
+        isMine ? part.Merge(*sums, items) : sums->Save(items, letter);
+        continue;
+      }
+      kept[i].ForEach([&](const char* rows, std::size_t bytes) {
+        isMine ? part.AddKept(std::as_bytes(std::span(rows, bytes)))
+               : Append(letter, std::string_view(rows, bytes));
+      });
+    }
+  }
+  std::span<const WindowItem> ItemsIn(std::size_t part, std::span<const WindowItem> all) const {
+    const auto at = [&](std::size_t i) {
+      return std::ranges::lower_bound(all, line.edges[i], {}, &WindowItem::step);
+    };
+    return {part == 0 ? all.begin() : at(part), part + 1 == line.Count() ? all.end() : at(part + 1)};
+  }
+
+  Status AddMail() {
+    const PartitionMail come = std::exchange(mail, {});
+    if (come.in.empty()) return {};
+    return ForParts([&](std::size_t i) -> Status {
+      for (const std::span<const std::byte> letter : come.in[i]) {
+        if (keepsRows) line.parts[i].AddKept(letter);
+        if (!keepsRows) RETURN_IF_FAILED(line.parts[i].Merge(letter));
+      }
+      return {};
+    });
+  }
+
+  RequestContext& ccx;
+  const LineQuestion& question;
+  LineParts& line;
+  Communicator& grid = ccx.Grid();
+  WorkerPool& pool = ccx.Workers();
+  const KeyColumn& time = question.Time();
+  const Aggregates& fresh = question.fresh;
+  const double steps = static_cast<double>(time.axis->Last()) + 1;
+  const std::size_t stride = LinePart::KeptLength(fresh, question.ofEachRow);
+  RowSource source;
+  std::vector<Share> pieces;  // as many in each process
+  std::size_t rowsOfPiece = 0;
+  std::size_t atOnce = 1;   // pieces
+  std::size_t workers = 1;  // that are worth their while
+  bool hasFewSteps = false, keepsRows = false;
+  std::vector<double> searched;  // the edges of parts, and endless ones up to a power of two
+  PerWorker<RowReader> readers{pool};
+  PerWorker<StepFinder> finders{pool};
+  PartitionMail mail;
+};
+
+}  // namespace
+
+Status ScanLine(RequestContext& ccx, const LineQuestion& question, LineParts& line) {
+  return LinePass(ccx, question, line).Run();
+}
+
+}  // namespace zolt
