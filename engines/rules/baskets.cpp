@@ -3,10 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "groups/move_records.h"
-#include "groups/owned_keys.h"
-#include "runtime/process/heap.h"
-#include "runtime/util/free_room.h"
+#include "engines/rules/hashed_baskets.h"
 
 namespace zolt {
 namespace {
@@ -19,88 +16,6 @@ Weight WeightOf(double frequency, double value) {
   return isThere ? Weight{frequency, value * frequency} : Weight();
 }
 
-void ReadPurchases(const BasketColumns& columns, const SelectedRows& rows, Purchase* purchases,
-                   std::uint32_t* numbers) {
-  double values[SelectedRows::kMost], frequencies[SelectedRows::kMost];
-  std::fill_n(purchases, rows.Size(), Purchase());
-  if (columns.time) {
-    rows.Gather(*columns.time, values);
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
-      purchases[i].time = values[i];
-      if (columns.skipsMissingTimes && IsMissing(values[i])) numbers[i] = TextKeys::kNone;
-    }
-  }
-  for (std::size_t set = 0; set < kWeightSets; ++set) {
-    const WeightColumns& its = columns.weights[set];
-    if (!its.value) continue;
-    rows.Gather(*its.value, values);
-    its.frequency ? rows.Gather(*its.frequency, frequencies)
-                  : void(std::fill_n(frequencies, rows.Size(), 1.0));
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
-      purchases[i].weights[set] = WeightOf(frequencies[i], values[i]);
-    }
-  }
-}
-
-// Numbers are their own keys: nobody has to keep those at hand that he has met.
-void FindBaskets(const SelectedRows& rows, const KeyColumn& column, ColumnKeys& known, OwnedKeys& keys,
-                 std::size_t worker, std::uint32_t* tickets) {
-  if (!column.byValue || column.place.isText) {
-    return known.Find(rows, tickets, [&](const TextKey& key) { return keys.Add(worker, key.text); });
-  }
-  double room[SelectedRows::kMost];
-  const std::span<const double> numbers = rows.Numbers(column.place, room);
-  for (std::size_t i = 0; i < numbers.size(); ++i) {
-    if (IsMissing(numbers[i]) && !column.keepsMissing) {
-      tickets[i] = TextKeys::kNone;
-    } else if (i > 0 && numbers[i] == numbers[i - 1]) {
-      tickets[i] = tickets[i - 1];
-    } else {
-      const std::array<char, 8> key = KeyOfNumber(numbers[i]);
-      tickets[i] = keys.Add(worker, {key.data(), key.size()});
-    }
-  }
-}
-
-// What pieces of the rows have, with tickets for their baskets and the numbers that items have with the
-// workers.
-template <typename Value>
-struct PurchasePass {
-  using Entries = std::vector<SparseEntry<Value>>;
-  struct Finder {  // of one worker
-    explicit Finder(const BasketColumns& columns) : baskets(columns.basket), items(columns.item) {}
-    ColumnKeys baskets, items;
-  };
-  struct Piece {
-    const Worker* reader;  // while it is read
-    std::size_t worker;
-    Entries entries;
-  };
-
-  const BasketColumns* columns;
-  OwnedKeys* baskets;
-  SharedKeys* items;
-  PerWorker<Finder>* finders = nullptr;
-  std::vector<Piece> pieces{};
-
-  void Begin(const Worker& worker) { pieces.assign(1, {&worker, worker.Index(), {}}); }
-  void Add(const SelectedRows& rows) {
-    Piece& piece = pieces.back();
-    Finder& finder = finders->Of(*piece.reader, *columns);
-    std::uint32_t tickets[SelectedRows::kMost], numbers[SelectedRows::kMost];
-    Value values[SelectedRows::kMost];
-    FindBaskets(rows, columns->basket, finder.baskets, *baskets, piece.worker, tickets);
-    finder.items.Find(rows, items->Of(*piece.reader), numbers);
-    if constexpr (!std::is_empty_v<Value>) ReadPurchases(*columns, rows, values, tickets);
-    AskForRoom(piece.entries, piece.entries.size() + rows.Size());
-    for (std::size_t i = 0; i < rows.Size(); ++i) {
-      if (tickets[i] == TextKeys::kNone || numbers[i] == TextKeys::kNone) continue;
-      piece.entries.push_back({tickets[i], numbers[i], values[i]});
-    }
-  }
-  void Merge(PurchasePass& other) { std::ranges::move(other.pieces, std::back_inserter(pieces)); }
-};
-
 constexpr auto kKeepBoth = [](auto&, const auto&) { return false; };
 
 template <typename Value>
@@ -110,7 +25,7 @@ Status ReadInOrder(Communicator& grid, WorkerPool& pool, const RowSource& rows, 
   KeyPairs<Value> pairs(pool);
   if constexpr (!std::is_empty_v<Value>) {
     pairs.readValues = [&](const SelectedRows& some, Value* values, std::uint32_t* numbers) {
-      ReadPurchases(columns, some, values, numbers);
+      columns.Read(some, values, numbers);
     };
   }
   const PairColumns places{.row = columns.basket, .column = columns.item, .dealRows = true};
@@ -119,59 +34,6 @@ Status ReadInOrder(Communicator& grid, WorkerPool& pool, const RowSource& rows, 
   found.items = std::move(pairs.columns);
   made = std::move(pairs.matrix);
   return {};
-}
-
-template <typename Value>
-Status ReadByHash(Communicator& grid, WorkerPool& pool, const RowSource& rows, Baskets& found,
-                  SparseMatrix<Value>& made) {
-  using Pass = PurchasePass<Value>;
-  std::optional<OwnedKeys> baskets;
-  std::shared_ptr<SharedKeys> allItems;
-  Pass pass{};
-  const Status read = Agreed(grid, [&] {
-    found.items = allItems = std::make_shared<SharedKeys>(pool);
-    PerWorker<typename Pass::Finder> finders(pool);  // which know much that nobody needs afterwards
-    pass = {&found.columns, &baskets.emplace(grid, pool), allItems.get(), &finders};
-    return RowScan(pool, rows).Run(pass);
-  });
-  RETURN_IF_FAILED(read);
-  RETURN_IF_FAILED(baskets->Number());
-  std::size_t count = 0;
-  for (const auto& piece : pass.pieces) count += piece.entries.size();
-  // What has gone to other processes lay in the heaps of other threads than what comes from there.
-  const auto giveBackSent = [&] {
-    constexpr std::size_t kMany = std::size_t{1} << 20;
-    if (grid.Size() > 1 && count >= kMany) GiveBackMemory();
-  };
-  giveBackSent();
-  RETURN_IF_FAILED(allItems->Agree(grid));
-  std::vector<typename Pass::Entries> lists;
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (auto& piece : pass.pieces) lists.push_back(std::move(piece.entries));
-    return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
-      const std::size_t worker = pass.pieces[i].worker;
-      for (SparseEntry<Value>& entry : lists[i]) {
-        entry.row = baskets->InProcess(worker, entry.row);
-        entry.column = allItems->NumbersOf(worker)[entry.column];
-      }
-      return Status();
-    });
-  }));
-  RETURN_IF_FAILED(MoveRecords(
-      grid, [&](const SparseEntry<Value>& entry) { return baskets->OwnerOf(entry.row); }, lists));
-  return Agreed(grid, [&] {
-    RETURN_IF_FAILED(RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
-      const std::size_t sender = i * static_cast<std::size_t>(grid.Size()) / lists.size();
-      for (SparseEntry<Value>& entry : lists[i]) entry.row = baskets->NumberOf(sender, entry.row);
-      return Status();
-    }));
-    const std::uint32_t own = baskets->Count();
-    baskets.reset();
-    giveBackSent();
-    RETURN_IF_FAILED(made.Make(pool, lists, own, allItems->All().Size(), kKeepBoth));
-    FreeRoom(lists);
-    return giveBackSent(), Status();
-  });
 }
 
 }  // namespace
@@ -205,18 +67,51 @@ bool BasketColumns::HasWeights() const {
   return std::ranges::any_of(weights, [](const WeightColumns& each) { return each.value.has_value(); });
 }
 
+void BasketColumns::Read(const SelectedRows& rows, PurchaseTime* times, std::uint32_t* numbers) const {
+  double room[SelectedRows::kMost];
+  const std::span<const double> values = rows.Numbers(*time, room);
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    times[i].time = values[i];
+    if (skipsMissingTimes && IsMissing(values[i])) numbers[i] = TextKeys::kNone;
+  }
+}
+
+void BasketColumns::Read(const SelectedRows& rows, Purchase* purchases, std::uint32_t* numbers) const {
+  PurchaseTime times[SelectedRows::kMost];
+  if (time) Read(rows, times, numbers);
+  for (std::size_t i = 0; i < rows.Size(); ++i) purchases[i] = {times[i]};
+  double values[SelectedRows::kMost], frequencies[SelectedRows::kMost];
+  for (std::size_t set = 0; set < kWeightSets; ++set) {
+    const WeightColumns& its = weights[set];
+    if (!its.value) continue;
+    rows.Gather(*its.value, values);
+    its.frequency ? rows.Gather(*its.frequency, frequencies)
+                  : void(std::fill_n(frequencies, rows.Size(), 1.0));
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      purchases[i].weights[set] = WeightOf(frequencies[i], values[i]);
+    }
+  }
+}
+
 // Weights are added up in the order of the names, which is the same for any number of processes.
 Status Baskets::Read(Communicator& grid, const RowSource& rows, const BasketColumns& places,
                      bool wantsNames) {
   columns = places;
-  if (columns.time || columns.HasWeights()) matrix = SparseMatrix<Purchase>();
-  const auto read = [&](auto& its) {
-    const bool needsOrder = wantsNames || columns.HasWeights();
-    RETURN_IF_FAILED(needsOrder ? ReadInOrder(grid, pool, rows, *this, its)
-                                : ReadByHash(grid, pool, rows, *this, its));
+  const auto inOrder = [&](auto& its) {
+    RETURN_IF_FAILED(ReadInOrder(grid, pool, rows, *this, its));
     return Measure(grid, its);
   };
-  return std::visit(read, matrix);
+  const auto byHash = [&](auto& its) {
+    const auto found = std::make_shared<SharedKeys>(pool);
+    items = found;
+    RETURN_IF_FAILED(ReadByHash(grid, pool, rows, columns, *found, its));
+    return Measure(grid, its);
+  };
+  if (columns.HasWeights() || (wantsNames && columns.time))
+    return inOrder(matrix.emplace<SparseMatrix<Purchase>>());
+  if (columns.time) return byHash(matrix.emplace<SparseMatrix<PurchaseTime>>());
+  SparseMatrix<NoValue>& plain = matrix.emplace<SparseMatrix<NoValue>>();
+  return wantsNames ? inOrder(plain) : byHash(plain);
 }
 
 template <typename Value>

@@ -46,6 +46,14 @@ struct WeightColumns {
   Combining ofBaskets = Combining::Sum;            // over the baskets
 };
 
+// What a row says beside the item.
+struct PurchaseTime {
+  double time = kMissing;
+};
+struct Purchase : PurchaseTime {
+  Weights weights{};
+};
+
 struct BasketColumns {
   KeyColumn basket, item;
   std::optional<ValuePlace> time{};
@@ -53,12 +61,9 @@ struct BasketColumns {
   std::array<WeightColumns, kWeightSets> weights{};
 
   bool HasWeights() const;
-};
-
-// What a row says beside the item.
-struct Purchase {
-  double time = kMissing;
-  Weights weights{};
+  // Rows that don't count lose their numbers.
+  void Read(const SelectedRows& rows, PurchaseTime* times, std::uint32_t* numbers) const;
+  void Read(const SelectedRows& rows, Purchase* purchases, std::uint32_t* numbers) const;
 };
 
 class Baskets {
@@ -69,11 +74,18 @@ class Baskets {
   Status Read(Communicator& grid, const RowSource& rows, const BasketColumns& places,
               bool wantsNames = false);
 
+  // Calls use(matrix), of baskets that were read with times.
+  template <typename Use>
+  Status WithTimes(Use use) const {
+    const auto* const plain = std::get_if<SparseMatrix<PurchaseTime>>(&matrix);
+    return plain ? use(*plain) : use(std::get<SparseMatrix<Purchase>>(matrix));
+  }
+
   BasketColumns columns{};
   std::shared_ptr<const SharedKeys> names;  // of the baskets of this process, if they were wanted
   std::shared_ptr<const SharedKeys> items;  // all
   // A row for each basket of this process. Items come as often as rows have named them.
-  std::variant<SparseMatrix<NoValue>, SparseMatrix<Purchase>> matrix;
+  std::variant<SparseMatrix<NoValue>, SparseMatrix<PurchaseTime>, SparseMatrix<Purchase>> matrix;
   // Of all processes.
   double count = 0;                // of baskets that have an item
   std::vector<double> countsWith;  // of baskets, by item

@@ -464,12 +464,12 @@ double ChooseLeastCount(const Baskets& baskets, std::int32_t mostItems) {
 
 Status FindItemsets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const ItemsetWish& wish,
                     Itemsets& found) {
-  if (const auto* const plain = std::get_if<SparseMatrix<NoValue>>(&baskets.matrix)) {
-    return FindSets<NoValue>(grid, pool, baskets, *plain, wish, found);
+  if (baskets.columns.HasWeights()) {
+    return FindSets<Weights>(grid, pool, baskets, std::get<SparseMatrix<Purchase>>(baskets.matrix), wish,
+                             found);
   }
-  const auto& matrix = std::get<SparseMatrix<Purchase>>(baskets.matrix);
-  if (baskets.columns.HasWeights()) return FindSets<Weights>(grid, pool, baskets, matrix, wish, found);
-  return FindSets<NoValue>(grid, pool, baskets, matrix, wish, found);
+  return std::visit([&](const auto& its) { return FindSets<NoValue>(grid, pool, baskets, its, wish, found); },
+                    baskets.matrix);
 }
 
 }  // namespace zolt

@@ -27,7 +27,8 @@ struct EventCollector {
   std::vector<std::vector<Event>> lists{};
   bool hasMissingTimes = false;
 
-  void Add(std::uint32_t, const SparseRow<Purchase>& row) {
+  template <typename Value>
+  void Add(std::uint32_t, const SparseRow<Value>& row) {
     std::vector<Event>& list = lists.empty() ? lists.emplace_back() : lists.back();
     double before = kMissing;
     for (const SequenceWalk::Event& event : walk.Read(row)) {
@@ -190,18 +191,19 @@ Status TakeFindings(std::vector<Findings>& found, Sequences& sequences) {
 
 Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
                   Sequences& found, bool& isDone) {
-  const auto& matrix = std::get<SparseMatrix<Purchase>>(baskets.matrix);
+  const std::uint32_t all = baskets.items->All().Size();
   const std::uint32_t least = LeastCount(wish.leastCount);
   Events events;
-  std::vector<std::uint32_t> places(matrix.Columns(), Itemsets::kNone);
-  for (std::uint32_t item = 0; item < matrix.Columns(); ++item) {
+  std::vector<std::uint32_t> places(all, Itemsets::kNone);
+  for (std::uint32_t item = 0; item < all; ++item) {
     if (baskets.countsWith[item] < least || (!wish.items.empty() && !wish.items[item])) continue;
     places[item] = static_cast<std::uint32_t>(events.items.size());
     events.items.push_back(item);
   }
   if (events.items.size() >> 30) return ZOLT_E_NO_MEMORY;
   EventCollector collector{places, SequenceWalk(wish.rules, baskets.columns)};
-  RETURN_IF_FAILED(Agreed(grid, [&] { return matrix.Run(pool, collector); }));
+  const auto collect = [&](const auto& matrix) { return matrix.Run(pool, collector); };
+  RETURN_IF_FAILED(Agreed(grid, [&] { return baskets.WithTimes(collect); }));
   isDone = grid.Maximum(collector.hasMissingTimes) == 0;
   if (!isDone) return {};
   RETURN_IF_FAILED(events.dealt.Deal(grid, std::move(collector.lists), events.items.size()));

@@ -19,15 +19,11 @@ void SequenceTree::ItemsOf(std::uint32_t size, std::uint32_t number, std::vector
   }
 }
 
-void SequenceWalk::ReadEvents(const SparseRow<Purchase>& basket) {
-  events.clear();
-  for (std::size_t i = 0; i < basket.columns.size(); ++i) {
-    const Purchase& its = basket.values[i];
-    events.push_back({its.time, its.weights[kSequenceWeight], basket.columns[i]});
-  }
-  std::ranges::stable_sort(events, [](const Event& a, const Event& b) {
+void SequenceWalk::PutInOrder() {
+  const auto isBefore = [](const Event& a, const Event& b) {
     return a.item != b.item ? a.item < b.item : CompareNumbers(a.time, b.time) < 0;
-  });
+  };
+  if (!std::ranges::is_sorted(events, isBefore)) std::ranges::stable_sort(events, isBefore);
   std::size_t count = 0;
   for (const Event& event : events) {
     const bool isKnown = count > 0 && events[count - 1].item == event.item;
@@ -191,10 +187,10 @@ struct Counter {
   }
 };
 
-Status CountSize(WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish, const SequenceTree& tree,
-                 std::uint32_t size, Counter& total) {
+template <typename Value>
+Status CountSize(WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Value>& matrix,
+                 const SequenceWish& wish, const SequenceTree& tree, std::uint32_t size, Counter& total) {
   constexpr std::size_t kMostPieces = 32, kWorthAPiece = 4096;  // each has a table of its own
-  const auto& matrix = std::get<SparseMatrix<Purchase>>(baskets.matrix);
   const std::size_t pieces = std::clamp(matrix.Entries() / kWorthAPiece, std::size_t{1}, kMostPieces);
   return RunPieces(pool, pieces, total, [&](Worker& worker, std::size_t piece, Counter& part) -> Status {
     SequenceWalk walk(wish.rules, baskets.columns);
@@ -232,8 +228,10 @@ Status FindSequences(Communicator& grid, WorkerPool& pool, const Baskets& basket
   const auto most = std::min(static_cast<std::size_t>(std::max(wish.mostItems, 0)), baskets.longest);
   for (std::uint32_t size = 1; size <= most; ++size) {
     Counter counter{baskets.columns.weights[kSequenceWeight].ofBaskets};
-    const auto count = [&] { return CountSize(pool, baskets, wish, found.tree, size, counter); };
-    RETURN_IF_FAILED(Agreed(grid, count));
+    const auto count = [&](const auto& its) {
+      return CountSize(pool, baskets, its, wish, found.tree, size, counter);
+    };
+    RETURN_IF_FAILED(Agreed(grid, [&] { return baskets.WithTimes(count); }));
     if (grid.Size() > 1) {
       RETURN_IF_FAILED(MergeObjects(grid, counter));
       if (grid.Rank() + 1 < grid.Size()) counter = {counter.ofBaskets};

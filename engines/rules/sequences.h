@@ -101,9 +101,9 @@ class SequenceWalk {
 
   // Calls `visit(step)` for each sequence that a basket has, as often as it has it. That gives the number of
   // the sequence, or kNone when nobody wants to know how it goes on.
-  template <typename Visit>
-  void Run(const SparseRow<Purchase>& basket, Visit visit) {
-    ReadEvents(basket);
+  template <typename Value, typename Visit>
+  void Run(const SparseRow<Value>& basket, Visit visit) {
+    Read(basket);
     const auto count = static_cast<std::uint32_t>(events.size());
     open.assign(1, Place());
     while (!open.empty()) {
@@ -137,8 +137,15 @@ class SequenceWalk {
     std::uint32_t item;
   };
   // Those of a basket, by their times and items. Valid until the next call.
-  std::span<const Event> Read(const SparseRow<Purchase>& basket) {
-    ReadEvents(basket);
+  template <typename Value>
+  std::span<const Event> Read(const SparseRow<Value>& basket) {
+    events.resize(basket.columns.size());
+    for (std::size_t i = 0; i < events.size(); ++i) {
+      events[i] = {basket.values[i].time, {}, basket.columns[i]};
+      if constexpr (std::is_same_v<Value, Purchase>)
+        events[i].weight = basket.values[i].weights[kSequenceWeight];
+    }
+    PutInOrder();
     return events;
   }
 
@@ -152,7 +159,7 @@ class SequenceWalk {
     Weight weight{};
   };
 
-  void ReadEvents(const SparseRow<Purchase>& basket);
+  void PutInOrder();
   void JoinNeighbours();
   bool GoOn(Place& place, const Place& from, bool& isJoined) const;
   bool Join(Place& place, double before, double now, bool& isJoined) const;

@@ -66,36 +66,37 @@ class DealtBaskets {
 
   // From the baskets of this process, each of which is in one list. Collective.
   Status Deal(Communicator& grid, Lists lists, std::size_t items) {
-    constexpr std::size_t kTurns = 16;  // so that little is under way at a time
-    const auto processes = static_cast<std::size_t>(grid.Size());
-    rank = grid.Rank();
-    std::vector<std::vector<std::size_t>> sizes(processes);
+    processes = static_cast<std::size_t>(grid.Size());
+    rank = static_cast<std::size_t>(grid.Rank());
+    Sizes sent, received;
     RETURN_IF_FAILED(Agreed(grid, [&] {
-      for (std::size_t i = 0; i < items; ++i) owners.push_back(static_cast<int>(i % processes));
-      for (std::size_t i = 0; const std::size_t size : CountWanted(lists, processes)) sizes[i++] = {size};
+      for (std::size_t i = 0; i < items; ++i) owners.push_back(static_cast<std::uint32_t>(i % processes));
+      received = sent = CountWanted(lists);
       return Status();
     }));
-    RETURN_IF_FAILED(ExchangeLists(grid, sizes));
-    std::vector<std::size_t> next{0};  // by the senders
-    RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
-      for (const std::vector<std::size_t>& size : sizes) next.push_back(next.back() + size.front());
-      if (next.back() >= std::numeric_limits<std::uint32_t>::max()) return ZOLT_E_NO_MEMORY;
-      CheckInterruption(next.back() * sizeof(Entry));
-      room = std::make_unique_for_overwrite<Entry[]>(next.back());
-      all = {room.get(), next.back()};
-      return {};
-    }));
+    RETURN_IF_FAILED(ExchangeLists(grid, received));
+    Lists mail;  // its room serves all turns
+    RETURN_IF_FAILED(Agreed(grid, [&] { return MakeRoom(sent, received, mail); }));
+    std::vector<Communicator::Bytes> out(processes);
+    std::vector<Communicator::Room> in(processes);
     for (std::size_t turn = 0; turn < kTurns; ++turn) {
-      const std::size_t begin = lists.size() * turn / kTurns, end = lists.size() * (turn + 1) / kTurns;
-      Lists mail(std::move_iterator(lists.data() + begin), std::move_iterator(lists.data() + end));
-      if (processes > 1) {
-        RETURN_IF_FAILED(Agreed(grid, [&] { return mail = CopyWanted(mail, processes), Status(); }));
-        RETURN_IF_FAILED(ExchangeLists(grid, mail));
-      }
-      for (std::size_t i = 0; i < mail.size(); ++i) {
-        std::size_t& place = next[i % processes];
-        std::ranges::copy(mail[i], all.data() + std::exchange(place, place + mail[i].size()));
-      }
+      RETURN_IF_FAILED(Agreed(grid, [&] {
+        std::vector<Entry*> next(processes);
+        for (std::size_t i = 0; i < processes; ++i) {
+          const std::span<Entry> come = all.subspan(PlaceOf(i, turn, received), received[i][turn]);
+          next[i] = i == rank ? come.data() : mail[i].data();
+          if (i == rank) continue;
+          in[i] = std::as_writable_bytes(come);
+          out[i] = std::as_bytes(std::span(mail[i]).first(sent[i][turn]));
+        }
+        for (std::vector<Entry>& list : ListsOf(turn, lists)) {
+          ForWanted(std::exchange(list, {}), [&](std::size_t process, std::span<const Entry> rest) {
+            next[process] = std::ranges::copy(rest, next[process]).out;
+          });
+        }
+        return Status();
+      }));
+      grid.AllToAll(out, in);
     }
     return {};
   }
@@ -104,13 +105,22 @@ class DealtBaskets {
   // Where the items of this process come.
   void FindPlaces() {
     begins.assign(owners.size() + 1, 0);
-    for (const Entry& entry : all) begins[entry.item + 1] += owners[entry.item] == rank;
-    std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    for (const Entry& entry : all) ++begins[entry.item + 1];
+    for (std::size_t item = 0; item < owners.size(); ++item) {
+      begins[item + 1] = begins[item] + (owners[item] == rank ? begins[item + 1] : 0);
+    }
     AskForRoom(places, begins.back());
     places.resize(begins.back());
     std::vector<std::uint32_t> next = begins;
-    for (std::uint32_t i = 0; i < all.size(); ++i) {
-      if (owners[all[i].item] == rank) places[next[all[i].item]++] = i;
+    constexpr std::size_t kAtOnce = 1024;
+    for (std::size_t begin = 0; begin < all.size(); begin += kAtOnce) {
+      std::uint32_t mine[kAtOnce];
+      std::size_t count = 0;
+      for (std::size_t i = begin; i < std::min(begin + kAtOnce, all.size()); ++i) {  // without branches
+        mine[count] = static_cast<std::uint32_t>(i);
+        count += owners[all[i].item] == rank;
+      }
+      for (const std::uint32_t i : std::span(mine, count)) places[next[all[i].item]++] = i;
     }
   }
   std::span<const std::uint32_t> PlacesOf(std::size_t item) const {
@@ -118,39 +128,73 @@ class DealtBaskets {
   }
 
  private:
-  // By each process.
-  std::vector<std::size_t> CountWanted(const Lists& lists, std::size_t processes) const {
-    std::vector<std::size_t> sizes(processes);
-    for (const std::vector<Entry>& list : lists) {
-      ForWanted(list, processes, [&](std::size_t process, auto rest) { sizes[process] += rest.size(); });
+  static constexpr std::size_t kTurns = 8;              // so that little is under way at a time
+  using Sizes = std::vector<std::vector<std::size_t>>;  // by processes and turns
+
+  static std::span<std::vector<Entry>> ListsOf(std::size_t turn, Lists& lists) {
+    const std::size_t begin = lists.size() * turn / kTurns;
+    return std::span(lists).subspan(begin, lists.size() * (turn + 1) / kTurns - begin);
+  }
+
+  // Baskets lie in the order of their senders: that is the order in which their weights are added up.
+  static std::size_t PlaceOf(std::size_t sender, std::size_t turn, const Sizes& received) {
+    std::size_t place = 0;
+    for (std::size_t i = 0; i < sender * kTurns + turn; ++i) place += received[i / kTurns][i % kTurns];
+    return place;
+  }
+
+  Sizes CountWanted(Lists& lists) {
+    Sizes sizes(processes, std::vector<std::size_t>(kTurns));
+    for (std::size_t turn = 0; turn < kTurns; ++turn) {
+      for (const std::vector<Entry>& list : ListsOf(turn, lists)) {
+        ForWanted(list, [&](std::size_t process, auto rest) { sizes[process][turn] += rest.size(); });
+      }
     }
     return sizes;
   }
-  Lists CopyWanted(const Lists& lists, std::size_t processes) const {
-    Lists out(processes);
-    for (const std::vector<Entry>& list : lists) {
-      for (std::vector<Entry>& its : out) AskForRoom(its, its.size() + list.size());
-      ForWanted(list, processes, [&](std::size_t process, auto rest) {
-        for (const Entry& entry : rest) out[process].push_back(entry);
-      });
+
+  Status MakeRoom(const Sizes& sent, const Sizes& received, Lists& mail) {
+    const std::size_t count = PlaceOf(processes, 0, received);
+    if (count >= std::numeric_limits<std::uint32_t>::max()) return ZOLT_E_NO_MEMORY;
+    CheckInterruption(count * sizeof(Entry));
+    room = std::make_unique_for_overwrite<Entry[]>(count);
+    all = {room.get(), count};
+    mail.resize(processes);
+    for (std::size_t i = 0; i < processes; ++i) {
+      const std::size_t most = i == rank ? 0 : std::ranges::max(sent[i]);
+      AskForRoom(mail[i], most);
+      mail[i].resize(most);
     }
-    return out;
+    return {};
   }
+
+  // Calls use(process, rest) for what each process wants of each basket. Nobody can foresee where baskets end
+  // and whose their items are, so that is found out without branches.
   template <typename Use>
-  void ForWanted(std::span<const Entry> entries, std::size_t processes, Use use) const {
+  void ForWanted(std::span<const Entry> entries, Use use) {
     if (processes == 1) return use(0, entries);
-    std::vector<std::size_t> served(processes);  // up to where
-    for (std::size_t i = 0, end = 0; i < entries.size(); ++i) {
-      if (i == end) {
-        while (!entries[end++].isLast) continue;
-      }
-      const auto process = static_cast<std::size_t>(owners[entries[i].item]);
-      if (std::exchange(served[process], end) != end) use(process, entries.subspan(i, end - i));
+    AskForRoom(wanted, entries.size() + 1);
+    wanted.resize(std::max(wanted.size(), entries.size() + 1));
+    ends.resize(wanted.size());
+    std::vector<std::size_t> served(processes);  // the last basket of each, from 1 on
+    std::size_t count = 0;
+    for (std::size_t i = 0, basket = 1; i < entries.size(); basket += entries[i++].isLast) {
+      wanted[count] = {i, basket};
+      count += std::exchange(served[owners[entries[i].item]], basket) != basket;
+      ends[basket] = i + 1;
+    }
+    for (const auto [begin, basket] : std::span(wanted).first(count)) {
+      use(owners[entries[begin].item], entries.subspan(begin, ends[basket] - begin));
     }
   }
 
-  std::vector<int> owners;  // of the items
-  int rank = 0;
+  struct Wanted {
+    std::size_t begin, basket;
+  };
+  std::vector<Wanted> wanted;     // of one list
+  std::vector<std::size_t> ends;  // of its baskets
+  std::size_t processes = 1, rank = 0;
+  std::vector<std::uint32_t> owners;  // of the items
   std::unique_ptr<Entry[]> room;
   std::span<Entry> all;
   std::vector<std::uint32_t> begins, places;

@@ -1,0 +1,362 @@
+#include "engines/rules/hashed_baskets.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <numeric>
+
+#include "runtime/text/strings.h"
+#include "runtime/util/free_room.h"
+
+namespace zolt {
+namespace {
+
+// The keys that rows have for their baskets. Numbers and texts are their own keys: nobody has to keep those
+// at hand that he has met.
+class BasketKeys {
+ public:
+  explicit BasketKeys(const KeyColumn& itsColumn) : column(itsColumn), levels(column) {}
+
+  // Valid until the next call. Rows that belong to no basket lose their items.
+  void Find(const SelectedRows& rows, std::string_view* keys, std::uint32_t* items) {
+    if (!column.byValue) return FindFormatted(rows, keys, items);
+    column.place.isText ? FindTexts(rows, keys, items) : FindNumbers(rows, keys, items);
+  }
+
+ private:
+  void FindFormatted(const SelectedRows& rows, std::string_view* keys, std::uint32_t* items) {
+    std::uint32_t found[SelectedRows::kMost];
+    levels.Find(rows, formatted, found);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      found[i] == TextKeys::kNone ? void(items[i] = TextKeys::kNone)
+                                  : void(keys[i] = formatted[found[i]].text);
+    }
+  }
+  void FindTexts(const SelectedRows& rows, std::string_view* keys, std::uint32_t* items) const {
+    const ColumnValues values = rows.Values(column.place);
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      keys[i] = TrimRight(std::string_view(values.Of(rows.Place(i)), column.RawLength()));
+      if (keys[i].empty() && !column.keepsMissing) items[i] = TextKeys::kNone;
+    }
+  }
+  void FindNumbers(const SelectedRows& rows, std::string_view* keys, std::uint32_t* items) {
+    double room[SelectedRows::kMost];
+    const std::span<const double> numbers = rows.Numbers(column.place, room);
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+      ofNumbers[i] = KeyOfNumber(numbers[i]);
+      keys[i] = {ofNumbers[i].data(), ofNumbers[i].size()};
+      if (IsMissing(numbers[i]) && !column.keepsMissing) items[i] = TextKeys::kNone;
+    }
+  }
+
+  const KeyColumn& column;
+  ColumnKeys levels;
+  TextKeys formatted;
+  std::array<char, 8> ofNumbers[SelectedRows::kMost];
+};
+
+// A row as it waits: its item, its value, the length of its key and the key.
+template <typename Value>
+struct WaitingPurchase {
+  static constexpr std::size_t kOfValue = std::is_empty_v<Value> ? 0 : sizeof(Value);
+  static constexpr std::size_t kHead = sizeof(std::uint32_t) + kOfValue + 1;
+  static constexpr std::uint8_t kAsBefore = 254;  // in place of a length: it has the key of the row before it
+  static constexpr std::uint8_t kLongKey = 255;   // its length takes four more bytes
+
+  std::uint32_t item;
+  [[no_unique_address]] Value value;
+  bool isAsBefore;
+  std::string_view key;
+
+  std::size_t Size() const {
+    return kHead + (isAsBefore ? 0 : key.size() + (key.size() < kAsBefore ? 0 : sizeof(std::uint32_t)));
+  }
+  void Write(std::byte* to) const {
+    std::memcpy(to, &item, sizeof item);
+    std::memcpy(to + sizeof item, &value, kOfValue);
+    const auto length = static_cast<std::uint32_t>(key.size());
+    to[kHead - 1] = static_cast<std::byte>(isAsBefore ? kAsBefore : length < kAsBefore ? length : kLongKey);
+    if (isAsBefore) return;
+    to += kHead;
+    if (length >= kAsBefore) std::memcpy(std::exchange(to, to + sizeof length), &length, sizeof length);
+    std::ranges::copy(std::as_bytes(std::span(key)), to);
+  }
+  static WaitingPurchase At(const std::byte* from) {
+    WaitingPurchase row{};
+    std::memcpy(&row.item, from, sizeof row.item);
+    if constexpr (kOfValue > 0) std::memcpy(&row.value, from + sizeof row.item, kOfValue);
+    auto length = static_cast<std::uint32_t>(from[kHead - 1]);
+    row.isAsBefore = length == kAsBefore;
+    from += kHead;
+    if (length == kLongKey) std::memcpy(&length, std::exchange(from, from + sizeof length), sizeof length);
+    if (!row.isAsBefore) row.key = {reinterpret_cast<const char*>(from), length};
+    return row;
+  }
+};
+
+// What one worker has found for a partition, in letters that never move.
+class WaitingPurchases {
+ public:
+  std::byte* Add(std::size_t length) {
+    if (length > left) AddLetter(length);
+    ++rows;
+    left -= length;
+    return std::exchange(next, next + length);
+  }
+  std::vector<std::vector<std::byte>> TakeLetters() {
+    EndLetter();
+    return std::move(letters);
+  }
+
+  std::size_t rows = 0, bytes = 0;  // the latter with the room that is left
+
+ private:
+  void AddLetter(std::size_t length) {
+    constexpr std::size_t kFirst = 256, kLargest = std::size_t{64} << 10;
+    EndLetter();
+    left = std::max(std::clamp(bytes / 2, kFirst, kLargest), length);
+    next = letters.emplace_back(left).data();
+    bytes += left;
+  }
+  void EndLetter() {
+    if (left > 0) letters.back().resize(letters.back().size() - std::exchange(left, 0));
+  }
+
+  std::vector<std::vector<std::byte>> letters;
+  std::byte* next = nullptr;
+  std::size_t left = 0;
+};
+
+// Makes baskets of the rows of one partition after the other. Serves one worker.
+template <typename Value>
+class BasketPacker {
+ public:
+  using Room = typename SparseMatrix<Value>::Room;
+
+  // They lie in the room from `begin` on. Returns how many rows each has.
+  std::vector<std::uint32_t> Pack(std::span<const PartitionMail::Bytes> letters, std::size_t rows,
+                                  const Room& room, std::size_t begin) {
+    for (std::vector<Entry>* const each : {&found, &sorted}) AskForRoom(*each, rows);
+    found.clear();
+    found.reserve(rows);
+    std::vector<std::uint32_t> sizes = Number(letters);
+    ends.assign(sizes.size() + 1, 0);
+    std::inclusive_scan(sizes.begin(), sizes.end(), ends.begin() + 1, std::plus(), std::size_t{0});
+    sorted.resize(rows);
+    for (const Entry& entry : found) sorted[ends[entry.row]++] = entry;
+    for (std::size_t i = 0; i < sizes.size(); ++i) {
+      effort.Spend(2 * sizes[i]);
+      std::ranges::sort(std::span(sorted).subspan(ends[i] - sizes[i], sizes[i]), {}, &Entry::column);
+    }
+    for (const Entry& entry : sorted) room.Put(begin++, entry.column, entry.value);
+    return sizes;
+  }
+
+ private:
+  using Entry = SparseEntry<Value>;
+
+  std::vector<std::uint32_t> Number(std::span<const PartitionMail::Bytes> letters) {
+    TextKeys known;
+    std::uint32_t basket = 0;
+    for (const PartitionMail::Bytes letter : letters) {
+      effort.Spend(letter.size() / 4);
+      for (std::size_t at = 0; at < letter.size();) {
+        const auto row = WaitingPurchase<Value>::At(&letter[at]);
+        if (!row.isAsBefore) basket = known.FindOrAdd({row.key});
+        found.push_back({basket, row.item, row.value});
+        at += row.Size();
+      }
+    }
+    std::vector<std::uint32_t> sizes(known.Size());
+    for (const Entry& entry : found) ++sizes[entry.row];
+    return sizes;
+  }
+
+  std::vector<Entry> found, sorted;
+  std::vector<std::size_t> ends;
+  Effort effort;
+};
+
+template <typename Value>
+class HashedBaskets {
+ public:
+  HashedBaskets(Communicator& itsGrid, WorkerPool& workers, const BasketColumns& itsColumns,
+                SharedKeys& allItems)
+      : grid(itsGrid), pool(workers), columns(itsColumns), items(allItems) {}
+
+  Status Read(const RowSource& rows, SparseMatrix<Value>& made) {
+    RETURN_IF_FAILED(Agreed(grid, [&] { return Scan(rows); }));
+    RETURN_IF_FAILED(items.Agree(grid));
+    AddOverGrid(grid, counts);
+    RETURN_IF_FAILED(Agreed(grid, [&] { return MakeRoom(made); }));
+    const std::size_t step = PartitionsAtOnce();
+    for (std::size_t first = 0; first < partitions; first += step) {
+      RETURN_IF_FAILED(Bring(first, std::min(step, partitions - first)));
+    }
+    return Agreed(grid, [&] { return CutRows(made); });
+  }
+
+ private:
+  using Row = WaitingPurchase<Value>;
+
+  struct Finder {  // of one worker
+    explicit Finder(const BasketColumns& places) : baskets(places.basket), items(places.item) {}
+    BasketKeys baskets;
+    ColumnKeys items;
+    std::size_t written = 0;  // bytes, since it last asked for memory
+  };
+  struct Pass {
+    HashedBaskets* whole;
+    PerWorker<Finder>* finders;
+    const Worker* worker = nullptr;
+
+    void Begin(const Worker& reader) { worker = &reader; }
+    void Add(const SelectedRows& rows) { whole->Keep(rows, finders->Of(*worker, whole->columns), *worker); }
+    void Merge(const Pass&) {}
+  };
+
+  Status Scan(const RowSource& rows) {
+    waiting.assign(pool.Size(), std::vector<WaitingPurchases>(partitions));
+    PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
+    Pass pass{this, &finders};
+    RETURN_IF_FAILED(RowScan(pool, rows).Run(pass));
+    counts.resize(partitions);
+    for (const std::vector<WaitingPurchases>& lists : waiting) {
+      for (std::size_t i = 0; i < partitions; ++i) {
+        counts[i] += static_cast<double>(lists[i].rows);
+        bytes += lists[i].bytes;
+      }
+    }
+    return {};
+  }
+
+  void Keep(const SelectedRows& rows, Finder& finder, const Worker& worker) {
+    constexpr std::size_t kWorthAsking = std::size_t{4} << 20;
+    std::string_view keys[SelectedRows::kMost];
+    std::uint32_t numbers[SelectedRows::kMost];
+    Value values[SelectedRows::kMost];
+    finder.items.Find(rows, items.Of(worker), numbers);
+    finder.baskets.Find(rows, keys, numbers);
+    if constexpr (!std::is_empty_v<Value>) columns.Read(rows, values, numbers);
+    WaitingPurchases* list = nullptr;  // of the row before
+    std::string_view before;
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      if (numbers[i] == TextKeys::kNone) continue;
+      const Row row{numbers[i], values[i], list && keys[i] == before, keys[i]};
+      if (!row.isAsBefore) list = &waiting[worker.Index()][(HashOfKey(keys[i], 0) >> 32) * partitions >> 32];
+      row.Write(list->Add(row.Size()));
+      finder.written += row.Size();
+      before = keys[i];
+    }
+    if (finder.written >= kWorthAsking) CheckInterruption(std::exchange(finder.written, 0));
+  }
+
+  Status MakeRoom(SparseMatrix<Value>& made) {
+    begins.assign(1, 0);
+    for (std::size_t i = 0; i < partitions; ++i) {
+      if (OwnerOf(grid, i) != grid.Rank()) counts[i] = 0;
+      if (counts[i] >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
+      begins.push_back(begins.back() + static_cast<std::size_t>(counts[i]));
+    }
+    sizes.resize(partitions);
+    room = made.Shape({0, begins.back()}, items.All().Size());
+    return {};
+  }
+
+  // Little is in two places at a time, but all workers of all owners have something to do.
+  std::size_t PartitionsAtOnce() {
+    constexpr std::size_t kAtOnce = std::size_t{4} << 20;  // bytes
+    const auto owners = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
+    const auto most = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(bytes)));
+    const auto workers = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
+    return std::max(partitions / owners / (most / kAtOnce + 1), workers) * owners;
+  }
+
+  Status Bring(std::size_t first, std::size_t count) {
+    PartitionMail mail;
+    RETURN_IF_FAILED(Agreed(grid, [&] { return Post(first, count, mail); }));
+    RETURN_IF_FAILED(mail.Exchange(grid, partitions));
+    return Agreed(grid, [&] {
+      std::atomic<std::size_t> next = first;
+      return pool.Run(WorkersFor(begins[first + count] - begins[first]), [&](Worker& worker) {
+        for (std::size_t i; (i = next++) < first + count && !worker.MustStop();) {
+          if (!mail.in[i].empty())
+            sizes[i] = packers.Of(worker).Pack(mail.in[i], begins[i + 1] - begins[i], room, begins[i]);
+        }
+        return Status();
+      });
+    });
+  }
+  std::size_t WorkersFor(std::size_t rows) const {
+    constexpr std::size_t kWorthAWorker = 4096;
+    return std::min(rows / kWorthAWorker + 1, pool.Size());
+  }
+
+  // Items get the numbers that all know.
+  Status Post(std::size_t first, std::size_t count, PartitionMail& mail) {
+    std::vector<std::vector<PartitionMail::Letter>> letters(count);
+    RETURN_IF_FAILED(RunJobs(pool, count, WorkersFor(bytes / Row::kHead), [&](std::size_t i) {
+      for (std::size_t worker = 0; worker < waiting.size(); ++worker) {
+        for (std::vector<std::byte>& letter : waiting[worker][first + i].TakeLetters()) {
+          Rename(letter, items.NumbersOf(worker));
+          letters[i].push_back({first + i, std::move(letter)});
+        }
+      }
+      return Status();
+    }));
+    mail.out.resize(static_cast<std::size_t>(grid.Size()));
+    for (std::size_t i = 0; i < count; ++i) {
+      std::ranges::move(letters[i],
+                        std::back_inserter(mail.out[static_cast<std::size_t>(OwnerOf(grid, first + i))]));
+    }
+    return {};
+  }
+  static void Rename(std::span<std::byte> letter, std::span<const std::uint32_t> numbers) {
+    for (std::size_t at = 0; at < letter.size();) {
+      const Row row = Row::At(&letter[at]);
+      std::memcpy(&letter[at], &numbers[row.item], sizeof row.item);
+      at += row.Size();
+    }
+  }
+
+  Status CutRows(SparseMatrix<Value>& made) {
+    std::size_t baskets = 0;
+    for (const std::vector<std::uint32_t>& its : sizes) baskets += its.size();
+    if (baskets >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
+    std::vector<std::size_t> ends{0};
+    AskForRoom(ends, baskets + 1);
+    ends.reserve(baskets + 1);
+    for (const std::vector<std::uint32_t>& its : sizes) {
+      for (const std::uint32_t size : its) ends.push_back(ends.back() + size);
+    }
+    made.Shape(std::move(ends), items.All().Size());
+    return {};
+  }
+
+  Communicator& grid;
+  WorkerPool& pool;
+  const BasketColumns& columns;
+  SharedKeys& items;
+  const std::size_t partitions = PartitionCount(grid);
+  std::vector<std::vector<WaitingPurchases>> waiting;  // by workers and partitions
+  std::size_t bytes = 0;                               // of these
+  std::vector<double> counts;                          // of the rows of each partition
+  std::vector<std::size_t> begins;                     // of those of this process, in its room
+  typename SparseMatrix<Value>::Room room;
+  std::vector<std::vector<std::uint32_t>> sizes;  // of the baskets of each partition
+  PerWorker<BasketPacker<Value>> packers{pool};
+};
+
+}  // namespace
+
+template <typename Value>
+Status ReadByHash(Communicator& grid, WorkerPool& pool, const RowSource& rows, const BasketColumns& columns,
+                  SharedKeys& items, SparseMatrix<Value>& made) {
+  return HashedBaskets<Value>(grid, pool, columns, items).Read(rows, made);
+}
+template Status ReadByHash(Communicator&, WorkerPool&, const RowSource&, const BasketColumns&, SharedKeys&,
+                           SparseMatrix<NoValue>&);
+template Status ReadByHash(Communicator&, WorkerPool&, const RowSource&, const BasketColumns&, SharedKeys&,
+                           SparseMatrix<PurchaseTime>&);
+
+}  // namespace zolt
