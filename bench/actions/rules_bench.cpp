@@ -60,7 +60,7 @@ void Upload(const ServerAddress& server, const std::vector<Text>& columns, const
   upload.Finish();
 }
 
-// A thousand customers, each of whom comes a hundred times.
+// A thousand customers, each of whom comes a hundred times. So many of them must have a sequence.
 void sequences_of_customers(benchmark::State& state) {
   const OwnServer server;
   std::vector<double> rows;
@@ -72,12 +72,13 @@ void sequences_of_customers(benchmark::State& state) {
   BasketQuestion question{U"customer", U"item", U"day"};
   question.parameters.sequMinNumItems = 2;
   question.parameters.sequMaxNumItems = 4;
-  question.parameters.minSupport = question.parameters.sequMinSupport = 200;
+  question.parameters.minSupport = question.parameters.sequMinSupport = static_cast<double>(state.range());
   question.parameters.flags = ARMParms::kSequences;
   QJTable summary(U"");
   for (auto _ : state) summary = AskRules(server.address, {"T"}, question).summary;
+  state.SetLabel(std::string(summary.Columns()[1].TextAt(4)) + " sequences");
 }
-BENCHMARK(sequences_of_customers)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(sequences_of_customers)->Arg(200)->Arg(50)->Arg(10)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 // Most of 10,000 baskets have most of 60 items.
 void rules_of_full_baskets(benchmark::State& state) {

@@ -34,6 +34,19 @@ std::vector<std::uint32_t> FindNumbers(const TextKeys& keys, const TextKeys& all
   return numbers;
 }
 
+// Names on their way to another process.
+void AppendName(std::vector<std::byte>& letter, std::string_view name) {
+  AskForRoom(letter, letter.size() + sizeof(std::uint32_t) + name.size());
+  Append(letter, static_cast<std::uint32_t>(name.size()));
+  Append(letter, name);
+}
+template <typename Use>
+void ForNames(std::span<const std::byte> letter, Use use) {
+  for (std::uint32_t length; TakeValue(letter, length) && length <= letter.size();) {
+    use(std::string_view(reinterpret_cast<const char*>(TakeBytes(letter, length).data()), length));
+  }
+}
+
 // Some users of this process, with their ratings if there are any.
 struct SomeUsers {
   const TextKeys* names;
@@ -111,49 +124,87 @@ Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
                       kKeepBoth, made.byUser);
 }
 
-// Ratings for the processes of their items, one after the other, and for each of these user by user.
-struct PartedRatings {
-  std::vector<std::vector<std::uint32_t>> lengths;  // of the rows for each
-  std::vector<std::size_t> begins;                  // of those for each, then the end
-  SparseMatrix<double> matrix{};                    // with a row for each
-  SparseMatrix<double>::Room room{};
-};
-PartedRatings PartByItem(const RatingRows& rows, std::uint32_t size,
-                         const std::function<double(const Rating&)>& value) {
-  const SparseMatrix<double>& byUser = rows.byUser;
-  std::vector<std::uint32_t> owners(byUser.Columns());
-  for (std::uint32_t item = 0; item < owners.size(); ++item) owners[item] = OwnItems::OwnerOf(item, size);
-  CheckInterruption(std::size_t{byUser.Rows()} * size * sizeof(std::uint32_t));
-  PartedRatings parted{{size, std::vector<std::uint32_t>(byUser.Rows())}, {0}};
-  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
-    for (const std::uint32_t item : byUser[row].columns) ++parted.lengths[owners[item]][row];
-  }
-  for (const std::vector<std::uint32_t>& its : parted.lengths) {
-    parted.begins.push_back(std::accumulate(its.begin(), its.end(), parted.begins.back()));
-  }
-  parted.room = parted.matrix.Shape(parted.begins, byUser.Columns());
-  std::vector<std::size_t> next = parted.begins;
-  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
-    const auto [items, values] = byUser[row];
-    for (std::size_t i = 0; i < items.size(); ++i) {
-      parted.room.Put(next[owners[items[i]]]++, items[i], value({rows.first + row, items[i], values[i]}));
+// Brings ratings to the processes of their items, those of some users at a time. Users follow each other as
+// their processes do, so what each one sends lies in one piece afterwards.
+class RatingsByItem {
+ public:
+  RatingsByItem(const Team& itsTeam, const RatingRows& itsRows) : team(itsTeam), rows(itsRows) {
+    for (std::uint32_t item = 0; item < byUser.Columns(); ++item) {
+      owners.push_back(OwnItems::OwnerOf(item, static_cast<std::uint32_t>(size)));
     }
   }
-  return parted;
-}
 
-// From `sent[i]` on lies what goes to process i, and from `received[i]` on what comes from there.
-template <typename Value>
-Status ExchangeRanges(const Team& team, std::span<Value> from, std::span<const std::size_t> sent,
-                      std::span<Value> to, std::span<const std::size_t> received) {
-  std::vector<Communicator::Bytes> out;
-  std::vector<Communicator::Room> in;
-  for (std::size_t i = 0; i + 1 < sent.size(); ++i) {
-    out.push_back(std::as_bytes(from.subspan(sent[i], sent[i + 1] - sent[i])));
-    in.push_back(std::as_writable_bytes(to.subspan(received[i], received[i + 1] - received[i])));
+  Status Bring(const DealtNumbers& users, const std::function<double(const Rating&)>& value,
+               SparseMatrix<double>& made) {
+    RETURN_IF_FAILED(MakeRoom(users, made));
+    for (std::size_t turn = 0; turn < kTurns; ++turn) {
+      Part(FirstOf(turn, byUser.Rows()), FirstOf(turn + 1, byUser.Rows()), value);
+      std::vector<Communicator::Bytes> out(2 * size);
+      std::vector<Communicator::Room> in(2 * size);
+      for (std::size_t i = 0; i < size; ++i) {
+        const std::uint32_t first = i == 0 ? 0 : users.ends[i - 1], count = users.ends[i] - first;
+        const std::size_t begin = made.BeginOf(first + FirstOf(turn, count));
+        const std::size_t length = made.BeginOf(first + FirstOf(turn + 1, count)) - begin;
+        out[i] = std::as_bytes(std::span(parts[i].items));
+        out[size + i] = std::as_bytes(std::span(parts[i].values));
+        in[i] = std::as_writable_bytes(room.columns.subspan(begin, length));
+        in[size + i] = std::as_writable_bytes(room.values.subspan(begin, length));
+      }
+      RETURN_IF_FAILED(team.Exchange(out, in));
+    }
+    return {};
   }
-  return team.Exchange(out, in);
-}
+
+ private:
+  static constexpr std::size_t kTurns = 16;
+  struct ForOne {
+    std::vector<std::uint32_t> items;
+    std::vector<double> values;
+  };
+
+  static std::uint32_t FirstOf(std::size_t turn, std::uint32_t users) {
+    return static_cast<std::uint32_t>(users * turn / kTurns);
+  }
+
+  Status MakeRoom(const DealtNumbers& users, SparseMatrix<double>& made) {
+    CheckInterruption(std::size_t{byUser.Rows()} * size * sizeof(std::uint32_t));
+    std::vector<std::vector<std::uint32_t>> lengths(size, std::vector<std::uint32_t>(byUser.Rows()));
+    for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
+      for (const std::uint32_t item : byUser[row].columns) ++lengths[owners[item]][row];
+    }
+    RETURN_IF_FAILED(team.Agree());
+    RETURN_IF_FAILED(ExchangeLists(*team.Grid(), lengths));
+    std::vector<std::size_t> begins{0};
+    AskForRoom(begins, std::size_t{users.Total()} + 1);
+    begins.reserve(std::size_t{users.Total()} + 1);
+    for (const std::vector<std::uint32_t>& its : lengths) {
+      for (const std::uint32_t length : its) begins.push_back(begins.back() + length);
+    }
+    room = made.Shape(std::move(begins), byUser.Columns());
+    return {};
+  }
+
+  void Part(std::uint32_t begin, std::uint32_t end, const std::function<double(const Rating&)>& value) {
+    CheckInterruption((byUser.BeginOf(end) - byUser.BeginOf(begin)) * sizeof(Rating));
+    for (ForOne& part : parts) part.items.clear(), part.values.clear();
+    for (std::uint32_t row = begin; row < end; ++row) {
+      const auto [items, values] = byUser[row];
+      for (std::size_t i = 0; i < items.size(); ++i) {
+        ForOne& part = parts[owners[items[i]]];
+        part.items.push_back(items[i]);
+        part.values.push_back(value({rows.first + row, items[i], values[i]}));
+      }
+    }
+  }
+
+  const Team& team;
+  const RatingRows& rows;
+  const SparseMatrix<double>& byUser = rows.byUser;
+  const std::size_t size = static_cast<std::size_t>(team.Size());
+  std::vector<std::uint32_t> owners;  // of the items
+  std::vector<ForOne> parts = std::vector<ForOne>(size);
+  SparseMatrix<double>::Room room;
+};
 
 }  // namespace
 
@@ -214,20 +265,7 @@ Status RatingRows::MappedByItem(const Team& team, const DealtNumbers& users,
     RETURN_IF_FAILED(Mapped(team.Workers(), value, mapped));
     return made = std::move(mapped.byUser), Status();
   }
-  // Users follow each other as their processes do, so what each one sends lies in one piece afterwards.
-  auto [lengths, sent, parted, from] = PartByItem(*this, static_cast<std::uint32_t>(team.Size()), value);
-  RETURN_IF_FAILED(team.Agree());
-  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), lengths));
-  std::vector<std::size_t> begins{0}, received{0};
-  AskForRoom(begins, std::size_t{users.Total()} + 1);
-  begins.reserve(std::size_t{users.Total()} + 1);
-  for (const std::vector<std::uint32_t>& its : lengths) {
-    for (const std::uint32_t length : its) begins.push_back(begins.back() + length);
-    received.push_back(begins.back());
-  }
-  const SparseMatrix<double>::Room to = made.Shape(std::move(begins), byUser.Columns());
-  RETURN_IF_FAILED(ExchangeRanges(team, from.columns, sent, to.columns, received));
-  return ExchangeRanges(team, from.values, sent, to.values, received);
+  return RatingsByItem(team, *this).Bring(users, value, made);
 }
 
 Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns& names) {
@@ -408,19 +446,13 @@ Status Ratings::FindUsers(const Team& team, std::span<const std::string> names,
   const auto size = static_cast<std::size_t>(team.Size());
   std::vector<std::vector<std::byte>> questions(size);
   for (const std::string& name : names) {
-    std::vector<std::byte>& its = questions[found.emplace_back(OwnerOf(name))];
-    AskForRoom(its, its.size() + sizeof(std::uint64_t) + name.size());
-    Append(its, std::uint64_t{name.size()});
-    Append(its, std::string_view(name));
+    AppendName(questions[found.emplace_back(OwnerOf(name))], name);
   }
   RETURN_IF_FAILED(team.Agree());
   RETURN_IF_FAILED(ExchangeLists(*team.Grid(), questions));
   std::vector<std::vector<std::uint32_t>> answers(size);
   for (std::size_t i = 0; i < size; ++i) {
-    std::span<const std::byte> rest = questions[i];
-    for (std::uint64_t length; TakeValue(rest, length) && length <= rest.size();) {
-      answers[i].push_back(NumberOf({reinterpret_cast<const char*>(TakeBytes(rest, length).data()), length}));
-    }
+    ForNames(questions[i], [&](std::string_view name) { answers[i].push_back(NumberOf(name)); });
   }
   RETURN_IF_FAILED(team.Agree());
   RETURN_IF_FAILED(ExchangeLists(*team.Grid(), answers));
@@ -446,11 +478,26 @@ Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own
   return {};
 }
 
+// Those with the same name meet in the process that its hash chooses.
 Status CountTogether(const Team& team, const TextKeys& some, const TextKeys& others, std::uint32_t& count) {
-  UnitedUsers both;
-  RETURN_IF_FAILED(both.Find(team, {{{&some}, {&others}}}));
-  count = both.dealt.Total();
-  return {};
+  const auto size = static_cast<std::size_t>(team.Size());
+  std::vector<std::vector<std::byte>> letters(size);
+  Effort effort;
+  for (const TextKeys* const names : {&some, &others}) {
+    for (std::uint32_t i = 0; i < names->Size(); ++i, effort.Spend(5)) {
+      AppendName(letters[(HashOfKey((*names)[i].text, 0) >> 32) * size >> 32], (*names)[i].text);
+    }
+  }
+  RETURN_IF_FAILED(team.Agree());
+  if (!team.IsAlone()) RETURN_IF_FAILED(ExchangeLists(*team.Grid(), letters));
+  TextKeys all;
+  for (const std::vector<std::byte>& letter : letters) {
+    ForNames(letter, [&](std::string_view name) { all.FindOrAdd({name}), effort.Spend(10); });
+  }
+  RETURN_IF_FAILED(team.Agree());
+  const std::size_t total = team.BeginsOf(all.Size()).back();
+  count = static_cast<std::uint32_t>(total);
+  return total < TextKeys::kNone ? Status() : ZOLT_E_NO_MEMORY;
 }
 
 }  // namespace zolt
