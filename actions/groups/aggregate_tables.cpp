@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <optional>
+#include <utility>
 
 #include "groups/by_value.h"
 #include "groups/result_table.h"
@@ -105,6 +107,45 @@ void AddColumns(const AggregateQuestion& question, const AggregateAnswer& answer
   table.AddColumns(columns);
 }
 
+// Some rows that wait column by column: tables take many cells at once much faster than one after the other.
+class WaitingRows {
+ public:
+  explicit WaitingRows(std::size_t columns) : cells(columns) {}
+
+  bool AreMany() const { return count >= kMany; }
+  void Add(double number) { cells[next++].numbers.push_back(number); }
+  void Add(std::string_view text) { cells[next++].texts.push_back(text); }  // which stays where it is
+  void Add(TextView text) { cells[next++].ofAll = text; }                   // the same in all rows
+  void AddCopy(std::string_view text) { Add(copies.emplace_back(text)); }
+  void EndRow() { next = 0, ++count; }
+
+  void MoveTo(QJTable& table) {
+    if (count == 0) return;
+    for (auto& [numbers, texts, ofAll] : cells) {
+      if (!numbers.empty()) {
+        table.Add(numbers);
+      } else {
+        texts.empty() ? table.AddSame(ofAll, count) : table.Add(texts);
+      }
+      numbers.clear(), texts.clear();
+    }
+    table.EndRows(std::exchange(count, 0));
+    copies.clear();
+  }
+
+ private:
+  static constexpr std::size_t kMany = 512;
+  struct OfColumn {
+    std::vector<double> numbers;
+    std::vector<std::string_view> texts;
+    TextView ofAll;
+  };
+
+  std::vector<OfColumn> cells;
+  std::deque<std::string> copies;
+  std::size_t next = 0, count = 0;
+};
+
 // What the client wants of one column, with a row for each group.
 QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer,
                 TextView name, std::span<const GroupPlace> order) {
@@ -114,6 +155,7 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, Aggregat
   AddColumns(question, answer, name, table);
   table.BeginRowsWith({Text(ccx.work.table->wideName)});
   std::optional<StepTexts> steps;
+  WaitingRows rows(keys.size() + 1 + answer.plan.results.size());
   if (answer.plan.time) steps.emplace(keys.back(), order.size());
   for (std::size_t next = 0; next < order.size(); ++next) {
     if (next + kAhead < order.size()) {  // they lie anywhere in memory
@@ -129,20 +171,22 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, Aggregat
       const double place = *number++;
       for (std::size_t i = 0; i < keys.size(); ++i) {
         if (!keys[i].axis) {
-          table.Add(answer.groups.Text(group, i));
+          rows.Add(answer.groups.Text(group, i));
         } else if (IsMissing(place)) {
-          table.Add(steps->Of(answer.groups.Keys(group).StepOf(group.number)));
+          rows.AddCopy(steps->Of(answer.groups.Keys(group).StepOf(group.number)));
         } else {
-          table.Add(std::string_view(keys[i].TextOf(place)));
+          rows.AddCopy(keys[i].TextOf(place));
         }
       }
-      table.Add(name);
+      rows.Add(name);
       for (const AggregateColumn& result : answer.plan.results) {
-        result.isText ? table.Add(std::string_view(*text++)) : table.Add(*number++);
+        result.isText ? rows.AddCopy(*text++) : rows.Add(*number++);
       }
-      table.EndRow();
+      rows.EndRow();
+      if (rows.AreMany()) rows.MoveTo(table);
     });
   }
+  rows.MoveTo(table);
   return table;
 }
 

@@ -63,7 +63,8 @@ class QJTabColumn {
     numbers.push_back(value);
   }
   void Set(std::size_t row, std::span<const double> values);
-  void Set(std::size_t row, std::string_view text);
+  void Set(std::size_t row, std::string_view text) { Set(row, std::span(&text, 1)); }
+  void Set(std::size_t row, std::span<const std::string_view> values);
   void Resize(std::size_t rows);
 
  private:
@@ -121,6 +122,7 @@ class QJTable {
   // The next column of the rows that are being built.
   void Add(std::span<const double> numbers);
   void Add(std::span<const std::string_view> texts);
+  void AddSame(TextView text, std::size_t count);
 
   // Cells that got no value are unset. Rows count from here on: a failure before leaves the table without
   // them.

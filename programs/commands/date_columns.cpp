@@ -107,6 +107,7 @@ void DateColumns::Use(TextView column, const std::string& format) {
 }
 
 std::string DateColumns::Show(TextView column, double value) const {
+  if (forms.empty()) return NumberText(value);
   const auto form = forms.find(Text(column));
   if (form == forms.end() || IsMissing(value)) return NumberText(value);
   std::string text(form->second.width, ' ');

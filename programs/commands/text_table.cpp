@@ -114,7 +114,9 @@ void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
       columns[i].MakeRoom(cell);
       cells.append(cell.c_str(), cell.size() + 1);
     };
-    IsForPeople() && !IsPlain(row.at(i)) ? add(WithoutControls(row[i])) : add(row.at(i));
+    const bool isPlain = !IsForPeople() || IsPlain(row.at(i));
+    columns[i].isPlain &= isPlain;
+    isPlain ? add(row.at(i)) : add(WithoutControls(row[i]));
   }
   if (picture && IsForPeople()) pictures.push_back(std::move(picture));
 }
@@ -123,7 +125,7 @@ void TextTable::Column::MakeRoom(std::string_view cell) {
   if (form == Form::Arrow && heading.isOverNumbers) hasTexts |= !cell.empty() && !TextToNumber(cell);
   if (form != Form::People) return;
   const std::size_t behind = heading.isOverNumbers ? FractionWidth(cell) : 0;
-  width = std::max(width, WidthOf(cell) - behind);
+  width = std::max(width, (isPlain ? cell.size() : WidthOf(cell)) - behind);
   fraction = std::max(fraction, behind);
 }
 
@@ -139,8 +141,13 @@ std::size_t TextTable::Column::Width() const { return std::max(width + fraction,
 
 // The width has room for the heading by now.
 void TextTable::Column::Append(std::string_view cell, Line line, std::string& lines) const {
-  const std::size_t places = width + fraction, taken = WidthOf(cell);
-  if (!heading.isOverNumbers && taken > places) return Append(Shorten(cell, places), line, lines);
+  const bool isStored = line == Line::OfCells && heading.drawnWidth == 0;
+  const std::size_t places = width + fraction, taken = isStored && isPlain ? cell.size() : WidthOf(cell);
+  if (!heading.isOverNumbers && taken > places) {
+    const std::string shortened = Shorten(cell, places);
+    lines.append(shortened).append(places - WidthOf(shortened), ' ');
+    return;
+  }
   const bool isNumber = heading.isOverNumbers && line == Line::OfCells;
   const std::size_t blanks = places - taken;
   const std::size_t before = isNumber                ? blanks - (fraction - FractionWidth(cell))

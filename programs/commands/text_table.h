@@ -45,6 +45,7 @@ class TextTable {
     std::size_t width = 0;     // of texts and headings, or of what stands before the points
     std::size_t fraction = 0;  // places behind that
     bool hasTexts = false;     // some cell is no number
+    bool isPlain = true;       // all cells take a place for each byte
 
     void MakeRoom(std::string_view cell);
     void Limit(std::size_t most);  // texts only: numbers stay whole

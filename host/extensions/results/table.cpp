@@ -1,6 +1,8 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <memory>
 #include <stdexcept>
 #include <utility>
@@ -27,6 +29,43 @@ void MakeRoomForCells(Cells& cells, std::size_t count) {
   cells.swap(more);
 }
 
+std::string_view Unpadded(std::string_view text) { return text.ends_with(' ') ? TrimRight(text) : text; }
+
+// Most are too short for a call to be worth it: their beginning and their end overlap.
+void CopyCell(std::string_view text, char* to) {
+  const std::size_t length = text.size();
+  if (length > 16) {
+    std::memcpy(to, text.data(), length);
+  } else if (length >= 8) {
+    std::memcpy(to, text.data(), 8);
+    std::memcpy(to + length - 8, text.data() + length - 8, 8);
+  } else {
+    for (std::size_t i = 0; i < length; ++i) to[i] = text[i];
+  }
+}
+
+bool AreAscii(std::span<const std::string_view> texts) {
+  std::uint64_t bits = 0;
+  for (const std::string_view text : texts) {
+    std::size_t i = 0;
+    for (std::uint64_t word; i + sizeof word <= text.size(); i += sizeof word) {
+      std::memcpy(&word, text.data() + i, sizeof word);
+      bits |= word;
+    }
+    for (; i < text.size(); ++i) bits |= static_cast<unsigned char>(text[i]);
+  }
+  return (bits & 0x8080808080808080) == 0;
+}
+
+void Repeat(std::string_view text, std::size_t row, std::size_t count, QJTabColumn& column) {
+  if (count == 1) return column.Set(row, text);
+  std::array<std::string_view, 256> same;
+  same.fill(text);
+  for (std::size_t done = 0; done < count; done += same.size()) {
+    column.Set(row + done, std::span(same).first(std::min(count - done, same.size())));
+  }
+}
+
 }  // namespace
 
 QJTabColumn::QJTabColumn(const cDesc& description)
@@ -41,17 +80,26 @@ void QJTabColumn::Set(std::size_t row, std::span<const double> values) {
   numbers.insert(numbers.end(), values.begin(), values.end());
 }
 
-void QJTabColumn::Set(std::size_t row, std::string_view text) {
+void QJTabColumn::Set(std::size_t row, std::span<const std::string_view> values) {
   constexpr auto kMostBytes = static_cast<std::size_t>(std::numeric_limits<std::int32_t>::max());
   if (ends.size() != row + 1) ends.resize(row + 1, ends.back());
-  if (std::cmp_not_equal(texts.size(), ends.back())) texts.resize(static_cast<std::size_t>(ends.back()));
-  text = TrimRight(text);
-  if (text.size() > kMostBytes - texts.size()) throw std::length_error("texts of a result column");
-  MakeRoomForCells(texts, texts.size() + text.size());
-  MakeRoomForCells(ends, row + 2);
-  texts += text;
-  ends.push_back(static_cast<std::int32_t>(texts.size()));
-  width = std::max(width, text.size());
+  auto end = static_cast<std::size_t>(ends.back());
+  std::size_t bytes = end;
+  for (const std::string_view value : values) bytes += Unpadded(value).size();
+  if (bytes > kMostBytes) throw std::length_error("texts of a result column");
+  MakeRoomForCells(texts, bytes);
+  MakeRoomForCells(ends, row + 1 + values.size());
+  texts.resize(bytes);
+  char* const all = texts.data();
+  std::size_t longest = width;
+  for (const std::string_view value : values) {
+    const std::string_view text = Unpadded(value);
+    CopyCell(text, all + end);
+    end += text.size();
+    ends.push_back(static_cast<std::int32_t>(end));
+    longest = std::max(longest, text.size());
+  }
+  width = longest;
 }
 
 void QJTabColumn::Resize(std::size_t rows) {
@@ -60,6 +108,10 @@ void QJTabColumn::Resize(std::size_t rows) {
 }
 
 void QJTable::AddColumns(std::span<const cDesc> descriptions) {
+  if (descriptions.size() > 1) {  // or they may come one by one
+    places.reserve(places.size() + descriptions.size());
+    columns.reserve(columns.size() + descriptions.size());
+  }
   for (const cDesc& description : descriptions) {
     places.push_back(description.isWanted ? columns.size() : kDropped);
     if (description.isWanted) columns.emplace_back(description);
@@ -95,7 +147,13 @@ void QJTable::Add(std::span<const double> numbers) {
 
 void QJTable::Add(std::span<const std::string_view> texts) {
   QJTabColumn* const column = Next();
-  for (std::size_t i = 0; column && i < texts.size(); ++i) Set(*column, rows + i, texts[i]);
+  if (!column) return;
+  if (AreAscii(texts)) return column->Set(rows, texts);
+  for (std::size_t i = 0; i < texts.size(); ++i) Set(*column, rows + i, texts[i]);
+}
+
+void QJTable::AddSame(TextView text, std::size_t count) {
+  if (QJTabColumn* column = Next()) Repeat(ToUtf8(text), rows, count, *column);
 }
 
 // UTF-8 is read like any other encoding: it may come from outside and be none.
@@ -105,9 +163,7 @@ void QJTable::Set(QJTabColumn& column, std::size_t row, std::string_view text) {
 }
 
 void QJTable::EndRows(std::size_t count) {
-  for (std::size_t i = 0; i < firstCells.size(); ++i) {
-    for (std::size_t row = rows; row < rows + count; ++row) columns[i].Set(row, firstCells[i]);
-  }
+  for (std::size_t i = 0; i < firstCells.size(); ++i) Repeat(firstCells[i], rows, count, columns[i]);
   for (QJTabColumn& column : columns) column.Resize(rows + count);
   rows += count;
   next = firstCells.size();
