@@ -112,6 +112,15 @@ const QJTable* ModelAnswer::Find(TextView name, std::size_t group) const {
 }
 
 ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question) {
+  std::vector<ModelAnswer::Group> groups;
+  ModelAnswer answer = AskFitModel(server, rows, question,
+                                   [&](ModelAnswer::Group group) { groups.push_back(std::move(group)); });
+  answer.groups = std::move(groups);
+  return answer;
+}
+
+ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question,
+                        const std::function<void(ModelAnswer::Group)>& take) {
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
   Connection connection(server);
   Ask(connection, action::fitModel, rows);
@@ -124,7 +133,7 @@ ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, cons
   for (std::int32_t i = 0; i < groups; ++i) {
     const auto keyLength = connection.Read<std::int32_t>();
     auto key = connection.InUtf8(connection.Read<std::string>(keyLength));
-    answer.groups.push_back({std::move(key), ReadTables(connection, perGroup)});
+    take({std::move(key), ReadTables(connection, perGroup)});
   }
   for (const QJTable& table : ReadTables(connection, trailing)) answer.tables.push_back(table);
   answer.kept = ReadIdentities(connection);

@@ -1,6 +1,7 @@
 // Models that a server fits. Failures are thrown, as by a connection.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -45,6 +46,9 @@ struct ModelAnswer {
 };
 
 ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question);
+// The same for those who don't keep all groups: `take` gets each as it arrives, and the answer has none.
+ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question,
+                        const std::function<void(ModelAnswer::Group)>& take);
 
 // How well columns of predictions explain a target.
 struct AssessmentQuestion {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "groups/bytes.h"
 #include "runtime/process/agree.h"
@@ -13,43 +14,62 @@ namespace {
 constexpr int kKeys = 0, kQuestions = 1, kAnswers = 2;  // tags
 constexpr std::size_t kAtOnce = 2048;                   // answers of an owner
 
-// One behind the length of the other. What has begun is finished, whoever wants that to end.
-std::vector<std::byte> MakeAnswers(WorkerPool& pool, std::span<const std::uint32_t> groups,
-                                   const AnswerOfGroup& answerOf) {
-  constexpr std::size_t kOfAJob = 32;
-  std::vector<std::vector<std::byte>> made((groups.size() + kOfAJob - 1) / kOfAJob);
-  const auto make = [&](std::size_t job) {
-    std::vector<std::byte> answers;
-    for (const std::uint32_t group :
-         groups.subspan(job * kOfAJob).first(std::min(kOfAJob, groups.size() - job * kOfAJob))) {
-      const std::vector<std::byte> answer = answerOf(group);
-      Append(answers, std::uint64_t{answer.size()});
-      answers.insert(answers.end(), answer.begin(), answer.end());
+// Makes answers, one behind the length of the other, in memory that serves again and again.
+class AnswerMaker {
+ public:
+  AnswerMaker(WorkerPool& workers, const AnswerOfGroup& itsAnswerOf) : pool(workers), answerOf(itsAnswerOf) {}
+
+  // What has begun is finished, whoever wants that to end. Valid until the next call.
+  std::span<const std::byte> Make(std::span<const std::uint32_t> groups) {
+    constexpr std::size_t kWorthAWorker = 32;  // answers
+    const std::size_t jobs = std::clamp(groups.size() / kWorthAWorker, std::size_t{1}, pool.Size());
+    made.resize(jobs);
+    const auto make = [&](std::size_t job) {
+      const std::size_t begin = job * groups.size() / jobs, end = (job + 1) * groups.size() / jobs;
+      made[job] = Write(groups.subspan(begin, end - begin), std::move(made[job]));
+      return Status();
+    };
+    if (RunJobs(pool, jobs, jobs, make).Failed()) {
+      for (std::size_t job = 0; job < jobs; ++job) (void)make(job);
     }
-    made[job] = std::move(answers);
-    return Status();
-  };
-  if (RunJobs(pool, made.size(), made.size(), make).Failed()) {
-    for (std::size_t job = 0; job < made.size(); ++job) {
-      if (made[job].empty()) (void)make(job);
+    std::vector<std::byte>& all = made.front();
+    for (const std::vector<std::byte>& more : std::span(made).subspan(1)) {
+      all.insert(all.end(), more.begin(), more.end());
     }
+    return all;
   }
-  std::vector<std::byte> all;
-  for (const std::vector<std::byte>& answers : made) all.insert(all.end(), answers.begin(), answers.end());
-  return all;
-}
+
+ private:
+  std::vector<std::byte> Write(std::span<const std::uint32_t> groups, std::vector<std::byte> bytes) const {
+    bytes.clear();
+    for (const std::uint32_t group : groups) {
+      std::uint64_t length = 0;
+      const std::size_t place = bytes.size();
+      Append(bytes, length);
+      answerOf(group, bytes);
+      length = bytes.size() - place - sizeof length;
+      std::memcpy(&bytes[place], &length, sizeof length);
+    }
+    return bytes;
+  }
+
+  WorkerPool& pool;
+  const AnswerOfGroup& answerOf;
+  std::vector<std::vector<std::byte>> made;  // by jobs
+};
 
 // For the process that talks to the client, until that asks for none.
 Status ServeAnswers(RequestContext& ccx, const AnswerOfGroup& answerOf) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
   std::array<std::uint32_t, kAtOnce> numbers;
+  AnswerMaker maker(ccx.Workers(), answerOf);
   for (;;) {
     const auto groups = std::span(numbers).first(grid.Probe(general, kQuestions).bytes / sizeof numbers[0]);
     grid.Receive(std::as_writable_bytes(groups), general, kQuestions);
     if (groups.empty()) return {};
-    std::vector<std::byte> answers;  // none after a failure, which the other one notices
-    (void)Attempt([&] { return answers = MakeAnswers(ccx.Workers(), groups, answerOf), Status(); });
+    std::span<const std::byte> answers;  // none after a failure, which the other one notices
+    (void)Attempt([&] { return answers = maker.Make(groups), Status(); });
     SendWhole(grid, answers, general, kAnswers);
   }
 }

@@ -18,8 +18,8 @@ namespace zolt {
 Status OrderGroupsOfAll(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& mine,
                         std::vector<GroupPlace>& order);
 
-// What the client gets of a group of this process. Called by all workers.
-using AnswerOfGroup = std::function<std::vector<std::byte>(std::uint32_t group)>;
+// Appends what the client gets of a group of this process. Called by all workers.
+using AnswerOfGroup = std::function<void(std::uint32_t group, std::vector<std::byte>& bytes)>;
 
 // Sends the answers in that order. Collective.
 Status SendFromOwners(RequestContext& ccx, std::span<const GroupPlace> order, const AnswerOfGroup& answerOf);

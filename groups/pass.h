@@ -49,6 +49,13 @@ bool CountsRows(const Parts& parts) {
 template <typename Parts>
 concept KeepsAllRows = CanKeepRows<Parts> && Parts::kKeepsAllRows;
 
+// So many rows of a group take as long to be sent to its owner as its part to be sent and merged there.
+template <typename Parts>
+constexpr std::size_t RowsWorthMerging() {
+  if constexpr (requires { Parts::kWorthMerging; }) return Parts::kWorthMerging;
+  return 4;
+}
+
 // How many values there may be, as so many different ones are among some rows: the fewer come twice, the more
 // there are.
 inline std::size_t LikelyCount(std::size_t different, std::size_t rows) {
@@ -133,8 +140,7 @@ class GroupPass {
   static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
   // Unless those of a piece stay in a cache, and have enough rows each.
   static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 16;
-  static constexpr std::size_t kWorthMerging = 4;  // rows of a group
-  static constexpr std::size_t kFewPairs = 4;      // of rows in one group, among those that were looked at
+  static constexpr std::size_t kFewPairs = 4;  // of rows in one group, among those that were looked at
 
   struct FinishedPiece {
     WorkerGroups* worker;
@@ -228,7 +234,7 @@ class GroupPass {
       return {};
     }
     const bool canWait = keys.CanWait();
-    const bool areSingle = seen - keys.Size() < kFewPairs || rows < kWorthMerging * likely;
+    const bool areSingle = seen - keys.Size() < kFewPairs || rows < RowsWorthMerging<Parts>() * likely;
     isLeft = mayLeave && canWait && (areSingle || KeepsValues(fresh));
     keepsAll = canWait || KeepsAllRows<Parts>;
     const auto areFew = [&](std::size_t i) {

@@ -8,6 +8,7 @@
 //   RETURN_IF_FAILED(BringRowsToOwners(ccx, groups));
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <numeric>
@@ -27,21 +28,15 @@ class RowsPerGroup {
 
   // On the way, and else of no use.
   std::size_t BytesPerGroup() const {
-    return begins.size() > 1 ? values.size() * sizeof(double) / (begins.size() - 1) : 0;
+    return begins.size() > 1 ? Rows() * KeptLength() / (begins.size() - 1) : 0;
   }
   void Grow(std::size_t) {}
   bool KeepsValues() const { return true; }
   std::size_t KeptLength() const { return width * sizeof(double); }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     AskForRoom(groupOf, groupOf.size() + groups.size());
-    AskForRoom(values, values.size() + groups.size() * width);
+    AddNumbers(rows, stride, groups.size());
     groupOf.insert(groupOf.end(), groups.begin(), groups.end());
-    for (std::size_t i = 0; i < groups.size(); ++i, rows += stride) {
-      for (std::size_t column = 0; column < width; ++column) {
-        double& value = values.emplace_back();
-        std::memcpy(&value, rows + column * sizeof value, sizeof value);
-      }
-    }
   }
 
   std::size_t Rows() const { return groupOf.size(); }
@@ -77,27 +72,46 @@ class RowsPerGroup {
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
     std::uint32_t count;
     if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
-    const std::size_t added = count * width, before = values.size();
-    const auto its = TakeBytes(bytes, added * sizeof(double));
-    if (its.size() != added * sizeof(double)) return ZOLT_E_INVALID_OPTION;
+    const auto its = TakeBytes(bytes, count * KeptLength());
+    if (its.size() != count * KeptLength()) return ZOLT_E_INVALID_OPTION;
     AskForRoom(groupOf, groupOf.size() + count);
-    AskForRoom(values, before + added);
+    AddNumbers(reinterpret_cast<const char*>(its.data()), KeptLength(), count);
     groupOf.insert(groupOf.end(), count, group);
-    values.resize(before + added);
-    if (added > 0) std::memcpy(&values[before], its.data(), its.size());
     return {};
   }
 
  protected:
   std::span<const double> Numbers(std::size_t row) const {
-    return std::span(values).subspan(row * width, width);
+    return std::span(blocks[row / kInBlock]).subspan(row % kInBlock * width, width);
   }
 
   std::vector<std::uint32_t> groupOf;  // the rows
 
  private:
+  static constexpr std::size_t kInBlock = 1024;    // rows, which stay where they are when more come
+  static constexpr std::size_t kWorthAsking = 16;  // blocks
+
+  // Of rows behind those that have their groups.
+  void AddNumbers(const char* rows, std::size_t stride, std::size_t count) {
+    for (std::size_t row = Rows(), end = row + count; row < end;) {
+      if (row / kInBlock == blocks.size()) AddBlock();
+      const std::size_t first = row % kInBlock, many = std::min(end - row, kInBlock - first);
+      blocks.back().resize((first + many) * width);
+      double* next = blocks.back().data() + first * width;
+      for (std::size_t i = 0; i < many; ++i, rows += stride) {
+        for (std::size_t k = 0; k < width; ++k) std::memcpy(next++, rows + k * sizeof *next, sizeof *next);
+      }
+      row += many;
+    }
+  }
+  void AddBlock() {
+    if (blocks.size() % kWorthAsking == 1) CheckInterruption(kWorthAsking * kInBlock * KeptLength());
+    blocks.emplace_back();
+    if (blocks.size() > 1) blocks.back().reserve(kInBlock * width);  // the first one may be all
+  }
+
   std::size_t width;
-  std::vector<double> values;                 // of one row after the other
+  std::vector<std::vector<double>> blocks;    // of one row after the other
   std::vector<std::uint32_t> begins, rowsOf;  // of groups
 };
 
@@ -108,7 +122,7 @@ Status BringRowsToOwners(RequestContext& ccx, Groups<Parts>& groups) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     return RunJobs(ccx.Workers(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
       auto& [keys, parts] = groups.partitions[i];
-      parts.FindRows(keys.Size());
+      if (OwnerOf(ccx.Grid(), i) != ccx.Grid().Rank()) parts.FindRows(keys.Size());  // the others stay
       return Status();
     });
   }));

@@ -134,6 +134,9 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   if (question.Has(question.kStore)) {
     RETURN_IF_FAILED(KeepModels(ccx, question, design, *fitted, kept.emplace_back()));
   }
+  if (fitted->spread > 0 && !WantsTable(ccx)) {
+    RETURN_IF_FAILED(OrderGroupsOfAll(ccx, design.groups, fitted->groups, fitted->order));
+  }
   return Agreed(ccx, [&] {
     const bool tells = !WantsTable(ccx) && (fitted->spread > 0 || ccx.instance.TalksToClients());
     if (tells) tables.emplace(ccx, design, *fitted, ReportOf(ccx, question, design));
@@ -172,16 +175,15 @@ void AppendModel(RequestContext& ccx, const ModelTables& tables, std::uint32_t s
 Status SendModels(RequestContext& ccx, const ModelTables& tables, std::uint32_t selected,
                   const FittedModels& fitted) {
   constexpr std::size_t kRecords = 16;  // that a model is worth
-  const auto answerOf = [&](std::size_t begin, std::size_t end) {
-    std::vector<std::byte> bytes;
-    for (std::size_t i = begin; i < end; ++i) AppendModel(ccx, tables, selected, i, bytes);
-    return bytes;
+  const auto append = [&](std::size_t model, std::vector<std::byte>& bytes) {
+    AppendModel(ccx, tables, selected, model, bytes);
   };
-  if (fitted.spread > 0) {
-    return SendFromOwners(ccx, fitted.order,
-                          [&](std::uint32_t model) { return answerOf(model, model + std::size_t{1}); });
-  }
-  SendRecords(ccx, fitted.models.size(), kRecords, answerOf);
+  if (fitted.spread > 0) return SendFromOwners(ccx, fitted.order, append);
+  SendRecords(ccx, fitted.models.size(), kRecords, [&](std::size_t begin, std::size_t end) {
+    std::vector<std::byte> bytes;
+    for (std::size_t i = begin; i < end; ++i) append(i, bytes);
+    return bytes;
+  });
   return {};
 }
 

@@ -41,7 +41,8 @@ ModelAnswer AskFits(const ServerAddress& address, const Selection& rows, const T
   ModelQuestion question{.response = response, .effects = {{U"c"}}};
   question.parameters.distribution = distribution;
   question.parameters.selectTables = model_table::parameterEstimates;
-  return AskFitModel(address, rows, question);
+  // The client lives in the process that answers him: what he kept would count as the server's.
+  return AskFitModel(address, rows, question, [](const ModelAnswer::Group&) {});
 }
 void KeepFits(const ServerAddress& address, const Text& key, const Text& response,
               Family::Kind distribution) {

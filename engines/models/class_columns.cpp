@@ -185,9 +185,13 @@ void ClassColumns::Arrange(const ModelDesign& design) {
   for (Effect& effect : effects) effect.ranges = {};
 }
 
-std::vector<bool> ClassColumns::MayShift(const ModelDesign& design) const {
+bool ClassColumns::HasOnes(const ModelDesign& design) const {
   const auto isIntercept = [](const CellOrigins& each) { return each.numbers == 0; };
-  const bool hasBase = design.hasIntercept && std::ranges::none_of(origins, isIntercept);
+  return design.hasIntercept && std::ranges::none_of(origins, isIntercept);
+}
+
+std::vector<bool> ClassColumns::MayShift(const ModelDesign& design) const {
+  const bool hasBase = HasOnes(design);
   std::vector<bool> may{hasBase};
   const auto& all = design.effects.Effects();
   for (std::size_t i = 0; i < all.size(); ++i) {

@@ -37,6 +37,8 @@ class ClassColumns {
 
   const std::vector<Effect>& Effects() const { return effects; }
   const std::vector<CellOrigins>& Origins() const { return origins; }
+  // Whether there is an intercept from which nothing is taken off.
+  bool HasOnes(const ModelDesign& design) const;
   // Of the response and the effects without class variables: whether the intercept can make up for a value
   // that is taken off them, beside these.
   std::vector<bool> MayShift(const ModelDesign& design) const;

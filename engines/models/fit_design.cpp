@@ -150,12 +150,4 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
   }
 }
 
-std::vector<GroupPlace> OrderModels(const ModelDesign& design, const Groups<ModelSums>& sums,
-                                    FittedModels& fitted) {
-  const std::vector<GroupPlace> order = OrderGroups(sums, design.groups.orders);
-  for (const GroupPlace group : order) (void)fitted.groups.Take(sums.Keys(group), group.number);
-  fitted.models.resize(design.groups.keys.empty() ? 1 : order.size());
-  return order;
-}
-
 }  // namespace zolt

@@ -48,8 +48,4 @@ std::vector<ColumnRange> RangesOf(const FittedModel& model);
 std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model);
 void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model);
 
-// Gives each group a model, in the order of the groups. Without groups there is one, rows or none.
-std::vector<GroupPlace> OrderModels(const ModelDesign& design, const Groups<ModelSums>& sums,
-                                    FittedModels& fitted);
-
 }  // namespace zolt

@@ -56,30 +56,20 @@ class ModelFitter {
   const int threads;
 };
 
-// Those of the groups that this process has.
+// Those of the groups that this process has, in the order of their models.
 Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
-                 const Shifts& shifts, Groups<ModelSums>& sums, const FittedModels& fitted,
-                 ModelsByGroup& models) {
+                 const Shifts& shifts, const Groups<ModelSums>& sums, std::span<const GroupPlace> order,
+                 FittedModels& fitted) {
   WorkerPool& pool = ccx.Workers();
-  const std::size_t workers = std::clamp(sums.Size(), std::size_t{1}, pool.Size());
+  const std::size_t count = fitted.models.size(), workers = std::clamp(count, std::size_t{1}, pool.Size());
   const ModelFitter fitter(design, options, fitted.columns, shifts, pool.Size() / workers);
-  std::vector<GroupPlace> places;
-  AskForRoom(places, sums.Size());
-  models = ModelsByGroup(design.groups.keys, {}, sums.partitions.size());
-  for (std::uint32_t partition = 0; partition < sums.partitions.size(); ++partition) {
-    const GroupKeys& keys = sums.partitions[partition].keys;
-    models.partitions[partition].parts.Grow(keys.Size());
-    for (std::uint32_t group = 0; group < keys.Size(); ++group) places.push_back({partition, group});
-  }
-  RETURN_IF_FAILED(RunJobs(pool, places.size(), workers, [&](std::size_t i) {
-    fitter.Fit(std::as_const(sums)[places[i]], fitted.Cells(sums.Keys(places[i]), places[i].number),
-               models[places[i]].model);
+  const std::size_t inJob = std::clamp<std::size_t>(count / (64 * workers), 1, 64);  // which lie side by side
+  return RunJobs(pool, (count + inJob - 1) / inJob, workers, [&](std::size_t job) {
+    for (std::size_t i = job * inJob; i < std::min((job + 1) * inJob, count); ++i) {
+      fitter.Fit(order.empty() ? ModelSums::Group() : sums[order[i]], fitted.Cells(i), fitted.models[i]);
+    }
     return Status();
-  }));
-  for (std::size_t i = 0; i < sums.partitions.size(); ++i) {
-    models.partitions[i].keys = std::move(sums.partitions[i].keys);
-  }
-  return {};
+  });
 }
 
 // Shifts come from the first rows. Where one that weighs far more stands behind these, sums about them lose
@@ -123,18 +113,13 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   RETURN_IF_FAILED(addUp());
   if (place == GroupsAt::General && MoveShifts(ccx, design, fitted.columns, sums, shifts))
     RETURN_IF_FAILED(addUp());
-  ModelsByGroup models;
-  RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return FitGroups(ccx, design, options, shifts, sums, fitted, models); }));
+  std::vector<GroupPlace> order;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    order = OrderModels(ccx, design, sums.AllKeys(), fitted);
+    return FitGroups(ccx, design, options, shifts, sums, order, fitted);
+  }));
   sums = {};
-  RETURN_IF_FAILED(TakeModels(ccx, design, options, models, fitted));
-  return Agreed(ccx, [&] {
-    if (design.groups.keys.empty() && fitted.models.empty() && ccx.instance.TalksToClients()) {
-      const ModelFitter fitter(design, options, fitted.columns, shifts, 1);
-      fitter.Fit({}, fitted.columns.Of(""), fitted.models.emplace_back());
-    }
-    return Status();
-  });
+  return GatherModels(ccx, design, options, order, fitted);
 }
 
 }  // namespace zolt

@@ -5,6 +5,7 @@
 
 #include "engines/models/group_search.h"
 #include "engines/models/likelihood_of_groups.h"
+#include "engines/models/models_by_group.h"
 #include "engines/search/shared_search.h"
 #include "groups/bytes.h"
 #include "groups/scan_groups.h"
@@ -87,7 +88,7 @@ class LikelihoodFitter {
   bool IsRoot() const { return ccx.instance.TalksToClients(); }
 
   Status Begin(const Groups<ModelSums>& sums, const ModelSums& fresh) {
-    const std::vector<GroupPlace> order = OrderModels(design, sums, fitted);
+    const std::vector<GroupPlace> order = OrderModels(ccx, design, sums.AllKeys(), fitted);
     const ModelSums::Group nothing;
     for (std::size_t i = 0; i < fitted.models.size(); ++i) {
       std::optional<ModelSums> moved;

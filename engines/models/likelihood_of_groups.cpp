@@ -36,7 +36,7 @@ class GroupFitter {
         classes(itsClasses),
         mayShift(classes.MayShift(design)),
         end(itsEnd),
-        layout(design, classes.Effects().size()),
+        layout(design, classes),
         rows(prepared.likelihood.family, layout) {}
 
   // False when the distribution doesn't have one of the responses.
@@ -53,10 +53,10 @@ class GroupFitter {
     if (std::as_const(sums)[0].likelihood.impossible > 0) return false;
     rows.Begin(count, cells);
     for (std::size_t i = 0; i < count; ++i) {
-      const std::span<const double> row = std::span(kept).subspan(i * layout.width, layout.width);
-      const auto numbers = row.first(layout.end);
-      const bool isWhole = std::ranges::none_of(numbers, [](double number) { return std::isnan(number); });
-      if (row[layout.flags] == 0 && isWhole) rows.Add({layout, row.data()});
+      const std::span<const double> numbers = std::span(kept).subspan(i * layout.width, layout.classPlaces);
+      // So is the response of a row that has no part in the fit.
+      const auto isUnknown = [](double number) { return std::isnan(number); };
+      if (std::ranges::none_of(numbers, isUnknown)) rows.Add({layout, numbers.data()});
     }
     GroupSearch search(design, prepared.options, prepared.likelihood, {design, classes, shifts, cells},
                        model);
@@ -73,16 +73,18 @@ class GroupFitter {
   Shifts MoveToMeans() {
     Shifts shifts{.plain = {0}};
     for (std::size_t i = 1; i < mayShift.size(); ++i) {
-      const std::size_t place = layout.plain + i - 1;
-      double sum = 0, count = 0;
-      for (std::size_t row = 0; row < kept.size(); row += layout.width) {
-        if (kept[row + layout.flags] == 0) sum += kept[row + place], ++count;
-      }
-      const double mean = mayShift[i] && std::isfinite(sum) && count > 0 ? sum / count : 0;
-      for (std::size_t row = 0; row < kept.size(); row += layout.width) kept[row + place] -= mean;
-      shifts.plain.push_back(mean);
+      shifts.plain.push_back(mayShift[i] ? MoveToMean(layout.KeptPlace(layout.plain + i - 1)) : 0);
     }
     return shifts;
+  }
+  double MoveToMean(std::size_t place) {
+    double sum = 0, count = 0;
+    for (std::size_t row = 0; row < kept.size(); row += layout.width) {
+      if (KeptObservation(layout, &kept[row]).Flags() == 0) sum += kept[row + place], ++count;
+    }
+    const double mean = std::isfinite(sum) && count > 0 ? sum / count : 0;
+    for (std::size_t row = 0; row < kept.size(); row += layout.width) kept[row + place] -= mean;
+    return mean;
   }
 
   void Search(GroupSearch& search, std::size_t part) {
@@ -113,25 +115,26 @@ GroupFitter::Clock::time_point EndOf(const LikelihoodOptions& likelihood) {
 
 // Those that this process owns. Their rows go as soon as all models of a partition are there.
 Status FitOwnGroups(RequestContext& ccx, const ModelDesign& design, const PreparedFit& prepared,
-                    Groups<ObservationsPerGroup>& groups, const FittedModels& fitted, ModelsByGroup& models) {
+                    Groups<ObservationsPerGroup>& groups, std::span<const GroupPlace> order,
+                    FittedModels& fitted) {
   constexpr std::size_t kEffort = 2000;  // for a model
   const std::size_t partitions = groups.partitions.size();
   const auto end = EndOf(prepared.likelihood);
   std::atomic<bool> areAllPossible = true;
-  models = ModelsByGroup(design.groups.keys, {}, partitions);
+  std::vector<std::vector<std::uint32_t>> modelOf;  // the groups of each partition
+  for (const auto& partition : groups.partitions) modelOf.emplace_back(partition.keys.Size());
+  for (std::uint32_t i = 0; i < order.size(); ++i) modelOf[order[i].partition][order[i].number] = i;
   RETURN_IF_FAILED(RunJobs(ccx.Workers(), partitions, partitions, [&](std::size_t i) {
     auto& [keys, parts] = groups.partitions[i];
-    auto& found = models.partitions[i].parts;
     parts.FindRows(keys.Size());
-    found.Grow(keys.Size());
     GroupFitter fitter(design, prepared, fitted.columns, end);
     Effort effort;
     for (std::uint32_t group = 0; group < keys.Size() && areAllPossible; ++group) {
       effort.Spend(kEffort);
-      if (!fitter.Fit(parts, group, fitted.Cells(keys, group), found[group].model)) areAllPossible = false;
+      FittedModel& model = fitted.models[modelOf[i][group]];
+      if (!fitter.Fit(parts, group, fitted.Cells(keys, group), model)) areAllPossible = false;
     }
     parts = parts.Fresh();
-    models.partitions[i].keys = std::move(keys);
     return Status();
   }));
   constexpr double kNever = -1;  // is a response of no distribution that has limits
@@ -147,9 +150,13 @@ Status FitSmallGroups(RequestContext& ccx, ModelDesign& design, const PreparedFi
   const ObservationsPerGroup fresh(prepared.fresh);
   RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, groups, GroupsAt::TheirOwner));
   RETURN_IF_FAILED(BringRowsToOwners(ccx, groups));
-  ModelsByGroup models;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FitOwnGroups(ccx, design, prepared, groups, fitted, models); }));
-  return TakeModels(ccx, design, prepared.options, models, fitted);
+  std::vector<GroupPlace> order;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    order = OrderModels(ccx, design, groups.AllKeys(), fitted);
+    return FitOwnGroups(ccx, design, prepared, groups, order, fitted);
+  }));
+  groups = {};
+  return GatherModels(ccx, design, prepared.options, order, fitted);
 }
 
 }  // namespace zolt

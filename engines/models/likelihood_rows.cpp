@@ -396,7 +396,7 @@ LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
                                const Family& itsFamily, const GroupKeys& groups)
     : pool(ccx.Workers()),
       family(itsFamily),
-      layout(design, classColumns.Effects().size()),
+      layout(design, classColumns),
       columns(OfEach(classColumns, groups, [&](auto* cells) { return CountColumns(layout, cells); })),
       shapes(OfEach(classColumns, groups, [&](auto* cells) { return FindShape(layout, cells); })),
       rows({.numbers = {},
@@ -453,7 +453,7 @@ void LikelihoodOfGroup::Begin(std::size_t rows, const std::vector<ClassColumns::
 void LikelihoodOfGroup::Add(const KeptObservation& row) {
   for (std::size_t i = 0; i < layout.end; ++i) numbers[i * stride + count] = row[i];
   for (std::size_t i = 0; i < layout.classCount; ++i) {
-    levels[(i + 1) * stride + count] = static_cast<std::uint32_t>(row[layout.classPlaces + i]);
+    levels[(i + 1) * stride + count] = row.ClassPlace(i);
   }
   ++count;
 }

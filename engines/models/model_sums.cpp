@@ -160,7 +160,7 @@ class ModelSums::Reader {
         start(itsStart),
         plain(shifts.plain.size()),
         countsRows(!design.frequency),
-        layout(design, classColumns.Effects().size()),
+        layout(design, classColumns),
         rows(design, classColumns),
         columns(plain),
         classes(classColumns.Effects().size()),
@@ -212,7 +212,7 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
   const std::size_t before = plainCount + (columns.Effects().size() > 1 ? most / 2 : 0);
   bytesPerGroup = sizeof(RowCounts) + (stride + hasOrigin.size()) * sizeof(double) +
                   most * (sizeof(std::vector<double>) + (before + 1) * sizeof(double));
-  keptLength = ObservationLayout(design, columns.Effects().size()).width * sizeof(double);
+  keptLength = ObservationLayout(design, columns).width * sizeof(double);
   readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, start] {
     return std::make_unique<Reader>(design, columns, shifts, start);
   });
@@ -365,19 +365,20 @@ void ModelSums::Reader::Keep(const SelectedRows& some, char* const* to) {
   const auto putIf = [&](std::size_t place, const DesignRows::Numbers& column) {
     if (place != ObservationLayout::kNone) put(place, [&](std::size_t i) { return column[i]; });
   };
-  put(layout.response, [&](std::size_t i) { return values.response[i]; });
+  put(layout.response,
+      [&](std::size_t i) { return KeptObservation::ResponseOf(values.response[i], values.flags[i]); });
   putIf(layout.weight, values.weight);
   putIf(layout.frequency, values.frequency);
   putIf(layout.trials, values.trials);
   putIf(layout.offset, values.offset);
-  for (std::size_t k = 0; k < layout.plainCount; ++k) {
-    put(layout.plain + k, [&](std::size_t i) { return rows.Plain()[k][i] - shifts.plain[k + 1]; });
+  for (std::size_t k = layout.hasOnes; k < layout.plainCount; ++k) {
+    put(layout.KeptPlace(layout.plain + k),
+        [&](std::size_t i) { return rows.Plain()[k][i] - shifts.plain[k + 1]; });
   }
   for (std::size_t k = 0; k < layout.classCount; ++k) {
-    put(layout.classes + k, [&](std::size_t i) { return rows.Classes()[k][i]; });
+    put(layout.KeptPlace(layout.classes + k), [&](std::size_t i) { return rows.Classes()[k][i]; });
     put(layout.classPlaces + k, [&](std::size_t i) { return rows.ClassPlaces()[k][i]; });
   }
-  put(layout.flags, [&](std::size_t i) { return values.flags[i]; });
 }
 
 void ModelSums::Reader::AddKept(const char* kept, std::size_t stride, std::span<const std::uint32_t> groups,
@@ -395,7 +396,7 @@ void ModelSums::Reader::AddKept(const char* kept, std::size_t stride, std::span<
       for (std::size_t k = 0; k < layout.plainCount; ++k) columns[k + 1][count] = its[layout.plain + k];
       for (std::size_t k = 0; k < layout.classCount; ++k) {
         classes[k][count] = its[layout.classes + k];
-        places[k][count] = static_cast<std::uint32_t>(its[layout.classPlaces + k]);
+        places[k][count] = its.ClassPlace(k);
       }
       taken[count] = i;
       groupOfRow[count++] = groups[i];

@@ -79,6 +79,7 @@ class ClassProducts {
 class ModelSums {
  public:
   static constexpr bool kTakesAnyOrder = true;
+  static constexpr std::size_t kWorthMerging = 32;
 
   struct Group {
     RowCounts counts{};

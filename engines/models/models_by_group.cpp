@@ -1,9 +1,20 @@
 #include "engines/models/models_by_group.h"
 
-#include "groups/answers_of_owners.h"
+#include <utility>
+
 #include "groups/bytes.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
+namespace {
+
+struct SentModel {
+  FittedModel model{};
+
+  void Save(std::vector<std::byte>& bytes) const;
+  Status Merge(std::span<const std::byte> bytes);
+};
+using ModelsByGroup = Groups<PartPerGroup<SentModel>>;
 
 void SentModel::Save(std::vector<std::byte>& bytes) const {
   const LinearFit& fit = model.fit;
@@ -50,28 +61,50 @@ Status SentModel::Merge(std::span<const std::byte> bytes) {
   return isWhole ? Status() : ZOLT_E_INVALID_OPTION;
 }
 
-Status TakeModels(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
-                  ModelsByGroup& models, FittedModels& fitted) {
-  constexpr std::int64_t kMany = 10'000;
-  const GroupBy& groupBy = design.groups;
-  if (!groupBy.keys.empty() && ccx.Grid().Size() > 1) {
-    const std::int64_t count = ccx.Grid().Sum(static_cast<std::int64_t>(models.Size()));
-    if (options.mayStay && count >= kMany) fitted.spread = count;
-    if (fitted.spread == 0) RETURN_IF_FAILED(MergeOverGrid(ccx, models, GroupsAt::General));
+// Each stays in the partition where its group was found.
+ModelsByGroup TakeModels(Communicator& grid, const ModelDesign& design, std::span<const GroupPlace> order,
+                         FittedModels& fitted) {
+  ModelsByGroup models(design.groups.keys, {}, PartitionCount(grid));
+  std::vector<FittedModel> all = std::exchange(fitted.models, {});
+  const GroupKeys groups = std::exchange(fitted.groups, GroupKeys(design.groups.keys));
+  for (std::uint32_t i = 0; i < order.size(); ++i) {
+    auto& [keys, parts] = models.partitions[order[i].partition];
+    const std::uint32_t group = keys.Take(groups, i);
+    parts.Grow(keys.Size());
+    parts[group].model = std::move(all[i]);
   }
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (fitted.spread == 0 && !ccx.instance.TalksToClients()) return Status();
-    const std::vector<GroupPlace> order = OrderGroups(models.AllKeys(), groupBy.orders, &ccx.Workers());
-    AskForRoom(fitted.models, order.size());
-    fitted.models.reserve(order.size());
-    for (const GroupPlace group : order) {
-      (void)fitted.groups.Take(models.Keys(group), group.number);
-      fitted.models.push_back(std::move(models[group].model));
-    }
-    models = {};
+  return models;
+}
+
+}  // namespace
+
+std::vector<GroupPlace> OrderModels(RequestContext& ccx, const ModelDesign& design,
+                                    std::span<const GroupKeys* const> partitions, FittedModels& fitted) {
+  std::vector<GroupPlace> order = OrderGroups(partitions, design.groups.orders, &ccx.Workers());
+  for (const GroupPlace group : order) (void)fitted.groups.Take(*partitions[group.partition], group.number);
+  const std::size_t count = design.groups.keys.empty() ? ccx.instance.TalksToClients() : order.size();
+  AskForRoom(fitted.models, count);
+  fitted.models.reserve(count);
+  UseHugePages(fitted.models.data(), count * sizeof(FittedModel));
+  fitted.models.resize(count);
+  return order;
+}
+
+Status GatherModels(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
+                    std::span<const GroupPlace> order, FittedModels& fitted) {
+  constexpr std::int64_t kMany = 10'000;
+  if (design.groups.keys.empty() || ccx.Grid().Size() == 1) return {};
+  const std::int64_t count = ccx.Grid().Sum(std::ssize(order));
+  if (options.mayStay && count >= kMany) return fitted.spread = count, Status();
+  ModelsByGroup models;
+  RETURN_IF_FAILED(
+      Agreed(ccx, [&] { return models = TakeModels(ccx.Grid(), design, order, fitted), Status(); }));
+  RETURN_IF_FAILED(MergeOverGrid(ccx, models, GroupsAt::General));
+  return Agreed(ccx, [&] {
+    const std::vector<GroupPlace> all = OrderModels(ccx, design, models.AllKeys(), fitted);
+    for (std::size_t i = 0; i < all.size(); ++i) fitted.models[i] = std::move(models[all[i]].model);
     return Status();
-  }));
-  return fitted.spread > 0 ? OrderGroupsOfAll(ccx, groupBy, fitted.groups, fitted.order) : Status();
+  });
 }
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Models that the owners of their groups have fitted, on their way to the process that tells of them.
+// Models that the owners of their groups fit, and their way to the process that tells of them.
 #pragma once
 
 #include "engines/models/fit_options.h"
@@ -7,17 +7,14 @@
 
 namespace zolt {
 
-struct SentModel {
-  FittedModel model{};
+// Gives each group of this process a model, in the order of the groups, which it returns. Without groups the
+// process that talks to the client has one, rows or none.
+std::vector<GroupPlace> OrderModels(RequestContext& ccx, const ModelDesign& design,
+                                    std::span<const GroupKeys* const> partitions, FittedModels& fitted);
 
-  void Save(std::vector<std::byte>& bytes) const;
-  Status Merge(std::span<const std::byte> bytes);
-};
-using ModelsByGroup = Groups<PartPerGroup<SentModel>>;
-
-// Gives the process that talks to the client all models, in the order of their groups, unless these are so
-// many that they may stay with their owners. Collective.
-Status TakeModels(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
-                  ModelsByGroup& models, FittedModels& fitted);
+// Gives that process the models of all, unless these are so many that they may stay with their owners.
+// `order` is what OrderModels has returned. Collective.
+Status GatherModels(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
+                    std::span<const GroupPlace> order, FittedModels& fitted);
 
 }  // namespace zolt

@@ -2,7 +2,8 @@
 
 namespace zolt {
 
-ObservationLayout::ObservationLayout(const ModelDesign& design, std::size_t classEffects) {
+ObservationLayout::ObservationLayout(const ModelDesign& design, const ClassColumns& columns) {
+  const std::size_t classEffects = columns.Effects().size();
   std::size_t next = 0;
   const auto placeIf = [&next](bool isThere) { return isThere ? next++ : kNone; };
   response = next++;
@@ -15,8 +16,8 @@ ObservationLayout::ObservationLayout(const ModelDesign& design, std::size_t clas
   classes = plain + plainCount;
   classCount = classEffects;
   end = classes + classCount;
-  flags = end;
-  classPlaces = flags + 1;
+  hasOnes = columns.HasOnes(design);
+  classPlaces = end - hasOnes;
   width = classPlaces + classCount;
 }
 
