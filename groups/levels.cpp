@@ -30,6 +30,15 @@ void GatherNumbers(const SelectedRows& rows, const ValuePlace& place, double* va
   for (double& value : std::span(values, rows.Size())) value = AsKey(value);
 }
 
+// Where one text is long, the others are mostly blanks.
+std::string_view TrimLong(std::string_view text) {
+  static const std::string blanks(4096, ' ');
+  for (const std::size_t step : {blanks.size(), std::size_t{256}}) {
+    while (text.ends_with(std::string_view(blanks).substr(0, step))) text.remove_suffix(step);
+  }
+  return TrimRight(text);
+}
+
 // That a text says. Of asterisks it is the largest.
 double NumberOf(std::string_view text) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
@@ -322,7 +331,7 @@ Status Levels::Merge(std::span<const std::byte> bytes) {
 void Levels::FindLong(const SelectedRows& rows, std::uint32_t* levels) {
   const ColumnValues values = rows.Values(column.place);
   for (std::size_t i = 0; i < rows.Size(); ++i) {
-    const std::string_view value = TrimRight(std::string_view(values.Of(rows.Place(i)), rawLength));
+    const std::string_view value = TrimLong({values.Of(rows.Place(i)), rawLength});
     const bool isNone = value.empty() && !column.keepsMissing;
     levels[i] = isNone ? Numbering::kNone : longTexts->FindOrAdd({value});
   }

@@ -256,13 +256,14 @@ Status DropPurgedRows(const FileBlock& block, const std::vector<RowMark>& marks,
 const std::byte* BlockReader::ResolveView(const FileBlock& block, const MemoryLimit& limit) {
   if (!block.compressed) return block.stored.data();
   const auto inflate = [&]() -> Status {
+    if (block.view || inflated.size() < block.bytes) uncompressor.Forget();
     RETURN_IF_FAILED(limit.Enlarge(inflated, block.bytes));
     if (block.view) {
       block.view->Fill(block, inflated.data());
       return {};
     }
     const std::span stream(block.stored.data(), block.stored.size());
-    return Uncompress(stream, {inflated.data(), block.bytes}) ? Status() : ZOLT_E_COMPRESS;
+    return uncompressor.Uncompress(stream, {inflated.data(), block.bytes}) ? Status() : ZOLT_E_COMPRESS;
   };
   return WithMemory(inflate).Ok() ? inflated.data() : nullptr;
 }

@@ -14,6 +14,7 @@
 #include <span>
 #include <vector>
 
+#include "host/api/compression.h"
 #include "host/api/status.h"
 #include "tables/columns/block_columns.h"
 #include "tables/memory.h"
@@ -174,6 +175,7 @@ class BlockReader {
 
  private:
   RowMemory inflated;
+  Uncompressor uncompressor;  // into that
 };
 
 }  // namespace zolt

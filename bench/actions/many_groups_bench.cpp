@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
 #include "bench/load_rows.h"
 #include "bench/made_rows.h"
@@ -164,6 +165,32 @@ BENCHMARK(DistinctTexts)
     ->ArgName("width")
     ->Arg(12)
     ->Arg(10'000)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+// One long text among so many rows, which a file of a few hundred kilobytes has: they are kept compressed.
+void OneLongText(benchmark::State& state) {
+  const char* const kQuestions[] = {"summary WIDE", "distinct WIDE", "top WIDE text"};
+  const OwnServer server;
+  const auto file = std::filesystem::temp_directory_path() / ("wide" + std::to_string(getpid()) + ".csv");
+  {
+    std::ofstream lines(file);
+    lines << "number,text\n0," << std::string(static_cast<std::size_t>(state.range(1)), 'x') << '\n';
+    for (std::int64_t row = 1; row < state.range(0); ++row) lines << row << ",text" << row << '\n';
+  }
+  PrintedBy("load '" + file.string() + "' WIDE 2>/dev/null")(server.address);
+  std::filesystem::remove(file);
+  state.SetLabel(kQuestions[state.range(2)]);
+  const auto ask = PrintedBy(kQuestions[state.range(2)] + std::string(" 2>/dev/null"));
+  const MemoryPeak memory;
+  for (auto _ : state) ask(server.address);
+  state.counters["peak"] = benchmark::Counter(memory.Growth(), {}, benchmark::Counter::kIs1024);
+}
+BENCHMARK(OneLongText)
+    ->ArgNames({"rows", "width", "question"})
+    ->ArgsProduct({{10'000}, {100'000}, {0, 1, 2}})
+    ->ArgsProduct({{1}, {1'000'000}, {0, 1, 2}})
     ->MeasureProcessCPUTime()
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);

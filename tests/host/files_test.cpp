@@ -160,6 +160,33 @@ TEST(Compression, LongRunsTakeHardlyAnyRoom) {
   }
 }
 
+// Blanks of one stream stay for the next, whose texts and runs lie elsewhere.
+TEST(Compression, OneStreamAfterTheOtherComesWholeOrIsRefused) {
+  std::mt19937 random(1);
+  Uncompressor uncompressor;
+  std::vector<std::byte> room(2'000'000);
+  for (int time = 0; time < 300; ++time) {
+    std::vector<std::byte> data;
+    const std::size_t others = time % 10 == 0 ? 5000 : 20;  // so many aren't packed as runs
+    for (std::size_t runs = 1 + random() % 20; runs > 0; --runs) {
+      for (std::size_t i = random() % others; i > 0; --i) data.push_back(static_cast<std::byte>(random()));
+      data.insert(data.end(), 2000 + random() % 80'000,
+                  static_cast<std::byte>(random() % 4 ? ' ' : random()));
+    }
+    std::vector<std::byte> packed(CompressBound(data.size()));
+    packed.resize(Compress(data, packed));
+    const std::span target = std::span(room).first(data.size());
+    if (time % 3 == 0) {
+      std::vector<std::byte> damaged = packed, scratch(data.size());
+      damaged[random() % damaged.size()] ^= std::byte(1 << random() % 8);
+      if (time % 2 == 0) damaged.resize(random() % damaged.size());
+      ASSERT_EQ(uncompressor.Uncompress(damaged, target), Uncompress(damaged, scratch)) << time;
+    }
+    ASSERT_TRUE(uncompressor.Uncompress(packed, target)) << time;
+    ASSERT_TRUE(std::ranges::equal(target, data)) << time;
+  }
+}
+
 TEST(CheckSums, AreKnownAndJoinInAnyOrder) {
   constexpr std::string_view kText = "123456789";
   EXPECT_EQ(CheckSum(Bytes(kText)), 0xCBF43926);  // as catalogues of such sums have it

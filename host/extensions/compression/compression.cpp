@@ -3,10 +3,12 @@
 #include <libdeflate.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <cstring>
 #include <memory>
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace zolt {
@@ -77,6 +79,18 @@ class BitWriter {
   int held = 0;
 };
 
+// Streams of long runs have plain blocks, and for each run one with a code of its own: 0 is a match of the
+// greatest length, 10 the byte and 11 the end. The only distance is 1, and its code 0, so that all matches
+// together are zeros. All is told here with the first bit as the lowest.
+constexpr std::uint64_t kRunsHeader = 0x0178, kRunBlock = 0b100;
+constexpr std::uint64_t kCounts = 29 | 0 << 5 | 14 << 10;  // of the codes whose lengths follow
+// Lengths have codes of two bits: 0, 1, 2, and 18 for many zeros.
+constexpr std::uint64_t kLengthsOfLengths[] = {0, 0, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 2};
+constexpr std::uint64_t kOfLength1 = 0b10, kOfLength2 = 0b01, kOfManyZeros = 0b11;
+constexpr std::size_t kFewestZeros = 11, kOtherMatches = 28;
+constexpr std::uint64_t kOfByte = 0b01, kOfEnd = 0b11;
+constexpr std::size_t kMatch = 258, kMostPlain = 0xFFFF;
+
 // Packs what is hardly more than long runs at the speed of memory.
 class RunPacker {
  public:
@@ -107,7 +121,7 @@ class RunPacker {
 
   std::size_t Write(std::byte* target) const {
     BitWriter writer(target);
-    writer.Put(0x0178, 16);
+    writer.Put(kRunsHeader, 16);
     std::size_t done = 0;
     for (const Run& run : runs) {
       WritePlain(writer, source.subspan(done, run.begin - done));
@@ -122,7 +136,7 @@ class RunPacker {
   }
 
  private:
-  static constexpr std::size_t kLong = 1024, kMatch = 258, kMostPlain = 0xFFFF;
+  static constexpr std::size_t kLong = 1024;
   struct Run {  // of one byte
     std::size_t begin, end;
   };
@@ -144,36 +158,29 @@ class RunPacker {
     }
   }
 
-  // A block with a code of its own: 0 is a match of the greatest length, 10 the byte and 11 the end. The only
-  // distance is 1, and its code 0, so that all matches together are zeros.
   void WriteRun(BitWriter& writer, const Run& run) const {
-    constexpr int kCounts = 29 | 0 << 5 | 14 << 10;  // of the codes whose lengths follow
     const auto byte = std::to_integer<std::size_t>(source[run.begin]);
-    writer.Put(0b100, 3);
+    writer.Put(kRunBlock, 3);
     writer.Put(kCounts, 14);
-    // Lengths have codes of two bits: 0, 1, 2, and 18 for many zeros.
-    for (const int length : {0, 0, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 2}) {
-      writer.Put(static_cast<std::uint64_t>(length), 3);
-    }
-    constexpr std::uint64_t kOfLength1 = 0b10, kOfLength2 = 0b01;
+    for (const std::uint64_t length : kLengthsOfLengths) writer.Put(length, 3);
     WriteUnused(writer, byte);
     writer.Put(kOfLength2, 2);
     WriteUnused(writer, 255 - byte);
     writer.Put(kOfLength2, 2);
-    WriteUnused(writer, 28);
+    WriteUnused(writer, kOtherMatches);
     writer.Put(kOfLength1, 2);
     writer.Put(kOfLength1, 2);  // the distance
 
     const std::size_t further = run.end - run.begin - 1;
-    for (std::size_t i = 0; i <= further % kMatch; ++i) writer.Put(0b01, 2);
+    for (std::size_t i = 0; i <= further % kMatch; ++i) writer.Put(kOfByte, 2);
     writer.PutZeros(2 * (further / kMatch));
-    writer.Put(0b11, 2);
+    writer.Put(kOfEnd, 2);
   }
   static void WriteUnused(BitWriter& writer, std::size_t codes) {
-    constexpr std::size_t kFewest = 11, kMost = 138;
-    while (codes >= kFewest) {
+    constexpr std::size_t kMost = 138;
+    while (codes >= kFewestZeros) {
       const std::size_t some = std::min(codes, kMost);
-      writer.Put(0b11 | (some - kFewest) << 2, 9);
+      writer.Put(kOfManyZeros | (some - kFewestZeros) << 2, 9);
       codes -= some;
     }
     writer.PutZeros(2 * codes);
@@ -182,6 +189,124 @@ class RunPacker {
   const std::span<const std::byte> source;
   std::vector<Run> runs;
   std::size_t others = source.size();  // bytes in no run
+};
+
+// Behind its end there are ones.
+class BitReader {
+ public:
+  explicit BitReader(std::span<const std::byte> itsSource) : source(itsSource) {}
+
+  std::uint64_t Peek(std::size_t count) const {  // at most 32
+    std::uint64_t bits = ~std::uint64_t{0};
+    if (at / 8 + sizeof bits <= source.size()) {
+      std::memcpy(&bits, &source[at / 8], sizeof bits);
+    } else if (at / 8 < source.size()) {
+      std::memcpy(&bits, &source[at / 8], source.size() - at / 8);
+    }
+    return bits >> at % 8 & ((std::uint64_t{1} << count) - 1);
+  }
+  std::uint64_t Take(std::size_t count) {
+    const std::uint64_t bits = Peek(count);
+    return at += count, bits;
+  }
+  bool TakeIf(std::uint64_t bits, std::size_t count) { return Peek(count) == bits && (at += count, true); }
+  // From the next whole byte on; fewer where it ends.
+  std::span<const std::byte> TakeBytes(std::size_t count) {
+    const std::span<const std::byte> rest = source.subspan(std::min((at + 7) / 8, source.size()));
+    at = ((at + 7) / 8 + count) * 8;
+    return rest.first(std::min(count, rest.size()));
+  }
+  bool IsAtEnd() const { return at == 8 * source.size(); }
+  bool IsBeyond() const { return at > 8 * source.size(); }
+
+ private:
+  const std::span<const std::byte> source;
+  std::size_t at = 0;
+};
+
+// Reads what a RunPacker has written, and gives up on anything else.
+class RunUnpacker {
+ public:
+  using Run = Uncompressor::Run;
+
+  // The target is known to hold some runs.
+  RunUnpacker(std::span<const std::byte> source, std::span<std::byte> itsTarget,
+              std::span<const Run> itsKnown)
+      : reader(source), target(itsTarget), known(itsKnown) {}
+
+  bool Read(std::vector<Run>& runs) {
+    if (!reader.TakeIf(kRunsHeader, 16)) return false;
+    for (bool isLast = false; !isLast;) {
+      const std::uint64_t kind = reader.Take(3);
+      isLast = kind == 1;
+      if (!(kind <= 1 ? ReadPlain() : kind == kRunBlock && ReadRun(runs)) || reader.IsBeyond()) return false;
+    }
+    const bool isSum = std::ranges::all_of(std::array{24, 16, 8, 0},
+                                           [&](int shift) { return reader.TakeIf(sum >> shift & 0xFF, 8); });
+    return isSum && reader.IsAtEnd() && done == target.size();
+  }
+
+ private:
+  bool ReadPlain() {
+    (void)reader.TakeBytes(0);
+    const std::size_t size = reader.Take(16);
+    if (!reader.TakeIf(size ^ kMostPlain, 16) || size > target.size() - done) return false;
+    const std::span<const std::byte> bytes = reader.TakeBytes(size);
+    std::ranges::copy(bytes, target.subspan(done).begin());
+    sum = libdeflate_adler32(sum, bytes.data(), bytes.size());
+    done += size;
+    return true;
+  }
+
+  bool ReadRun(std::vector<Run>& runs) {
+    const auto takeLength = [&](std::uint64_t length) { return reader.TakeIf(length, 3); };
+    if (!reader.TakeIf(kCounts, 14) || !std::ranges::all_of(kLengthsOfLengths, takeLength)) return false;
+    const std::size_t byte = ReadUnused();
+    const bool isOfRun = reader.TakeIf(kOfLength2, 2) && byte + ReadUnused() == 255 &&
+                         reader.TakeIf(kOfLength2, 2) && ReadUnused() == kOtherMatches &&
+                         reader.TakeIf(kOfLength1, 2) && reader.TakeIf(kOfLength1, 2);
+    if (!isOfRun || !reader.TakeIf(kOfByte, 2)) return false;
+    std::size_t length = 1;
+    while (reader.TakeIf(kOfByte, 2)) ++length;
+    while (reader.TakeIf(0, 32)) length += 16 * kMatch;
+    while (reader.TakeIf(0, 2)) length += kMatch;
+    if (!reader.TakeIf(kOfEnd, 2) || length > target.size() - done) return false;
+    Fill(runs.emplace_back(Run{done, done + length, static_cast<std::byte>(byte)}));
+    AddToSum(byte, length);
+    return true;
+  }
+  std::size_t ReadUnused() {
+    std::size_t codes = 0;
+    while (!reader.IsBeyond() && reader.TakeIf(kOfManyZeros, 2)) codes += kFewestZeros + reader.Take(7);
+    while (reader.TakeIf(0, 2)) ++codes;
+    return codes;
+  }
+
+  void Fill(const Run& run) {
+    const auto fillUpTo = [&](std::size_t end) {
+      if (end > done) std::memset(&target[done], std::to_integer<int>(run.byte), end - done);
+      done = std::max(done, end);
+    };
+    for (; !known.empty() && known.front().begin < run.end; known = known.subspan(1)) {
+      const Run& before = known.front();
+      if (before.byte == run.byte) fillUpTo(before.begin), done = std::clamp(before.end, done, run.end);
+      if (before.end > run.end) break;
+    }
+    fillUpTo(run.end);
+  }
+  // Adler's: that of all bytes, and above it the sum of those sums.
+  void AddToSum(std::uint64_t byte, std::uint64_t length) {
+    constexpr std::uint64_t kPrime = 65521;
+    const std::uint64_t count = length % kPrime, low = sum & 0xFFFF;
+    const std::uint64_t high = (sum >> 16) + count * low + byte * (count * (count + 1) / 2);
+    sum = static_cast<std::uint32_t>(high % kPrime << 16 | (low + count * byte) % kPrime);
+  }
+
+  BitReader reader;
+  const std::span<std::byte> target;
+  std::span<const Run> known;  // as far as they aren't behind
+  std::size_t done = 0;        // bytes
+  std::uint32_t sum = 1;
 };
 
 }  // namespace
@@ -203,6 +328,14 @@ bool Uncompress(std::span<const std::byte> source, std::span<std::byte> target) 
   const libdeflate_result result = libdeflate_zlib_decompress_ex(
       Decompressor(), source.data(), source.size(), target.data(), target.size(), &read, nullptr);
   return result == LIBDEFLATE_SUCCESS && read == source.size();
+}
+
+bool Uncompressor::Uncompress(std::span<const std::byte> source, std::span<std::byte> target) {
+  const std::vector<Run> before = std::exchange(runs, {});
+  std::vector<Run> found;
+  if (!RunUnpacker(source, target, before).Read(found)) return zolt::Uncompress(source, target);
+  runs = std::move(found);
+  return true;
 }
 
 }  // namespace zolt
