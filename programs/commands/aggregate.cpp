@@ -259,9 +259,7 @@ void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, s
     lines.emplace_back(low, high);
   }
   TextTable table(headings);
-  std::vector<std::string> cells;
-  for (std::size_t row = 0; row < rows; ++row) {
-    cells.clear();
+  const auto cellsOf = [&](std::size_t row, std::vector<std::string>& cells) {
     bool isNewGroup = false;
     auto line = lines.begin();
     for (std::size_t i = 0; i < found.columns.size(); ++i) {
@@ -278,6 +276,12 @@ void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, s
       if (isNewGroup) line->Begin();
       cells.push_back(line++->Draw(column.Numbers()[row]));
     }
+  };
+  if (!withLines) table.AddRows(rows, cellsOf);
+  std::vector<std::string> cells;
+  for (std::size_t row = 0; withLines && row < rows; ++row) {  // which go on from row to row
+    cells.clear();
+    cellsOf(row, cells);
     table.AddRow(cells);
   }
   table.Print();

@@ -8,8 +8,11 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <deque>
+#include <future>
 #include <limits>
 #include <span>
+#include <thread>
 
 #include "client/rows.h"
 #include "host/api/formats.h"
@@ -45,12 +48,23 @@ std::size_t FractionWidth(std::string_view number) {
 
 // Many cells move into huge pages before they run out of room, as a rule.
 void KeepRoom(std::string& cells) {
-  constexpr std::size_t kMany = std::size_t{256} << 10, kLeast = std::size_t{16} << 20;
+  constexpr std::size_t kMany = std::size_t{1} << 20, kLeast = std::size_t{16} << 20;
   if (cells.size() < kMany || cells.capacity() - cells.size() > kMany) return;
   std::string more;
   more.reserve(std::max(2 * cells.size(), kLeast));
   UseHugePages(more.data(), more.capacity());
   cells.swap(more.append(cells));
+}
+
+// Calls use(make(i)) for one after the other, while other threads make the next ones.
+template <typename Make, typename Use>
+void MakeAhead(std::size_t count, Make make, Use use) {
+  const std::size_t threads = std::clamp(std::thread::hardware_concurrency(), 1u, 8u);
+  std::deque<std::future<decltype(make(count))>> coming;
+  for (std::size_t next = 0; next < count || !coming.empty(); coming.pop_front()) {
+    while (next < count && coming.size() < threads) coming.push_back(std::async(make, next++));
+    use(coming.front().get());
+  }
 }
 
 // As TakeText, where most are too short for a call to be worth it.
@@ -108,6 +122,7 @@ TextTable::TextTable(const std::vector<Heading>& headings) {
 }
 
 void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
+  std::string& cells = pieces.back();
   KeepRoom(cells);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const auto add = [&](const std::string& cell) {
@@ -119,6 +134,38 @@ void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
     isPlain ? add(row.at(i)) : add(WithoutControls(row[i]));
   }
   if (picture && IsForPeople()) pictures.push_back(std::move(picture));
+}
+
+void TextTable::AddRows(std::size_t count,
+                        const std::function<void(std::size_t row, std::vector<std::string>&)>& cellsOf) {
+  constexpr std::size_t kInPiece = 8192;  // rows
+  const auto add = [&](std::size_t piece, TextTable& table) {
+    std::vector<std::string> cells;
+    for (std::size_t row = piece * kInPiece; row < std::min((piece + 1) * kInPiece, count); ++row) {
+      cells.clear();
+      cellsOf(row, cells);
+      table.AddRow(cells);
+    }
+  };
+  if (count <= kInPiece) return add(0, *this);
+  std::vector<Heading> headings;
+  for (const Column& column : columns) headings.push_back(column.heading);
+  const auto make = [&](std::size_t piece) {
+    TextTable table(headings);
+    add(piece, table);
+    return table;
+  };
+  MakeAhead((count + kInPiece - 1) / kInPiece, make, [this](TextTable table) {
+    for (std::size_t i = 0; i < columns.size(); ++i) columns[i].MakeRoom(table.columns[i]);
+    pieces.push_back(std::move(table.pieces.front()));
+  });
+}
+
+void TextTable::Column::MakeRoom(const Column& other) {
+  width = std::max(width, other.width);
+  fraction = std::max(fraction, other.fraction);
+  hasTexts |= other.hasTexts;
+  isPlain &= other.isPlain;
 }
 
 void TextTable::Column::MakeRoom(std::string_view cell) {
@@ -171,15 +218,25 @@ bool TextTable::IsForPrograms(std::size_t column) const {
   return column == 0 || (!heading.isOverPictures && !heading.text.empty());
 }
 
+template <typename Use>
+void TextTable::ForRows(std::string_view piece, Use use) const {
+  std::vector<std::string_view> texts(columns.size());
+  while (!piece.empty()) {
+    for (std::string_view& text : texts) text = TakeCell(piece);
+    use(texts);
+  }
+}
+
 // Calls visit(column, cell) for what programs get of each row, then visit(columns.size(), {}).
 template <typename Visit>
 void TextTable::VisitCells(Visit visit) const {
-  for (std::string_view left = cells; !left.empty();) {
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      const std::string_view cell = TakeCell(left);
-      if (IsForPrograms(i)) visit(i, cell);
-    }
-    visit(columns.size(), {});
+  for (const std::string& piece : pieces) {
+    ForRows(piece, [&](const std::vector<std::string_view>& texts) {
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        if (IsForPrograms(i)) visit(i, texts[i]);
+      }
+      visit(columns.size(), {});
+    });
   }
 }
 
@@ -244,6 +301,31 @@ void TextTable::FitPictures(std::size_t room) {
   drawn->width = std::clamp(room - std::min(others, room), std::min(kLeast, most), most);
 }
 
+// The first column and those from `begin` to `end`. Only rows of the first piece have pictures.
+void TextTable::PrintPart(std::size_t begin, std::size_t end, const std::vector<int>& drawnWidths) const {
+  std::string lines(begin > 1, '\n');
+  std::vector<std::string_view> headings;
+  for (const Column& column : columns) headings.push_back(column.heading.text);
+  AppendLine(Line::OfHeadings, headings, begin, end, lines);
+  auto picture = pictures.begin();
+  ForRows(pieces.front(), [&](std::vector<std::string_view>& texts) {
+    std::string drawn;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      if (columns[i].heading.drawnWidth == 0 || picture == pictures.end()) continue;
+      texts[i] = drawn = (*picture++)(drawnWidths[i]);
+    }
+    AppendLine(Line::OfCells, texts, begin, end, lines);
+    if (lines.size() >= kLinesAtOnce) WriteLines(lines);
+  });
+  WriteLines(lines);
+  const auto make = [&](std::size_t i) {
+    std::string made;
+    ForRows(pieces[i + 1], [&](const auto& texts) { AppendLine(Line::OfCells, texts, begin, end, made); });
+    return made;
+  };
+  MakeAhead(pieces.size() - 1, make, [](std::string made) { WriteLines(made); });
+}
+
 void TextTable::Print() {
   if (columns.empty()) return;
   if (form == Form::Csv) return PrintCsv();
@@ -260,26 +342,11 @@ void TextTable::Print() {
   }
   std::size_t begin = 1, end = 1;
   do {
-    std::string lines(begin > 1, '\n');
     for (std::size_t width = columns[0].Width(); end < columns.size(); ++end) {
       width += 2 + columns[end].Width();
       if (end > begin && width > room) break;
     }
-    std::vector<std::string_view> texts;
-    for (const Column& column : columns) texts.push_back(column.heading.text);
-    AppendLine(Line::OfHeadings, texts, begin, end, lines);
-    auto picture = pictures.begin();
-    for (std::string_view left = cells; !left.empty();) {
-      std::string drawn;
-      for (std::size_t i = 0; i < columns.size(); ++i) {
-        texts[i] = TakeCell(left);
-        if (columns[i].heading.drawnWidth == 0 || picture == pictures.end()) continue;
-        texts[i] = drawn = (*picture++)(drawnWidths[i]);
-      }
-      AppendLine(Line::OfCells, texts, begin, end, lines);
-      if (lines.size() >= kLinesAtOnce) WriteLines(lines);
-    }
-    WriteLines(lines);
+    PrintPart(begin, end, drawnWidths);
     begin = end;
   } while (end < columns.size());
 }

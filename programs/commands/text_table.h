@@ -29,6 +29,10 @@ class TextTable {
 
   // The picture is for the column with a drawn width, whose cell is empty.
   void AddRow(const std::vector<std::string>& cells, Picture picture = {});
+  // Of so many rows `cellsOf` makes the cells, behind none. Where they are very many, several threads call
+  // it.
+  void AddRows(std::size_t count,
+               const std::function<void(std::size_t row, std::vector<std::string>&)>& cellsOf);
   // What is too wide for the terminal stands in parts below each other, each with the first column. Texts
   // that are too long even for that end in "…".
   void Print();
@@ -48,7 +52,8 @@ class TextTable {
     bool isPlain = true;       // all cells take a place for each byte
 
     void MakeRoom(std::string_view cell);
-    void Limit(std::size_t most);  // texts only: numbers stay whole
+    void MakeRoom(const Column& other);  // for its cells
+    void Limit(std::size_t most);        // texts only: numbers stay whole
     std::size_t Width() const;
     void Append(std::string_view cell, Line line, std::string& lines) const;
   };
@@ -56,6 +61,10 @@ class TextTable {
   // The first column and those from `begin` to `end`.
   void AppendLine(Line line, const std::vector<std::string_view>& texts, std::size_t begin, std::size_t end,
                   std::string& lines) const;
+  // Calls use(texts) for each row of a piece.
+  template <typename Use>
+  void ForRows(std::string_view piece, Use use) const;
+  void PrintPart(std::size_t begin, std::size_t end, const std::vector<int>& drawnWidths) const;
   void FitPictures(std::size_t room);
 
   bool IsForPrograms(std::size_t column) const;
@@ -65,7 +74,7 @@ class TextTable {
   void PrintArrow() const;
 
   std::vector<Column> columns;
-  std::string cells;  // row by row, each ended by a NUL: there may be millions
+  std::vector<std::string> pieces{1};  // of cells, row by row, each ended by a NUL: there may be millions
   std::vector<Picture> pictures;
 };
 

@@ -66,6 +66,19 @@ TEST_F(ClientProgram, ShowsGroups) {
             "   2  Oslo      4           4\n");
 }
 
+// Threads write parts of them, and the widest cells come last.
+TEST_F(ClientProgram, ShowsManyGroupsInOrderAndInLine) {
+  Run("(echo g,x; seq 30000 | sed 's/.*/&,1/'; echo 30001,1234567.5) > " + file);
+  Run("zolt load " + file + " t");
+  std::string expected = "g          x:sum\n", lines = "g,x:sum\n";
+  for (int i = 1; i <= 30000; ++i) {
+    expected += (std::to_string(i) + "    ").substr(0, 5) + "        1\n";
+    lines += std::to_string(i) + ",1\n";
+  }
+  EXPECT_TRUE(Run("zolt aggregate t x:sum --by g").text == expected + "30001  1234567.5\n");
+  EXPECT_TRUE(Run("zolt --csv aggregate t x:sum --by g").text == lines + "30001,1234567.5\n");
+}
+
 // Each group has its own ends, though all boxes have one scale, and dates are no numbers.
 TEST_F(ClientProgram, ShowsTheEndsOfEachGroup) {
   Run("printf 'shop,price,day\\nRome,3,2020-01-31\\nOslo,4,\\nRome,5,2020-02-01\\nOslo,9,2020-02-01\\n' > " +

@@ -29,7 +29,9 @@ void MakeRoomForCells(Cells& cells, std::size_t count) {
   cells.swap(more);
 }
 
-std::string_view Unpadded(std::string_view text) { return text.ends_with(' ') ? TrimRight(text) : text; }
+__attribute__((always_inline)) inline std::string_view Unpadded(std::string_view text) {
+  return text.ends_with(' ') ? TrimRight(text) : text;
+}
 
 // Most are too short for a call to be worth it: their beginning and their end overlap.
 void CopyCell(std::string_view text, char* to) {
