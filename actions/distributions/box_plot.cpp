@@ -254,8 +254,8 @@ void Send(RequestContext& ccx, const BoxPlotQuestion& question, BoxPlotAnswer& a
     record.highWhisker = hasValues ? whiskers.high : kMissing;
     record.n = stats.n;
     record.std = StandardDeviation(stats);
-    record.min = hasValues ? stats.min : kMissing;
-    record.max = hasValues ? stats.max : kMissing;
+    record.min = hasValues ? stats.min + 0.0 : kMissing;
+    record.max = hasValues ? stats.max + 0.0 : kMissing;
     std::span<const double> low, high;
     if (answer.withOutliers) {
       auto& sides = answer.outliers.of[series];

@@ -158,14 +158,16 @@ SimpleStats FinishSimpleStats(const SummaryStats& stats) {
   result.nMiss = stats.nMiss;
   if (n == 0) return result;
 
-  const bool isConstant = stats.min == stats.max;
-  const double mean = isConstant ? stats.min : stats.shift + stats.sumDev / n;
+  // Of 0 and -0 stays whichever came first, and that depends on who has which rows: both are told as 0.
+  const double min = stats.min + 0.0, max = stats.max + 0.0;
+  const bool isConstant = min == max;
+  const double mean = isConstant ? min : stats.shift + stats.sumDev / n;
   const double spread = stats.sumSqDev - stats.sumDev * stats.sumDev / n;
   const double css = isConstant || spread < 0 ? 0 : spread;  // a NaN when the squares have passed the range
   const double uss = css + stats.sum * mean;
   const auto known = [](double value) { return std::isfinite(value) ? value : kMissing; };
-  result.min = known(stats.min);
-  result.max = known(stats.max);
+  result.min = known(min);
+  result.max = known(max);
   result.mean = known(mean);
   result.sum = known(stats.sum);
   if (!std::isfinite(uss)) return result;

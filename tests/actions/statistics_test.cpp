@@ -48,6 +48,15 @@ TEST_P(StatisticsTest, SummarizesNumericColumns) {
   EXPECT_EQ(found[1].std, 0);
 }
 
+// Which of them comes first depends on the process that has it.
+TEST_P(StatisticsTest, KnowsOneZeroAmongItsEnds) {
+  AddTable("T", {{U"a", {-0.0, 0, 0, 0, 1}}, {U"b", {0, -0.0, -0.0, -0.0, 1}}, {U"c", {-0.0, 0, 0, 0, -1}}});
+  const auto found = AskSummary(address, {"T"});
+  for (const double end : {found.at(0).min, found.at(1).min, found.at(2).max}) {
+    EXPECT_TRUE(end == 0 && !std::signbit(end));
+  }
+}
+
 TEST_P(StatisticsTest, FindsTheCertifiedValues) {
   for (const nist::DataSet& set : nist::kUnivariate) {
     AddTable(set.name, {{U"y", set.values}});
