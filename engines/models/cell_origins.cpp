@@ -232,6 +232,15 @@ void CellRanges::Merge(std::uint32_t cell, std::span<const NumberRange> other) {
   for (std::size_t i = 0; i < other.size(); ++i) ranges[cell * numbers.size() + i].Merge(other[i]);
 }
 
+void CellRanges::ListFixed(std::vector<std::size_t>& effects) const {
+  for (std::size_t place = 0; place < numbers.size(); ++place) {
+    bool isFixed = numbers[place] != kResponseNumbers;
+    for (std::size_t i = place; isFixed && i < ranges.size(); i += numbers.size())
+      isFixed = !(ranges[i].Width() > 0);
+    if (isFixed) effects.push_back(static_cast<std::size_t>(numbers[place]));
+  }
+}
+
 std::vector<CellOrigins> FindOrigins(const ModelDesign& design,
                                      std::span<const RangesOfEffect> classEffects) {
   std::map<std::int32_t, std::pair<CellOrigins, double>> farthest;

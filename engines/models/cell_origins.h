@@ -36,6 +36,9 @@ class CellRanges {
     return std::span(ranges).subspan(cell * numbers.size(), numbers.size());
   }
 
+  // Adds the effects that have one value in each cell.
+  void ListFixed(std::vector<std::size_t>& effects) const;
+
   void Grow(std::size_t cells) { ranges.resize(cells * numbers.size()); }
   // `cells` has one for each of the `rows`.
   void Add(const RowValues& values, std::span<const std::uint16_t> rows, const std::uint32_t* cells);

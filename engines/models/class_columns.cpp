@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <map>
+#include <utility>
 
 #include "engines/models/row_values.h"
 #include "groups/bytes.h"
@@ -182,7 +183,7 @@ void ClassColumns::Arrange(const ModelDesign& design) {
     }
   }
   origins = FindOrigins(design, ranges);
-  for (Effect& effect : effects) effect.ranges = {};
+  for (Effect& effect : effects) std::exchange(effect.ranges, {}).ListFixed(fixed);
 }
 
 bool ClassColumns::HasOnes(const ModelDesign& design) const {

@@ -2,6 +2,7 @@
 // combination of levels that its rows have. They stand in the order of the levels.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <unordered_map>
@@ -37,6 +38,8 @@ class ClassColumns {
 
   const std::vector<Effect>& Effects() const { return effects; }
   const std::vector<CellOrigins>& Origins() const { return origins; }
+  // Whether an effect is known to have one value in each cell of a class.
+  bool IsFixedByLevels(std::size_t effect) const { return std::ranges::count(fixed, effect) > 0; }
   // Whether there is an intercept from which nothing is taken off.
   bool HasOnes(const ModelDesign& design) const;
   // Of the response and the effects without class variables: whether the intercept can make up for a value
@@ -58,6 +61,7 @@ class ClassColumns {
 
   std::vector<Effect> effects;
   std::vector<CellOrigins> origins;
+  std::vector<std::size_t> fixed;  // effects
   std::int32_t most = 0;
   std::unordered_map<std::string, std::vector<Cells>> groups;
 };

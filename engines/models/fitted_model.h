@@ -33,6 +33,7 @@ struct LikelihoodFit {
 struct FittedModel {
   RowCounts counts;
   bool isFound = false;             // else it predicts nothing
+  bool isDoubtful = false;          // see precise_models.h
   std::vector<ColumnRange> ranges;  // of the effects
   std::vector<char> isIn;           // which of them are in the model
   LinearFit fit;

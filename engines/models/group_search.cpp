@@ -4,13 +4,14 @@
 #include <cmath>
 #include <utility>
 
+#include "engines/models/precise_models.h"
 #include "host/api/missing.h"
 #include "numeric/linear/selection.h"
 #include "numeric/linear/shifted_columns.h"
 
 namespace zolt {
 
-void GroupSearch::Begin(const ModelSums::Group& sums) {
+void GroupSearch::Begin(const ModelSums::Group& sums, const ClassColumns& classes) {
   model.counts = sums.counts;
   model.ranges = columns.ranges;
   model.isIn.assign(model.ranges.size(), true);
@@ -22,6 +23,18 @@ void GroupSearch::Begin(const ModelSums::Group& sums) {
            .products = ProductsOf(sums, from, ofColumns),
            .hasIntercept = design.hasIntercept,
            .shape = ofColumns};
+  FindStart();
+  if (!MayBeDoubted(classes, Count())) return;
+  LinearFit ofDesign = startFit;
+  Unshift(ofDesign, columns.shifts);
+  model.isDoubtful = IsDoubtful(design, classes, model, ofDesign);
+}
+
+void GroupSearch::BeginAgain(const PreciseProblem& problem) {
+  model.isFound = false;
+  model.isIn.assign(model.ranges.size(), true);
+  model.likelihood = {.steps = {}, .totals = model.likelihood.totals};
+  preciseStart = &problem;
   FindStart();
 }
 
@@ -79,9 +92,11 @@ void GroupSearch::Tell(const LikelihoodSums& sums) {
 
 bool GroupSearch::Select(std::size_t most) {
   if (!search || !search->HasConverged()) return false;
-  const std::vector<char> isIn =
-      SelectEffects(Information(), SelectableEffects(design, model), model.counts.observationsUsed,
-                    *options.stayLevel, LogPOfChiSquare, most);
+  const auto select = [&](const auto& information) {
+    return SelectEffects(information, SelectableEffects(design, model), model.counts.observationsUsed,
+                         *options.stayLevel, LogPOfChiSquare, most);
+  };
+  const std::vector<char> isIn = basis ? select(basis->DesignProblem(Information())) : select(Information());
   if (isIn == model.isIn) return false;
   model.isIn = isIn;
   FindStart();
@@ -111,6 +126,7 @@ void GroupSearch::TakeBest() {
     std::vector<ColumnRange> ranges = RangesOf(model);
     if (HasScale()) ranges.push_back({Count(), 1});
     model.fit = FitLeastSquares(std::move(problem), ranges);
+    if (basis) model.fit.variation = basis->DesignProblem(Information()).Variation();
   } else {
     model.fit = startFit;
   }
@@ -127,12 +143,13 @@ void GroupSearch::TakeBest() {
   model.fit.isEstimated = startFit.isEstimated;
   model.fit.explained = startFit.explained;
   model.fit.rank = startFit.rank;
-  Unshift(model.fit, columns.shifts);
+  basis ? basis->ToDesign(model.fit) : Unshift(model.fit, columns.shifts);
 }
 
 void GroupSearch::FindStart() {
   isFromMean = false;
-  startFit = FitLeastSquares(start, RangesOf(model));
+  if (preciseStart) basis.emplace(*preciseStart, RangesOf(model));
+  startFit = basis ? basis->OrthogonalFit() : FitLeastSquares(start, RangesOf(model));
   used.clear();
   std::vector<double> parameters;
   for (std::size_t i = 0; i < startFit.isEstimated.size(); ++i) {
@@ -140,7 +157,7 @@ void GroupSearch::FindStart() {
   }
   if (used.empty()) return;
   // Levels of a class have no second derivatives by each other: as the first ones they take little work.
-  const ColumnRange* const levels = LargestClass(design, model.ranges);
+  const ColumnRange* const levels = basis ? nullptr : LargestClass(design, model.ranges);
   const auto isLevel = [&](std::size_t column) { return levels && levels->Has(std::int64_t(column)); };
   const auto others = std::stable_partition(used.begin(), used.end(), isLevel);
   shape.apart.count = static_cast<std::int32_t>(others - used.begin());

@@ -24,7 +24,11 @@ class GroupSearch {
         model(itsModel) {}
 
   // From the sums of the start.
-  void Begin(const ModelSums::Group& sums);
+  void Begin(const ModelSums::Group& sums, const ClassColumns& classes);
+  // For a model that has been searched before: now in terms of orthogonal columns, which change when effects
+  // go. The problem of the start stays the caller's.
+  void BeginAgain(const PreciseProblem& problem);
+  const PreciseFit& Basis() const { return *basis; }
 
   // So that a part of them leads near the best parameters: most steps need no others.
   static constexpr std::size_t kPart = 16;
@@ -72,9 +76,11 @@ class GroupSearch {
   const DesignColumns columns;
   FittedModel& model;
   LeastSquaresProblem start;
-  LinearFit startFit;             // of shifted columns
-  std::vector<std::size_t> used;  // columns that have a parameter, in the order of these
-  PackedShape shape;              // of second derivatives by parameters
+  const PreciseProblem* preciseStart = nullptr;  // in its place
+  std::optional<PreciseFit> basis;               // of that
+  LinearFit startFit;                            // of shifted columns
+  std::vector<std::size_t> used;                 // columns that have a parameter, in the order of these
+  PackedShape shape;                             // of second derivatives by parameters
   std::optional<NewtonSearch> search;
   NewtonSearch::Limits startLimits;
   bool isFromMean = false;

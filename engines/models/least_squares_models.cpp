@@ -7,6 +7,7 @@
 
 #include "engines/models/fit_design.h"
 #include "engines/models/models_by_group.h"
+#include "engines/models/precise_models.h"
 
 namespace zolt {
 namespace {
@@ -40,9 +41,12 @@ class ModelFitter {
                                 .shape = shape};
     const double observations = model.counts.observationsUsed;
     if (options.stayLevel && observations > 0) {
+      model.isDoubtful =
+          MayBeDoubted(classes, count) && IsDoubtful(design, classes, model, zolt::FitLeastSquares(problem));
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), observations, *options.stayLevel);
     }
     model.fit = zolt::FitLeastSquares(std::move(problem), RangesOf(model));
+    if (!options.stayLevel) model.isDoubtful = IsDoubtful(design, classes, model, model.fit);
     model.isFound = model.counts.used > 0;
     if (options.testEffects) TestEffects(design, options, model);
     model.fit.shifted = nullptr;
@@ -119,7 +123,8 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
     return FitGroups(ccx, design, options, shifts, sums, order, fitted);
   }));
   sums = {};
-  return GatherModels(ccx, design, options, order, fitted);
+  RETURN_IF_FAILED(GatherModels(ccx, design, options, order, fitted));
+  return SettleDoubts(ccx, design, options, nullptr, fitted);
 }
 
 }  // namespace zolt

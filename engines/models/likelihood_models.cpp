@@ -6,35 +6,14 @@
 #include "engines/models/group_search.h"
 #include "engines/models/likelihood_of_groups.h"
 #include "engines/models/models_by_group.h"
+#include "engines/models/precise_models.h"
 #include "engines/search/shared_search.h"
-#include "groups/bytes.h"
 #include "groups/scan_groups.h"
 #include "groups/small_groups.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
 namespace {
-
-// What the processes that have rows must know of the models.
-struct SharedGroups {
-  GroupKeys& groups;
-  std::vector<double>& shifts;
-
-  // With their number: without keys a group is nothing but a number.
-  void Save(std::vector<std::byte>& bytes) const {
-    Append(bytes, shifts);
-    Append(bytes, std::uint64_t{groups.Size()});
-    for (std::uint32_t group = 0; group < groups.Size(); ++group) groups.Save(group, bytes);
-  }
-  Status Merge(std::span<const std::byte> bytes) {
-    std::uint64_t count;
-    if (!TakeValue(bytes, shifts) || !TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
-    for (; count > 0; --count) {
-      if (groups.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
-    }
-    return {};
-  }
-};
 
 class LikelihoodFitter {
  public:
@@ -52,6 +31,16 @@ class LikelihoodFitter {
   Status Run() {
     SearchStart start{likelihood.family};
     RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts, &start));
+    RETURN_IF_FAILED(Fit(start));
+    searches.clear(), rows.reset();
+    const LikelihoodSearch search{likelihood, start};
+    return SettleDoubts(ccx, design, options, &search, fitted);
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  Status Fit(const SearchStart& start) {
     shifts.plain[0] = 0;  // it isn't the response that is explained
     bool areSmall;
     RETURN_IF_FAILED(AreSmallGroups(ccx, design.rows, design.groups, areSmall));
@@ -73,9 +62,6 @@ class LikelihoodFitter {
     }));
     return passes.Run([&] { return SearchAll(); });
   }
-
- private:
-  using Clock = std::chrono::steady_clock;
 
   bool HaveManyRows() const {
     constexpr std::int64_t kMany = 100'000;
@@ -103,7 +89,7 @@ class LikelihoodFitter {
       DesignColumns columns(design, fitted.columns, taken, fitted.Cells(i));
       searches.push_back(
           std::make_unique<GroupSearch>(design, options, likelihood, std::move(columns), fitted.models[i]));
-      searches.back()->Begin(its);
+      searches.back()->Begin(its, fitted.columns);
     }
     groups = fitted.groups;
     return {};

@@ -60,7 +60,7 @@ class GroupFitter {
     }
     GroupSearch search(design, prepared.options, prepared.likelihood, {design, classes, shifts, cells},
                        model);
-    search.Begin(std::as_const(sums)[0]);
+    search.Begin(std::as_const(sums)[0], classes);
     (void)RunSearches(
         design, prepared.options, search.HasManyRows(),
         [&](std::size_t part) { return Search(search, part), Status(); },

@@ -62,10 +62,6 @@ void AddUp(const std::vector<double>& products, std::vector<double>& to) {
   AddUp(products, to.data());
 }
 
-Observation ObservationOf(const RowValues& values, std::size_t row) {
-  return {values.response[row], values.trials[row], values.weight[row], values.offset[row]};
-}
-
 }  // namespace
 
 double* ClassProducts::MakeRoom(std::size_t column, std::size_t plain, std::size_t before) {
@@ -260,7 +256,7 @@ void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* group
   if (start) {
     FindStart(sums, [this](std::size_t i) {
       const std::size_t row = taken[i];
-      return std::pair(ObservationOf(rows.values, row), rows.values.frequency[row]);
+      return std::pair(rows.values.Observed(row), rows.values.frequency[row]);
     });
   }
   AddTaken(sums);
@@ -548,8 +544,8 @@ struct FirstRows {
       if (rows.values.flags[i] != 0) continue;
       const double frequency = rows.values.frequency[i];
       const double weight =
-          frequency * (start ? known.Of(start->family, ObservationOf(rows.values, i)).working.weight
-                             : rows.values.weight[i]);
+          frequency *
+          (start ? known.Of(start->family, rows.values.Observed(i)).working.weight : rows.values.weight[i]);
       if (!(weight > 0)) continue;
       logWeight.Merge({std::log(weight), 1});
       auto mean = means.begin();

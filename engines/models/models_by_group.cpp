@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "engines/models/precise_models.h"
 #include "groups/bytes.h"
 #include "runtime/process/heap.h"
 
@@ -20,6 +21,7 @@ void SentModel::Save(std::vector<std::byte>& bytes) const {
   const LinearFit& fit = model.fit;
   Append(bytes, model.counts);
   Append(bytes, model.isFound);
+  Append(bytes, model.isDoubtful);
   Append(bytes, model.ranges);
   Append(bytes, model.isIn);
   Append(bytes, model.tests);
@@ -48,7 +50,7 @@ Status SentModel::Merge(std::span<const std::byte> bytes) {
   LikelihoodFit& likelihood = model.likelihood;
   std::vector<char> isEstimated;
   const auto take = [&](auto&... values) { return (TakeValue(bytes, values) && ...); };
-  bool isWhole = take(model.counts, model.isFound, model.ranges, model.isIn, model.tests) &&
+  bool isWhole = take(model.counts, model.isFound, model.isDoubtful, model.ranges, model.isIn, model.tests) &&
                  take(likelihood.logarithm, likelihood.scale, likelihood.scaleError, likelihood.end,
                       likelihood.steps, likelihood.totals, likelihood.isSeparated) &&
                  take(fit.columns, fit.rank, fit.totalSS, fit.errorSS, fit.matrix, fit.shape, fit.variation,
@@ -78,6 +80,22 @@ ModelsByGroup TakeModels(Communicator& grid, const ModelDesign& design, std::spa
 
 }  // namespace
 
+// With their number: without keys a group is nothing but a number.
+void SharedGroups::Save(std::vector<std::byte>& bytes) const {
+  Append(bytes, shifts);
+  Append(bytes, std::uint64_t{groups.Size()});
+  for (std::uint32_t group = 0; group < groups.Size(); ++group) groups.Save(group, bytes);
+}
+
+Status SharedGroups::Merge(std::span<const std::byte> bytes) {
+  std::uint64_t count;
+  if (!TakeValue(bytes, shifts) || !TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
+  for (; count > 0; --count) {
+    if (groups.Load(bytes) == kNoGroup) return ZOLT_E_INVALID_OPTION;
+  }
+  return {};
+}
+
 std::vector<GroupPlace> OrderModels(RequestContext& ccx, const ModelDesign& design,
                                     std::span<const GroupKeys* const> partitions, FittedModels& fitted) {
   std::vector<GroupPlace> order = OrderGroups(partitions, design.groups.orders, &ccx.Workers());
@@ -95,7 +113,7 @@ Status GatherModels(RequestContext& ccx, const ModelDesign& design, const FitOpt
   constexpr std::int64_t kMany = 10'000;
   if (design.groups.keys.empty() || ccx.Grid().Size() == 1) return {};
   const std::int64_t count = ccx.Grid().Sum(std::ssize(order));
-  if (options.mayStay && count >= kMany) return fitted.spread = count, Status();
+  if (options.mayStay && count >= kMany && !HaveDoubts(ccx, fitted)) return fitted.spread = count, Status();
   ModelsByGroup models;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return models = TakeModels(ccx.Grid(), design, order, fitted), Status(); }));

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engines/models/design.h"
+#include "numeric/likelihood/family.h"
 #include "scan/row_reader.h"
 
 namespace zolt {
@@ -26,6 +27,10 @@ class RowValues {
   using Numbers = std::array<double, SelectedRows::kMost>;
 
   explicit RowValues(const ModelDesign& itsDesign);
+
+  Observation Observed(std::size_t row) const {
+    return {response[row], trials[row], weight[row], offset[row]};
+  }
 
   void Read(const SelectedRows& rows);
   // Flags rows that miss a class variable. Who looks for the columns of their classes finds out by that.

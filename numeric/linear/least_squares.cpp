@@ -100,6 +100,11 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   if (std::ranges::any_of(problem.shifts, movesTotal)) fit.totalSS = ofResponse;
   fit.isEstimated = flags.substr(0, static_cast<std::size_t>(n));
   fit.rank = static_cast<std::int32_t>(std::ranges::count(fit.isEstimated, '1'));
+  if (uncorrected > 0) fit.leastLeft = fit.matrix.back() / uncorrected;
+  for (std::int32_t i = 0; i < n; ++i) {
+    const auto place = static_cast<std::size_t>(i);
+    if (flags[place] == '1') fit.leastLeft = std::min(fit.leastLeft, 1 / (fit.Variance(i) * diagonal[place]));
+  }
   const double rounding = std::max(kNoError * std::min(uncorrected, 1.0), kSumRounding * uncorrected);
   const bool isPerfect = fit.matrix.back() < rounding;
   if (isPerfect) fit.matrix.back() = 0;

@@ -56,6 +56,9 @@ struct LinearFit {
   std::int32_t rank = 0;
   double totalSS = 0;
   double errorSS = 0;
+  // The smallest part that all others leave of the squares of an estimated column or of the response, as
+  // these were multiplied. So many more digits are lost.
+  double leastLeft = 1;
   std::shared_ptr<const ShiftedFit> shifted;  // for tests, where columns were shifted along levels
 
   std::span<const double> Estimates() const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "host/api/missing.h"
@@ -53,19 +54,111 @@ struct Loss {
   double df = 0;
 };
 
-// What `trial` was doesn't matter: it keeps its memory from one effect to the next.
-Loss LossOf(const SweptModel& model, std::size_t effect, std::span<const SelectableEffect> effects,
-            const std::vector<char>& isIn, bool hasExplained, SweptModel& trial) {
-  const ColumnRange& columns = effects[effect].columns;
-  if (columns.count == 1 && !hasExplained) {
-    const std::int64_t row = columns.first, response = model.Columns();
-    const double variance = model.matrix[static_cast<std::size_t>(PackedRow(row) + row)];
-    const double estimate = model.matrix[static_cast<std::size_t>(PackedRow(response) + row)];
-    return {estimate * estimate / variance, 1};
+class SweptEffects {
+ public:
+  SweptEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> itsEffects)
+      : effects(itsEffects) {
+    for (std::int64_t i = 0; i <= problem.columns; ++i) {
+      diagonal.push_back(problem.products[static_cast<std::size_t>(PackedRow(i) + i)]);
+    }
+    model = {problem.products, std::string(diagonal.size(), '0'), diagonal};
+    SweepObject({.n = problem.columns + 1,
+                 .threads = problem.threads,
+                 .matrix = model.matrix.data(),
+                 .eps = kSingular,
+                 .flags = model.flags.data()})
+        .Sweep(0, problem.columns);
   }
-  trial = model;
-  trial.Drop(effect, effects, isIn);
-  return {std::max(trial.ErrorSS() - model.ErrorSS(), 0.0), static_cast<double>(model.Rank() - trial.Rank())};
+
+  bool IsEstimated(std::int32_t column) const { return model.Flag(column) == '1'; }
+  std::int32_t Rank() const { return model.Rank(); }
+  double ErrorSS() const { return model.ErrorSS(); }
+  void Drop(std::size_t effect, const std::vector<char>& isIn) { model.Drop(effect, effects, isIn); }
+
+  Loss LossOf(std::size_t effect, const std::vector<char>& isIn) {
+    const ColumnRange& columns = effects[effect].columns;
+    if (columns.count == 1 && Rank() == model.Columns()) {
+      const std::int64_t row = columns.first, response = model.Columns();
+      const double variance = model.matrix[static_cast<std::size_t>(PackedRow(row) + row)];
+      const double estimate = model.matrix[static_cast<std::size_t>(PackedRow(response) + row)];
+      return {estimate * estimate / variance, 1};
+    }
+    trial = model;
+    trial.Drop(effect, effects, isIn);
+    return {std::max(trial.ErrorSS() - ErrorSS(), 0.0), static_cast<double>(Rank() - trial.Rank())};
+  }
+
+ private:
+  const std::span<const SelectableEffect> effects;
+  std::vector<double> diagonal;
+  SweptModel model;
+  SweptModel trial;  // keeps its memory from one effect to the next
+};
+
+// The same by a fit of its own for each model.
+class RefittedEffects {
+ public:
+  RefittedEffects(const PreciseProblem& itsProblem, std::span<const SelectableEffect> itsEffects)
+      : problem(itsProblem), effects(itsEffects) {
+    const ColumnRange all{0, problem.columns};
+    fit.emplace(problem, std::span(&all, 1));
+  }
+
+  bool IsEstimated(std::int32_t column) const { return fit->IsEstimated(column); }
+  std::int32_t Rank() const { return fit->Rank(); }
+  double ErrorSS() const { return fit->ErrorSS().high; }
+  void Drop(std::size_t effect, const std::vector<char>& isIn) {
+    fit.emplace(problem, Without(effect, isIn));
+  }
+
+  Loss LossOf(std::size_t effect, const std::vector<char>& isIn) const {
+    const PreciseFit trial(problem, Without(effect, isIn));
+    return {std::max((trial.ErrorSS() - fit->ErrorSS()).high, 0.0),
+            static_cast<double>(Rank() - trial.Rank())};
+  }
+
+ private:
+  // Columns behind the effects always stay.
+  std::vector<ColumnRange> Without(std::size_t effect, const std::vector<char>& isIn) const {
+    std::vector<ColumnRange> ranges;
+    for (std::size_t i = 0; i < effects.size(); ++i) {
+      if (isIn[i] && i != effect) ranges.push_back(effects[i].columns);
+    }
+    const std::int32_t end = effects.back().columns.End();
+    ranges.push_back({end, problem.columns - end});
+    return ranges;
+  }
+
+  const PreciseProblem& problem;
+  const std::span<const SelectableEffect> effects;
+  std::optional<PreciseFit> fit;
+};
+
+template <typename Model>
+std::vector<char> EliminateEffects(Model model, std::span<const SelectableEffect> effects,
+                                   double observations, double stayLevel, DropTest test, std::size_t most) {
+  std::vector<char> isIn;
+  for (const auto& [columns, mayGo] : effects) {
+    isIn.push_back(!mayGo);
+    for (std::int32_t i = columns.first; i < columns.End(); ++i) isIn.back() |= model.IsEstimated(i);
+  }
+  for (; most > 0; --most) {
+    const double errorDF = std::max(observations - model.Rank(), 0.0);
+    double worst = std::log(stayLevel);
+    std::size_t going = effects.size();
+    for (std::size_t i = 0; i < effects.size(); ++i) {
+      if (!isIn[i] || !effects[i].mayGo) continue;
+      const Loss loss = model.LossOf(i, isIn);
+      const double logP = test(loss.ss, loss.df, model.ErrorSS(), errorDF);
+      if (!(logP > worst)) continue;
+      worst = logP;
+      going = i;
+    }
+    if (going == effects.size()) break;
+    model.Drop(going, isIn);
+    isIn[going] = false;
+  }
+  return isIn;
 }
 
 }  // namespace
@@ -90,42 +183,12 @@ double LogPOfChiSquare(double ss, double df, double, double) {
 
 std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects,
                                 double observations, double stayLevel, DropTest test, std::size_t most) {
-  std::vector<double> diagonal;
-  for (std::int64_t i = 0; i <= problem.columns; ++i) {
-    diagonal.push_back(problem.products[static_cast<std::size_t>(PackedRow(i) + i)]);
-  }
-  SweptModel model{problem.products, std::string(diagonal.size(), '0'), diagonal};
-  SweepObject({.n = problem.columns + 1,
-               .threads = problem.threads,
-               .matrix = model.matrix.data(),
-               .eps = kSingular,
-               .flags = model.flags.data()})
-      .Sweep(0, problem.columns);
+  return EliminateEffects(SweptEffects(problem, effects), effects, observations, stayLevel, test, most);
+}
 
-  std::vector<char> isIn;
-  for (const auto& [columns, mayGo] : effects) {
-    const auto first = model.flags.begin() + columns.first;
-    isIn.push_back(!mayGo || std::find(first, first + columns.count, '1') != first + columns.count);
-  }
-  SweptModel trial;
-  for (; most > 0; --most) {
-    const double errorDF = std::max(observations - model.Rank(), 0.0);
-    const bool hasExplained = model.Rank() < model.Columns();
-    double worst = std::log(stayLevel);
-    std::size_t going = effects.size();
-    for (std::size_t i = 0; i < effects.size(); ++i) {
-      if (!isIn[i] || !effects[i].mayGo) continue;
-      const Loss loss = LossOf(model, i, effects, isIn, hasExplained, trial);
-      const double logP = test(loss.ss, loss.df, model.ErrorSS(), errorDF);
-      if (!(logP > worst)) continue;
-      worst = logP;
-      going = i;
-    }
-    if (going == effects.size()) break;
-    model.Drop(going, effects, isIn);
-    isIn[going] = false;
-  }
-  return isIn;
+std::vector<char> SelectEffects(const PreciseProblem& problem, std::span<const SelectableEffect> effects,
+                                double observations, double stayLevel, DropTest test, std::size_t most) {
+  return EliminateEffects(RefittedEffects(problem, effects), effects, observations, stayLevel, test, most);
 }
 
 }  // namespace zolt

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "numeric/linear/least_squares.h"
+#include "numeric/linear/precise_fit.h"
 
 namespace zolt {
 
@@ -25,6 +25,9 @@ double LogPOfChiSquare(double ss, double df, double errorSS, double errorDF);
 // Which effects stay. Those that explain nothing beside the others go first of all, and then `most` others at
 // most.
 std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects,
+                                double observations, double stayLevel, DropTest test = LogPOfF,
+                                std::size_t most = std::numeric_limits<std::size_t>::max());
+std::vector<char> SelectEffects(const PreciseProblem& problem, std::span<const SelectableEffect> effects,
                                 double observations, double stayLevel, DropTest test = LogPOfF,
                                 std::size_t most = std::numeric_limits<std::size_t>::max());
 

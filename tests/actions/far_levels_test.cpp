@@ -12,14 +12,14 @@ using Precise = __float128;
 using PreciseRows = std::vector<std::vector<Precise>>;
 using EffectNames = std::vector<std::vector<Text>>;
 
-struct PreciseFit {
+struct TextbookFit {
   std::vector<Precise> estimates, variances;  // 0 where columns before explain one
   Precise errorSS = 0;
   double rank = 0;
 };
 
 // The last column is the response.
-PreciseFit SweepPrecisely(const PreciseRows& rows, const std::vector<Precise>& weights) {
+TextbookFit SweepPrecisely(const PreciseRows& rows, const std::vector<Precise>& weights) {
   const std::size_t last = rows[0].size() - 1;
   PreciseRows a(last + 1, std::vector<Precise>(last + 1));
   for (std::size_t row = 0; row < rows.size(); ++row) {
@@ -44,13 +44,14 @@ PreciseFit SweepPrecisely(const PreciseRows& rows, const std::vector<Precise>& w
       for (std::size_t m = 0; m <= last; ++m) a[i][m] -= factor * a[k][m];
     }
   }
-  PreciseFit fit{std::vector<Precise>(last), std::vector<Precise>(last), a[last][last], double(swept.size())};
+  TextbookFit fit{std::vector<Precise>(last), std::vector<Precise>(last), a[last][last],
+                  double(swept.size())};
   for (const std::size_t i : swept) fit.estimates[i] = a[i][last], fit.variances[i] = a[i][i];
   return fit;
 }
 
-PreciseFit FitLogisticPrecisely(const PreciseRows& rows) {
-  PreciseFit fit{std::vector<Precise>(rows[0].size() - 1), {}};
+TextbookFit FitLogisticPrecisely(const PreciseRows& rows) {
+  TextbookFit fit{std::vector<Precise>(rows[0].size() - 1), {}};
   for (int step = 0; step < 8; ++step) {
     PreciseRows working = rows;
     std::vector<Precise> weights;
@@ -70,6 +71,7 @@ struct FarCase {
   const char* name;
   std::vector<double> levels;  // where x lies in each one of g
   std::size_t groups = 1;      // each lies 3e9 behind the one before
+  double ofH = 0;              // so much farther it lies in the second level of h
 };
 
 // All values are made of 64ths, so that none loses a digit.
@@ -81,9 +83,11 @@ class FarRows {
       const auto part = [i](std::size_t factor, std::size_t size) { return double(i * factor % size) / 64; };
       const std::size_t by = i / count, g = i % levels;
       const double near = part(37, 67), z = part(53, 97), slope = double(1 + g % 4);
-      const double x = near + its.levels[g] + 3e9 * double(by), y = 2 + slope * x - z + part(29, 83);
+      const double h = double(i / levels % 2);
+      const double x = near + its.levels[g] + its.ofH * h + 3e9 * double(by),
+                   y = 2 + slope * x - z + part(29, 83);
       const double event = near * slope / 4 + z / 2 + 2 * part(29, 83) > 2;
-      const double row[] = {double(by), double(g), double(i / levels % 2), x, z, y, event};
+      const double row[] = {double(by), double(g), h, x, z, y, event};
       for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
     }
   }
@@ -120,14 +124,26 @@ class FarRows {
   std::size_t levels;
 };
 
-const EffectNames kFarModels[] = {
-    {{U"x"}, {U"g"}, {U"x", U"g"}},   {{U"g"}, {U"x", U"g"}},
-    {{U"x", U"g"}, {U"g"}},           {{U"z"}, {U"x"}, {U"g"}, {U"h"}, {U"x", U"g"}},
-    {{U"h"}, {U"g"}, {U"x"}, {U"z"}}, {{U"x", U"g"}},
-    {{U"x"}, {U"z"}, {U"x", U"g"}}};
-const FarCase kFarCases[] = {{"rising", {0, 1e9, 2e9}},       {"last near 0", {-2e9, 1e9, 0}},
-                             {"last alone far", {0, 1, 1e9}}, {"all together", {1e9, 1e9, 1e9}},
-                             {"groups", {0, 0, 0}, 3},        {"groups and levels", {1e9, 0, -1e9}, 2}};
+const EffectNames kFarModels[] = {{{U"x"}, {U"g"}, {U"x", U"g"}},
+                                  {{U"g"}, {U"x", U"g"}},
+                                  {{U"x", U"g"}, {U"g"}},
+                                  {{U"z"}, {U"x"}, {U"g"}, {U"h"}, {U"x", U"g"}},
+                                  {{U"h"}, {U"g"}, {U"x"}, {U"z"}},
+                                  {{U"x", U"g"}},
+                                  {{U"x"}, {U"z"}, {U"x", U"g"}},
+                                  {{U"x"}, {U"h"}, {U"x", U"h"}, {U"g"}},
+                                  {{U"g"}, {U"x"}, {U"h"}, {U"x", U"h"}},
+                                  {{U"x", U"h"}, {U"g"}},
+                                  {{U"g"}, {U"x", U"h"}}};
+const FarCase kFarCases[] = {{"rising", {0, 1e9, 2e9}},
+                             {"last near 0", {-2e9, 1e9, 0}},
+                             {"last alone far", {0, 1, 1e9}},
+                             {"all together", {1e9, 1e9, 1e9}},
+                             {"groups", {0, 0, 0}, 3},
+                             {"groups and levels", {1e9, 0, -1e9}, 2},
+                             {"not very far", {0, 5e3, 2e4}},
+                             {"by two classes", {0, 1e9, 3e9}, 1, 7e8},
+                             {"by two classes in groups", {1e6, 0, 3e6}, 2, -5e6}};
 
 class FarLevelsTest : public ModelsTest {
  protected:
@@ -142,7 +158,7 @@ class FarLevelsTest : public ModelsTest {
 
   // Within a small part of their errors; and so are predictions, whose terms are far larger than they are.
   static void ExpectEstimates(const ModelAnswer& answer, std::size_t group, const PreciseRows& rows,
-                              const PreciseFit& exact, Precise variance, double within) {
+                              const TextbookFit& exact, Precise variance, double within) {
     const std::vector<double> estimates = Numbers(answer, U"ParameterEstimates", U"Estimate", group),
                               errors = Numbers(answer, U"ParameterEstimates", U"StdErr", group);
     ASSERT_EQ(estimates.size(), exact.estimates.size());
@@ -160,7 +176,7 @@ class FarLevelsTest : public ModelsTest {
       for (std::size_t i = 0; i < estimates.size(); ++i) off += row[i] * (estimates[i] - exact.estimates[i]);
       worst = std::max(worst, std::abs(double(off)));
     }
-    EXPECT_LT(worst, 1e-4);
+    EXPECT_LT(worst, std::max(1e-4, 1e-7 * std::sqrt(double(variance))));
   }
 
   template <typename Check>
@@ -187,7 +203,7 @@ TEST_P(FarLevelsTest, HaveTheirLeastSquares) {
         const auto without = [&](const EffectNames& left) {
           return SweepPrecisely(rows.Design(group, left, U"y"), ones);
         };
-        const PreciseFit exact = without(effects);
+        const TextbookFit exact = without(effects);
         ExpectEstimates(answer, group, rows.Design(group, effects, U"y"), exact,
                         exact.errorSS / (kRows - exact.rank), 1e-4);
         const std::vector<double> sums = Numbers(answer, U"OverallAnova", U"SS", group);
@@ -196,7 +212,7 @@ TEST_P(FarLevelsTest, HaveTheirLeastSquares) {
         for (std::size_t i = 0; i < effects.size(); ++i) {
           EffectNames left = effects;
           left.erase(left.begin() + std::ptrdiff_t(i));
-          const PreciseFit less = without(left);
+          const TextbookFit less = without(left);
           const double df = Numbers(answer, U"ModelAnova", U"DF", group).at(i);
           EXPECT_EQ(df, std::max(exact.rank - less.rank, 1.0)) << "effect " << i;
           if (less.rank == exact.rank) continue;  // another one contains it
@@ -245,7 +261,7 @@ TEST_P(FarLevelsTest, KeepTheirEstimatesBehindTheSlopesOfAnotherClass) {
   AddTable("F", rows.columns);
   const EffectNames effects{{U"x"}, {U"h"}, {U"x", U"h"}, {U"g"}};
   const PreciseRows design = rows.Design(0, effects, U"z");
-  const PreciseFit exact = SweepPrecisely(design, std::vector<Precise>(design.size(), 1));
+  const TextbookFit exact = SweepPrecisely(design, std::vector<Precise>(design.size(), 1));
   ExpectEstimates(FitAll(its, {.response = U"z", .effects = effects}), 0, design, exact,
                   exact.errorSS / (double(design.size()) - exact.rank), 1e-4);
 }
@@ -268,6 +284,66 @@ TEST_P(FarLevelsTest, HaveTheirLikeliestModels) {
   }
 }
 
+// Beside the numbers a class matters that moves them.
+TEST_P(FarLevelsTest, KeepTheEffectsThatMatter) {
+  constexpr std::size_t kRows = 480;
+  const std::vector<Precise> ones(kRows, 1);
+  for (const FarCase& its : {FarCase{"one class", {0, 1e9, 2e9}}, FarCase{"two", {0, 1e9, 3e9}, 2, 7e8}}) {
+    SCOPED_TRACE(its.name);
+    FarRows rows(its, kRows);
+    // Both responses go with where x lies in its cell and with z, and nothing goes with `idle`.
+    rows.columns.push_back({U"idle", {}});
+    for (std::size_t i = 0; i < kRows * its.groups; ++i) {
+      const double near = double(i * 37 % 67) / 64, z = rows.columns[4].values[i],
+                   noise = double(i * 29 % 83) / 64;
+      rows.columns[5].values[i] = near + z + noise;
+      rows.columns[6].values[i] = near + z + 2 * noise > 2.5;
+      rows.columns[7].values.push_back(double(i * 41 % 59));
+    }
+    AddTable("F", rows.columns);
+    const EffectNames all{{U"idle"}, {U"x"}, {U"h"}, {U"z"}, {U"g"}};
+    EffectNames kept{{U"x"}, {U"h"}, {U"z"}, {U"g"}};
+    if (its.ofH == 0) kept.erase(kept.begin() + 1);
+    for (const bool isLogistic : {false, true}) {
+      SCOPED_TRACE(isLogistic);
+      ModelQuestion question{.response = isLogistic ? U"event" : U"y", .effects = all};
+      if (isLogistic) question.parameters.distribution = Family::kBinary;
+      question.parameters.fitModelFlags = question.parameters.kSelect | question.parameters.kShowSelected;
+      question.parameters.stayLevel = 0.01;
+      const ModelAnswer answer = FitAll(its, question);
+      for (std::size_t group = 0; group < its.groups; ++group) {
+        PreciseRows design = rows.Design(group, kept, question.response);
+        for (std::vector<Precise>& row : design) row.back() = isLogistic ? 1 - row.back() : row.back();
+        const TextbookFit exact = isLogistic ? FitLogisticPrecisely(design) : SweepPrecisely(design, ones);
+        ExpectEstimates(answer, group, design, exact, isLogistic ? 1 : exact.errorSS / (kRows - exact.rank),
+                        1e-3);
+      }
+    }
+    AskDrop(address, "F");
+  }
+}
+
+// The likeliest normal model is that of least squares, with the mean square of the errors as its scale.
+TEST_P(FarLevelsTest, HaveTheirScale) {
+  constexpr std::size_t kRows = 240;
+  const FarCase its{"two", {0, 1e9, 3e9}, 1, 7e8};
+  const FarRows rows(its, kRows);
+  AddTable("F", rows.columns);
+  ModelQuestion question{.response = U"z", .effects = {{U"x"}, {U"g"}, {U"h"}}};
+  question.parameters.distribution = Family::kNormal;
+  question.parameters.linkFunction = Link::kPower;
+  const ModelAnswer answer = FitAll(its, question);
+  const TextbookFit exact =
+      SweepPrecisely(rows.Design(0, question.effects, U"z"), std::vector<Precise>(kRows, 1));
+  const std::vector<double> estimates = Numbers(answer, U"ParameterEstimates", U"Estimate"),
+                            errors = Numbers(answer, U"ParameterEstimates", U"StdErr");
+  ASSERT_EQ(estimates.size(), exact.estimates.size() + 1);
+  const double scale = double(exact.errorSS) / kRows, error = std::sqrt(double(exact.variances[1]) * scale);
+  EXPECT_NEAR(estimates.back(), scale, 1e-5 * scale);
+  EXPECT_NEAR(estimates[1], double(exact.estimates[1]), 1e-4 * error);
+  EXPECT_NEAR(errors[1], error, 1e-4 * error);
+}
+
 // So many that no room is taken for each two of them.
 TEST_P(FarLevelsTest, MayBeMany) {
   FarCase its{"many levels", {}};
@@ -276,7 +352,7 @@ TEST_P(FarLevelsTest, MayBeMany) {
   AddTable("F", rows.columns);
   const EffectNames effects{{U"x"}, {U"z"}, {U"g"}};
   const PreciseRows design = rows.Design(0, effects, U"y");
-  const PreciseFit exact = SweepPrecisely(design, std::vector<Precise>(design.size(), 1));
+  const TextbookFit exact = SweepPrecisely(design, std::vector<Precise>(design.size(), 1));
   ExpectEstimates(FitAll(its, {.response = U"y", .effects = effects}), 0, design, exact,
                   exact.errorSS / (double(design.size()) - exact.rank), 1e-4);
 }

@@ -1,0 +1,199 @@
+#include "engines/models/precise_models.h"
+
+#include <algorithm>
+#include <chrono>
+#include <deque>
+#include <numeric>
+
+#include "engines/models/group_search.h"
+#include "engines/models/models_by_group.h"
+#include "engines/models/precise_rows.h"
+#include "engines/search/shared_search.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+namespace {
+
+struct DoubtfulModel {
+  FittedModel& model;
+  DesignColumns columns;
+  std::vector<std::size_t> from{};  // where sums have each column
+  PreciseProblem problem{};
+  std::optional<GroupSearch> search{};
+
+  bool IsRunning() const { return search && search->IsRunning(); }
+};
+
+class PreciseFitter {
+ public:
+  PreciseFitter(RequestContext& request, const ModelDesign& itsDesign, const FitOptions& itsOptions,
+                const LikelihoodSearch* itsSearch, FittedModels& itsModels)
+      : ccx(request),
+        design(itsDesign),
+        options(itsOptions),
+        likelihood(itsSearch),
+        fitted(itsModels),
+        groups(design.groups.keys),
+        rows(ccx, design, fitted.columns, groups, likelihood ? &likelihood->start : nullptr) {}
+
+  Status Run() {
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseModels(); }));
+    std::vector<double> noShifts;
+    SharedGroups shared{groups, noShifts};
+    RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+    RETURN_IF_FAILED(rows.Find({}));
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      std::vector<const PreciseSums*> sums;
+      for (std::uint32_t i = 0; i < models.size(); ++i) sums.push_back(&rows.Of(i));
+      return ForEachModel([&](std::size_t i) { Begin(models[i], *sums[i]); });
+    }));
+    if (!likelihood) return {};
+    return passes.Run([&] {
+      const auto forEach = [this](auto work) {
+        return ForEachModel([&](std::size_t i) { models[i].search ? work(*models[i].search) : void(); });
+      };
+      return RunSearches(
+          design, options, false, [this](std::size_t) { return Search(); }, forEach);
+    });
+  }
+
+ private:
+  template <typename Work>
+  Status ForEachModel(Work work) {
+    return RunJobs(ccx.Workers(), models.size(), models.size(),
+                   [&](std::size_t i) { return work(i), Status(); });
+  }
+
+  Status ChooseModels() {
+    const Shifts none{std::vector<double>(fitted.columns.MayShift(design).size())};
+    for (std::uint32_t i = 0; i < fitted.models.size(); ++i) {
+      if (!fitted.models[i].isDoubtful) continue;
+      (void)groups.Take(fitted.groups, i);
+      DesignColumns columns(design, fitted.columns, none, fitted.Cells(i));
+      // A search knows nothing but orthogonal columns, in the order of the design.
+      std::vector<std::size_t> from = columns.from;
+      std::iota(columns.from.begin(), columns.from.end(), 1);
+      columns.shifts.clear();
+      models.push_back({fitted.models[i], std::move(columns), std::move(from)});
+    }
+    return {};
+  }
+
+  PreciseProblem ProblemOf(const DoubtfulModel& its, const PreciseSums& sums) const {
+    PreciseProblem problem{.columns = static_cast<std::int32_t>(its.from.size()),
+                           .products = sums.Curvatures(its.from),
+                           .hasIntercept = design.hasIntercept,
+                           .weight = sums.Of(sums.kRows).high};
+    std::ranges::copy(sums.Slopes(its.from), std::back_inserter(problem.products));
+    problem.products.push_back(sums.Of(sums.kValue));
+    for (std::size_t i = 0; i < its.columns.ranges.size(); ++i) {
+      const bool isOfClass = !design.effects.Effects()[i]->classVars.empty();
+      problem.isOfClass.resize(static_cast<std::size_t>(its.columns.ranges[i].End()), isOfClass);
+    }
+    problem.isOfClass.push_back(false);
+    return problem;
+  }
+
+  // What was found before stays unless these digits are needed.
+  void Begin(DoubtfulModel& its, const PreciseSums& sums) const {
+    FittedModel& model = its.model;
+    its.problem = ProblemOf(its, sums);
+    const PreciseFit ofAll(its.problem, model.ranges);
+    if (!ofAll.IsDelicate()) return;
+    model.tests.clear();
+    if (likelihood) {
+      its.search.emplace(design, options, likelihood->options, its.columns, model);
+      return its.search->BeginAgain(its.problem);
+    }
+    if (options.stayLevel) {
+      model.isIn = SelectEffects(its.problem, SelectableEffects(design, model), model.counts.observationsUsed,
+                                 *options.stayLevel);
+    }
+    model.fit = options.stayLevel ? PreciseFit(its.problem, RangesOf(model)).Fit() : ofAll.Fit();
+    if (options.testEffects) TestEffects(design, options, model);
+    model.fit.shifted = nullptr;
+  }
+
+  // All models take a step with each pass over the rows.
+  Status Search() {
+    const auto begin = std::chrono::steady_clock::now();
+    while (std::ranges::any_of(models, &DoubtfulModel::IsRunning)) {
+      std::vector<double> asked;
+      for (const DoubtfulModel& its : models) AddPoint(its, asked);
+      RETURN_IF_FAILED(passes.Ask(asked));
+      const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - begin;
+      for (std::uint32_t i = 0; i < models.size(); ++i) {
+        if (models[i].IsRunning())
+          Tell(models[i], rows.Of(i), taken.count() > likelihood->options.mostSeconds);
+      }
+    }
+    return {};
+  }
+
+  static void AddPoint(const DoubtfulModel& its, std::vector<double>& asked) {
+    if (!its.IsRunning()) return PrecisePasses::AddPoint({}, {}, 1, asked);
+    std::vector<double> point;
+    its.search->AddPoint(point);
+    const std::span<const double> parameters = std::span(point).subspan(1, its.from.size());
+    PrecisePasses::AddPoint(its.search->Basis().DesignParameters(parameters), its.from, point.back(), asked);
+  }
+
+  static void Tell(DoubtfulModel& its, const PreciseSums& sums, bool isLate) {
+    const PreciseFit& basis = its.search->Basis();
+    const std::vector<double> slopes = basis.OrthogonalSlopes(sums.Slopes(its.from)),
+                              mixed = basis.OrthogonalSlopes(sums.Mixed(its.from)),
+                              curvatures = basis.OrthogonalCurvatures(sums.Curvatures(its.from));
+    its.search->Hear({sums.Of(sums.kRows).high, sums.Of(sums.kValue).high, sums.Of(sums.kScaleSlope).high,
+                      sums.Of(sums.kScaleCurvature).high, slopes, mixed, curvatures},
+                     isLate);
+  }
+
+  RequestContext& ccx;
+  const ModelDesign& design;
+  const FitOptions& options;
+  const LikelihoodSearch* const likelihood;
+  FittedModels& fitted;
+  GroupKeys groups;  // by their models
+  PrecisePasses rows;
+  std::deque<DoubtfulModel> models;  // where the client is talked to
+  SharedSearch passes{ccx, [this](std::span<const double> asked) { return rows.Find(asked); }};
+};
+
+}  // namespace
+
+bool MayBeDoubted(const ClassColumns& classes, std::int32_t columns) {
+  constexpr std::int32_t kMost = 1000;  // which take seconds, and eight times as long for twice as many
+  return !classes.Effects().empty() && columns <= kMost;
+}
+
+// Levels explain each other exactly, and numbers their slopes. Where one kind seems to explain the other,
+// there may be something left that was too small to be seen.
+bool IsDoubtful(const ModelDesign& design, const ClassColumns& classes, const FittedModel& model,
+                const LinearFit& fit) {
+  if (!MayBeDoubted(classes, fit.columns) || model.counts.used <= fit.rank) return false;
+  if (fit.leastLeft < kLittleLeft) return true;
+  std::vector<bool> areLevels;
+  for (std::size_t i = 0; i < model.ranges.size(); ++i) {
+    const bool isFixed = design.effects.Effects()[i]->contVars.empty() || classes.IsFixedByLevels(i);
+    areLevels.resize(static_cast<std::size_t>(model.ranges[i].End()), isFixed);
+  }
+  return std::ranges::any_of(fit.explained, [&](const ExplainedColumn& each) {
+    for (std::size_t i = 0; i < each.shares.size(); ++i) {
+      if (each.shares[i] != 0 && areLevels[i] != areLevels[static_cast<std::size_t>(each.column)])
+        return true;
+    }
+    return false;
+  });
+}
+
+bool HaveDoubts(RequestContext& ccx, const FittedModels& fitted) {
+  if (fitted.columns.Effects().empty()) return false;
+  return ccx.Grid().Sum(std::int64_t{std::ranges::any_of(fitted.models, &FittedModel::isDoubtful)}) > 0;
+}
+
+Status SettleDoubts(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
+                    const LikelihoodSearch* search, FittedModels& fitted) {
+  return HaveDoubts(ccx, fitted) ? PreciseFitter(ccx, design, options, search, fitted).Run() : Status();
+}
+
+}  // namespace zolt

@@ -1,0 +1,38 @@
+// Numbers of about 32 digits: the sum of two doubles, of which the second is what rounding left of the first.
+// The product of two doubles is exact in them.
+#pragma once
+
+#include <cmath>
+
+namespace zolt {
+
+struct DoubleDouble {
+  double high = 0, low = 0;
+
+  static DoubleDouble Sum(double a, double b) {
+    const double sum = a + b, ofB = sum - a;
+    return {sum, (a - (sum - ofB)) + (b - ofB)};
+  }
+  static DoubleDouble Product(double a, double b) { return {a * b, std::fma(a, b, -(a * b))}; }
+
+  DoubleDouble operator-() const { return {-high, -low}; }
+  // Its error is that of the larger term, not of the result.
+  DoubleDouble operator+(const DoubleDouble& other) const {
+    const DoubleDouble sum = Sum(high, other.high);
+    return Sum(sum.high, sum.low + (low + other.low));
+  }
+  DoubleDouble operator-(const DoubleDouble& other) const { return *this + -other; }
+  DoubleDouble operator*(const DoubleDouble& other) const {
+    const DoubleDouble product = Product(high, other.high);
+    return Sum(product.high, product.low + (high * other.low + low * other.high));
+  }
+  DoubleDouble operator*(double factor) const { return *this * DoubleDouble{factor}; }
+  DoubleDouble operator/(const DoubleDouble& other) const {
+    const double first = high / other.high;
+    return Sum(first, (*this - other * first).high / other.high);
+  }
+  void operator+=(const DoubleDouble& other) { *this = *this + other; }
+  void operator-=(const DoubleDouble& other) { *this = *this - other; }
+};
+
+}  // namespace zolt

@@ -1,0 +1,217 @@
+#include "numeric/linear/precise_fit.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "numeric/linear/shifted_columns.h"
+#include "numeric/linear/sweep.h"
+
+namespace zolt {
+namespace {
+
+using LongNumbers = PreciseFit::Numbers;
+
+// Of the squares of the terms that cancel out in a freed column: what rounding is likely to leave, and what
+// it surely doesn't.
+constexpr double kLongRounding = 1e-30, kBeyondLongRounding = 1e-26;
+
+DoubleDouble LongDot(std::span<const DoubleDouble> few, const DoubleDouble* others) {
+  DoubleDouble sum;
+  for (std::size_t i = 0; i < few.size(); ++i) {
+    if (few[i].high != 0) sum += few[i] * others[i];
+  }
+  return sum;
+}
+
+// The packed products of sums of columns, each of which has weights up to its own place at most.
+LongNumbers ProductsOfSums(std::span<const LongNumbers> sums, std::span<const DoubleDouble> products) {
+  LongNumbers found, line;
+  for (std::size_t a = 0; a < sums.size(); ++a) {
+    AskBetweenSteps(std::ssize(products));
+    line.assign(a + 1, {});
+    for (std::size_t i = 0; i < sums[a].size(); ++i) {
+      for (std::size_t k = 0; k <= a && sums[a][i].high != 0; ++k) {
+        line[k] += sums[a][i] * products[PackedPlace(std::max(i, k), std::min(i, k))];
+      }
+    }
+    for (std::size_t b = 0; b <= a; ++b) found.push_back(LongDot(sums[b], line.data()));
+  }
+  return found;
+}
+
+}  // namespace
+
+double PreciseProblem::VariationOf(std::int32_t column) const {
+  if (!hasIntercept || !(At(0, 0).high > 0)) return At(column, column).high;
+  if (column == 0) return 0;
+  return std::max((At(column, column) - At(column, 0) * (At(column, 0) / At(0, 0))).high, 0.0);
+}
+
+std::vector<double> PreciseProblem::Variation() const {
+  std::vector<double> all;
+  for (std::int32_t column = 0; column < columns; ++column) all.push_back(VariationOf(column));
+  return all;
+}
+
+PreciseFit::PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnRange> wanted)
+    : problem(itsProblem), freed(static_cast<std::size_t>(problem.columns) + 1) {
+  for (const ColumnRange& range : wanted) {
+    for (std::int32_t column = range.first; column < range.End(); ++column) Free(column);
+  }
+  Free(problem.columns);
+}
+
+void PreciseFit::Free(std::int32_t column) {
+  AskBetweenSteps(PackedRow(column));
+  const auto place = static_cast<std::size_t>(column);
+  auto& [weights, shares, squares, rounding, scale] = freed[place];
+  const DoubleDouble* const products = &problem.At(column, 0);
+  weights.resize(place + 1), shares.resize(place);
+  squares = products[place];
+  // Products with freed columns follow from each other: by the weights they would lose twice the digits.
+  LongNumbers withFreed(place);
+  for (const std::int32_t before : estimated) {
+    const auto i = static_cast<std::size_t>(before);
+    withFreed[i] = products[i] - LongDot(freed[i].shares, withFreed.data());
+    shares[i] = withFreed[i] / freed[i].squares;
+    squares -= shares[i] * withFreed[i];
+  }
+  weights.back() = {1};
+  for (std::size_t i = place; i > 0; --i) {
+    for (std::size_t k = 0; k < i && weights[i].high != 0; ++k) weights[k] -= weights[i] * freed[i].shares[k];
+  }
+  double terms = 0, ofClasses = 0;
+  for (std::size_t i = 0; i <= place; ++i) {
+    const double term = weights[i].high * weights[i].high * problem.products[PackedPlace(i, i)].high;
+    terms += term;
+    if (problem.isOfClass[i]) ofClasses += term;
+  }
+  rounding = std::max(kLongRounding * terms, std::abs(squares.high));
+  if (!(squares.high > kBeyondLongRounding * terms)) return void(squares = {});
+  const bool isNearLevels = squares.high < kLittleLeft * ofClasses;
+  isDelicate |= isNearLevels;
+  if (column == problem.columns) return;
+  // What other numbers nearly explain counts as explained, as in any other fit.
+  if (!isNearLevels && squares.high <= kSingular * problem.VariationOf(column)) return;
+  scale = std::sqrt(problem.weight / squares.high);
+  estimated.push_back(column);
+}
+
+LinearFit PreciseFit::OrthogonalFit() const {
+  const std::int32_t n = problem.columns;
+  LinearFit fit;
+  fit.columns = n;
+  fit.matrix.resize(problem.products.size());
+  fit.isEstimated.assign(static_cast<std::size_t>(n), '0');
+  for (const std::int32_t column : estimated) {
+    const auto place = static_cast<std::size_t>(column);
+    fit.isEstimated[place] = '1';
+    fit.Element(column, column) = 1 / problem.weight;
+    fit.Element(n, column) = freed.back().shares[place].high / freed[place].scale;
+  }
+  fit.variation = problem.Variation();
+  fit.rank = Rank();
+  fit.totalSS = problem.VariationOf(n);
+  fit.errorSS = fit.matrix.back() = ErrorSS().high;
+  return fit;
+}
+
+LinearFit PreciseFit::Fit() const {
+  LinearFit fit = OrthogonalFit();
+  ToDesign(fit);
+  for (const std::int32_t column : estimated) {
+    fit.Element(fit.columns, column) = 0 - freed.back().weights[static_cast<std::size_t>(column)].high;
+  }
+  return fit;
+}
+
+void PreciseFit::ToDesign(LinearFit& fit) const {
+  std::vector<ColumnShift> shifts;
+  for (const std::int32_t column : estimated) {
+    const Freed& its = Of(column);
+    fit.Element(fit.columns, column) *= its.scale;
+    for (const std::int32_t other : estimated) {
+      if (other > column) break;
+      fit.Element(column, other) *= its.scale * Of(other).scale;
+      const double weight = its.weights[static_cast<std::size_t>(other)].high;
+      if (other < column && weight != 0) shifts.push_back({column, other, -weight});
+    }
+  }
+  Unshift(fit, shifts);
+  for (std::int32_t column = 0; column < problem.columns; ++column) {
+    if (!Of(column).weights.empty() && !IsEstimated(column)) fit.explained.push_back(Explain(column));
+  }
+}
+
+// Tests of effects take any share for a real one, and most are whole: those that may be so are.
+ExplainedColumn PreciseFit::Explain(std::int32_t column) const {
+  const Freed& its = Of(column);
+  std::vector<double> variances(its.shares.size()), shares;
+  for (const std::int32_t before : estimated) {
+    if (before > column) break;
+    const Freed& other = Of(before);
+    for (std::size_t i = 0; i < other.weights.size(); ++i) {
+      variances[i] += other.weights[i].high * other.weights[i].high / other.squares.high;
+    }
+  }
+  for (std::size_t i = 0; i < variances.size(); ++i) {
+    const double share = -its.weights[i].high, error = std::sqrt(its.rounding * variances[i]);
+    const bool isWhole = std::abs(share - std::round(share)) <= error;
+    shares.push_back(std::abs(share) <= error ? 0 : isWhole ? std::round(share) : share);
+  }
+  return {column, std::move(shares)};
+}
+
+LongNumbers PreciseFit::DesignParameters(std::span<const double> parameters) const {
+  LongNumbers found(parameters.size());
+  for (const std::int32_t column : estimated) {
+    const Freed& its = Of(column);
+    const DoubleDouble times = DoubleDouble::Product(parameters[static_cast<std::size_t>(column)], its.scale);
+    for (std::size_t i = 0; i < its.weights.size(); ++i) found[i] += its.weights[i] * times;
+  }
+  return found;
+}
+
+std::vector<double> PreciseFit::OrthogonalSlopes(std::span<const DoubleDouble> slopes) const {
+  std::vector<double> found;
+  for (const Freed& its : std::span(freed).first(slopes.size())) {
+    found.push_back(LongDot(its.weights, slopes.data()).high * its.scale);
+  }
+  return found;
+}
+
+std::vector<double> PreciseFit::OrthogonalCurvatures(std::span<const DoubleDouble> curvatures) const {
+  std::vector<LongNumbers> sums(static_cast<std::size_t>(problem.columns));
+  for (const std::int32_t column : estimated) {
+    const Freed& its = Of(column);
+    for (const DoubleDouble& weight : its.weights) {
+      sums[static_cast<std::size_t>(column)].push_back(weight * its.scale);
+    }
+  }
+  std::vector<double> found;
+  for (const DoubleDouble& each : ProductsOfSums(sums, curvatures)) found.push_back(each.high);
+  return found;
+}
+
+PreciseProblem PreciseFit::DesignProblem(const LeastSquaresProblem& orthogonal) const {
+  std::vector<LongNumbers> sums(static_cast<std::size_t>(orthogonal.columns) + 1);
+  for (std::size_t column = 0; column < sums.size(); ++column) {
+    LongNumbers& its = sums[column];
+    const bool isFurther = column + 1 >= freed.size();
+    if (!isFurther && freed[column].scale == 0) continue;
+    its.resize(column + 1);
+    its.back() = {1};
+    for (std::size_t i = 0; i <= column && !isFurther; ++i) {
+      if (freed[i].scale == 0) continue;
+      its[i] = (i < column ? freed[column].shares[i] : its[i]) / DoubleDouble{freed[i].scale};
+    }
+  }
+  LongNumbers products;
+  for (const double product : orthogonal.products) products.push_back({product});
+  PreciseProblem found{orthogonal.columns, ProductsOfSums(sums, products), problem.hasIntercept,
+                       problem.isOfClass};
+  found.isOfClass.resize(sums.size());
+  return found;
+}
+
+}  // namespace zolt

@@ -1,0 +1,78 @@
+// Least squares with twice the digits, for columns that the levels of classes nearly explain: what is left of
+// them is lost in cross-products of doubles.
+//
+// Each column is freed from those before it. The orthogonal columns that come of it span what the design
+// does and are all of one size, so that doubles will do for whatever is worked out in their terms.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "numeric/linear/double_double.h"
+#include "numeric/linear/least_squares.h"
+
+namespace zolt {
+
+// Where less than this part is left of a sum of squares, half of the digits of a double are gone.
+inline constexpr double kLittleLeft = 1e-7;
+
+struct PreciseProblem {
+  std::int32_t columns = 0;            // without the response
+  std::vector<DoubleDouble> products;  // packed, with the response as the last row
+  bool hasIntercept = false;           // in column 0
+  std::vector<char> isOfClass{};       // for each column, and the response
+  double weight = 1;                   // of all rows
+
+  const DoubleDouble& At(std::int64_t i, std::int64_t j) const { return products[PackedShape().Place(i, j)]; }
+  // As LinearFit has it.
+  double VariationOf(std::int32_t column) const;
+  std::vector<double> Variation() const;
+};
+
+class PreciseFit {
+ public:
+  using Numbers = std::vector<DoubleDouble>;
+
+  // As for FitLeastSquares. The problem stays the caller's.
+  PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnRange> wanted);
+
+  // Whether classes leave so little of a column or of the response that these digits were needed.
+  bool IsDelicate() const { return isDelicate; }
+  bool IsEstimated(std::int32_t column) const { return Of(column).scale > 0; }
+  std::int32_t Rank() const { return static_cast<std::int32_t>(estimated.size()); }
+  DoubleDouble ErrorSS() const { return freed.back().squares; }
+  LinearFit Fit() const;
+
+  // For searches that run in terms of the orthogonal columns. Each has the place of the one that it comes
+  // from.
+  LinearFit OrthogonalFit() const;
+  // The parameters of the design that predict the same.
+  Numbers DesignParameters(std::span<const double> parameters) const;
+  // Of derivatives by those, first and packed second ones.
+  std::vector<double> OrthogonalSlopes(std::span<const DoubleDouble> slopes) const;
+  std::vector<double> OrthogonalCurvatures(std::span<const DoubleDouble> curvatures) const;
+  // The same for the estimated columns of the design. It may have further columns, which stay what they are.
+  PreciseProblem DesignProblem(const LeastSquaresProblem& orthogonal) const;
+  void ToDesign(LinearFit& fit) const;
+
+ private:
+  struct Freed {
+    Numbers weights;       // of the columns of the design in it, the last one 1; none if it isn't wanted
+    Numbers shares;        // that freed columns before it had in it
+    DoubleDouble squares;  // what is left
+    double rounding = 0;   // of that
+    double scale = 0;      // that makes an orthogonal column of it; 0 where others explain it
+  };
+
+  const Freed& Of(std::int32_t column) const { return freed[static_cast<std::size_t>(column)]; }
+  void Free(std::int32_t column);
+  ExplainedColumn Explain(std::int32_t column) const;
+
+  const PreciseProblem& problem;
+  std::vector<Freed> freed;  // the columns, then the response
+  std::vector<std::int32_t> estimated;
+  bool isDelicate = false;
+};
+
+}  // namespace zolt
