@@ -200,7 +200,7 @@ Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions,
 
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
                                     std::span<const LevelOrder> columns, WorkerPool* pool) {
-  constexpr std::size_t kWorthAPool = 16384;  // groups
+  constexpr std::size_t kWorthAPool = 4096;  // groups
   constexpr int kMostBits = 64;
   std::size_t size = 0;
   for (const GroupKeys* const keys : partitions) size += keys->Size();

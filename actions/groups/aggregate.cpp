@@ -4,6 +4,7 @@
 #include "actions/groups/aggregate_tables.h"
 #include "engines/aggregates/all_steps.h"
 #include "engines/aggregates/cut_line.h"
+#include "engines/aggregates/few_rows.h"
 #include "engines/aggregates/most_frequent.h"
 #include "engines/aggregates/row_aggregates.h"
 #include "engines/values/percentiles.h"

@@ -303,15 +303,16 @@ Status FindSteps(RequestContext& ccx, const GroupBy& groupBy, const Aggregates& 
   return FindGroups(ccx, ccx.work, groupBy, fresh, found, crowded);
 }
 
-bool MayKeep(const GroupBy& groupBy, const Aggregates& fresh) {
+}  // namespace
+
+bool MayKeepSteps(const GroupBy& groupBy, const Aggregates& fresh) {
   return fresh.MayKeepRows() && !groupBy.chosen && groupBy.mergeLimit == 0;
 }
 
-}  // namespace
-
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                     Groups<Aggregates>& found) {
-  if (!MayKeep(groupBy, fresh)) return ScanTimelines(ccx, ccx.work, groupBy, fresh, Gaps::Fill, place, found);
+  if (!MayKeepSteps(groupBy, fresh))
+    return ScanTimelines(ccx, ccx.work, groupBy, fresh, Gaps::Fill, place, found);
   bool haveAll = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindSteps(ccx, groupBy, fresh, found, haveAll); }));
   if (ccx.Grid().Size() == 1 && haveAll) {
@@ -319,25 +320,6 @@ Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fre
   }
   RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));
   return FillGaps(ccx, groupBy, found);
-}
-
-// Each partition would number most of the steps for itself, which is more work than few rows are.
-Status ScanStepsWithRows(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
-                         Groups<Aggregates>& found) {
-  constexpr std::int64_t kFewRows = 1 << 15;
-  RowSource rows;
-  const bool isPlain = ccx.Grid().Size() == 1 && MayKeep(groupBy, fresh);
-  if (isPlain) RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
-  if (!rows.file || rows.file->LocalRows() > kFewRows) return ScanGroups(ccx, groupBy, fresh, found, place);
-  return Agreed(ccx, [&]() -> Status {
-    found = Groups<Aggregates>(groupBy.keys, fresh, 1);
-    RETURN_IF_FAILED(ccx.Workers().Run(1, [&](Worker& worker) {
-      RowReader reader(rows);
-      found.partitions.front().keys.Expect(static_cast<std::size_t>(rows.file->LocalRows()));
-      return AddRows(worker, reader, DealRows(rows, 1).front(), found.partitions.front());
-    }));
-    return groupBy.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();
-  });
 }
 
 }  // namespace zolt

@@ -7,11 +7,11 @@
 
 namespace zolt {
 
-// As ScanTimelines without gaps. Collective.
+// Whether rows can wait with their steps. Otherwise they are grouped as any others.
+bool MayKeepSteps(const GroupBy& groupBy, const Aggregates& fresh);
+
+// As ScanTimelines without gaps, for lines that have keys. Collective.
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                     Groups<Aggregates>& found);
-// The same for the steps that have rows.
-Status ScanStepsWithRows(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
-                         Groups<Aggregates>& found);
 
 }  // namespace zolt

@@ -1,0 +1,133 @@
+#include "engines/aggregates/few_rows.h"
+
+#include <algorithm>
+
+#include "engines/aggregates/all_steps.h"
+#include "engines/aggregates/step_finder.h"
+#include "groups/word_order.h"
+
+namespace zolt {
+namespace {
+
+// Takes all rows, on one thread.
+class FewRows {
+ public:
+  FewRows(const GroupBy& itsGroupBy, const Aggregates& itsFresh, std::size_t most)
+      : groupBy(itsGroupBy), fresh(itsFresh), kept(most * length) {
+    lines.Expect(most / 2);
+    entries.reserve(most);
+  }
+
+  void Add(const SelectedRows& all) {
+    double steps[SelectedRows::kMost];
+    std::uint16_t chosen[SelectedRows::kMost], room[SelectedRows::kMost];
+    all.Gather(groupBy.keys.back().place, steps);
+    std::size_t count = 0;
+    for (std::uint16_t i = 0; i < all.Size(); ++i) {
+      chosen[count] = i;
+      count += !IsMissing(steps[count] = stepOf(steps[i]));
+    }
+    if (count == 0) return;
+    // Lines learn nothing from rows without a step: that might stand for their texts.
+    const SelectedRows rows = count == all.Size() ? all : all.Choose({chosen, count}, room);
+    std::uint32_t ofRows[SelectedRows::kMost];
+    char* places[SelectedRows::kMost];
+    lines.Find(rows, ofRows);
+    for (std::size_t i = 0; i < count; ++i) {
+      const auto number = static_cast<std::uint32_t>(stepsOfRows.size());
+      stepsOfRows.push_back(steps[i] + 0.0);  // there is one zero
+      places[i] = &kept[number * length];
+      if (ofRows[i] != kNoGroup) entries.push_back({OrderWord(stepsOfRows.back()), ofRows[i], number});
+    }
+    fresh.Keep(rows, places);
+  }
+
+  ByGroup<Aggregates> Finish() {
+    Sort();
+    std::vector<std::uint32_t> groups;  // of the entries
+    std::vector<char> rows;
+    groups.reserve(entries.size());
+    rows.reserve(entries.size() * length);
+    Levels steps(groupBy.keys.back());
+    const WordEntry* last = nullptr;
+    for (const WordEntry& entry : entries) {
+      const double step = stepsOfRows[entry.number];
+      const bool isNew = !last || last->partition != entry.partition || stepsOfRows[last->number] != step;
+      if (isNew) steps.List(reinterpret_cast<const char*>(&step));
+      groups.push_back(static_cast<std::uint32_t>(steps.Size() - 1));
+      rows.insert(rows.end(), &kept[entry.number * length], &kept[entry.number * length] + length);
+      last = &entry;
+    }
+    ByGroup<Aggregates> found{ListKeys(std::move(steps), groups), fresh.Fresh()};
+    found.parts.Grow(found.keys.Size());
+    if (!groups.empty()) found.parts.AddKept(rows.data(), length, groups);
+    return found;
+  }
+
+ private:
+  // Line after line, and step after step.
+  void Sort() {
+    const GroupKeys* const all = &lines;
+    std::vector<std::uint32_t> ranks(lines.Size());
+    std::uint32_t rank = 0;
+    for (const GroupPlace line : OrderGroups({&all, 1}, std::span(groupBy.orders).first(others))) {
+      ranks[line.number] = rank++;
+    }
+    WordEntries room(entries.size());
+    SortByWord(entries, room.data());
+    for (WordEntry& entry : entries) entry.word = ranks[entry.partition];
+    SortByWord(entries, room.data());
+  }
+
+  // Each group has a step of its own.
+  GroupKeys ListKeys(Levels steps, std::span<const std::uint32_t> groups) {
+    const std::size_t count = steps.Size();
+    lines.EndSearch();
+    const auto levels = std::make_shared<std::vector<Levels>>();
+    levels->reserve(others + 1);
+    for (std::size_t i = 0; i < others; ++i) levels->push_back(lines.Column(i));
+    levels->push_back(std::move(steps));
+    GroupKeys keys({groupBy.keys.begin(), groupBy.keys.end()}, levels, groupBy.orders);
+    keys.List(count, groups, [&](std::size_t column, std::size_t first, std::span<std::uint64_t> some) {
+      for (std::uint64_t& level : some) {
+        level = column == others ? groups[first] : lines.Level(entries[first].partition, column);
+        ++first;
+      }
+    });
+    return keys;
+  }
+
+  const GroupBy& groupBy;
+  const Aggregates& fresh;
+  const std::size_t others = groupBy.keys.size() - 1, length = fresh.KeptLength();
+  GroupKeys lines{std::span(groupBy.keys).first(others)};
+  StepFinder stepOf{*groupBy.keys.back().axis};
+  std::vector<char> kept;  // of each row
+  std::vector<double> stepsOfRows;
+  WordEntries entries;  // a line for each, and the number of its row
+};
+
+}  // namespace
+
+// Each partition would number most of the steps for itself, which is more work than few rows are.
+Status ScanStepsWithRows(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
+                         Groups<Aggregates>& found) {
+  constexpr std::int64_t kFewRows = 1 << 15, kMostBytes = 1 << 20;
+  RowSource rows;
+  const bool isPlain = ccx.Grid().Size() == 1 && MayKeepSteps(groupBy, fresh);
+  if (isPlain) RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
+  if (!rows.file || rows.file->LocalRows() > kFewRows) return ScanGroups(ccx, groupBy, fresh, found, place);
+  const auto count = static_cast<std::size_t>(rows.file->LocalRows());
+  const auto find = [&](Worker& worker) {
+    if (count * fresh.KeptLength() >= kMostBytes) CheckInterruption(2 * count * fresh.KeptLength());
+    RowReader reader(rows);
+    FewRows all(groupBy, fresh, count);
+    RETURN_IF_FAILED(AddRows(worker, reader, DealRows(rows, 1).front(), all));
+    found = {};
+    found.partitions.push_back(all.Finish());
+    return groupBy.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();
+  };
+  return Agreed(ccx, [&] { return ccx.Workers().Run(1, find); });
+}
+
+}  // namespace zolt
