@@ -73,33 +73,53 @@ void CutLine::AddUp(std::size_t part) {
   if (Has({line.edges[part + 1], lastStep}, items.front().step)) line.parts[part].AddUp();
 }
 
-// The parts of others get what the windows of this process need of them. Collective.
+// The parts of others get what the windows of this process need of them. Much comes in several rounds, whose
+// letters take the same memory. Collective.
 Status CutLine::BringItems() {
-  PartitionMail mail;
-  RETURN_IF_FAILED(Agreed(ccx, [&] {
-    mail.out.resize(line.owners + 1);
-    return RunJobs(ccx.Workers(), line.owners, line.owners, [&](std::size_t owner) {
+  constexpr std::size_t kAtOnce = std::size_t{2} << 20;  // bytes
+  const auto forLetters = [&](std::size_t first, std::size_t step, auto use) {
+    for (std::size_t owner = line.rank + 1; owner < line.owners; ++owner) {
       const Reach reach = ReachOf(line.FirstOf(owner), line.FirstOf(owner + 1));
-      for (std::size_t i = 0; owner > line.rank && i < line.FirstOf(owner); ++i) {
+      for (std::size_t i = line.FirstOf(line.rank) + first; i < line.FirstOf(line.rank + 1); i += step) {
         const std::span<const WindowItem> items = ItemsFor(reach, i);
-        if (items.empty()) continue;
-        mail.out[owner].push_back({i, {}});
-        LinePart::SaveSteps(items, mail.out[owner].back().bytes);
+        if (!items.empty()) use(owner, i, items);
       }
+    }
+  };
+  const auto bytesOf = [](std::span<const WindowItem> items) {
+    return items.size() * (sizeof(double) + items.front().parts->BytesPerGroup());
+  };
+  std::size_t bytes = 0;
+  forLetters(0, 1, [&](std::size_t, std::size_t, auto items) { bytes += bytesOf(items); });
+  const auto most = static_cast<std::size_t>(ccx.Grid().Maximum(static_cast<std::int64_t>(bytes)));
+  const std::size_t rounds = std::min((most + kAtOnce - 1) / kAtOnce, line.each);
+  for (std::size_t round = 0; round < rounds; ++round) {
+    PartitionMail mail;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      mail.out.resize(line.owners + 1);
+      forLetters(round, rounds, [&](std::size_t owner, std::size_t i, auto items) {
+        mail.out[owner].push_back({i, {}});
+        std::vector<std::byte>& letter = mail.out[owner].back().bytes;
+        AskForRoom(letter, bytesOf(items));
+        letter.reserve(bytesOf(items));
+        LinePart::SaveSteps(items, letter);
+      });
       return Status();
-    });
-  }));
-  RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), line.Count()));
-  return Agreed(ccx, [&] {
-    const auto count = std::ranges::count_if(mail.in, [](const auto& letters) { return !letters.empty(); });
-    return RunJobs(ccx.Workers(), line.Count(), static_cast<std::size_t>(count),
-                   [&](std::size_t i) -> Status {
-                     if (mail.in[i].empty()) return {};
-                     RETURN_IF_FAILED(line.parts[i].Merge(mail.in[i].front()));
-                     line.parts[i].Finish();
-                     AddUp(i);
-                     return {};
-                   });
+    }));
+    RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), line.Count()));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return TakeItems(mail); }));
+  }
+  return {};
+}
+
+Status CutLine::TakeItems(const PartitionMail& mail) {
+  const auto count = std::ranges::count_if(mail.in, [](const auto& letters) { return !letters.empty(); });
+  return RunJobs(ccx.Workers(), line.Count(), static_cast<std::size_t>(count), [&](std::size_t i) -> Status {
+    if (mail.in[i].empty()) return {};
+    RETURN_IF_FAILED(line.parts[i].Merge(mail.in[i].front()));
+    line.parts[i].Finish();
+    AddUp(i);
+    return {};
   });
 }
 
@@ -143,7 +163,7 @@ double CutLine::CountSteps(std::size_t part) const {
 CutLine::Section CutLine::SectionOf(std::size_t partition) {
   const std::size_t part = line.FirstOf(line.rank) + partition / line.owners;
   const auto steps = static_cast<std::size_t>(stepCounts[part]);
-  std::vector<WindowItem> items;
+  WindowItems items;
   for (std::size_t i = 0; steps > 0 && i < part; ++i) {
     const std::span<const WindowItem> reached = ItemsFor(ReachOf(part, part + 1), i);
     items.insert(items.end(), reached.begin(), reached.end());

@@ -15,8 +15,8 @@ class CutLine {
  public:
   // The steps of a part that the answer has.
   struct Section {
-    GroupKeys keys;                 // in their order, for those who only read them
-    std::vector<WindowItem> items;  // what their windows reach, and from `begin` on their own
+    GroupKeys keys;     // in their order, for those who only read them
+    WindowItems items;  // what their windows reach, and from `begin` on their own
     std::size_t begin;
     const LinePart& part;
     const Aggregates& fullest;  // of those that items are in
@@ -46,6 +46,7 @@ class CutLine {
   std::span<const WindowItem> ItemsFor(const Reach& reach, std::size_t part) const;
   void AddUp(std::size_t part);
   Status BringItems();
+  Status TakeItems(const PartitionMail& mail);
   template <typename UseItem, typename UseGap>
   void Walk(std::size_t part, UseItem useItem, UseGap useGap) const;
   double CountSteps(std::size_t part) const;

@@ -52,9 +52,6 @@ class LinePart {
   Aggregates parts;
 
  private:
-  template <typename Item>
-  using List = std::vector<Item, AreaAllocator<Item>>;
-
   // Of marks that lie `stride` bytes apart. The parts have room for them then.
   void FindNumbers(const char* mark, std::size_t stride, std::span<std::uint32_t> numbers);
   std::uint32_t FindOther(double step);
@@ -73,8 +70,8 @@ class LinePart {
   bool comeInOrder = false;            // then no step that is new comes again after another one
   std::vector<std::uint8_t> haveRows;  // of the steps that are expected
   Numbering others{sizeof(double)};    // steps, which stand behind them
-  List<LineMark> marks;                // of each row
-  List<WindowItem> items;
+  std::vector<LineMark, AreaAllocator<LineMark>> marks;  // of each row
+  WindowItems items;
   std::optional<Aggregates> sum;
   std::optional<WindowItem> total;
 };

@@ -80,9 +80,10 @@ class LinePass {
       ChooseParts(ofAll);
       return Status();
     }));
-    for (std::size_t first = 0; first < pieces.size(); first += atOnce) {
-      const auto some = std::span(pieces).subspan(first, std::min(atOnce, pieces.size() - first));
-      RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadAndDeal(some); }));
+    for (std::span<const Share> rest = pieces; !rest.empty();) {
+      const auto some = rest.first(std::min(ofRound, rest.size()));
+      rest = rest.subspan(some.size());
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return RunRound(some); }));
       if (line.owners > 1) RETURN_IF_FAILED(mail.Exchange(grid, line.Count()));
     }
     return Agreed(ccx, [&] {
@@ -133,6 +134,8 @@ class LinePass {
     }
   };
 
+  bool HasFewSums() const { return hasFewSteps && !fresh.KeepsValues(); }
+
   // By the rows that a process usually has, so that all choose alike.
   void ChoosePieces(std::size_t rows) {
     constexpr std::size_t kUsual = 64, kFew = 16;                                          // pieces
@@ -159,6 +162,9 @@ class LinePass {
                                 (fresh.BytesPerGroup() + sizeof(WindowItem));
     const std::size_t ofValues = fresh.KeepsValues() ? rowsOfPiece * sizeof(double) : 0;
     atOnce = mostWaiting / (1 + (keepsRows ? rowsOfPiece * stride : ofSteps + ofValues)) + 1;
+    ofRound = atOnce;
+    // Sums of few steps take no more room for more pieces, so they are sent once.
+    if (HasFewSums()) ofRound = count, atOnce = std::min(atOnce, pool.Size() * pool.Size());
     workers = rows / kLeastRows + 1;
   }
 
@@ -166,7 +172,7 @@ class LinePass {
     constexpr double kFew = 1024, kMost = 1 << 30;  // steps
     std::vector<StepSample> samples;
     double rows = 0;
-    const bool areAllAlike = hasFewSteps && !fresh.KeepsValues() && question.gaps == Gaps::Fill;
+    const bool areAllAlike = HasFewSums() && question.gaps == Gaps::Fill;
     for (const std::vector<StepSample>& some : ofAll) {
       for (const StepSample& sample : some) rows += sample.rows;
       if (!areAllAlike) samples.insert(samples.end(), some.begin(), some.end());
@@ -184,6 +190,7 @@ class LinePass {
       const double width = line.edges[i + 1] - line.edges[i];
       const std::size_t expected = width <= most ? static_cast<std::size_t>(width) : 0;
       line.parts.emplace_back(fresh, question.ofEachRow && line.IsMine(i), line.edges[i], expected);
+      if (HasFewSums() && line.owners > 1) forOthers.emplace_back(fresh, false, line.edges[i], expected);
     }
   }
 
@@ -218,10 +225,25 @@ class LinePass {
     return RunJobs(pool, line.Count(), workers, job);
   }
 
-  Status ReadAndDeal(std::span<const Share> shares) {
+  // From one exchange to the next.
+  Status RunRound(std::span<const Share> shares) {
     RETURN_IF_FAILED(AddMail());
     mail.out.resize(static_cast<std::size_t>(grid.Size()));
-    if (!source.file) return {};
+    std::vector<std::vector<std::byte>> letters(line.Count());
+    for (std::size_t first = 0; source.file && first < shares.size(); first += atOnce) {
+      RETURN_IF_FAILED(ReadAndDeal(shares.subspan(first, std::min(atOnce, shares.size() - first)), letters));
+    }
+    for (std::size_t i = 0; i < letters.size(); ++i) {
+      if (!forOthers.empty()) {
+        forOthers[i].Finish();
+        forOthers[i].Save(forOthers[i].Items(), letters[i]);
+      }
+      if (!letters[i].empty()) mail.out[i / line.each].push_back({i, std::move(letters[i])});
+    }
+    return {};
+  }
+
+  Status ReadAndDeal(std::span<const Share> shares, std::span<std::vector<std::byte>> letters) {
     std::vector<Piece> found(shares.size());
     std::atomic<std::size_t> next = 0;
     const auto read = [&](Worker& worker) -> Status {
@@ -229,12 +251,7 @@ class LinePass {
       return {};
     };
     RETURN_IF_FAILED(pool.Run(std::min(shares.size(), pool.Size()), read));
-    std::vector<std::vector<std::byte>> letters(line.Count());
-    RETURN_IF_FAILED(ForParts([&](std::size_t i) { return Deal(found, i, letters[i]), Status(); }));
-    for (std::size_t i = 0; i < letters.size(); ++i) {
-      if (!letters[i].empty()) mail.out[i / line.each].push_back({i, std::move(letters[i])});
-    }
-    return {};
+    return ForParts([&](std::size_t i) { return Deal(found, i, letters[i]), Status(); });
   }
 
   Status Read(Worker& worker, const Share& share, Piece& piece) {
@@ -252,9 +269,8 @@ class LinePass {
 
   // What some pieces have for a part comes to it, or into the letter to its owner.
   void Deal(std::span<const Piece> found, std::size_t i, std::vector<std::byte>& letter) {
-    LinePart& part = line.parts[i];
-    const bool isMine = line.IsMine(i);
-    if (keepsRows && !isMine) {
+    LinePart* const part = line.IsMine(i) ? &line.parts[i] : forOthers.empty() ? nullptr : &forOthers[i];
+    if (keepsRows && !part) {
       std::size_t bytes = 0;
       for (const Piece& piece : found) bytes += piece.kept[i].Bytes();
       letter.reserve(bytes);
@@ -262,12 +278,12 @@ class LinePass {
     for (const auto& [kept, sums] : found) {
       if (sums) {
         const std::span<const WindowItem> items = ItemsIn(i, sums->Items());
-        isMine ? part.Merge(*sums, items) : sums->Save(items, letter);
+        part ? part->Merge(*sums, items) : sums->Save(items, letter);
         continue;
       }
       kept[i].ForEach([&](const char* rows, std::size_t bytes) {
-        isMine ? part.AddKept(std::as_bytes(std::span(rows, bytes)))
-               : Append(letter, std::string_view(rows, bytes));
+        part ? part->AddKept(std::as_bytes(std::span(rows, bytes)))
+             : Append(letter, std::string_view(rows, bytes));
       });
     }
   }
@@ -302,12 +318,13 @@ class LinePass {
   RowSource source;
   std::vector<Share> pieces;  // as many in each process
   std::size_t rowsOfPiece = 0;
-  std::size_t atOnce = 1;   // pieces
-  std::size_t workers = 1;  // that are worth their while
+  std::size_t atOnce = 1, ofRound = 1;  // pieces
+  std::size_t workers = 1;              // that are worth their while
   bool hasFewSteps = false, keepsRows = false;
   std::vector<double> searched;  // the edges of parts, and endless ones up to a power of two
   PerWorker<RowReader> readers{pool};
   PerWorker<StepFinder> finders{pool};
+  std::deque<LinePart> forOthers;  // by part, where sums are sent once
   PartitionMail mail;
 };
 

@@ -76,9 +76,11 @@ constexpr std::size_t kLongLists = 1024;  // bytes of an item
 
 MovingWindow::MovingWindow(const Aggregates& parts, std::size_t most)
     : merged(parts.Fresh()),
-      isLate(most > 0 && parts.KeepsValues() && parts.BytesPerGroup() >= kLongLists),
+      moves(most > 0),
+      isLate(moves && parts.KeepsValues() && parts.BytesPerGroup() >= kLongLists),
       since(isLate ? 0 : static_cast<std::uint32_t>(most)) {
   merged.Grow(since + 2);
+  items.reserve(most);
 }
 
 void MovingWindow::Clear() {
@@ -88,7 +90,7 @@ void MovingWindow::Clear() {
 }
 
 void MovingWindow::Add(const WindowItem& item) {
-  items.push_back(item);
+  if (moves) items.push_back(item);
   if (!isLate) merged.Merge(since, *item.parts, item.number);
 }
 

@@ -34,6 +34,7 @@ struct WindowItem {
   std::uint32_t number;
   Aggregates* parts;
 };
+using WindowItems = std::vector<WindowItem, AreaAllocator<WindowItem>>;
 
 // Whether a step is in the window of a later one.
 bool IsInWindow(const Axis& axis, const WindowRule& rule, double step, double later);
@@ -63,9 +64,10 @@ class MovingWindow {
  private:
   void MergeAll();
 
+  const bool moves;           // otherwise items needn't be listed
   const bool isLate;          // items are merged when they are asked for
   const std::uint32_t since;  // where items from `end` on are merged
-  std::vector<WindowItem> items;
+  WindowItems items;
   std::size_t begin = 0, end = 0;
 };
 
