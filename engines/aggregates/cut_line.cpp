@@ -86,11 +86,8 @@ Status CutLine::BringItems() {
       }
     }
   };
-  const auto bytesOf = [](std::span<const WindowItem> items) {
-    return items.size() * (sizeof(double) + items.front().parts->BytesPerGroup());
-  };
   std::size_t bytes = 0;
-  forLetters(0, 1, [&](std::size_t, std::size_t, auto items) { bytes += bytesOf(items); });
+  forLetters(0, 1, [&](std::size_t, std::size_t, auto items) { bytes += LinePart::BytesOf(items); });
   const auto most = static_cast<std::size_t>(ccx.Grid().Maximum(static_cast<std::int64_t>(bytes)));
   const std::size_t rounds = std::min((most + kAtOnce - 1) / kAtOnce, line.each);
   for (std::size_t round = 0; round < rounds; ++round) {
@@ -100,8 +97,8 @@ Status CutLine::BringItems() {
       forLetters(round, rounds, [&](std::size_t owner, std::size_t i, auto items) {
         mail.out[owner].push_back({i, {}});
         std::vector<std::byte>& letter = mail.out[owner].back().bytes;
-        AskForRoom(letter, bytesOf(items));
-        letter.reserve(bytesOf(items));
+        AskForRoom(letter, LinePart::BytesOf(items));
+        letter.reserve(LinePart::BytesOf(items));
         LinePart::SaveSteps(items, letter);
       });
       return Status();
@@ -116,7 +113,11 @@ Status CutLine::TakeItems(const PartitionMail& mail) {
   const auto count = std::ranges::count_if(mail.in, [](const auto& letters) { return !letters.empty(); });
   return RunJobs(ccx.Workers(), line.Count(), static_cast<std::size_t>(count), [&](std::size_t i) -> Status {
     if (mail.in[i].empty()) return {};
-    RETURN_IF_FAILED(line.parts[i].Merge(mail.in[i].front()));
+    const std::span<const std::byte> letter = mail.in[i].front();
+    const double width = line.edges[i + 1] - line.edges[i];
+    if (width * sizeof(double) <= static_cast<double>(letter.size()))
+      line.parts[i].ExpectSteps(line.edges[i], width);
+    RETURN_IF_FAILED(line.parts[i].Merge(letter));
     line.parts[i].Finish();
     AddUp(i);
     return {};

@@ -39,9 +39,6 @@ void SortByMarks(WordEntries& entries, bool ofEachRow, MarkOf markOf) {
 
 }  // namespace
 
-LinePart::LinePart(const Aggregates& fresh, bool isOfEachRow, double itsFirst, std::size_t count)
-    : parts(fresh.Fresh()), ofEachRow(isOfEachRow), first(itsFirst), expected(ofEachRow ? 0 : count) {}
-
 void LinePart::FindNumbers(const char* mark, std::size_t stride, std::span<std::uint32_t> numbers) {
   if (Size() + numbers.size() >= kNoGroup) throw std::bad_alloc();
   haveRows.resize(expected);
@@ -97,7 +94,10 @@ void LinePart::AddKept(std::span<const std::byte> rows) {
     const std::size_t count = std::min(rows.size() / keptLength, SelectedRows::kMost);
     AddNow(reinterpret_cast<const char*>(TakeBytes(rows, count * keptLength).data()), count);
   }
-  if (!rows.empty()) std::memcpy(waiting.Add(rows.size()), rows.data(), rows.size());
+  if (rows.empty()) return;
+  if (likelyRows > kAtHand)
+    waiting = std::move(KeptRows::Lists(1, std::exchange(likelyRows, 0), keptLength).front());
+  std::memcpy(waiting.Add(rows.size()), rows.data(), rows.size());
 }
 
 void LinePart::AddNow(const char* row, std::size_t count) {

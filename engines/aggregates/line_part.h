@@ -22,8 +22,14 @@ struct LineMark {
 // It takes any step, and stays where it is once it has items.
 class LinePart {
  public:
-  // So many steps from `first` on have their places from the beginning, and nobody needs to look for them.
-  LinePart(const Aggregates& fresh, bool isOfEachRow, double itsFirst = 0, std::size_t count = 0);
+  LinePart(const Aggregates& fresh, bool isOfEachRow) : parts(fresh.Fresh()), ofEachRow(isOfEachRow) {}
+
+  // Before anything comes: so many steps from one on have their places, and nobody needs to look for them.
+  void ExpectSteps(double itsFirst, double count) {
+    first = itsFirst;
+    expected = ofEachRow ? 0 : static_cast<std::size_t>(count);
+  }
+  void ExpectRows(double count) { likelyRows = static_cast<std::size_t>(count); }
 
   // A row whose step is missing belongs to none.
   void Add(const SelectedRows& rows, const LineMark* itsMarks);
@@ -38,6 +44,10 @@ class LinePart {
   void Save(std::span<const WindowItem> some, std::vector<std::byte>& bytes) const;
   // Any items, for a part that has whole steps.
   static void SaveSteps(std::span<const WindowItem> some, std::vector<std::byte>& bytes);
+  // About so many take those of one part then.
+  static std::size_t BytesOf(std::span<const WindowItem> some) {
+    return some.empty() ? 0 : some.size() * (sizeof(double) + some.front().parts->BytesPerGroup());
+  }
   Status Merge(std::span<const std::byte> bytes);
 
   // When all rows have come: lists the items in the order of time, and those of a step in that of the table.
@@ -62,8 +72,8 @@ class LinePart {
   std::size_t Size() const { return ofEachRow ? marks.size() : expected + others.Size(); }
 
   const bool ofEachRow;
-  const double first;
-  const std::size_t expected;
+  double first = 0;
+  std::size_t expected = 0, likelyRows = 0;
   const std::size_t keptLength = KeptLength(parts, ofEachRow);
   std::size_t grown = 0;  // groups of the parts
   KeptRows waiting;

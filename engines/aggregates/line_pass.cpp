@@ -187,10 +187,14 @@ class LinePass {
     // Steps have their places in a part unless most of them would have no rows.
     const double most = std::min(2 * rows / static_cast<double>(count) + kFew, kMost);
     for (std::size_t i = 0; i < count; ++i) {
-      const double width = line.edges[i + 1] - line.edges[i];
-      const std::size_t expected = width <= most ? static_cast<std::size_t>(width) : 0;
-      line.parts.emplace_back(fresh, question.ofEachRow && line.IsMine(i), line.edges[i], expected);
-      if (HasFewSums() && line.owners > 1) forOthers.emplace_back(fresh, false, line.edges[i], expected);
+      const bool isMine = line.IsMine(i);
+      LinePart& part = line.parts.emplace_back(fresh, question.ofEachRow && isMine);
+      const double width = line.edges[i + 1] - line.edges[i], expected = width <= most ? width : 0;
+      if (HasFewSums() && line.owners > 1)
+        forOthers.emplace_back(fresh, false).ExpectSteps(line.edges[i], expected);
+      if (!isMine) continue;
+      part.ExpectSteps(line.edges[i], expected);
+      part.ExpectRows(rows / static_cast<double>(count));
     }
   }
 
@@ -258,8 +262,11 @@ class LinePass {
     if (keepsRows) {
       piece.kept = KeptRows::Lists(line.Count(), RowsIn(share), stride);
     } else {
-      piece.sums.emplace(fresh, question.ofEachRow, 0, hasFewSteps ? static_cast<std::size_t>(steps) : 0);
-      if (hasFewSteps) piece.sums->parts.Expect(rowsOfPiece / static_cast<std::size_t>(steps) * 3 / 4);
+      piece.sums.emplace(fresh, question.ofEachRow);
+    }
+    if (hasFewSteps) {
+      piece.sums->ExpectSteps(0, steps);
+      piece.sums->parts.Expect(rowsOfPiece / static_cast<std::size_t>(steps) * 3 / 4);
     }
     PieceInWork inWork{*this, finders.Of(worker, *time.axis), piece};
     RETURN_IF_FAILED(AddRows(worker, readers.Of(worker, source), share, inWork));
@@ -270,9 +277,11 @@ class LinePass {
   // What some pieces have for a part comes to it, or into the letter to its owner.
   void Deal(std::span<const Piece> found, std::size_t i, std::vector<std::byte>& letter) {
     LinePart* const part = line.IsMine(i) ? &line.parts[i] : forOthers.empty() ? nullptr : &forOthers[i];
-    if (keepsRows && !part) {
+    if (!part) {
       std::size_t bytes = 0;
-      for (const Piece& piece : found) bytes += piece.kept[i].Bytes();
+      for (const auto& [kept, sums] : found) {
+        bytes += sums ? LinePart::BytesOf(ItemsIn(i, sums->Items())) : kept[i].Bytes();
+      }
       letter.reserve(bytes);
     }
     for (const auto& [kept, sums] : found) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <bitset>
+#include <cstring>
 #include <numeric>
 
 #include "engines/values/wanted_places.h"
@@ -98,6 +99,16 @@ bool ValueList::Merge(ValueCodes& codes, std::span<const std::byte>& bytes) {
   std::uint64_t count;
   if (!TakeValue(bytes, theirMissing) || !TakeValue(bytes, count)) return false;
   missing |= theirMissing;
+  for (double some[SelectedRows::kMost]; count > 0 && !codes.Column().isText;) {
+    const std::span values(some, std::min(count, std::size(some)));
+    const std::span<const std::byte> taken = TakeBytes(bytes, values.size_bytes());
+    if (taken.empty()) return false;
+    std::memcpy(some, taken.data(), taken.size());
+    for (std::span<const double> rest = values; !(rest = loose.Add(rest)).empty();) {
+      Extend(count - values.size() + rest.size());
+    }
+    count -= values.size();
+  }
   for (double value; count > 0; --count) {
     if (!codes.Load(bytes, value)) return false;
     Add(value);
