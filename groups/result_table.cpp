@@ -248,13 +248,21 @@ class GroupSequence {
   std::vector<GroupPlace> listed;
 };
 
+// Enough blocks for all workers. Large ones lie in huge pages, and get the memory that the pass has left.
+std::size_t RowsOfBlock(std::size_t rows, std::size_t rowLength) {
+  constexpr std::size_t kFewest = 1024, kUsualBlocks = 256, kFewBlocks = 16;
+  constexpr std::size_t kLarge = std::size_t{1} << 19, kHugePage = std::size_t{2} << 20;  // bytes
+  const std::size_t large = kLarge / rowLength + 1;
+  const std::size_t wanted = std::max(rows / kUsualBlocks, rows / kFewBlocks >= large ? large : 0);
+  return std::clamp(wanted, kFewest, std::max(kHugePage / rowLength, kFewest));
+}
+
 // Of the groups of this process, in their order, as `file` keeps them.
 Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
                    HiddenValues& hidden, const RowLayout& layout, const WriteGroup& write,
                    std::size_t rowsOfGroup, const TableFile& file,
                    std::vector<std::shared_ptr<const FileBlock>>& blocks) {
-  constexpr std::size_t kFewest = 1024, kUsualPieces = 256, kAtOnce = 128, kAhead = 16;  // groups
-  constexpr std::size_t kLargePage = std::size_t{2} << 20;
+  constexpr std::size_t kAtOnce = 128, kAhead = 16;  // groups
   const GroupSequence order(pool, partitions, groupBy.orders);
   std::vector<GroupPlace> smallest(hidden.ofGroups.partitions.empty() ? 0 : order.Size());
   const std::span<const GroupPlace> all = order.Read(0, smallest);
@@ -262,9 +270,8 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
     smallest[i] = hidden.ofGroups.Take(*partitions[all[i].partition], all[i].number);
   }
   const GroupKeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
-  const std::size_t most = std::max(kLargePage / layout.RowLength(), kFewest);
   const std::size_t ofPiece =
-      std::clamp(order.Size() * rowsOfGroup / kUsualPieces, kFewest, most) / rowsOfGroup + (rowsOfGroup > 1);
+      (RowsOfBlock(order.Size() * rowsOfGroup, layout.RowLength()) + rowsOfGroup - 1) / rowsOfGroup;
   const std::size_t atOnce = (kAtOnce + rowsOfGroup - 1) / rowsOfGroup;
   // Plain tables ask for the room of all usual rows at once.
   const std::size_t askedForGroup = file.IsCompressed() ? 0 : rowsOfGroup * layout.RowLength();

@@ -28,12 +28,12 @@ void SortByMarks(WordEntries& entries, bool ofEachRow, MarkOf markOf) {
   for (WordEntry& entry : entries) entry.word = OrderWord(StepAt(markOf(entry)));
   if (!std::ranges::is_sorted(entries, {}, &WordEntry::word)) SortByWord(entries);
   if (!ofEachRow) return;
-  WordEntries room;
+  WordEntries others;
   ForAlike(entries, [&](std::span<WordEntry> alike) {
     for (WordEntry& entry : alike) entry.word = byNumber(markOf(entry));
     if (std::ranges::is_sorted(alike, {}, &WordEntry::word)) return;
-    room.resize(std::max(room.size(), alike.size()));
-    SortByWord(alike, room.data());
+    others.resize(std::max(others.size(), alike.size()));
+    SortByWord(alike, others.data());
   });
 }
 
@@ -200,17 +200,19 @@ void LinePart::Finish() {
   SortByMarks(entries, ofEachRow, markOf);
 
   const std::size_t all = count + static_cast<std::size_t>(std::ranges::count(haveRows, true));
-  AskForRoom(items, all);
-  items.reserve(all);
+  AskForRoom(WindowItems(), all);
+  room = RowMemory(all * sizeof(WindowItem));
+  items = {reinterpret_cast<WindowItem*>(room.data()), all};
+  auto item = items.begin();
   auto next = entries.begin();
   const auto addOthersBefore = [&](double end) {
     for (; next != entries.end() && StepAt(markOf(*next)) < end; ++next) {
-      items.push_back({StepAt(markOf(*next)), static_cast<std::uint32_t>(expected) + next->number, &parts});
+      *item++ = {StepAt(markOf(*next)), static_cast<std::uint32_t>(expected) + next->number, &parts};
     }
   };
   addOthersBefore(first);
   for (std::uint32_t i = 0; i < haveRows.size(); ++i) {
-    if (haveRows[i]) items.push_back({first + i, i, &parts});
+    if (haveRows[i]) *item++ = {first + i, i, &parts};
   }
   addOthersBefore(HUGE_VAL);
   others.EndSearch();

@@ -81,7 +81,8 @@ class LinePart {
   std::vector<std::uint8_t> haveRows;  // of the steps that are expected
   Numbering others{sizeof(double)};    // steps, which stand behind them
   std::vector<LineMark, AreaAllocator<LineMark>> marks;  // of each row
-  WindowItems items;
+  RowMemory room;                                        // of the items
+  std::span<WindowItem> items;
   std::optional<Aggregates> sum;
   std::optional<WindowItem> total;
 };
