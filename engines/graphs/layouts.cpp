@@ -157,10 +157,15 @@ Status PlaceBySprings(const Team& team, const GraphView& graph, const LayoutOpti
 // How far all vertices are from one of them.
 void WalkFrom(const GraphView& graph, std::uint32_t first, std::span<std::uint32_t> steps) {
   constexpr std::uint32_t kFar = 0xFFFFFFFF;
+  constexpr std::size_t kAhead = 8;
   std::ranges::fill(steps, kFar);
   std::vector<std::uint32_t> order{first};
   steps[first] = 0;
   for (std::size_t i = 0; i < order.size(); ++i) {
+    if (i + 2 * kAhead < order.size()) {  // they lie anywhere in memory
+      __builtin_prefetch(&graph.begins[order[i + 2 * kAhead]]);
+      __builtin_prefetch(graph[order[i + kAhead]].data());
+    }
     for (const std::uint32_t neighbour : graph[order[i]]) {
       if (steps[neighbour] != kFar) continue;
       steps[neighbour] = steps[order[i]] + 1;
