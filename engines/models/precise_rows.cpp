@@ -11,8 +11,14 @@
 
 namespace zolt {
 
+void PreciseSums::Grow(std::size_t count) {
+  if (count <= sums.size()) return;
+  AskForRoom(sums, count);
+  sums.resize(count);
+}
+
 void PreciseSums::Add(const Terms& terms, std::span<const Value> row) {
-  sums.resize(std::max(sums.size(), FirstOf(row.back().column + 1)));
+  Grow(FirstOf(row.back().column + 1));
   for (std::size_t i = 0; i < kTotals; ++i) sums[i] += terms.totals[i];
   for (std::size_t i = 0; i < row.size(); ++i) {
     const auto [column, value] = row[i];
@@ -25,7 +31,7 @@ void PreciseSums::Add(const Terms& terms, std::span<const Value> row) {
 }
 
 void PreciseSums::Merge(std::span<const DoubleDouble> other) {
-  sums.resize(std::max(sums.size(), other.size()));
+  Grow(other.size());
   for (std::size_t i = 0; i < other.size(); ++i) {
     if (other[i].high != 0) sums[i] += other[i];
   }

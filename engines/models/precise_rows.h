@@ -45,6 +45,7 @@ class PreciseSums {
     return kTotals + kProducts * column + PackedPlace(column, 0);
   }
 
+  void Grow(std::size_t count);
   DoubleDouble At(std::size_t place) const { return place < sums.size() ? sums[place] : DoubleDouble(); }
   std::vector<DoubleDouble> OfEach(std::span<const std::size_t> from, OfColumn what) const;
 
