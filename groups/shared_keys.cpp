@@ -138,6 +138,8 @@ void SortByBeginnings(std::vector<PartKey>& entries) {
   for (const PartKey& entry : entries) differing |= entry.beginning ^ entries[0].beginning;
   std::vector<PartKey> sorted;
   AskForRoom(sorted, entries.size());
+  sorted.reserve(entries.size());
+  UseHugePages(sorted.data(), entries.size() * sizeof(PartKey));
   sorted.resize(entries.size());
   for (int shift = 0; shift < 64; shift += 8) {
     if ((differing >> shift & 255) == 0) continue;
@@ -160,6 +162,7 @@ Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
   std::vector<PartKey> entries;
   AskForRoom(entries, count);
   entries.reserve(count);
+  UseHugePages(entries.data(), count * sizeof(PartKey));
   bool areWhole = true;  // their beginnings are all that tells them apart
   for (std::uint32_t part = 0; part < parts.size(); ++part) {
     for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {

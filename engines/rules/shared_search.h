@@ -76,7 +76,7 @@ class DealtBaskets {
     }));
     RETURN_IF_FAILED(ExchangeLists(grid, received));
     Lists mail;  // its room serves all turns
-    RETURN_IF_FAILED(Agreed(grid, [&] { return MakeRoom(sent, received, mail); }));
+    RETURN_IF_FAILED(Agreed(grid, [&] { return MakeRoom(sent, received, lists, mail); }));
     std::vector<Communicator::Bytes> out(processes);
     std::vector<Communicator::Room> in(processes);
     for (std::size_t turn = 0; turn < kTurns; ++turn) {
@@ -153,11 +153,17 @@ class DealtBaskets {
     return sizes;
   }
 
-  Status MakeRoom(const Sizes& sent, const Sizes& received, Lists& mail) {
+  Status MakeRoom(const Sizes& sent, const Sizes& received, const Lists& lists, Lists& mail) {
+    std::size_t own = 0;
+    for (const std::vector<Entry>& list : lists) own += list.size();
     const std::size_t count = PlaceOf(processes, 0, received);
     if (count >= std::numeric_limits<std::uint32_t>::max()) return ZOLT_E_NO_MEMORY;
+    // So much wouldn't find room in the small pieces that the rows of this process have left.
+    constexpr std::size_t kMany = std::size_t{1} << 20;
+    if (count >= kMany && count > 2 * own) GiveBackMemory();
     CheckInterruption(count * sizeof(Entry));
     room = std::make_unique_for_overwrite<Entry[]>(count);
+    UseHugePages(room.get(), count * sizeof(Entry));
     all = {room.get(), count};
     mail.resize(processes);
     for (std::size_t i = 0; i < processes; ++i) {

@@ -343,6 +343,32 @@ TEST_P(RulesTest, BringsBasketsTogetherWhateverTheyAreCalled) {
   }
 }
 
+// Rows of a basket that follow each other name it once, also around those that don't count.
+TEST_P(RulesTest, BringsBasketsTogetherWhoseRowsFollowEachOther) {
+  constexpr int kBaskets = 9'000;
+  TestColumn number{U"number", {}}, text{U"text", {}, {}}, item{U"item", {}, {}}, time{U"time", {}};
+  for (int i = 0; i < kBaskets; ++i) {
+    for (const auto& [each, when] : {std::pair{"x", kMissing}, {"b", 1}, {"", 2}, {"a", i % 3}, {"b", 4}}) {
+      number.values.push_back(i == 7 ? kMissing : i);
+      text.texts.push_back(
+          i == 7 ? "" : std::string(i % 100 == 0 ? 249 + i / 100 % 7 : 0, 'x') + std::to_string(i));
+      item.texts.emplace_back(each);
+      time.values.push_back(when);
+    }
+  }
+  AddTable("T", {number, text, item, time});
+  for (const TextView basket : {U"number", U"text"}) {
+    BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable | ARMParms::kSkipMissing |
+                                      ARMParms::kSkipMissingTimes,
+                                  2, 1);
+    question.basket = basket;
+    question.time = U"time";
+    EXPECT_THAT(
+        Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Sequ_", U"_Count_"}),
+        UnorderedElementsAre("a 8999", "b 8999", "a==>b 8999", "b==>b 8999", "a & b 2999", "b==>a 3000"));
+  }
+}
+
 TEST_P(RulesTest, ListsShortSetsFirst) {
   TestColumn basket{U"basket", {}}, item{U"item", {}};
   for (int i = 0; i < 3000; ++i) {

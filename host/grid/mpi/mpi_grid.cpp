@@ -129,7 +129,7 @@ class MpiCommunicator final : public Communicator {
     Arrival arrival = Arrival::Rings;
     const auto add = [&](MPI_Request request, Bytes data) {
       requests.push_back(request);
-      if (ArrivalOf(data) == Arrival::Silent) arrival = Arrival::Silent;
+      if (ArrivalOf(data) == Arrival::Silent) arrival = Arrival::Fetched;
     };
     for (std::size_t i = 1; i < members; ++i) {
       const std::size_t from = (own + i) % members;
@@ -137,6 +137,8 @@ class MpiCommunicator final : public Communicator {
         if (!in[k].empty()) add(PostReceive(exchanges, in[k], static_cast<int>(from), 0), in[k]);
       }
     }
+    const auto receives = static_cast<int>(requests.size());
+    const bool fetches = arrival == Arrival::Fetched;
     for (std::size_t i = 1; i < members; ++i) {
       const std::size_t to = (own + members - i) % members;
       for (std::size_t k = to; k < out.size(); k += members) {
@@ -145,6 +147,10 @@ class MpiCommunicator final : public Communicator {
     }
     for (std::size_t k = own; k < std::min(out.size(), in.size()); k += members) {
       std::ranges::copy(out[k], in[k].data());
+    }
+    if (fetches && Bells::AreAllHere()) {  // senders wait until they hear that their parts have been taken
+      FinishAll(requests.data(), receives, arrival);
+      for (int i = 1; i < size; ++i) Bells::Ring((rank + i) % size, topic);
     }
     FinishAll(requests.data(), static_cast<int>(requests.size()), arrival);
   }

@@ -70,6 +70,7 @@ Clock::duration NextSleep(Clock::duration waited, Arrival arrival) {
     return std::clamp<Clock::duration>(waited / 32, 10us,
                                        std::min<Clock::duration>(1ms + waited / 500, 20ms));
   }
+  if (arrival == Arrival::Fetched) return std::clamp<Clock::duration>(waited, 100us, 1ms + waited / 500);
   return std::clamp<Clock::duration>(arrival == Arrival::Rings ? 2 * waited : waited / 32, 10us, 200ms);
 }
 

@@ -39,8 +39,9 @@ class Bells {
 };
 
 // Whether a bell rings when all has come that is waited for. Those who take part in sending it must look for
-// themselves.
-enum class Arrival { Rings, Silent };
+// themselves. What is fetched needs no help of its sender where processes may read each other's memory, as on
+// one machine they usually may: then a bell rings, too.
+enum class Arrival { Rings, Fetched, Silent };
 
 // Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
 void Await(WaitTopic topic, Arrival arrival, const std::function<void()>& onLongWait,
