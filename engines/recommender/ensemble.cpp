@@ -7,6 +7,7 @@
 #include "host/api/interruption.h"
 #include "numeric/linear/sums.h"
 #include "numeric/optimize/constrained.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 namespace {
@@ -132,6 +133,9 @@ class Members {
   // be kept, one is forgotten before the next one learns.
   Status Hear(std::span<const Rating> hidden, std::span<const Rating> some, Opinions& heard,
               std::vector<SharedMethod>* kept = nullptr) const {
+    constexpr std::size_t kMany = std::size_t{1} << 20;
+    if (!team.IsAlone() && all.rows.byUser.Entries() >= kMany)
+      GiveBackMemory();  // of what members have dealt
     RatingRows left;
     RETURN_IF_FAILED(all.rows.Without(team.Workers(), hidden, left));
     const auto rest = std::make_shared<Ratings>();

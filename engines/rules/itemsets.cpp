@@ -377,6 +377,7 @@ Status FindSets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, co
   const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
   RETURN_IF_FAILED(
       Agreed(grid, [&] { return FindMine(grid, pool, frequent, baskets.columns, least, most, found); }));
+  frequent.dealt = {};  // its memory may serve now
   if (grid.Size() > 1) RETURN_IF_FAILED(ShareFindings(grid, found));
   return Agreed(grid, [&]() -> Status {
     std::size_t count = 0;

@@ -169,17 +169,28 @@ class OrderSearch {
   Effort effort;
 };
 
+// Room for all of each size is made at once: there may be as many as memory holds.
 Status TakeFindings(std::vector<Findings>& found, Sequences& sequences) {
+  std::vector<std::size_t> counts;
+  for (const Findings& some : found) {
+    for (const Found& each : some.sets) {
+      if (each.size > counts.size()) counts.push_back(0);
+      ++counts[each.size - 1];
+    }
+  }
+  for (const std::size_t count : counts) {
+    if (count >= SequenceTree::kNone) return ZOLT_E_NO_MEMORY;
+    CheckInterruption(count * (sizeof(Sequences::Tally) + sizeof(std::uint64_t)));
+    sequences.tallies.emplace_back().reserve(count);
+  }
   Effort effort;
   GrowingLists lists;
   for (Findings& some : found) {
     for (const auto& [size, item, count] : some.sets) {
       effort.Spend(10);
-      if (size > sequences.tallies.size()) sequences.tallies.emplace_back();
       std::vector<Sequences::Tally>& tallies = sequences.tallies[size - 1];
       const auto before = size > 1 ? static_cast<std::uint32_t>(sequences.tallies[size - 2].size() - 1) : 0;
-      if (tallies.size() + 1 >= SequenceTree::kNone) return ZOLT_E_NO_MEMORY;
-      (void)sequences.tree.FindOrAdd(size - 1, before, SequenceItem::OfWord(item));
+      sequences.tree.List(size - 1, before, SequenceItem::OfWord(item));
       lists.Add(tallies, {.count = count, .beginning = count});
     }
     some = {};
@@ -222,6 +233,7 @@ Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, 
       return {};
     });
   }));
+  events.dealt = {};  // its memory may serve now
   if (grid.Size() > 1) RETURN_IF_FAILED(ShareFindings(grid, sequences));
   return Agreed(grid, [&] { return TakeFindings(sequences, found); });
 }

@@ -75,6 +75,12 @@ class SequenceTree {
     const std::uint64_t key = KeyOf(number, next);
     return levels[size].FindOrAdd(reinterpret_cast<const char*>(&key));
   }
+  // For one that is new, and that nobody will look for: that takes a fraction of the memory.
+  void List(std::uint32_t size, std::uint32_t number, SequenceItem next) {
+    if (size >= levels.size()) levels.emplace_back(sizeof(std::uint64_t));
+    const std::uint64_t key = KeyOf(number, next);
+    levels[size].List(reinterpret_cast<const char*>(&key));
+  }
   void ItemsOf(std::uint32_t size, std::uint32_t number, std::vector<SequenceItem>& items) const;
 
   // In the order of these keys are sequences in the order of their items.
