@@ -5,7 +5,7 @@
 
 namespace zolt {
 
-// Each block has about as many ratings as the others: half of what a process has of its own.
+// Each block has about as many ratings as the others.
 Status RatingBlocks::Cut() {
   constexpr std::size_t kWorthABlock = std::size_t{1} << 18;
   const std::uint32_t items = known.byUser.Columns();
@@ -22,7 +22,7 @@ Status RatingBlocks::Cut() {
     std::vector<std::size_t> begins{0};
     for (const Count& each : counts) begins.push_back(begins.back() + each.count);
     const std::size_t wanted =
-        std::clamp(begins.back() / kWorthABlock, std::size_t{1}, 2 * static_cast<std::size_t>(team.Size()));
+        std::clamp(begins.back() / kWorthABlock, std::size_t{1}, static_cast<std::size_t>(team.Size()));
     for (std::uint32_t cut : CutEvenly(begins, wanted)) {
       cut = cut / OwnItems::kInARow * OwnItems::kInARow;
       if (cut > cuts.back()) cuts.push_back(cut);

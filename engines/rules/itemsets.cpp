@@ -12,9 +12,16 @@
 namespace zolt {
 namespace {
 
+// In the place of NoValue: there are so few frequent items that entries take two bytes.
+struct FewItems {
+  static constexpr std::size_t kMost = std::size_t{1} << 15;
+};
+
 template <typename Value>
 struct BasketEntry {
-  std::uint32_t item : 31, isLast : 1;
+  using Word = std::conditional_t<std::is_same_v<Value, FewItems>, std::uint16_t, std::uint32_t>;
+
+  Word item : 8 * sizeof(Word) - 1, isLast : 1;
   [[no_unique_address]] Value weights;
 };
 
@@ -213,7 +220,7 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
         const std::uint32_t place = (*places)[row.columns[i]];
         if (place == Itemsets::kNone) continue;
         const bool isAgain = i > 0 && row.columns[i] == row.columns[i - 1];
-        if (!isAgain) list.push_back({place, false, {}});
+        if (!isAgain) list.push_back({static_cast<typename Entry::Word>(place), false, {}});
         if constexpr (!std::is_empty_v<Value>) {
           for (std::size_t set = 0; set < kWeightSets; ++set) {
             list.back().weights[set].Merge(columns->weights[set].ofItems, row.values[i].weights[set]);
@@ -248,16 +255,18 @@ class BasketBits {
  public:
   using Word = std::uint64_t;
 
-  static bool AreWorthIt(const FrequentBaskets<NoValue>& baskets) {
+  template <typename Value>
+  static bool AreWorthIt(const FrequentBaskets<Value>& baskets) {
     constexpr double kLeastShare = 1 / 16.0;  // of the items; then they take no more memory than the baskets
     const double all = static_cast<double>(Count(baskets)) * static_cast<double>(baskets.items.size());
     return static_cast<double>(baskets.dealt.All().size()) >= kLeastShare * all && all > 0;
   }
 
-  explicit BasketBits(const FrequentBaskets<NoValue>& baskets)
+  template <typename Value>
+  explicit BasketBits(const FrequentBaskets<Value>& baskets)
       : words((Count(baskets) + kBits - 1) / kBits), bits(words * baskets.items.size()) {
     std::size_t basket = 0;
-    for (const BasketEntry<NoValue>& entry : baskets.dealt.All()) {
+    for (const BasketEntry<Value>& entry : baskets.dealt.All()) {
       bits[entry.item * words + basket / kBits] |= Word{1} << basket % kBits;
       basket += entry.isLast;
     }
@@ -268,8 +277,9 @@ class BasketBits {
 
  private:
   static constexpr std::size_t kBits = 64;
-  static std::size_t Count(const FrequentBaskets<NoValue>& baskets) {
-    const auto isLast = [](const BasketEntry<NoValue>& entry) { return entry.isLast; };
+  template <typename Value>
+  static std::size_t Count(const FrequentBaskets<Value>& baskets) {
+    const auto isLast = [](const BasketEntry<Value>& entry) { return entry.isLast != 0; };
     return static_cast<std::size_t>(std::ranges::count_if(baskets.dealt.All(), isLast));
   }
 
@@ -469,8 +479,14 @@ Status FindItemsets(Communicator& grid, WorkerPool& pool, const Baskets& baskets
     return FindSets<Weights>(grid, pool, baskets, std::get<SparseMatrix<Purchase>>(baskets.matrix), wish,
                              found);
   }
-  return std::visit([&](const auto& its) { return FindSets<NoValue>(grid, pool, baskets, its, wish, found); },
-                    baskets.matrix);
+  const auto isFrequent = [least = LeastCount(wish.leastCount)](double count) { return count >= least; };
+  const bool areFew =
+      std::cmp_less_equal(std::ranges::count_if(baskets.countsWith, isFrequent), FewItems::kMost);
+  const auto find = [&](const auto& its) {
+    return areFew ? FindSets<FewItems>(grid, pool, baskets, its, wish, found)
+                  : FindSets<NoValue>(grid, pool, baskets, its, wish, found);
+  };
+  return std::visit(find, baskets.matrix);
 }
 
 }  // namespace zolt

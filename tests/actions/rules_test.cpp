@@ -369,6 +369,27 @@ TEST_P(RulesTest, BringsBasketsTogetherWhoseRowsFollowEachOther) {
   }
 }
 
+// Each basket has an item and the next one.
+TEST_P(RulesTest, TellsApartMoreItemsThanTwoBytesDo) {
+  for (const int items : {32'768, 32'769}) {
+    TestColumn basket{U"basket", {}}, item{U"item", {}};
+    for (int i = 0; i < 2 * (items - 1); ++i) {
+      basket.values.push_back(i / 2);
+      item.values.push_back(i / 2 + i % 2);
+    }
+    const std::string name = "T" + std::to_string(items);
+    AddTable(name, {basket, item});
+    BasketQuestion question = Ask(ARMParms::kItemsetTable, 3, 1);
+    question.parameters.minNumItems = 2;
+    question.clientLevel = 3;
+    const std::vector<std::string> pairs =
+        Lines(AskRules(address, {name}, question).kept.at(0), {U"item1", U"item2"});
+    ASSERT_EQ(std::ssize(pairs), items - 1);
+    EXPECT_THAT(pairs.back(),
+                testing::ContainsRegex(std::to_string(items - 1) + " +" + std::to_string(items - 2)));
+  }
+}
+
 TEST_P(RulesTest, ListsShortSetsFirst) {
   TestColumn basket{U"basket", {}}, item{U"item", {}};
   for (int i = 0; i < 3000; ++i) {
