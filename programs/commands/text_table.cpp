@@ -48,7 +48,7 @@ std::size_t FractionWidth(std::string_view number) {
 
 // Many cells move into huge pages before they run out of room, as a rule.
 void KeepRoom(std::string& cells) {
-  constexpr std::size_t kMany = std::size_t{1} << 20, kLeast = std::size_t{16} << 20;
+  constexpr std::size_t kMany = std::size_t{256} << 10, kLeast = std::size_t{16} << 20;
   if (cells.size() < kMany || cells.capacity() - cells.size() > kMany) return;
   std::string more;
   more.reserve(std::max(2 * cells.size(), kLeast));
@@ -56,14 +56,22 @@ void KeepRoom(std::string& cells) {
   cells.swap(more.append(cells));
 }
 
-// Calls use(make(i)) for one after the other, while other threads make the next ones.
-template <typename Make, typename Use>
-void MakeAhead(std::size_t count, Make make, Use use) {
-  const std::size_t threads = std::clamp(std::thread::hardware_concurrency(), 1u, 8u);
-  std::deque<std::future<decltype(make(count))>> coming;
-  for (std::size_t next = 0; next < count || !coming.empty(); coming.pop_front()) {
-    while (next < count && coming.size() < threads) coming.push_back(std::async(make, next++));
-    use(coming.front().get());
+// Calls make(i, room) and then use(room) for one after the other, while other threads make the next ones.
+// Each has a room that serves again: fresh memory takes longer than to fill it.
+template <typename Room, typename Make, typename Use>
+void MakeAhead(std::size_t count, const Room& fresh, Make make, Use use) {
+  if (count == 0) return;
+  struct alignas(128) Apart {  // from what other threads write
+    Room room;
+  };
+  std::vector<Apart> rooms(std::clamp(std::thread::hardware_concurrency(), 1u, 4u), Apart{fresh});
+  std::deque<std::future<void>> coming;
+  for (std::size_t done = 0, next = 0; done < count; ++done, coming.pop_front()) {
+    for (; next < count && coming.size() < rooms.size(); ++next) {
+      coming.push_back(std::async(make, next, std::ref(rooms[next % rooms.size()].room)));
+    }
+    coming.front().get();
+    use(rooms[done % rooms.size()].room);
   }
 }
 
@@ -122,7 +130,6 @@ TextTable::TextTable(const std::vector<Heading>& headings) {
 }
 
 void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
-  std::string& cells = pieces.back();
   KeepRoom(cells);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const auto add = [&](const std::string& cell) {
@@ -140,24 +147,23 @@ void TextTable::AddRows(std::size_t count,
                         const std::function<void(std::size_t row, std::vector<std::string>&)>& cellsOf) {
   constexpr std::size_t kInPiece = 8192;  // rows
   const auto add = [&](std::size_t piece, TextTable& table) {
-    std::vector<std::string> cells;
+    table.columns = std::vector(table.columns);  // in memory of this thread, apart from those of the others
+    std::vector<std::string> ofRow;
     for (std::size_t row = piece * kInPiece; row < std::min((piece + 1) * kInPiece, count); ++row) {
-      cells.clear();
-      cellsOf(row, cells);
-      table.AddRow(cells);
+      ofRow.clear();
+      cellsOf(row, ofRow);
+      table.AddRow(ofRow);
     }
   };
   if (count <= kInPiece) return add(0, *this);
   std::vector<Heading> headings;
   for (const Column& column : columns) headings.push_back(column.heading);
-  const auto make = [&](std::size_t piece) {
-    TextTable table(headings);
-    add(piece, table);
-    return table;
-  };
-  MakeAhead((count + kInPiece - 1) / kInPiece, make, [this](TextTable table) {
-    for (std::size_t i = 0; i < columns.size(); ++i) columns[i].MakeRoom(table.columns[i]);
-    pieces.push_back(std::move(table.pieces.front()));
+  MakeAhead((count + kInPiece - 1) / kInPiece, TextTable(headings), add, [this](TextTable& piece) {
+    for (std::size_t i = 0; i < columns.size(); ++i) columns[i].MakeRoom(piece.columns[i]);
+    starts.push_back(cells.size());
+    KeepRoom(cells);
+    cells += piece.cells;
+    piece.cells.clear();
   });
 }
 
@@ -230,14 +236,12 @@ void TextTable::ForRows(std::string_view piece, Use use) const {
 // Calls visit(column, cell) for what programs get of each row, then visit(columns.size(), {}).
 template <typename Visit>
 void TextTable::VisitCells(Visit visit) const {
-  for (const std::string& piece : pieces) {
-    ForRows(piece, [&](const std::vector<std::string_view>& texts) {
-      for (std::size_t i = 0; i < columns.size(); ++i) {
-        if (IsForPrograms(i)) visit(i, texts[i]);
-      }
-      visit(columns.size(), {});
-    });
-  }
+  ForRows(cells, [&](const std::vector<std::string_view>& texts) {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      if (IsForPrograms(i)) visit(i, texts[i]);
+    }
+    visit(columns.size(), {});
+  });
 }
 
 void TextTable::PrintCsv() const {
@@ -301,14 +305,17 @@ void TextTable::FitPictures(std::size_t room) {
   drawn->width = std::clamp(room - std::min(others, room), std::min(kLeast, most), most);
 }
 
-// The first column and those from `begin` to `end`. Only rows of the first piece have pictures.
+// The first column and those from `begin` to `end`. Only rows before the pieces have pictures.
 void TextTable::PrintPart(std::size_t begin, std::size_t end, const std::vector<int>& drawnWidths) const {
   std::string lines(begin > 1, '\n');
   std::vector<std::string_view> headings;
   for (const Column& column : columns) headings.push_back(column.heading.text);
   AppendLine(Line::OfHeadings, headings, begin, end, lines);
   auto picture = pictures.begin();
-  ForRows(pieces.front(), [&](std::vector<std::string_view>& texts) {
+  const auto upTo = [&](std::size_t piece) {
+    return std::string_view(cells).substr(0, piece < starts.size() ? starts[piece] : cells.size());
+  };
+  ForRows(upTo(0), [&](std::vector<std::string_view>& texts) {
     std::string drawn;
     for (std::size_t i = 0; i < columns.size(); ++i) {
       if (columns[i].heading.drawnWidth == 0 || picture == pictures.end()) continue;
@@ -318,12 +325,11 @@ void TextTable::PrintPart(std::size_t begin, std::size_t end, const std::vector<
     if (lines.size() >= kLinesAtOnce) WriteLines(lines);
   });
   WriteLines(lines);
-  const auto make = [&](std::size_t i) {
-    std::string made;
-    ForRows(pieces[i + 1], [&](const auto& texts) { AppendLine(Line::OfCells, texts, begin, end, made); });
-    return made;
+  const auto make = [&](std::size_t piece, std::string& made) {
+    ForRows(upTo(piece + 1).substr(starts[piece]),
+            [&](const auto& texts) { AppendLine(Line::OfCells, texts, begin, end, made); });
   };
-  MakeAhead(pieces.size() - 1, make, [](std::string made) { WriteLines(made); });
+  MakeAhead(starts.size(), std::string(), make, WriteLines);
 }
 
 void TextTable::Print() {

@@ -74,7 +74,8 @@ class TextTable {
   void PrintArrow() const;
 
   std::vector<Column> columns;
-  std::vector<std::string> pieces{1};  // of cells, row by row, each ended by a NUL: there may be millions
+  std::string cells;                // row by row, each ended by a NUL: there may be millions
+  std::vector<std::size_t> starts;  // of pieces of them that threads have made, and will print
   std::vector<Picture> pictures;
 };
 
