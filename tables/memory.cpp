@@ -119,8 +119,8 @@ bool IsAtHand(const MemoryLimit& limits, double bytes) {
 
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
   if (bytes < kMapFrom) return static_cast<std::byte*>(::operator new(bytes));
-  if (pages == RowMemory::Pages::Large) {
-    void* const area = TakeArea(bytes);
+  if (pages != RowMemory::Pages::Small) {
+    void* const area = pages == RowMemory::Pages::Large ? TakeArea(bytes) : TakeLastingArea(bytes);
     if (!area) throw std::bad_alloc();
     return static_cast<std::byte*>(area);
   }

@@ -16,8 +16,9 @@ namespace zolt {
 // and go back to it at once.
 class RowMemory {
  public:
-  // Large pages are faster. Small ones take no memory that isn't filled yet.
-  enum class Pages { Large, Small };
+  // Large pages are faster. Small ones take no memory that isn't filled yet. Lasting ones are large, and
+  // for what is made beside a request and outlives it.
+  enum class Pages { Large, Small, Lasting };
 
   RowMemory() = default;
   explicit RowMemory(std::size_t bytes, Pages pages = Pages::Large);  // throws std::bad_alloc

@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <span>
 #include <utility>
 
 #include "runtime/process/machine_memory.h"
@@ -122,24 +123,57 @@ SpareAreas& Spare() {
   return *all;
 }
 
+// Threads that ask the system at the same time wait for each other, also for pages that it clears. So it
+// gives much at once, and the next ones find the rest here.
+class UntouchedMemory {
+ public:
+  // Null when the system has none.
+  void* Take(std::size_t bytes) {
+    constexpr std::size_t kAtOnce = std::size_t{64} << 20;
+    bytes = InPages(bytes);
+    const std::lock_guard guard(lock);
+    if (bytes > rest.size()) {
+      // The system lets areas of whole huge pages begin with one.
+      const std::size_t whole = bytes < kHugePage ? bytes : (bytes + kHugePage - 1) / kHugePage * kHugePage;
+      const std::size_t taken = Spare().HasRoom(kAtOnce) ? std::max(whole, kAtOnce) : whole;
+      void* const area = mmap(nullptr, taken, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+      if (area == MAP_FAILED) return nullptr;
+      UseHugePages(area, taken);
+      Replace({static_cast<std::byte*>(area), taken});
+    }
+    return std::exchange(rest, rest.subspan(bytes)).data();
+  }
+  void GiveBack() {
+    const std::lock_guard guard(lock);
+    Replace({});
+  }
+
+ private:
+  void Replace(std::span<std::byte> other) {
+    if (!rest.empty()) munmap(rest.data(), rest.size());
+    rest = other;
+  }
+
+  BriefMutex lock;
+  std::span<std::byte> rest;
+};
+UntouchedMemory& Untouched() {
+  static UntouchedMemory* const memory = new UntouchedMemory;
+  return *memory;
+}
+
 }  // namespace
 
 double MemoryAtHand() { return Spare().AtHand(); }
 
 void* TakeArea(std::size_t bytes) {
-  // Threads that ask the system at the same time wait for each other, also for pages that it clears. So it
-  // gives much at once, and the next ones find the rest.
-  constexpr std::size_t kAtOnce = std::size_t{64} << 20;
-  if (void* const area = Spare().Take(bytes)) return area;
-  const std::size_t used = InPages(bytes);
-  // The system lets areas of whole huge pages begin with one. What is too much goes back.
-  const std::size_t whole = used < kHugePage ? used : (used + kHugePage - 1) / kHugePage * kHugePage;
-  const std::size_t taken = Spare().HasRoom(kAtOnce) ? std::max(whole, kAtOnce) : whole;
-  void* const area = mmap(nullptr, taken, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (area == MAP_FAILED) return nullptr;
-  UseHugePages(area, taken);
-  if (taken > used) Spare().Free(static_cast<std::byte*>(area) + used, taken - used);
-  return area;
+  void* const area = Spare().Take(bytes);
+  return area ? area : Untouched().Take(bytes);
+}
+
+void* TakeLastingArea(std::size_t bytes) {
+  return MemoryAtHand() > static_cast<double>(bytes) + kMostAtHand ? TakeArea(bytes)
+                                                                   : Untouched().Take(bytes);
 }
 
 void UseHugePages(void* memory, std::size_t bytes) {
@@ -159,6 +193,7 @@ void KeepMemoryAtHand() {
 
 void GiveBackMemory() {
   Spare().GiveBack();
+  Untouched().GiveBack();
   malloc_trim(0);
 }
 

@@ -10,6 +10,8 @@ namespace zolt {
 
 // Large areas of memory, in huge pages where there are some. Null when the system has none.
 void* TakeArea(std::size_t bytes);
+// Leaves at hand what the next request will want again.
+void* TakeLastingArea(std::size_t bytes);
 // Also for one that comes from the system itself.
 void FreeArea(void* area, std::size_t bytes);
 

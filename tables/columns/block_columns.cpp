@@ -55,12 +55,12 @@ class Pace {
 // fill it: those that come one after the other share a large page, which goes with the last of them.
 RowMemory RoomForColumn(std::size_t bytes) {
   constexpr std::size_t kPage = std::size_t{2} << 20, kLine = 64;
-  if (bytes < kPage / 128 || bytes > kPage / 8) return RowMemory(bytes);
-  static std::mutex lock;
+  if (bytes < kPage / 128 || bytes > kPage / 8) return RowMemory(bytes, RowMemory::Pages::Lasting);
+  static BriefMutex lock;
   static RowMemory page;
   static std::size_t end = 0;  // of what is taken of it
   const std::lock_guard guard(lock);
-  if (end + bytes > page.size()) page = RowMemory(kPage), end = 0;
+  if (end + bytes > page.size()) page = RowMemory(kPage, RowMemory::Pages::Lasting), end = 0;
   return page.Part(std::exchange(end, end + (bytes + kLine - 1) / kLine * kLine), bytes);
 }
 
