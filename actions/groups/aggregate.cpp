@@ -24,9 +24,7 @@ class Finisher {
   void Finish(ByGroup<Aggregates>& groups) {
     cells.Grow(groups.keys.Size());
     if (!axis || plan.window.kind == WindowRule::None) {
-      cells.Reserve(groups.keys.Size());
-      for (std::uint32_t group = 0; group < groups.keys.Size(); ++group) Write(group, groups.parts, group);
-      return;
+      return WriteAll(groups.parts, static_cast<std::uint32_t>(groups.keys.Size()));
     }
     const Timelines lines(groups.keys);
     Windows windows(groups.parts, *axis, plan.window, std::min(groups.keys.Size(), StepsOfWindow()));
@@ -107,6 +105,25 @@ class Finisher {
     return rows;
   }
 
+  // Numbers are found for some groups at a time, whose parts stay in the nearest cache meanwhile.
+  void WriteAll(Aggregates& parts, std::uint32_t count) {
+    constexpr std::uint32_t kAtOnce = 128;
+    cells.Reserve(count);
+    const auto isPlain = [](const AggregateColumn& result) {
+      return !result.isText && !result.known && IsMissing(result.ofNothing.number);
+    };
+    if (parts.KeepsValues() || !std::ranges::all_of(plan.results, isPlain)) {
+      for (std::uint32_t group = 0; group < count; ++group) Write(group, parts, group);
+      return;
+    }
+    for (std::uint32_t first = 0; first < count; first += kAtOnce) {
+      const std::uint32_t end = std::min(first + kAtOnce, count);
+      double* place = cells.AddRowsUpTo(end);
+      for (const AggregateColumn& result : plan.results) {
+        parts.Numbers(first, end, result.place, ++place, 1 + plan.results.size());
+      }
+    }
+  }
   void Write(std::uint32_t group, Aggregates& parts, std::uint32_t number, double place = kMissing) {
     const std::uint32_t row = cells.AddRow(group);
     double* nextNumber = cells.Numbers(row).data();

@@ -42,6 +42,32 @@ struct Rule {
 //
 // and, where it has values of the column, a way to find them among the texts of others.
 
+double FindInSums(const SummaryStats& stats, std::uint32_t wanted) {
+  namespace a = aggregator;
+  if (wanted == a::n) return stats.n;  // without the others
+  const SimpleStats simple = FinishSimpleStats(stats);
+  switch (wanted) {
+    case a::nMiss: return simple.nMiss;
+    case a::sum: return simple.sum;
+    case a::mean: return simple.mean;
+    case a::std: return simple.std;
+    case a::stdErr: return simple.stdErr;
+    case a::var: return simple.var;
+    case a::uss: return simple.uss;
+    case a::css: return simple.css;
+    case a::t: return simple.t;
+    // Of a larger t in either direction: its square has an F distribution.
+    case a::prT: return IsMissing(simple.t) ? kMissing : zprbf(simple.t * simple.t, 1, simple.n - 1);
+    case a::min: return simple.min;
+    case a::max: return simple.max;
+    default: return simple.cv;
+  }
+}
+
+// Where all values are kept anyway, these are found in them at the end, which takes a part of the time.
+constexpr std::uint32_t kOfSpread = aggregator::std | aggregator::stdErr | aggregator::var | aggregator::uss |
+                                    aggregator::css | aggregator::t | aggregator::prT | aggregator::cv;
+
 struct NumberSums {
   static constexpr bool kHasValues = false;
   SummaryStats stats;
@@ -50,27 +76,7 @@ struct NumberSums {
     if (seen.isMissing || seen.isInRange) stats.Add(seen.value);
   }
   void Merge(const NumberSums& other, const ValueCodes&, const Rule&) { stats.Merge(other.stats); }
-  double Find(const ValueCodes&, std::uint32_t wanted, double) const {
-    namespace a = aggregator;
-    if (wanted == a::n) return stats.n;  // without the others
-    const SimpleStats simple = FinishSimpleStats(stats);
-    switch (wanted) {
-      case a::nMiss: return simple.nMiss;
-      case a::sum: return simple.sum;
-      case a::mean: return simple.mean;
-      case a::std: return simple.std;
-      case a::stdErr: return simple.stdErr;
-      case a::var: return simple.var;
-      case a::uss: return simple.uss;
-      case a::css: return simple.css;
-      case a::t: return simple.t;
-      // Of a larger t in either direction: its square has an F distribution.
-      case a::prT: return IsMissing(simple.t) ? kMissing : zprbf(simple.t * simple.t, 1, simple.n - 1);
-      case a::min: return simple.min;
-      case a::max: return simple.max;
-      default: return simple.cv;
-    }
-  }
+  double Find(const ValueCodes&, std::uint32_t wanted, double) const { return FindInSums(stats, wanted); }
 };
 
 struct TextSums {
@@ -177,7 +183,7 @@ struct Listed {
     switch (wanted) {
       case a::nDistinct: return list.CountDifferent();
       case a::mode: return list.Mode(codes, codes.Column().hasAnyMode);
-      default: return list.Percentile(percentage);
+      default: return wanted & kOfSpread ? FindInSums(list.Sums(), wanted) : list.Percentile(percentage);
     }
   }
 };
@@ -368,8 +374,8 @@ std::unique_ptr<Accumulator> Make(const Aggregate& wanted) {
   return std::make_unique<Accumulation<State>>(wanted.column, rule);
 }
 
-std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted) {
-  switch (FindAggregator(wanted.aggregator)->needs) {
+std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted, Aggregator::Needs needs) {
+  switch (needs) {
     case Aggregator::Sums: break;
     case Aggregator::Moments: return Make<Moments>(wanted);
     case Aggregator::Edge: return Make<AtEdge>(wanted);
@@ -379,9 +385,20 @@ std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted) {
   return wanted.column->isText ? Make<TextSums>(wanted) : Make<NumberSums>(wanted);
 }
 
+Aggregator::Needs NeedsAmong(const Aggregate& wanted, std::span<const Aggregate> all) {
+  const auto hasValues = [&](const Aggregate& other) {
+    return other.column == wanted.column && other.aggregator != 0 &&
+           FindAggregator(other.aggregator)->needs == Aggregator::Values;
+  };
+  const bool isOfList =
+      wanted.aggregator & kOfSpread && !wanted.column->isText && std::ranges::any_of(all, hasValues);
+  return isOfList ? Aggregator::Values : FindAggregator(wanted.aggregator)->needs;
+}
+
 // Statistics with equal keys are found in the same accumulator.
-auto SharedKey(const Aggregate& wanted, std::size_t place) {
-  const Aggregator::Needs needs = FindAggregator(wanted.aggregator)->needs;
+auto SharedKey(std::span<const Aggregate> all, std::size_t place) {
+  const Aggregate& wanted = all[place];
+  const Aggregator::Needs needs = NeedsAmong(wanted, all);
   const std::uint32_t own = needs == Aggregator::Edge ? wanted.aggregator : 0;
   return std::tuple(wanted.column.get(), needs, own, wanted.edge.has_value(),
                     needs == Aggregator::Share ? place : 0);
@@ -394,9 +411,9 @@ Aggregates::Aggregates(std::span<const Aggregate> wanted) {
     std::uint32_t aggregators = 0;
     std::optional<Place> place{};
   };
-  std::map<decltype(SharedKey(wanted[0], 0)), Shared> all;
+  std::map<decltype(SharedKey(wanted, 0)), Shared> all;
   for (std::size_t i = 0; i < wanted.size(); ++i) {
-    if (wanted[i].aggregator != 0) all[SharedKey(wanted[i], i)].aggregators |= wanted[i].aggregator;
+    if (wanted[i].aggregator != 0) all[SharedKey(wanted, i)].aggregators |= wanted[i].aggregator;
   }
   auto found = std::make_shared<std::vector<Place>>(wanted.size(), Place{0, 0, aggregator::n});
   std::vector<TotalsOfColumn> totals;
@@ -404,14 +421,14 @@ Aggregates::Aggregates(std::span<const Aggregate> wanted) {
   for (std::size_t i = 0; i < wanted.size(); ++i) {
     const Aggregate& each = wanted[i];
     if (each.aggregator == 0) continue;
-    auto& [aggregators, place] = all[SharedKey(each, i)];
+    auto& [aggregators, place] = all[SharedKey(wanted, i)];
     if (!place && !each.column->isText && (aggregators & ~TotalsOfColumn::kKnown) == 0) {
       if (totals.empty()) ofTotals = kept.size(), kept.emplace_back();
       place = {ofTotals, totals.size(), 0};
       totals.push_back({each.column, aggregators});
     } else if (!place) {
       place = {kept.size(), 0, 0};
-      kept.push_back(MakeAccumulator(each));
+      kept.push_back(MakeAccumulator(each, NeedsAmong(each, wanted)));
     }
     (*found)[i] = {place->accumulator, place->part, each.aggregator};
   }

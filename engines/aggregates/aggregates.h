@@ -68,6 +68,10 @@ class Accumulator {
   // The value of a text is its place among the texts; it is missing when there is none. Several threads may
   // ask, each for other groups.
   virtual double Find(std::uint32_t group, std::size_t part, std::uint32_t aggregator, double percentage) = 0;
+  virtual void FindEach(std::uint32_t first, std::uint32_t end, std::size_t part, std::uint32_t aggregator,
+                        double* to, std::size_t step) {
+    for (; first < end; ++first, to += step) *to = Find(first, part, aggregator, kMissing);
+  }
   virtual std::string_view TextOf(double value) const = 0;
 };
 
@@ -101,6 +105,11 @@ class Aggregates {
   double Number(std::uint32_t group, std::size_t i, double percentage = kMissing) {
     const Place& place = (*places)[i];
     return kept[place.accumulator]->Find(group, place.part, place.aggregator, percentage);
+  }
+  // The same of groups that follow each other, but no percentiles. The numbers are `step` apart.
+  void Numbers(std::uint32_t first, std::uint32_t end, std::size_t i, double* to, std::size_t step) {
+    const Place& place = (*places)[i];
+    kept[place.accumulator]->FindEach(first, end, place.part, place.aggregator, to, step);
   }
   std::string_view Text(std::uint32_t group, std::size_t i) {  // empty: none
     return kept[(*places)[i].accumulator]->TextOf(Number(group, i));

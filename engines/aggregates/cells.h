@@ -5,6 +5,7 @@
 #include <limits>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "groups/bytes.h"
@@ -29,6 +30,11 @@ class Cells {
     if (textCount > 0) texts.resize(texts.size() + textCount);
     if (isLinked) LinkRow(group, row);
     return row;
+  }
+  // The same for all groups before `end`, where each has one row, of numbers only. Returns the first new one.
+  double* AddRowsUpTo(std::uint32_t end) {
+    numbers.resize(end * numberCount, kMissing);
+    return &numbers[std::exchange(rowCount, end) * numberCount];
   }
   template <typename Visit>
   void ForRows(std::uint32_t group, Visit visit) const {

@@ -51,9 +51,10 @@ ZOLT_CLONES void FindSlots(std::span<const std::uint32_t> groups, std::uint32_t 
   for (std::size_t i = 0; i < groups.size(); ++i) slots[i] = std::size_t{groups[i] + 1} * width;
 }
 
+// Marks as wide as the values stay in their vectors.
 ZOLT_CLONES bool MissAny(std::span<const double> values) {
   std::int64_t missing = 0;
-  for (const double value : values) missing |= -std::int64_t{IsMissing(value)};  // on vectors
+  for (const double value : values) missing |= -std::int64_t{IsMissing(value)};
   return missing != 0;
 }
 
@@ -87,7 +88,11 @@ ZOLT_CLONES void AddHalves(double* first, std::span<const std::size_t> slots, co
   if (i < count) addTwo(i, Pair{values[i]}, true);
 }
 
-double IfFinite(double value) { return std::isfinite(value) ? value : kMissing; }
+// Wider numbers hold both sums together.
+double Mean(const double* halves, double n) {
+  return n > 0 ? static_cast<double>((static_cast<long double>(halves[0]) / kUpperScale + halves[1]) / n)
+               : kMissing;
+}
 
 class Totals final : public Accumulator {
  public:
@@ -174,16 +179,30 @@ class Totals final : public Accumulator {
   }
 
   double Find(std::uint32_t group, std::size_t part, std::uint32_t wanted, double) override {
+    double number = kMissing;
+    FindEach(group, group + 1, part, wanted, &number, 1);
+    return number;
+  }
+  void FindEach(std::uint32_t first, std::uint32_t end, std::size_t part, std::uint32_t wanted, double* to,
+                std::size_t step) override {
     const TotalsLayout::Column& column = layout->columns[part];
-    const double* const its = Of(group);
-    if (wanted == aggregator::min) return IfFinite(its[column.min] + 0);  // -0 is 0, whichever came first
-    if (wanted == aggregator::max) return IfFinite(0 - its[column.max]);
-    const double n = its[layout->rows] - Absent(group, part);
-    if (wanted == aggregator::n) return n;
-    if (n == 0) return kMissing;
-    if (wanted == aggregator::sum) return IfFinite(its[column.sum]);
-    const long double upper = its[column.halves];
-    return IfFinite(static_cast<double>((upper / kUpperScale + its[column.halves + 1]) / n));
+    const auto findEach = [&](auto find) {
+      for (std::uint32_t group = first; group < end; ++group, to += step) {
+        const double* const its = Of(group);
+        const double number = find(its, sums > 0 ? its[layout->rows] - Absent(group, part) : 0);
+        *to = std::isfinite(number) ? number : kMissing;
+      }
+    };
+    switch (wanted) {
+      case aggregator::n: return findEach([](const double*, double n) { return n; });
+      case aggregator::sum:
+        return findEach([&](const double* its, double n) { return n > 0 ? its[column.sum] : kMissing; });
+      case aggregator::mean:
+        return findEach([&](const double* its, double n) { return Mean(its + column.halves, n); });
+      // -0 is 0, whichever came first.
+      case aggregator::min: return findEach([&](const double* its, double) { return 0 + its[column.min]; });
+      default: return findEach([&](const double* its, double) { return 0 - its[column.max]; });
+    }
   }
   std::string_view TextOf(double) const override { return {}; }
 

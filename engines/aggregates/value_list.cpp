@@ -140,6 +140,15 @@ double ValueList::Mode(const ValueCodes& codes, bool always) {
   return isOne ? best->value : kMissing;
 }
 
+SummaryStats ValueList::Sums() const {
+  SummaryStats sums;
+  loose.ForEach([&](std::span<const double> values) { sums.Add(values); });
+  for (const auto& [value, count] : counted) {
+    sums.Merge({.n = count, .sum = count * value, .shift = value, .min = value, .max = value});
+  }
+  return sums;
+}
+
 double ValueList::Percentile(double percentage) {
   const WantedPlaces places({.percentages = {&percentage, 1}});
   double slots[2] = {kMissing, kMissing};

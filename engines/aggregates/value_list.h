@@ -9,6 +9,7 @@
 
 #include "engines/aggregates/number_chain.h"
 #include "engines/aggregates/value_codes.h"
+#include "numeric/statistics/summary_stats.h"
 
 namespace zolt {
 
@@ -36,6 +37,7 @@ class ValueList {
   // only one or `always` is set.
   double Mode(const ValueCodes& codes, bool always);
   double Percentile(double percentage);
+  SummaryStats Sums() const;
 
  private:
   struct Counted {

@@ -599,7 +599,7 @@ TEST_P(AggregateTest, KeepsTotalsOfColumnsApart) {
   }
   AddTable("T", {{U"few", few}, {U"many", many}, {U"small", small}, {U"tenths", tenths}, {U"large", large}});
   AggregationQuestion question;
-  for (const TextView column : {U"small", U"tenths", U"large"}) {
+  for (const TextView column : {U"large", U"small", U"tenths"}) {
     for (const std::uint32_t code : {a::n, a::mean, a::min, a::max})
       question.items.push_back({Text(column), code});
   }
@@ -608,7 +608,7 @@ TEST_P(AggregateTest, KeepsTotalsOfColumnsApart) {
     for (int time = 0; time < 3; ++time) {
       const auto tables = AskAggregates(address, {.table = "T", .by = {.columns = {name}}}, question);
       std::vector<std::vector<double>> all;
-      for (std::size_t k = 0; const std::vector<double>* const values : {&small, &tenths, &large}) {
+      for (std::size_t k = 0; const std::vector<double>* const values : {&large, &small, &tenths}) {
         std::map<double, std::vector<double>> groups;
         for (std::size_t i = 0; i < kRows; ++i) {
           if (!IsMissing((*keys)[i]) && !IsMissing((*values)[i])) groups[(*keys)[i]].push_back((*values)[i]);
@@ -630,6 +630,32 @@ TEST_P(AggregateTest, KeepsTotalsOfColumnsApart) {
       if (time == 0) first = all;
       ASSERT_TRUE(all == first) << time;
     }
+  }
+}
+
+// Beside a median, the spread is found in the lists of values, where those that come often are only counted.
+TEST_P(AggregateTest, FindsTheSpreadInLists) {
+  std::vector<double> g, x;
+  std::mt19937 random(7);
+  for (int i = 0; i < 60'000; ++i) {
+    g.push_back(i < 3 ? 3 + i / 2 : i % 3);
+    const double value =
+        g.back() == 0 ? 0.1 : 1e9 + static_cast<double>(random() % (g.back() == 1 ? 9 : 99'999));
+    x.push_back(i % 17 == 2 ? kMissing : value);
+  }
+  AddTable("T", {{U"g", g}, {U"x", x}});
+  namespace a = aggregator;
+  const auto ask = [&](std::uint32_t code, std::uint32_t other) {
+    const auto tables = AskAggregates(address, {.table = "T", .by = {.columns = {U"g"}}},
+                                      {.items = {{U"x", code}, {U"x", other}}});
+    const auto column =
+        std::ranges::find(tables.at(0).Columns(), FindAggregator(code)->heading, &QJTabColumn::Name);
+    std::vector<std::string> texts;
+    for (const double value : column->Numbers()) texts.push_back(NumberToText(value, 9));
+    return texts;
+  };
+  for (const std::uint32_t code : {a::std, a::stdErr, a::var, a::uss, a::css, a::t, a::prT, a::cv}) {
+    EXPECT_EQ(ask(code, a::q2), ask(code, a::nMiss)) << code;
   }
 }
 
