@@ -15,7 +15,8 @@ std::vector<Share> CutForCommonPass(const RowSource& source, std::size_t likely,
   constexpr std::size_t kFewest = 8, kMost = 64;             // pieces
   constexpr std::size_t kFewRows = 4, kEnoughRows = 48;      // of a group in a piece
   constexpr std::size_t kMostBytes = std::size_t{16} << 20;  // of its parts, or they would be in no cache
-  const std::size_t rowsOfGroup = static_cast<std::size_t>(source.file->LocalRows()) / likely;
+  const std::size_t rowsOfGroup =
+      likely == 0 ? 0 : static_cast<std::size_t>(source.file->LocalRows()) / likely;
   if (rowsOfGroup < kFewest * kFewRows || likely * bytesPerGroup > kMostBytes) return {};
   return DealRows(source, std::clamp(std::bit_floor(rowsOfGroup / kEnoughRows), kFewest, kMost));
 }
@@ -43,6 +44,7 @@ std::vector<std::uint32_t> NumberedKeys::Fill(std::size_t partition, GroupKeys& 
     return a.hash != b.hash ? a.hash < b.hash : numbers.KeyOf(a.number) < numbers.KeyOf(b.number);
   });
   std::vector<std::uint32_t> all;
+  all.reserve(entries.size());
   CommonNumbers::Key some[SelectedRows::kMost];
   std::uint32_t groups[SelectedRows::kMost];
   for (std::size_t count = 0; const Entry& entry : entries) {

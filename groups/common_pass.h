@@ -54,7 +54,7 @@ class CommonPass {
       : pool(workerPool),
         source(rows),
         pieces(std::move(itsPieces)),
-        ofRows(rows, sample, 2 * likely, pieces.size()),
+        ofRows(rows, sample, likely, pieces.size()),
         expected(likely + likely / 4),
         found(pieces.size()) {}
 

@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-constexpr double kManyGroups = 150'000;
+constexpr double kManyGroups = 150'000, kFewGroups = 20'000;
 
 // How often some values have come.
 class Sightings {
@@ -103,7 +103,8 @@ class RowsByLot {
   std::vector<Sightings> levels;
 };
 
-// What a process thinks: its rows speak for many groups or against them, then each key for many levels.
+// What a process thinks: its rows speak for many groups or against them, and against few; then each key for
+// many levels.
 Status Vote(const RowSource& rows, const GroupBy& groupBy, double owners, bool keepsValues,
             std::span<double> votes) {
   constexpr std::size_t kAtOnce = 128, kMostDrawn = 16'384;
@@ -122,8 +123,9 @@ Status Vote(const RowSource& rows, const GroupBy& groupBy, double owners, bool k
     RETURN_IF_FAILED(some.Draw(kAtOnce));
   } while (some.Seen() < kEnough && some.Drawn() < kMostDrawn && !areFew());
   votes[0] = !areFew() && some.OfGroups().Likely() >= least() ? some.Rows() : -some.Rows();
+  votes[1] = some.Seen() == 0 || some.OfGroups().Likely() > kFewGroups;
   for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
-    votes[i + 1] = some.OfLevels(i).Likely() > std::min(kFewLevels, some.Rows() * owners / kRowsOfLevel);
+    votes[i + 2] = some.OfLevels(i).Likely() > std::min(kFewLevels, some.Rows() * owners / kRowsOfLevel);
   }
   return {};
 }
@@ -134,8 +136,10 @@ Status ForeseeGroups(RequestContext& ccx, const Work& work, const GroupBy& group
                      GroupForecast& forecast) {
   forecast = {};
   const TableFile* const whole = work.table->file.get();
-  if (!whole || static_cast<double>(whole->globalRows) < kManyGroups) return {};
-  std::vector<double> votes(1 + groupBy.keys.size());
+  if (!whole) return {};
+  forecast.areFew = static_cast<double>(whole->globalRows) < kManyGroups;
+  if (forecast.areFew) return {};
+  std::vector<double> votes(2 + groupBy.keys.size());
   const Status status = AttemptTogether(ccx.Grid(), [&] {
     RowSource rows;
     RETURN_IF_FAILED(FindRows(ccx, work, rows));
@@ -145,7 +149,8 @@ Status ForeseeGroups(RequestContext& ccx, const Work& work, const GroupBy& group
   });
   RETURN_IF_FAILED(TellAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, votes)));
   forecast.areMany = votes[0] > 0;
-  for (const double against : std::span(votes).subspan(1)) forecast.haveFewLevels.push_back(against == 0);
+  forecast.areFew = !forecast.areMany && votes[1] == 0;
+  for (const double against : std::span(votes).subspan(2)) forecast.haveFewLevels.push_back(against == 0);
   return {};
 }
 

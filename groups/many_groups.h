@@ -10,11 +10,12 @@ namespace zolt {
 
 struct GroupForecast {
   bool areMany = false;
+  bool areFew = false;                // so that few workers can merge and finish them
   std::vector<bool> haveFewLevels{};  // the keys: so few that each worker can know them all
 };
 
 // Where each value of a row is kept anyway, groups are many however many rows they have. Nobody looks into
-// compressed blocks, whose groups count as few. Collective, and all get the same.
+// compressed blocks, whose groups are neither many nor few. Collective, and all get the same.
 Status ForeseeGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, bool keepsValues,
                      GroupForecast& forecast);
 

@@ -23,18 +23,20 @@ std::string NameOfNumbers(const RowSource& rows, const GroupKeys& keys) {
 struct NumbersOfRows::Kept final : MadeColumn {
   explicit Kept(const NumbersOfRows& all)
       : MadeColumn(all.numbers->Bytes() + all.used->size() + all.ofRows.size()),
+        likely(all.likely),
         numbers(all.numbers),
         used(all.used),
         ofRows(all.ofRows) {}
 
+  const std::size_t likely;
   const std::shared_ptr<CommonNumbers> numbers;  // to which nobody adds any
   const std::shared_ptr<std::vector<char>> used;
   const RowMemory ofRows;
 };
 
-NumbersOfRows::NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std::size_t most,
+NumbersOfRows::NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std::size_t itsLikely,
                              std::size_t finders)
-    : file(*rows.file), name(NameOfNumbers(rows, sample)) {
+    : file(*rows.file), likely(itsLikely), name(NameOfNumbers(rows, sample)) {
   bool wasAsked = false;
   const auto made = name.empty() ? nullptr : file.columns.FindMade(name, wasAsked);
   if (const auto* const kept = static_cast<const Kept*>(made.get())) {
@@ -44,13 +46,18 @@ NumbersOfRows::NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std
     areKnown = true;
     return;
   }
-  numbers = std::make_shared<CommonNumbers>(sample, most, finders);
+  numbers = std::make_shared<CommonNumbers>(sample, 2 * likely, finders);
   const std::size_t bytes = static_cast<std::size_t>(file.LocalRows()) * sizeof(std::uint32_t);
   if (!wasAsked || !file.Limit().HasSpare(static_cast<double>(bytes))) return;
   try {
-    ofRows = RowMemory(bytes);
+    ofRows = RowMemory(bytes, RowMemory::Pages::Lasting);
   } catch (const std::bad_alloc&) {  // they only save time
   }
+}
+
+std::size_t NumbersOfRows::WereLikely(const RowSource& rows, const GroupKeys& keys) {
+  const auto made = rows.file->columns.Made(NameOfNumbers(rows, keys));
+  return made ? static_cast<const Kept&>(*made).likely : 0;
 }
 
 void NumbersOfRows::Keep() {

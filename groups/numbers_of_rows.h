@@ -12,8 +12,10 @@ namespace zolt {
 
 class NumbersOfRows {
  public:
-  // As for CommonNumbers. `most` follows from the rows and their keys alone.
-  NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std::size_t most, std::size_t finders);
+  // As for CommonNumbers. How many keys are `likely` follows from the rows and their keys alone.
+  NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std::size_t itsLikely, std::size_t finders);
+  // What was thought then, if the numbers are there: nobody needs another sample. Else 0.
+  static std::size_t WereLikely(const RowSource& rows, const GroupKeys& keys);
 
   // Serves one thread.
   class Finder {
@@ -39,6 +41,7 @@ class NumbersOfRows {
   struct Kept;
 
   const TableFile& file;
+  const std::size_t likely;
   std::string name;  // there
   std::shared_ptr<CommonNumbers> numbers;
   std::mutex lock;  // of the next one

@@ -201,6 +201,9 @@ class GroupPass {
     GroupKeys keys(keyColumns);
     const bool isLarge = bytesPerGroup >= kLargeGroup;
     if (!isLarge && (!mayKeep || pieces.size() < kSamples)) return {};
+    const auto mayBeCommon = [&] { return CommonNumbers::Take(keys) && !(mayLeave && KeepsValues(fresh)); };
+    if (!isLarge && mayBeCommon() && BeCommon(keys, NumbersOfRows::WereLikely(source, keys), fresh))
+      return {};
     RowReader reader(source);
     const std::size_t samples = std::min(kSamples, pieces.size());
     std::size_t seen = 0;  // rows
@@ -219,15 +222,8 @@ class GroupPass {
     const std::size_t likely = LikelyCount(keys.Size(), seen), rows = RowsIn(pieces[0]) * pieces.size();
     const std::size_t most = std::min(rows / (likely * kRowsOfGroup), pieces.size());
     const bool areAtHand = most >= kSamples && likely * bytesPerGroup <= kNearCache && !KeepsValues(fresh);
-    const bool areSent = mayLeave && KeepsValues(fresh);
-    if constexpr (kMayBeCommon) {
-      // Codes of blocks find few groups as fast, unless their numbers can stay for the next question.
-      const bool isWorthIt = CommonNumbers::Take(keys) && !areSent && !(areAtHand && source.where);
-      std::vector<Share> few =
-          isWorthIt ? CutForCommonPass(source, likely, bytesPerGroup) : std::vector<Share>();
-      if (!few.empty())
-        common = std::make_unique<CommonPass<Parts>>(pool, source, std::move(few), keys, likely);
-    }
+    // Codes of blocks find few groups as fast, unless their numbers can stay for the next question.
+    if (mayBeCommon() && !(areAtHand && source.where)) (void)BeCommon(keys, likely, fresh);
     if (areAtHand) {
       mayKeep = false;
       pieces = DealRows(source, most);  // fewer, as the groups of each are to be merged
@@ -244,6 +240,16 @@ class GroupPass {
     if (!canWait || !mayShare) return {};
     levels = std::make_shared<std::vector<Levels>>(keyColumns.begin(), keyColumns.end());
     return {};
+  }
+
+  // False where that wouldn't pay.
+  bool BeCommon(const GroupKeys& sample, std::size_t likely, const Parts& fresh) {
+    if constexpr (kMayBeCommon) {
+      std::vector<Share> few = CutForCommonPass(source, likely, fresh.BytesPerGroup());
+      if (!few.empty())
+        common = std::make_unique<CommonPass<Parts>>(pool, source, std::move(few), sample, likely);
+    }
+    return common != nullptr;
   }
 
   // Lets all partitions know the levels that workers have met.

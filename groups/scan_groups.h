@@ -102,14 +102,19 @@ Status FindOwnGroups(RequestContext& ccx, const Work& work, const GroupBy& group
   });
 }
 
-// Finds nothing unless it leaves the grouping sorted. Collective.
+// Finds nothing unless it leaves the grouping sorted; else it may tell that fewer partitions will do.
+// Collective.
 template <typename Parts>
 Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh,
-                  Groups<Parts>& found) {
+                  Groups<Parts>& found, std::size_t* partitions = nullptr) {
   if constexpr (CanKeepRows<Parts> && TakesAnyOrder<Parts>) {
     if (!MayKeepRows(fresh)) return {};
     GroupForecast forecast;
     RETURN_IF_FAILED(IsWorthSorting(ccx, work, groupBy, KeepsValues(fresh), forecast));
+    // To make the usual ones takes longer than a few sums. On grids their number decides who owns a group.
+    constexpr std::size_t kFewPartitions = 8;
+    const bool isLittle = forecast.areFew && !KeepsValues(fresh) && !groupBy.keys.back().axis;
+    if (isLittle && partitions && ccx.Grid().Size() == 1) *partitions = kFewPartitions;
     if (!forecast.areMany) return {};
     SortedPass pass(ccx, work, groupBy, forecast);
     groupBy.sorted = pass.IsInOrder() ? Sorted::AsWanted : Sorted::Otherwise;
@@ -124,9 +129,9 @@ Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
 template <typename Parts>
 Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh,
                   Groups<Parts>& found, GroupsAt place) {
-  const std::size_t partitions = PartitionCount(ccx.Grid());
+  std::size_t partitions = PartitionCount(ccx.Grid());
   groupBy.sorted = Sorted::No;
-  if (groupBy.maySort) RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, fresh, found));
+  if (groupBy.maySort) RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, fresh, found, &partitions));
   const bool areSorted = groupBy.sorted != Sorted::No;
   if (areSorted && place == GroupsAt::TheirOwner) return {};
   groupBy.sorted = Sorted::No;

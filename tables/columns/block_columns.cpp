@@ -257,6 +257,12 @@ std::shared_ptr<const MadeColumn> BlockColumns::FindMade(const std::string& name
   return made.back().second;
 }
 
+std::shared_ptr<const MadeColumn> BlockColumns::Made(const std::string& name) const {
+  const std::lock_guard guard(lock);
+  const auto found = std::ranges::find(made, name, &Named::first);
+  return found == made.end() ? nullptr : found->second;
+}
+
 void BlockColumns::Keep(const std::string& name, std::shared_ptr<const MadeColumn> column) const {
   const std::lock_guard guard(lock);
   const auto found = std::ranges::find(made, name, &Named::first);

@@ -143,6 +143,7 @@ class BlockColumns {
   std::shared_ptr<BlockColumn> Find(const BlockColumn::Place& place, std::size_t rows) const;
   // Null where there is none of this name. It is worth keeping when somebody has asked for it before.
   std::shared_ptr<const MadeColumn> FindMade(const std::string& name, bool& wasAsked) const;
+  std::shared_ptr<const MadeColumn> Made(const std::string& name) const;  // the same without asking
   void Keep(const std::string& name, std::shared_ptr<const MadeColumn> column) const;
   std::size_t Bytes() const;
 
