@@ -11,4 +11,10 @@ std::vector<Share> CutForGroups(const RowSource& source) {
   return DealRows(source, static_cast<std::size_t>(std::max(few, rows / kMostRows)));
 }
 
+RowRun SampleOf(const RowRun& run, std::size_t lot) {
+  const auto choices = static_cast<std::size_t>(run.end - run.begin) / SelectedRows::kMost;
+  const std::size_t batch = choices == 0 ? 0 : HashOfKey({}, lot) % choices;
+  return {run.place, run.begin + static_cast<std::int64_t>(batch * SelectedRows::kMost), run.end};
+}
+
 }  // namespace zolt

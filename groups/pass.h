@@ -21,6 +21,10 @@ namespace zolt {
 // Into pieces that are worth a worker's while, whatever the number of workers.
 std::vector<Share> CutForGroups(const RowSource& source);
 
+// The rest of a run from a row that a lot chooses: values often come round in turns, and samples must not
+// keep step with them.
+RowRun SampleOf(const RowRun& run, std::size_t lot);
+
 // Some parts can't add rows that have waited.
 template <typename Parts>
 concept CanKeepRows = requires(Parts parts) {
@@ -158,7 +162,8 @@ class GroupPass {
     WorkerGroups& worker;
     std::size_t partitions;
     std::size_t rowCount;
-    bool keepsAll, mayKeep;
+    bool keepsAll;
+    std::size_t mostGroups;  // before rows are kept instead
     Parts parts;
     std::vector<KeptRows> kept{};
     CodeCounts counts{};
@@ -166,7 +171,7 @@ class GroupPass {
     void Add(const SelectedRows& rows) {
       if (!keepsAll && CountsRows(parts) && counts.Add(rows, worker)) return;
       if constexpr (CanKeepRows<Parts>) {
-        if (keepsAll || (mayKeep && worker.CountInPiece() >= kMostInPiece)) return Keep(rows);
+        if (keepsAll || worker.CountInPiece() >= mostGroups) return Keep(rows);
       }
       if constexpr (!KeepsAllRows<Parts>) {
         std::uint32_t groups[SelectedRows::kMost];
@@ -210,7 +215,7 @@ class GroupPass {
     for (std::size_t i = 0; i < samples; ++i) {
       const Share& piece = pieces[i * pieces.size() / samples];
       if (piece.empty() || piece.front().place->block->compressed) return {};
-      RETURN_IF_FAILED(reader.Open(piece.front()));
+      RETURN_IF_FAILED(reader.Open(SampleOf(piece.front(), i)));
       const SelectedRows* const rows = reader.Next();
       std::uint32_t groups[SelectedRows::kMost];
       if (!rows) continue;
@@ -225,7 +230,7 @@ class GroupPass {
     // Codes of blocks find few groups as fast, unless their numbers can stay for the next question.
     if (mayBeCommon() && !(areAtHand && source.where)) (void)BeCommon(keys, likely, fresh);
     if (areAtHand) {
-      mayKeep = false;
+      mostInPiece = 2 * likely;         // samples may err
       pieces = DealRows(source, most);  // fewer, as the groups of each are to be merged
       return {};
     }
@@ -264,7 +269,8 @@ class GroupPass {
     RowReader& reader = readers.Of(worker, source);
     WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen, levels != nullptr);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
-      PieceInWork piece{groups, partitions, RowsIn(pieces[i]), keepsAll, mayKeep, fresh.Fresh()};
+      PieceInWork piece{
+          groups, partitions, RowsIn(pieces[i]), keepsAll, mayKeep ? mostInPiece : kNoGroup, fresh.Fresh()};
       RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
       piece.Finish();
       std::size_t bytes = groups.CountInPiece() * piece.parts.BytesPerGroup();
@@ -335,6 +341,7 @@ class GroupPass {
   PerWorker<WorkerGroups> workers;
   bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on
   bool mayKeep = CanKeepRows<Parts>;
+  std::size_t mostInPiece = kMostInPiece;
   std::shared_ptr<std::vector<Levels>> levels;  // that partitions share; null: each has its own
   std::unique_ptr<CommonPass<Parts>> common;    // to be tried first
   std::vector<std::optional<FinishedPiece>> found;
