@@ -9,6 +9,9 @@
 namespace zolt {
 namespace {
 
+// Steps are told apart by their bits, and a value of -0 would get one of its own.
+double WithOneZero(double step) { return step + 0.0; }
+
 constexpr double kMostSteps = 0x1p53;
 
 // The whole number below a quotient, or the one that it has missed by a rounding.
@@ -43,7 +46,7 @@ class TimeAxis final : public Axis {
         IsAfter(moved, asked.windowToDate, asked.window, asked.windowUnit)) {
       return kMissing;
     }
-    const double step = CountIntervals(first, moved, asked.interval);
+    const double step = WithOneZero(CountIntervals(first, moved, asked.interval));
     // What differs from the last value by a rounding belongs to the same step.
     return moved == value ? std::clamp(step, 0.0, static_cast<double>(last)) : step;
   }
@@ -111,7 +114,7 @@ class NumberAxis final : public Axis {
     double inBin = std::max(value - start - bin * width, 0.0);
     if (!IsMissing(asked.partOffset)) inBin -= asked.partOffset;
     const bool isBeyond = !IsMissing(asked.partWidth) && CompareDoubleFuzzy(inBin, asked.partWidth) > 0;
-    return inBin < 0 || isBeyond ? kMissing : bin;
+    return inBin < 0 || isBeyond ? kMissing : WithOneZero(bin);
   }
   double Label(double step) const override {
     const double part = asked.label == Alignment::Middle ? 0.5 : asked.label == Alignment::End ? 1 : 0;

@@ -35,7 +35,7 @@ class FewRows {
     lines.Find(rows, ofRows);
     for (std::size_t i = 0; i < count; ++i) {
       const auto number = static_cast<std::uint32_t>(stepsOfRows.size());
-      stepsOfRows.push_back(steps[i] + 0.0);  // there is one zero
+      stepsOfRows.push_back(steps[i]);
       places[i] = &kept[number * length];
       if (ofRows[i] != kNoGroup) entries.push_back({OrderWord(stepsOfRows.back()), ofRows[i], number});
     }

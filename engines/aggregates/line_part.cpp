@@ -67,7 +67,6 @@ void LinePart::Grow(std::size_t count) {
 }
 
 std::uint32_t LinePart::FindOther(double step) {
-  step += 0.0;  // there is one zero
   const auto* const key = reinterpret_cast<const char*>(&step);
   const auto count = static_cast<std::uint32_t>(others.Size());
   std::uint32_t number = comeInOrder ? others.Find({key, sizeof step}) : others.FindOrAdd(key);

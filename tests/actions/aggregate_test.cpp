@@ -459,6 +459,25 @@ TEST_P(AggregateTest, KeepsStepsThatLieFarApartInTheirOrder) {
   }
 }
 
+// Texts can't wait as numbers do, so their rows go another way.
+TEST_P(AggregateTest, HasOneStepForBothZeros) {
+  AddTable("T", {{U"t", {0.0, -0.0, 0.0, -0.0, 1e6}},
+                 {U"g", {1, 1, 1, 1, 1}},
+                 {U"x", {1, 2, 3, 4, 5}},
+                 {U"who", {}, {"a", "b", "c", "d", "e"}}});
+  for (const Text column : {U"x", U"who"}) {
+    for (const Text interval : {U"", U"SECOND"}) {
+      AggregationQuestion question{.items = {{column, aggregator::n}}};
+      AggregateParms& steps = question.Every(U"t", interval).steps;
+      if (interval.empty()) steps.binStart = 0, steps.binEnd = 1;
+      steps.aggregateFlags = AggregateParms::kNoFilling;
+      const auto expected = ElementsAre(testing::EndsWith(" 4"), testing::EndsWith(" 1"));
+      EXPECT_THAT(Ask(question), expected);
+      EXPECT_THAT(Ask(question, {U"g"}), expected);
+    }
+  }
+}
+
 // The last days of January all fall on the last one of February, each at its own hour. So some come behind
 // the step of the last row, or before that of the first one.
 TEST_P(AggregateTest, LosesNoRowThatIsShiftedBeyondTheSteps) {
