@@ -110,6 +110,8 @@ class DealtBaskets {
       begins[item + 1] = begins[item] + (owners[item] == rank ? begins[item + 1] : 0);
     }
     AskForRoom(places, begins.back());
+    places.reserve(begins.back());
+    UseHugePages(places.data(), places.capacity() * sizeof places[0]);
     places.resize(begins.back());
     std::vector<std::uint32_t> next = begins;
     constexpr std::size_t kAtOnce = 1024;
@@ -181,6 +183,7 @@ class DealtBaskets {
     if (processes == 1) return use(0, entries);
     AskForRoom(wanted, entries.size() + 1);
     wanted.resize(std::max(wanted.size(), entries.size() + 1));
+    AskForRoom(ends, wanted.size());
     ends.resize(wanted.size());
     std::vector<std::size_t> served(processes);  // the last basket of each, from 1 on
     std::size_t count = 0;
