@@ -1,11 +1,7 @@
 // What a question takes of each process of a grid.
 #pragma once
 
-#include <unistd.h>
-
 #include <ctime>
-#include <fstream>
-#include <string>
 #include <vector>
 
 #include "bench/grid/server.h"
@@ -13,21 +9,16 @@
 
 namespace zolt {
 
-inline double ProcessorSeconds(pid_t process) {
-  constexpr int kBefore = 11;  // words between the name and the times
-  std::ifstream report("/proc/" + std::to_string(process) + "/stat");
-  std::string skipped;
-  std::getline(report, skipped, ')');
-  for (int i = 0; i < kBefore; ++i) report >> skipped;
-  double user = 0, system = 0;
-  report >> user >> system;
-  return (user + system) / static_cast<double>(sysconf(_SC_CLK_TCK));
+inline double SecondsOn(clockid_t clock) {
+  timespec now;
+  clock_gettime(clock, &now);
+  return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) / 1e9;
 }
 
-inline double SecondsOfThread() {
-  timespec now;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-  return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) / 1e9;
+inline double ProcessorSeconds(pid_t process) {
+  clockid_t clock;
+  clock_getcpuclockid(process, &clock);
+  return SecondsOn(clock);
 }
 
 // `general` is the process that talks to the client, who is in it, too: with his memory, but not his time.
@@ -41,9 +32,9 @@ void MeasureShares(benchmark::State& state, Ask ask) {
     peaks.emplace_back(std::vector{process});
     seconds.push_back(-ProcessorSeconds(process));
   }
-  seconds.back() += SecondsOfThread();
+  seconds.back() += SecondsOn(CLOCK_THREAD_CPUTIME_ID);
   Time(state, ask);
-  seconds.back() -= SecondsOfThread();
+  seconds.back() -= SecondsOn(CLOCK_THREAD_CPUTIME_ID);
   for (std::size_t i = 0; i < seconds.size(); ++i) {
     seconds[i] += ProcessorSeconds(ownProcesses[i]);
     memory.push_back(peaks[i].Growth() / (1 << 20));
