@@ -72,7 +72,7 @@ class CommonNumbers {
 
   std::size_t limit;  // of numbers
   std::size_t mask;   // of places
-  std::vector<std::uint64_t, AreaAllocator<std::uint64_t>> slots;
+  AreaVector<std::uint64_t> slots;
   std::vector<std::uint32_t> places;  // by number, behind the whole ones
   alignas(64) std::atomic<std::size_t> given = 0;
   std::atomic<std::size_t> unused = 0;

@@ -62,7 +62,7 @@ class ScorePerGroup {
 
  private:
   const ScoreRule* rule;
-  std::vector<Score, AreaAllocator<Score>> scores;  // where the rows of a pass have waited, if there are many
+  AreaVector<Score> scores;  // where the rows of a pass have waited, if there are many
 };
 
 }  // namespace zolt

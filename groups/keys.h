@@ -234,7 +234,7 @@ class GroupKeys {
   bool hidesValues;               // behind the texts of several columns
   Numbering combinations;         // of levels; with one column its levels are the groups
   std::vector<int> shifts;  // ends of the levels in a word, from its top on; empty: they stand side by side
-  std::vector<std::uint64_t, AreaAllocator<std::uint64_t>> listed;  // of groups that are listed; else none
+  AreaVector<std::uint64_t> listed;     // of groups that are listed; else none
   std::vector<std::uint32_t> levels;    // of the rows in work, one for each column
   std::vector<std::uint32_t> byColumn;  // the same, column by column
   CombinationTable table;

@@ -245,8 +245,8 @@ class Levels {
   std::size_t textWidth;
   std::string text;  // of the last new value; none at first, since it may be long
   Numbering identities;
-  std::optional<TextKeys> longTexts;            // in their place
-  std::vector<char, AreaAllocator<char>> raws;  // one a level, unless the texts show them
+  std::optional<TextKeys> longTexts;  // in their place
+  AreaVector<char> raws;              // one a level, unless the texts show them
   bool areExact = false;
   std::string labels;  // of the levels when they are bins
 

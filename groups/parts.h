@@ -110,7 +110,7 @@ class PartPerGroup {
 
  private:
   Part fresh;
-  std::vector<Part, AreaAllocator<Part>> parts;
+  AreaVector<Part> parts;
 };
 
 // When only the keys count.
@@ -223,7 +223,7 @@ class ColumnsPerGroup {
   }
 
   std::span<const ValuePlace> columns;
-  std::vector<Statistic, AreaAllocator<Statistic>> statistics;
+  AreaVector<Statistic> statistics;
 };
 
 }  // namespace zolt

@@ -46,7 +46,7 @@ class RowsPerGroup {
     begins.assign(groups + 1, 0);
     for (const std::uint32_t group : groupOf) ++begins[group + 1];
     std::partial_sum(begins.begin(), begins.end(), begins.begin());
-    std::vector<std::uint32_t> next(begins.begin(), begins.end() - 1);
+    AreaVector<std::uint32_t> next(begins.begin(), begins.end() - 1);
     rowsOf.resize(groupOf.size());
     for (std::uint32_t row = 0; row < groupOf.size(); ++row) rowsOf[next[groupOf[row]]++] = row;
   }
@@ -85,7 +85,7 @@ class RowsPerGroup {
     return std::span(blocks[row / kInBlock]).subspan(row % kInBlock * width, width);
   }
 
-  std::vector<std::uint32_t> groupOf;  // the rows
+  AreaVector<std::uint32_t> groupOf;  // the rows
 
  private:
   static constexpr std::size_t kInBlock = 1024;    // rows, which stay where they are when more come
@@ -111,8 +111,8 @@ class RowsPerGroup {
   }
 
   std::size_t width;
-  std::vector<std::vector<double>> blocks;    // of one row after the other
-  std::vector<std::uint32_t> begins, rowsOf;  // of groups
+  std::vector<AreaVector<double>> blocks;    // of one row after the other
+  AreaVector<std::uint32_t> begins, rowsOf;  // of groups
 };
 
 // Where ScanGroups has left rows in the processes that have them. Collective.

@@ -11,7 +11,7 @@ namespace zolt {
 namespace {
 
 using Word = std::uint64_t;
-using Words = std::vector<Word, AreaAllocator<Word>>;
+using Words = AreaVector<Word>;
 
 // A range is so large that its lists lie in huge pages, and is cut further into slices that a near cache
 // holds.

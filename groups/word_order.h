@@ -14,7 +14,7 @@ struct WordEntry {
   std::uint32_t partition;
   std::uint32_t number;
 };
-using WordEntries = std::vector<WordEntry, AreaAllocator<WordEntry>>;
+using WordEntries = AreaVector<WordEntry>;
 
 // Those with the same word keep their order.
 void SortByWord(WordEntries& entries);

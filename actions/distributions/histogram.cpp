@@ -178,7 +178,7 @@ class HistogramMaker {
     RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, all, columns, {percentages}, found));
     const SummaryStats& stats = found.stats[0];
     if (stats.n == 0) return {};
-    answer.edges = std::move(found.values);
+    answer.edges.assign(found.values.begin(), found.values.end());
     answer.edges.insert(answer.edges.begin(), stats.min);
     answer.edges.push_back(JustAbove(stats.max));
     return {};

@@ -60,8 +60,9 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   answer.groupBy.maySort = true;
   const bool isTable = WantsTable(ccx);
-  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, {question.percentages},
-                                   answer.found, isTable ? KnownTo::TheirOwner : KnownTo::General));
+  const Cuts cuts{.percentages = question.percentages, .withStats = false};
+  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, cuts, answer.found,
+                                   isTable ? KnownTo::TheirOwner : KnownTo::General));
   if (isTable) return Tabulate(ccx, question, answer);
   constexpr std::size_t kMostRecords = std::numeric_limits<std::int32_t>::max();
   return AtGeneral(ccx,

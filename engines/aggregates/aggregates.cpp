@@ -363,7 +363,7 @@ class Accumulation final : public Accumulator {
   const std::shared_ptr<const Rule> rule;
   const bool hasBounds = codes.Column().HasBounds();
   ListRoom room;  // of the lists
-  std::vector<State, AreaAllocator<State>> states;
+  AreaVector<State> states;
   std::size_t listedBytes = 0;  // about
 };
 

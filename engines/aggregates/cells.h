@@ -117,7 +117,7 @@ class Cells {
   }
 
   std::size_t numberCount, textCount;
-  std::vector<double, AreaAllocator<double>> numbers;
+  AreaVector<double> numbers;
   std::vector<std::string> texts;
   std::size_t rowCount = 0, groupCount = 0;
   bool isLinked = false;            // otherwise each row is that of the group with its number

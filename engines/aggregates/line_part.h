@@ -80,8 +80,8 @@ class LinePart {
   bool comeInOrder = false;            // then no step that is new comes again after another one
   std::vector<std::uint8_t> haveRows;  // of the steps that are expected
   Numbering others{sizeof(double)};    // steps, which stand behind them
-  std::vector<LineMark, AreaAllocator<LineMark>> marks;  // of each row
-  RowMemory room;                                        // of the items
+  AreaVector<LineMark> marks;          // of each row
+  RowMemory room;                      // of the items
   std::span<WindowItem> items;
   std::optional<Aggregates> sum;
   std::optional<WindowItem> total;

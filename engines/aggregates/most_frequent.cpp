@@ -44,7 +44,7 @@ class Times {
   double operator[](std::uint32_t value) const { return times[value]; }
 
  private:
-  std::vector<double, AreaAllocator<double>> times;
+  AreaVector<double> times;
 };
 
 MostFrequent FindIn(const ByGroup<Times>& values, bool areTexts) {

@@ -49,7 +49,7 @@ class NumberChain {
       visit(std::span<const double>(link->Numbers() + skipped, count - skipped));
     }
   }
-  using Numbers = std::vector<double, AreaAllocator<double>>;
+  using Numbers = AreaVector<double>;
   Numbers All() const {
     Numbers all;
     AskForRoom(all, Size());

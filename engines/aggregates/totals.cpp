@@ -297,8 +297,8 @@ class Totals final : public Accumulator {
   const std::shared_ptr<const TotalsLayout> layout;
   const std::size_t sums = layout->sums, width = layout->width;
   std::size_t count = 0;  // of groups
-  std::vector<double, AreaAllocator<double>> numbers;
-  std::vector<double, AreaAllocator<double>> absent;  // rows without a value, by column; empty: none so far
+  AreaVector<double> numbers;
+  AreaVector<double> absent;  // rows without a value, by column; empty: none so far
 };
 
 }  // namespace

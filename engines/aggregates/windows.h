@@ -34,7 +34,7 @@ struct WindowItem {
   std::uint32_t number;
   Aggregates* parts;
 };
-using WindowItems = std::vector<WindowItem, AreaAllocator<WindowItem>>;
+using WindowItems = AreaVector<WindowItem>;
 
 // Whether a step is in the window of a later one.
 bool IsInWindow(const Axis& axis, const WindowRule& rule, double step, double later);

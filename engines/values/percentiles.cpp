@@ -401,19 +401,18 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                        const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found,
                        KnownTo whom) {
   const std::vector<ValuePlace> places = PlacesOf(columns);
-  const std::int64_t rows = ccx.Grid().Maximum(work.file ? work.file->LocalRows() : 0);
-  bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(places), 1);
-  if (!groupBy.keys.empty() && areFew) {
-    RETURN_IF_FAILED(SortGroups(ccx, work, groupBy, places, cuts, whom, found, areFew));
-    if (areFew && (whom != KnownTo::All || ccx.Grid().Size() == 1)) return {};
+  if (!groupBy.keys.empty()) {
+    bool areFound;
+    RETURN_IF_FAILED(SortGroups(ccx, work, groupBy, places, cuts, whom, found, areFound));
+    if (areFound && (whom != KnownTo::All || ccx.Grid().Size() == 1)) return {};
     if (!ccx.instance.TalksToClients()) found.groups = GroupKeys(groupBy.keys);
-    KnownSeries known{found, columns.size(), columns.size() * cuts.Count()};
-    if (areFew) return ShareObject(ccx.Grid(), known);
+    KnownSeries known{found, cuts.withStats ? columns.size() : 0, columns.size() * cuts.Count()};
+    if (areFound) return ShareObject(ccx.Grid(), known);
   }
   if (groupBy.keys.empty() && !groupBy.IsTooMany(1)) {
     ColumnWise<SummaryStats> all{places, std::vector<SummaryStats>(places.size())};
     RETURN_IF_FAILED(RowScan(ccx, work).Run(all));
-    found.stats = std::move(all.results);
+    found.stats.assign(all.results.begin(), all.results.end());
     return PlaceSearch(ccx, work, places, cuts, found).Run();
   }
   Groups<ColumnsPerGroup<SummaryStats>> groups;

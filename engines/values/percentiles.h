@@ -10,6 +10,7 @@
 #include "groups/group_by.h"
 #include "numeric/statistics/summary_stats.h"
 #include "request/request.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 
@@ -19,14 +20,15 @@ struct Cuts {
   // Or the boundaries between so many parts, from the one with the largest values on. All have the same
   // number of values, rounded up, but for the last ones.
   std::int32_t parts = 0;
+  bool withStats = true;  // otherwise those of the series may be left out
 
   std::size_t Count() const { return parts > 0 ? static_cast<std::size_t>(parts) - 1 : percentages.size(); }
 };
 
 struct Percentiles {
-  GroupKeys groups{{}};             // in the order that the request asks for; one without keys for all rows
-  std::vector<SummaryStats> stats;  // of each column in the first group, then in the second, ...
-  std::vector<double> values;       // for each of these one a cut; missing where it has no values
+  GroupKeys groups{{}};            // in the order that the request asks for; one without keys for all rows
+  AreaVector<SummaryStats> stats;  // of each column in the first group, then in the second, ...
+  AreaVector<double> values;       // for each of these one a cut; missing where it has no values
 };
 
 // Who needs what is found: the process that talks to the client, so that others may get nothing; all of them

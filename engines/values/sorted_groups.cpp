@@ -25,11 +25,11 @@ class ValuesPerGroup : public RowsPerGroup {
   // the rows and the number of those that miss.
   template <typename Visit>
   void ForEach(std::size_t column, std::size_t groups, Visit visit) const {
-    std::vector<std::size_t> starts(groups + 1);
+    AreaVector<std::size_t> starts(groups + 1);
     for (const std::uint32_t group : groupOf) ++starts[group + 1];
     std::partial_sum(starts.begin(), starts.end(), starts.begin());
-    std::vector<std::size_t> ends = starts;
-    std::vector<double> sorted(groupOf.size());
+    AreaVector<std::size_t> ends = starts;
+    AreaVector<double> sorted(groupOf.size());
     for (std::size_t i = 0; i < groupOf.size(); ++i) {
       const double value = Numbers(i)[column];
       std::size_t& end = ends[groupOf[i]];
@@ -50,60 +50,97 @@ class ValuesPerGroup : public RowsPerGroup {
 // What is found in some columns of each group.
 class SeriesPerGroup {
  public:
-  SeriesPerGroup(std::size_t itsColumns, std::size_t itsCuts) : columns(itsColumns), cuts(itsCuts) {}
+  static constexpr bool kTakesAnyOrder = true;
 
-  std::size_t BytesPerGroup() const { return columns * (sizeof(SummaryStats) + cuts * sizeof(double)); }
-  void Grow(std::size_t groups) {
-    AskForRoom(stats, groups * columns);
-    AskForRoom(values, groups * columns * cuts);
-    stats.resize(groups * columns);
-    values.resize(groups * columns * cuts, kMissing);
+  // The columns and what the cuts show are the caller's.
+  SeriesPerGroup(std::span<const ValuePlace> itsColumns, const Cuts& itsCuts, bool itsMayKeepAll)
+      : columns(itsColumns), cuts(itsCuts), mayKeepAll(itsMayKeepAll) {}
+
+  std::size_t StatsOfGroup() const { return cuts.withStats ? columns.size() : 0; }
+  std::size_t ValuesOfGroup() const { return columns.size() * cuts.Count(); }
+  std::size_t BytesPerGroup() const {
+    return StatsOfGroup() * sizeof(SummaryStats) + ValuesOfGroup() * sizeof(double);
   }
-  SeriesPerGroup Fresh() const { return {columns, cuts}; }
+  void Grow(std::size_t groups) {
+    AskForRoom(stats, groups * StatsOfGroup());
+    AskForRoom(values, groups * ValuesOfGroup());
+    stats.resize(groups * StatsOfGroup());
+    values.resize(groups * ValuesOfGroup(), kMissing);
+  }
+  SeriesPerGroup Fresh() const { return {columns, cuts, mayKeepAll}; }
+
+  // Takes the values that a group has in a column, whose order it changes, and the number of those that miss.
+  auto Finder(std::size_t column) {
+    return [this, column, places = WantedPlaces(cuts), slots = std::vector<double>(2 * cuts.Count())](
+               std::size_t group, std::span<double> present, std::size_t missing) mutable {
+      const std::size_t series = group * columns.size() + column;
+      if (cuts.withStats) {
+        stats[series].Add(present);
+        stats[series].nMiss = static_cast<double>(missing);
+      }
+      if (present.empty()) return;
+      places.Fill(std::ssize(present), 0, present, slots.data());
+      double* value = &values[series * cuts.Count()];
+      for (std::size_t slot = 0; slot < slots.size(); slot += 2) *value++ = places.Between(&slots[slot]);
+    };
+  }
+  void Find(const ValuesPerGroup& rows, std::size_t groups) {
+    Grow(groups);
+    for (std::size_t column = 0; column < columns.size(); ++column)
+      rows.ForEach(column, groups, Finder(column));
+  }
+
+  // For a sorted pass only, which brings all rows of a group together.
+  bool KeepsValues() const { return mayKeepAll; }
+  std::size_t KeptLength() const { return columns.size() * sizeof(double); }
+  void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
+  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+    AreaVector<double> present;
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+      auto find = Finder(column);
+      for (std::size_t begin = 0, end = 0; begin < groups.size(); begin = end) {
+        for (present.clear(); end < groups.size() && groups[end] == groups[begin]; ++end) {
+          double value;
+          std::memcpy(&value, rows + end * stride + column * sizeof value, sizeof value);
+          if (!IsMissing(value)) present.push_back(value);
+        }
+        find(groups[begin], present, end - begin - present.size());
+      }
+    }
+  }
+
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const {
-    for (std::size_t i = 0; i < columns; ++i) Append(bytes, stats[group * columns + i]);
-    for (std::size_t i = 0; i < columns * cuts; ++i) Append(bytes, values[group * columns * cuts + i]);
+    for (const SummaryStats& each : std::span(stats).subspan(group * StatsOfGroup(), StatsOfGroup())) {
+      Append(bytes, each);
+    }
+    for (std::size_t i = 0; i < ValuesOfGroup(); ++i) Append(bytes, values[group * ValuesOfGroup() + i]);
   }
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
     bool isWhole = true;
-    for (std::size_t i = 0; i < columns; ++i) isWhole &= TakeValue(bytes, stats[group * columns + i]);
-    for (std::size_t i = 0; i < columns * cuts; ++i) {
-      isWhole &= TakeValue(bytes, values[group * columns * cuts + i]);
-    }
+    const auto take = [&](auto& all, std::size_t count) {
+      for (std::size_t i = 0; i < count; ++i) isWhole &= TakeValue(bytes, all[group * count + i]);
+    };
+    take(stats, StatsOfGroup());
+    take(values, ValuesOfGroup());
     return isWhole ? Status() : ZOLT_E_INVALID_OPTION;
   }
 
-  std::vector<SummaryStats> stats;
-  std::vector<double> values;
+  AreaVector<SummaryStats> stats;
+  AreaVector<double> values;
 
  private:
-  std::size_t columns, cuts;
+  std::span<const ValuePlace> columns;
+  Cuts cuts;
+  bool mayKeepAll;  // values, even of groups that have many
 };
 
-SeriesPerGroup FindSeries(const ValuesPerGroup& parts, std::size_t groups, std::size_t columns,
-                          const Cuts& cuts) {
-  SeriesPerGroup found(columns, cuts.Count());
-  found.Grow(groups);
-  const WantedPlaces places(cuts);
-  std::vector<double> slots(places.Slots());
-  for (std::size_t column = 0; column < columns; ++column) {
-    const auto choose = [&](std::size_t group, std::span<double> present, std::size_t missing) {
-      const std::size_t series = group * columns + column;
-      found.stats[series].Add(present);
-      found.stats[series].nMiss = static_cast<double>(missing);
-      if (present.empty()) return;
-      places.Fill(static_cast<std::int64_t>(present.size()), 0, present, slots.data());
-      double* value = &found.values[series * cuts.Count()];
-      for (std::size_t slot = 0; slot < slots.size(); slot += 2) *value++ = places.Between(&slots[slot]);
-    };
-    parts.ForEach(column, groups, choose);
-  }
-  return found;
-}
+// Of a process that has them in memory.
+constexpr std::int64_t kMostSorted = 1 << 24;  // values
 
 // Brings all values to the owners of their groups. `areFew` is false where one of them would get too many.
 Status BringToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerGroup>& groups, bool& areFew) {
   Communicator& grid = ccx.Grid();
+  areFew = true;
   if (grid.Size() == 1) return {};
   std::vector<double> ofOwners(static_cast<std::size_t>(grid.Size()));
   for (std::size_t i = 0; i < groups.partitions.size(); ++i) {
@@ -113,6 +150,26 @@ Status BringToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerG
   AddOverGrid(grid, ofOwners);
   areFew = std::ranges::max(ofOwners) <= static_cast<double>(kMostSorted);
   return areFew ? BringRowsToOwners(ccx, groups) : Status();
+}
+
+// Where rows look for their groups. Collective.
+Status FindInLists(RequestContext& ccx, const Work& work, GroupBy& groupBy,
+                   std::span<const ValuePlace> columns, const SeriesPerGroup& fresh,
+                   Groups<SeriesPerGroup>& series, bool& areFew) {
+  Groups<ValuesPerGroup> groups;
+  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::TheirOwner));
+  RETURN_IF_FAILED(BringToOwners(ccx, columns.size(), groups, areFew));
+  if (!areFew) return {};
+  return Agreed(ccx, [&] {
+    series = Groups<SeriesPerGroup>(groupBy.keys, fresh, groups.partitions.size());
+    return RunJobs(ccx.Workers(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
+      auto& [keys, parts] = groups.partitions[i];
+      series.partitions[i].parts.Find(parts, keys.Size());
+      series.partitions[i].keys = std::move(keys);
+      parts = parts.Fresh();
+      return Status();
+    });
+  });
 }
 
 // Nobody looks for sorted groups, which saves the most where they are the levels of a single key.
@@ -130,18 +187,20 @@ GroupKeys KeysInOrder(const GroupBy& groupBy, const Groups<SeriesPerGroup>& grou
 }
 
 // In the order of their groups.
-Status PutInOrder(RequestContext& ccx, const GroupBy& groupBy, std::size_t columns, const Cuts& cuts,
+Status PutInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerGroup& fresh,
                   const Groups<SeriesPerGroup>& groups, Percentiles& found) {
+  RETURN_IF_FAILED(
+      TablesOf(ccx).Limit().CheckForWork(static_cast<double>(groups.Size() * fresh.BytesPerGroup())));
   const std::vector<GroupPlace> order = OrderGroups(groups, groupBy.orders);
-  found.stats.resize(order.size() * columns);
-  found.values.resize(found.stats.size() * cuts.Count());
+  found.stats.resize(order.size() * fresh.StatsOfGroup());
+  found.values.resize(order.size() * fresh.ValuesOfGroup());
   const auto copy = [&](std::size_t i) {
     const SeriesPerGroup& all = groups.partitions[order[i].partition].parts;
     const auto copyOf = [&](const auto& from, auto& to, std::size_t count) {
       std::copy_n(from.data() + order[i].number * count, count, to.data() + i * count);
     };
-    copyOf(all.stats, found.stats, columns);
-    copyOf(all.values, found.values, columns * cuts.Count());
+    copyOf(all.stats, found.stats, fresh.StatsOfGroup());
+    copyOf(all.values, found.values, fresh.ValuesOfGroup());
   };
   constexpr std::size_t kOfAJob = 4096;  // groups whose results are copied; their keys are numbered meanwhile
   const std::size_t jobs = 1 + (order.size() + kOfAJob - 1) / kOfAJob;
@@ -159,28 +218,20 @@ Status PutInOrder(RequestContext& ccx, const GroupBy& groupBy, std::size_t colum
 
 Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                   std::span<const ValuePlace> columns, const Cuts& cuts, KnownTo whom, Percentiles& found,
-                  bool& areFew) {
-  Groups<ValuesPerGroup> groups;
-  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::TheirOwner));
-  RETURN_IF_FAILED(BringToOwners(ccx, columns.size(), groups, areFew));
-  if (!areFew) return {};
-  const SeriesPerGroup fresh(columns.size(), cuts.Count());
-  Groups<SeriesPerGroup> series(groupBy.keys, fresh, groups.partitions.size());
-  const Status sorted = Agreed(ccx, [&] {
-    const auto bytes = static_cast<double>(groups.Size() * fresh.BytesPerGroup());
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * bytes));  // by partition, then in order
-    return RunJobs(ccx.Workers(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
-      auto& [keys, parts] = groups.partitions[i];
-      series.partitions[i].parts = FindSeries(parts, keys.Size(), columns.size(), cuts);
-      series.partitions[i].keys = std::move(keys);
-      parts = parts.Fresh();
-      return Status();
-    });
-  });
-  RETURN_IF_FAILED(sorted);
+                  bool& areFound) {
+  const std::int64_t rows = ccx.Grid().Maximum(work.file ? work.file->LocalRows() : 0);
+  const bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(columns), 1);
+  // Groups of a few rows each are sorted however many they are: a search would need more than their values.
+  const SeriesPerGroup fresh(columns, cuts, areFew);
+  Groups<SeriesPerGroup> series;
+  groupBy.sorted = Sorted::No;
+  if (std::exchange(groupBy.maySort, false)) RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, fresh, series));
+  areFound = groupBy.sorted != Sorted::No;
+  if (!areFound && areFew)
+    RETURN_IF_FAILED(FindInLists(ccx, work, groupBy, columns, fresh, series, areFound));
+  if (!areFound) return {};
 
-  groups = {};
-  const auto putInOrder = [&] { return PutInOrder(ccx, groupBy, columns.size(), cuts, series, found); };
+  const auto putInOrder = [&] { return PutInOrder(ccx, groupBy, fresh, series, found); };
   if (whom == KnownTo::TheirOwner) return Agreed(ccx, putInOrder);
   if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, series, GroupsAt::General));
   return AtGeneral(ccx, putInOrder);

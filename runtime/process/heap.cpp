@@ -21,6 +21,9 @@ namespace {
 
 constexpr int kMostAtHand = 256 << 20;  // bytes
 constexpr std::size_t kHugePage = std::size_t{2} << 20;
+// Lists of partitions are seldom longer than a megabyte, but many. Fresh small pages for them would take
+// longer than what is done there.
+constexpr std::size_t kLongList = std::size_t{64} << 10;  // bytes
 
 // Where another heap takes the place of the usual one, nobody has prepared that yet. Threads that were the
 // first to ask it for something, at the same moment, would break it.
@@ -183,6 +186,15 @@ void UseHugePages(void* memory, std::size_t bytes) {
 }
 
 void FreeArea(void* area, std::size_t bytes) { Spare().Free(area, bytes); }
+
+void* TakeListMemory(std::size_t bytes) {
+  void* const memory = bytes < kLongList ? ::operator new(bytes) : TakeArea(bytes);
+  return memory ? memory : throw std::bad_alloc();
+}
+
+void FreeListMemory(void* memory, std::size_t bytes) {
+  bytes < kLongList ? ::operator delete(memory) : FreeArea(memory, bytes);
+}
 
 void KeepMemoryAtHand() {
   Spare().Begin();

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstddef>
 #include <new>
+#include <vector>
 
 namespace zolt {
 
@@ -18,7 +19,10 @@ void FreeArea(void* area, std::size_t bytes);
 // For other memory that nobody has touched yet: it comes in huge pages, too.
 void UseHugePages(void* memory, std::size_t bytes);
 
-// For vectors: the large ones lie in such areas.
+// For lists: those of more than a few pages lie in such areas. Throws std::bad_alloc.
+void* TakeListMemory(std::size_t bytes);
+void FreeListMemory(void* memory, std::size_t bytes);
+
 template <typename Item>
 struct AreaAllocator {
   using value_type = Item;
@@ -27,21 +31,12 @@ struct AreaAllocator {
   template <typename Other>
   AreaAllocator(const AreaAllocator<Other>&) {}
 
-  Item* allocate(std::size_t count) {
-    const std::size_t bytes = count * sizeof(Item);
-    void* const area = bytes < kLarge ? ::operator new(bytes) : TakeArea(bytes);
-    if (!area) throw std::bad_alloc();
-    return static_cast<Item*>(area);
-  }
-  void deallocate(Item* area, std::size_t count) {
-    const std::size_t bytes = count * sizeof(Item);
-    bytes < kLarge ? ::operator delete(area) : FreeArea(area, bytes);
-  }
+  Item* allocate(std::size_t count) { return static_cast<Item*>(TakeListMemory(count * sizeof(Item))); }
+  void deallocate(Item* items, std::size_t count) { FreeListMemory(items, count * sizeof(Item)); }
   friend bool operator==(const AreaAllocator&, const AreaAllocator&) { return true; }
-
- private:
-  static constexpr std::size_t kLarge = std::size_t{1} << 20;
 };
+template <typename Item>
+using AreaVector = std::vector<Item, AreaAllocator<Item>>;
 
 // From now on the process keeps what is freed until somebody gives it back.
 void KeepMemoryAtHand();

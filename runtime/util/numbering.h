@@ -108,7 +108,7 @@ class Numbering {
     std::uint32_t number = kNone;
     std::uint32_t shown = kNone;  // instead of the number
   };
-  using Slots = std::vector<Slot, AreaAllocator<Slot>>;
+  using Slots = AreaVector<Slot>;
 
   template <typename Piece>
   static std::uint64_t Load(const char* from) {
@@ -158,7 +158,7 @@ class Numbering {
   std::size_t size = 0;
   std::size_t mask;
   Slots slots;
-  std::vector<char, AreaAllocator<char>> values;
+  AreaVector<char> values;
 };
 
 inline std::uint64_t Numbering::Mix(std::uint64_t word, std::uint64_t by) {
