@@ -21,12 +21,21 @@ inline double ProcessorSeconds(pid_t process) {
   return SecondsOn(clock);
 }
 
+// The host of a virtual machine takes back pages that have been free for some seconds, and needs ten times as
+// long to give them again. Without this, luck would decide which process seems to do more.
+inline void RefreshFreePages() {
+  constexpr std::size_t kBytes = std::size_t{1} << 30;
+  AreaVector<char> pages(kBytes);
+  benchmark::DoNotOptimize(pages.data());
+}
+
 // `general` is the process that talks to the client, who is in it, too: with his memory, but not his time.
 // The others are the workers with the most and the least to do; all in processor seconds, and in mebibytes
 // the most memory that one of them took.
 template <typename Ask>
 void MeasureShares(benchmark::State& state, Ask ask) {
-  std::vector<MemoryPeak> peaks;
+  RefreshFreePages();
+  std::vector<MemoryPeak> peaks;  // which give them back
   std::vector<double> seconds, memory;
   for (const pid_t process : ownProcesses) {
     peaks.emplace_back(std::vector{process});
