@@ -93,12 +93,14 @@ class MailDelivery {
       if (i == own) continue;
       AskForRoom(lists[i], sent[i].ofList);
       lists[i].reserve(sent[i].ofList);
+      const auto write = [&](PartitionMail::Bytes bytes) {
+        lists[i].insert(lists[i].end(), bytes.begin(), bytes.end());
+      };
       for (const PartitionMail::Letter& letter : mail.out[i]) {
         const LetterHead head = HeadOf(letter);
         const PartitionMail::Bytes bytes = BytesOf(letter);
-        Append(lists[i], head);
-        head.IsShort() ? void(lists[i].insert(lists[i].end(), bytes.begin(), bytes.end()))
-                       : longOut.Add(i, bytes);
+        write(std::as_bytes(std::span(&head, 1)));
+        head.IsShort() ? write(bytes) : longOut.Add(i, bytes);
       }
     }
   }
@@ -150,7 +152,7 @@ class MailDelivery {
   const std::size_t members = static_cast<std::size_t>(grid.Size());
   const std::size_t own = static_cast<std::size_t>(grid.Rank());
   std::vector<MailSize> sent = std::vector<MailSize>(members), received = sent;
-  std::vector<std::vector<std::byte>> lists{members};
+  std::vector<AreaVector<std::byte>> lists{members};
   std::vector<Communicator::Room> listsIn;
   PartsOfMembers<Communicator::Bytes> longOut{members};
   PartsOfMembers<Communicator::Room> longIn{members};
@@ -159,10 +161,9 @@ class MailDelivery {
 
 }  // namespace
 
-void PartitionMail::Lend(Communicator& grid, std::size_t partition, const KeptRows& rows) {
-  std::vector<Letter>& letters = out[static_cast<std::size_t>(OwnerOf(grid, partition))];
+void PartitionMail::Lend(std::size_t owner, std::size_t partition, const KeptRows& rows) {
   rows.ForEach([&](const char* first, std::size_t bytes) {
-    if (bytes > 0) letters.push_back({partition, {}, std::as_bytes(std::span(first, bytes))});
+    if (bytes > 0) out[owner].push_back({partition, {}, std::as_bytes(std::span(first, bytes))});
   });
 }
 

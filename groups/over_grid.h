@@ -34,8 +34,8 @@ class PartitionMail {
   std::vector<std::vector<Letter>> out;  // for each process
   std::vector<std::vector<Bytes>> in;    // by partition, those of one in the order of the senders
 
-  // Letters with these rows for the owner of a partition.
-  void Lend(Communicator& grid, std::size_t partition, const KeptRows& rows);
+  // Letters with these rows of a partition.
+  void Lend(std::size_t owner, std::size_t partition, const KeptRows& rows);
   // Collective. What was to be sent to others is gone then.
   Status Exchange(Communicator& grid, std::size_t partitions);
 

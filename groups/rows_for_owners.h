@@ -88,7 +88,8 @@ class RowsForOwners {
     if (some.empty() || rowCount == 0) return {};
     RETURN_IF_FAILED(RowScan(pool, source, {some.begin(), some.end()}).Run(waiting));
     for (std::size_t i = 0; i < waiting.partitions; ++i) {
-      for (const std::vector<KeptRows>& piece : waiting.pieces) mail.Lend(ccx.Grid(), i, piece[i]);
+      const auto owner = static_cast<std::size_t>(OwnerOf(ccx.Grid(), i));
+      for (const std::vector<KeptRows>& piece : waiting.pieces) mail.Lend(owner, i, piece[i]);
     }
     return {};
   }

@@ -184,16 +184,14 @@ Status AggregateLine(RequestContext& ccx, const Aggregates& fresh, bool ofEachRo
   CutLine line(ccx, {answer.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
   RETURN_IF_FAILED(line.Scan());
   answer.groupBy.sorted = Sorted::AsWanted;
-  return Agreed(ccx, [&] {
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
     answer.groups = Groups<Cells>(answer.groupBy.keys, FreshCells(plan), line.Partitions());
-    return RunJobs(ccx.Workers(), line.Partitions(), line.Partitions(), [&](std::size_t i) {
-      if (OwnerOf(ccx.Grid(), i) != ccx.Grid().Rank()) return Status();
-      CutLine::Section section = line.SectionOf(i);
-      auto& [keys, cells] = answer.groups.partitions[i];
-      Finisher(answer, cells).Finish(section, ofEachRow);
-      keys = std::move(section.keys);
-      return Status();
-    });
+    return Status();
+  }));
+  return line.ForSections([&](std::size_t i, CutLine::Section& section) {
+    auto& [keys, cells] = answer.groups.partitions[i];
+    Finisher(answer, cells).Finish(section, ofEachRow);
+    keys = std::move(section.keys);
   });
 }
 

@@ -1,44 +1,96 @@
 #include "engines/aggregates/cut_line.h"
 
 #include <algorithm>
-#include <limits>
 #include <numeric>
 
 namespace zolt {
+namespace {
+
+// An outline on its way. The total follows.
+struct OutlineHead {
+  double first, last;
+  std::uint32_t part, hasTotal;
+};
+
+}  // namespace
 
 CutLine::CutLine(RequestContext& request, const LineQuestion& itsQuestion)
-    : ccx(request), question(itsQuestion), axis(*question.Time().axis), nothing(question.fresh.Fresh()) {
+    : ccx(request),
+      question(itsQuestion),
+      axis(*question.Time().axis),
+      nothing(question.fresh.Fresh()),
+      totals(question.fresh.Fresh()) {
   nothing.Grow(1);
 }
 
 Status CutLine::Scan() {
-  constexpr std::int64_t kNone = std::numeric_limits<std::int64_t>::min();
   constexpr std::size_t kWorthAWorker = 4096;  // items
   RETURN_IF_FAILED(ScanLine(ccx, question, line));
-  std::int64_t last = kNone;
-  std::size_t items = 0;
-  for (const LinePart& part : line.parts) {
-    if (!part.Items().empty()) last = static_cast<std::int64_t>(part.Items().back().step);
-    items += part.Items().size();
-  }
-  last = ccx.Grid().Maximum(last);
-  hasRows = last != kNone;
-  lastStep = static_cast<double>(std::max(last, axis.Last()));
-  const auto forParts = [&](auto job) {
-    return RunJobs(ccx.Workers(), line.Count(), items / kWorthAWorker,
-                   [&](std::size_t i) { return job(i), Status(); });
-  };
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return forParts([&](std::size_t i) { AddUp(i); }); }));
-  if (line.owners > 1) RETURN_IF_FAILED(BringItems());
+  for (const LinePart& part : line.parts) workers += part.Items().size();
+  workers /= kWorthAWorker;
+  RETURN_IF_FAILED(ShareOutlines());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (const LinePart& part : line.parts) {
-      if (part.parts.BytesPerGroup() > fullest->BytesPerGroup()) fullest = &part.parts;
-    }
     stepCounts.resize(line.Count());
-    return forParts([&](std::size_t i) { stepCounts[i] = line.IsMine(i) ? CountSteps(i) : 0; });
+    return RunJobs(ccx.Workers(), line.Count(), workers, [&](std::size_t i) {
+      if (line.IsMine(i)) stepCounts[i] = CountSteps(i);
+      return Status();
+    });
   }));
   return CheckSteps(ccx, question.groupBy, std::accumulate(stepCounts.begin(), stepCounts.end(), 0.0),
                     question.fresh.BytesPerGroup());
+}
+
+// It has no total where that would only be a copy of lists of values.
+void CutLine::SaveOutline(std::size_t part, std::vector<std::byte>& bytes) const {
+  const std::span<const WindowItem> items = line.parts[part].Items();
+  if (items.empty()) return;
+  const bool hasTotal = items.size() > 1 && part + 1 < line.Count() && !question.fresh.KeepsValues() &&
+                        IsInWindow(axis, question.window, items.front().step, line.edges[part + 1]);
+  Append(bytes,
+         OutlineHead{items.front().step, items.back().step, static_cast<std::uint32_t>(part), hasTotal});
+  if (!hasTotal) return;
+  Aggregates total = question.fresh.Fresh();
+  total.Grow(1);
+  Effort effort;
+  for (const WindowItem& item : items) {
+    effort.Spend(10);
+    total.Merge(0, *item.parts, item.number);
+  }
+  total.Save(0, bytes);
+}
+
+Status CutLine::TakeOutlines(std::span<const std::byte> bytes) {
+  for (OutlineHead head; !bytes.empty();) {
+    if (!TakeValue(bytes, head) || head.part >= line.Count()) return ZOLT_E_INVALID_OPTION;
+    outlines[head.part] = {head.first, head.last, {}};
+    hasRows = true;
+    lastStep = std::max(lastStep, head.last);
+    if (!head.hasTotal) continue;
+    RETURN_IF_FAILED(totals.Merge(head.part, bytes));
+    outlines[head.part]->total = {head.last, head.part, &totals};
+  }
+  return {};
+}
+
+// Collective.
+Status CutLine::ShareOutlines() {
+  std::vector<std::byte> mine;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    std::vector<std::vector<std::byte>> each(line.Count());
+    const Status status = RunJobs(ccx.Workers(), line.Count(), workers,
+                                  [&](std::size_t i) { return SaveOutline(i, each[i]), Status(); });
+    for (const std::vector<std::byte>& its : each) mine.insert(mine.end(), its.begin(), its.end());
+    return status;
+  }));
+  const std::vector<std::vector<std::byte>> all = GatherLists(ccx.Grid(), mine);
+  return Agreed(ccx, [&]() -> Status {
+    outlines.resize(line.Count());
+    brought = std::vector<std::optional<LinePart>>(line.Count());
+    totals.Grow(line.Count());
+    lastStep = static_cast<double>(axis.Last());
+    for (const std::vector<std::byte>& some : all) RETURN_IF_FAILED(TakeOutlines(some));
+    return {};
+  });
 }
 
 // Of some parts.
@@ -56,45 +108,51 @@ bool CutLine::Keeps(const Reach& reach, double step) const {
   return IsInWindow(axis, question.window, step, moves ? reach.last : reach.first);
 }
 
+bool CutLine::IsTotalEnough(const Reach& reach, std::size_t part) const {
+  return outlines[part] && outlines[part]->total && Keeps(reach, outlines[part]->first);
+}
+
 // What some windows need of a part before them.
 std::span<const WindowItem> CutLine::ItemsFor(const Reach& reach, std::size_t part) const {
-  const std::span<const WindowItem> items = line.parts[part].Items();
-  if (items.empty() || reach.first > reach.last || !Has(reach, items.back().step)) return {};
-  const std::optional<WindowItem>& total = line.parts[part].Total();
-  if (total && Keeps(reach, items.front().step)) return {&*total, 1};
+  if (!outlines[part] || reach.first > reach.last || !Has(reach, outlines[part]->last)) return {};
+  if (IsTotalEnough(reach, part)) return {&*outlines[part]->total, 1};
+  const std::span<const WindowItem> items = (brought[part] ? *brought[part] : line.parts[part]).Items();
   const auto isTooEarly = [&](const WindowItem& item) { return !Has(reach, item.step); };
   return {std::ranges::partition_point(items, isTooEarly), items.end()};
 }
 
-// Where somebody may need that. Lists of values would only be copied.
-void CutLine::AddUp(std::size_t part) {
-  const std::span<const WindowItem> items = line.parts[part].Items();
-  if (items.size() < 2 || part + 1 == line.Count() || question.fresh.KeepsValues()) return;
-  if (Has({line.edges[part + 1], lastStep}, items.front().step)) line.parts[part].AddUp();
+// Calls use(owner, part, items) for what later processes need of this one when each of them works on its
+// parts from the `begin`th to the `end`th.
+template <typename Use>
+void CutLine::ForLetters(std::size_t begin, std::size_t end, Use use) const {
+  for (std::size_t owner = line.rank + 1; owner < line.owners; ++owner) {
+    const Reach reach = ReachOf(line.FirstOf(owner) + begin, line.FirstOf(owner) + end);
+    for (std::size_t i = line.FirstOf(line.rank); i < line.FirstOf(line.rank + 1); ++i) {
+      const std::span<const WindowItem> items = ItemsFor(reach, i);
+      if (!items.empty() && !IsTotalEnough(reach, i)) use(owner, i, items);
+    }
+  }
 }
 
-// The parts of others get what the windows of this process need of them. Much comes in several rounds, whose
-// letters take the same memory. Collective.
-Status CutLine::BringItems() {
-  constexpr std::size_t kAtOnce = std::size_t{2} << 20;  // bytes
-  const auto forLetters = [&](std::size_t first, std::size_t step, auto use) {
-    for (std::size_t owner = line.rank + 1; owner < line.owners; ++owner) {
-      const Reach reach = ReachOf(line.FirstOf(owner), line.FirstOf(owner + 1));
-      for (std::size_t i = line.FirstOf(line.rank) + first; i < line.FirstOf(line.rank + 1); i += step) {
-        const std::span<const WindowItem> items = ItemsFor(reach, i);
-        if (!items.empty()) use(owner, i, items);
-      }
-    }
-  };
+// Of a size that a cache holds, for the process that has most to send. Collective.
+std::size_t CutLine::CountLoads(std::size_t begin, std::size_t end) const {
+  constexpr std::size_t kLoad = std::size_t{2} << 20;  // bytes
   std::size_t bytes = 0;
-  forLetters(0, 1, [&](std::size_t, std::size_t, auto items) { bytes += LinePart::BytesOf(items); });
+  ForLetters(begin, end, [&](std::size_t, std::size_t, auto items) { bytes += LinePart::BytesOf(items); });
   const auto most = static_cast<std::size_t>(ccx.Grid().Maximum(static_cast<std::int64_t>(bytes)));
-  const std::size_t rounds = std::min((most + kAtOnce - 1) / kAtOnce, line.each);
-  for (std::size_t round = 0; round < rounds; ++round) {
+  return std::min((most + kLoad - 1) / kLoad, line.each);
+}
+
+// In the place of those that have come before. The letters of several loads take the same memory. Collective.
+Status CutLine::BringItems(std::size_t begin, std::size_t end) {
+  for (std::optional<LinePart>& part : brought) part.reset();
+  const std::size_t loads = CountLoads(begin, end);
+  for (std::size_t load = 0; load < loads; ++load) {
     PartitionMail mail;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       mail.out.resize(line.owners + 1);
-      forLetters(round, rounds, [&](std::size_t owner, std::size_t i, auto items) {
+      ForLetters(begin, end, [&](std::size_t owner, std::size_t i, auto items) {
+        if (i % loads != load) return;
         mail.out[owner].push_back({i, {}});
         std::vector<std::byte>& letter = mail.out[owner].back().bytes;
         AskForRoom(letter, LinePart::BytesOf(items));
@@ -114,14 +172,40 @@ Status CutLine::TakeItems(const PartitionMail& mail) {
   return RunJobs(ccx.Workers(), line.Count(), static_cast<std::size_t>(count), [&](std::size_t i) -> Status {
     if (mail.in[i].empty()) return {};
     const std::span<const std::byte> letter = mail.in[i].front();
+    LinePart& part = brought[i].emplace(question.fresh, false);
     const double width = line.edges[i + 1] - line.edges[i];
-    if (width * sizeof(double) <= static_cast<double>(letter.size()))
-      line.parts[i].ExpectSteps(line.edges[i], width);
-    RETURN_IF_FAILED(line.parts[i].Merge(letter));
-    line.parts[i].Finish();
-    AddUp(i);
+    if (width * sizeof(double) <= static_cast<double>(letter.size())) part.ExpectSteps(line.edges[i], width);
+    RETURN_IF_FAILED(part.Merge(letter));
+    part.Finish();
     return {};
   });
+}
+
+// Where windows keep all values, the next parts would need the same items again.
+Status CutLine::ForSections(const UseSection& use) {
+  constexpr std::size_t kFewest = 4;  // parts: a round gets some items that the one before has had
+  std::size_t atOnce = line.each;
+  if (line.owners > 1 && !question.fresh.KeepsValues() && CountLoads(0, line.each) > 1) {
+    const auto threads = ccx.Grid().Maximum(static_cast<std::int64_t>(ccx.Workers().Size()));
+    atOnce = std::max(static_cast<std::size_t>(threads), kFewest);
+  }
+  for (std::size_t begin = 0; begin < line.each; begin += atOnce) {
+    const std::size_t end = std::min(begin + atOnce, line.each);
+    if (line.owners > 1) RETURN_IF_FAILED(BringItems(begin, end));
+    const Aggregates* fullest = &nothing;
+    for (std::size_t i = 0; i < line.Count(); ++i) {
+      const Aggregates& its = (brought[i] ? *brought[i] : line.parts[i]).parts;
+      if (its.BytesPerGroup() > fullest->BytesPerGroup()) fullest = &its;
+    }
+    const std::size_t count = line.rank < line.owners ? end - begin : 0;
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      return RunJobs(ccx.Workers(), count, count, [&](std::size_t i) {
+        Section section = SectionOf(line.FirstOf(line.rank) + begin + i, *fullest);
+        return use((begin + i) * line.owners + line.rank, section), Status();
+      });
+    }));
+  }
+  return {};
 }
 
 // Calls useItem(item) for those of a part, and in their order useGap(begin, end) for the steps without rows
@@ -133,7 +217,7 @@ void CutLine::Walk(std::size_t part, UseItem useItem, UseGap useGap) const {
   const double first = line.edges[part], end = line.edges[part + 1];
   double before = -HUGE_VAL;  // the last step that has rows
   for (std::size_t i = 0; i < part; ++i) {
-    if (!line.parts[i].Items().empty()) before = line.parts[i].Items().back().step;
+    if (outlines[i]) before = outlines[i]->last;
   }
   const auto useGapUntil = [&](double next) {
     if (before + 1 >= next) return;
@@ -161,8 +245,7 @@ double CutLine::CountSteps(std::size_t part) const {
   return count;
 }
 
-CutLine::Section CutLine::SectionOf(std::size_t partition) {
-  const std::size_t part = line.FirstOf(line.rank) + partition / line.owners;
+CutLine::Section CutLine::SectionOf(std::size_t part, const Aggregates& fullest) {
   const auto steps = static_cast<std::size_t>(stepCounts[part]);
   WindowItems items;
   for (std::size_t i = 0; steps > 0 && i < part; ++i) {
@@ -173,6 +256,8 @@ CutLine::Section CutLine::SectionOf(std::size_t partition) {
   AskForRoom(items, all);
   items.reserve(all);
   std::vector<Levels> levels{Levels(question.Time())};
+  levels.front().Reserve(steps);
+  levels.front().EndSearch();
   Effort effort;
   const auto add = [&](const WindowItem& item) {
     effort.Spend(5);
@@ -184,7 +269,7 @@ CutLine::Section CutLine::SectionOf(std::size_t partition) {
     for (; step < end; ++step) add({step, 0, &nothing});
   });
   return {GroupKeys(std::move(levels), nullptr, question.groupBy.orders), std::move(items), begin,
-          line.parts[part], *fullest};
+          line.parts[part], fullest};
 }
 
 }  // namespace zolt

@@ -37,6 +37,21 @@ void SortByMarks(WordEntries& entries, bool ofEachRow, MarkOf markOf) {
   });
 }
 
+// In batches: how many there are, their marks, and then what they have.
+template <typename MarkOf>
+void SaveItems(std::span<const WindowItem> items, MarkOf markOf, std::vector<std::byte>& bytes) {
+  Effort effort;
+  decltype(markOf(items.front())) marks[SelectedRows::kMost];
+  for (std::size_t count; !items.empty(); items = items.subspan(count)) {
+    count = std::min(items.size(), std::size(marks));
+    effort.Spend(count * kEffortOfItem);
+    std::ranges::transform(items.first(count), marks, markOf);
+    Append(bytes, static_cast<std::uint32_t>(count));
+    Append(bytes, std::string_view(reinterpret_cast<const char*>(marks), count * sizeof *marks));
+    for (const WindowItem& item : items.first(count)) item.parts->Save(item.number, bytes);
+  }
+}
+
 }  // namespace
 
 void LinePart::FindNumbers(const char* mark, std::size_t stride, std::span<std::uint32_t> numbers) {
@@ -156,32 +171,30 @@ void LinePart::Merge(const LinePart& other, std::span<const WindowItem> its) {
 
 void LinePart::Save(std::span<const WindowItem> some, std::vector<std::byte>& bytes) const {
   if (!ofEachRow) return SaveSteps(some, bytes);
-  Effort effort;
-  for (const WindowItem& item : some) {
-    effort.Spend(kEffortOfItem);
-    Append(bytes, marks[item.number]);
-    parts.Save(item.number, bytes);
-  }
+  SaveItems(
+      some, [&](const WindowItem& item) { return marks[item.number]; }, bytes);
 }
 
 void LinePart::SaveSteps(std::span<const WindowItem> some, std::vector<std::byte>& bytes) {
-  Effort effort;
-  for (const WindowItem& item : some) {
-    effort.Spend(kEffortOfItem);
-    Append(bytes, item.step);
-    item.parts->Save(item.number, bytes);
-  }
+  SaveItems(
+      some, [](const WindowItem& item) { return item.step; }, bytes);
 }
 
 Status LinePart::Merge(std::span<const std::byte> bytes) {
+  const std::size_t length = LineMark::Length(ofEachRow);
   Effort effort;
-  for (LineMark mark{}; !bytes.empty();) {
-    effort.Spend(kEffortOfItem);
-    const bool isWhole = ofEachRow ? TakeValue(bytes, mark) : TakeValue(bytes, mark.step);
-    if (!isWhole || IsMissing(mark.step)) return ZOLT_E_INVALID_OPTION;
-    std::uint32_t number;
-    FindNumbers(reinterpret_cast<const char*>(&mark), 0, {&number, 1});
-    RETURN_IF_FAILED(parts.Merge(number, bytes));
+  std::uint32_t numbers[SelectedRows::kMost];
+  for (std::uint32_t count; !bytes.empty();) {
+    const bool isWhole =
+        TakeValue(bytes, count) && count <= std::size(numbers) && count * length <= bytes.size();
+    if (!isWhole) return ZOLT_E_INVALID_OPTION;
+    effort.Spend(count * kEffortOfItem);
+    FindNumbers(reinterpret_cast<const char*>(TakeBytes(bytes, count * length).data()), length,
+                {numbers, count});
+    for (const std::uint32_t number : std::span(numbers, count)) {
+      if (number == kNoGroup) return ZOLT_E_INVALID_OPTION;
+      RETURN_IF_FAILED(parts.Merge(number, bytes));
+    }
   }
   return {};
 }
@@ -215,16 +228,6 @@ void LinePart::Finish() {
   }
   addOthersBefore(HUGE_VAL);
   others.EndSearch();
-}
-
-void LinePart::AddUp() {
-  sum.emplace(parts.Fresh()).Grow(1);
-  Effort effort;
-  for (const WindowItem& item : items) {
-    effort.Spend(kEffortOfItem);
-    sum->Merge(0, parts, item.number);
-  }
-  total = {items.back().step, 0, &*sum};
 }
 
 }  // namespace zolt

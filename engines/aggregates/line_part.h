@@ -1,7 +1,6 @@
 // What the rows of some steps of a line have: step by step, or each row for itself.
 #pragma once
 
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -46,7 +45,9 @@ class LinePart {
   static void SaveSteps(std::span<const WindowItem> some, std::vector<std::byte>& bytes);
   // About so many take those of one part then.
   static std::size_t BytesOf(std::span<const WindowItem> some) {
-    return some.empty() ? 0 : some.size() * (sizeof(double) + some.front().parts->BytesPerGroup());
+    constexpr std::size_t kMore =
+        4;  // for marks in them: a letter that has to grow takes three times the room
+    return some.empty() ? 0 : some.size() * (sizeof(double) + some.front().parts->BytesPerGroup() + kMore);
   }
   Status Merge(std::span<const std::byte> bytes);
 
@@ -54,10 +55,6 @@ class LinePart {
   void Finish();
   std::span<const WindowItem> Items() const { return items; }
   double PlaceOf(const WindowItem& item) const { return ofEachRow ? marks[item.number].place : kMissing; }
-
-  // Merges all items into one more, which stands at the last of their steps.
-  void AddUp();
-  const std::optional<WindowItem>& Total() const { return total; }
 
   Aggregates parts;
 
@@ -83,8 +80,6 @@ class LinePart {
   AreaVector<LineMark> marks;          // of each row
   RowMemory room;                      // of the items
   std::span<WindowItem> items;
-  std::optional<Aggregates> sum;
-  std::optional<WindowItem> total;
 };
 
 }  // namespace zolt

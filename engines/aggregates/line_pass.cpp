@@ -14,6 +14,12 @@ struct StepSample {
   double step, rows;
 };
 
+double RowsOf(std::span<const StepSample> samples) {
+  double rows = 0;
+  for (const StepSample& sample : samples) rows += sample.rows;
+  return rows;
+}
+
 // Some rows from all over the table.
 Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<StepSample>& samples) {
   constexpr std::size_t kMostPlaces = 128, kMostPacked = 8, kRowsForPlace = 4096, kOfPlace = 16;
@@ -42,8 +48,8 @@ Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<S
 // Where so many parts begin that have as many rows each, and then `end`.
 std::vector<double> EdgesOfParts(std::vector<StepSample> samples, std::size_t parts, double end) {
   std::ranges::stable_sort(samples, {}, &StepSample::step);
-  double all = 0, before = 0;
-  for (const StepSample& sample : samples) all += sample.rows;
+  const double all = RowsOf(samples);
+  double before = 0;
   std::vector<double> edges{0};
   for (const auto& [step, rows] : samples) {
     while (edges.size() < parts &&
@@ -74,12 +80,14 @@ class LinePass {
     RETURN_IF_FAILED(Agreed(ccx, sample));
     line.owners = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
     const auto rows = static_cast<std::size_t>(grid.Sum(source.file ? source.file->LocalRows() : 0));
-    const std::vector<std::vector<StepSample>> ofAll = GatherLists(grid, samples);
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       ChoosePieces(rows / line.owners);
-      ChooseParts(ofAll);
+      // Where all steps are as much work, only the number of rows is of use.
+      if (AreStepsAlike()) samples = {{0, RowsOf(samples)}};
       return Status();
     }));
+    const std::vector<std::vector<StepSample>> ofAll = GatherLists(grid, samples);
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseParts(ofAll), Status(); }));
     for (std::span<const Share> rest = pieces; !rest.empty();) {
       const auto some = rest.first(std::min(ofRound, rest.size()));
       rest = rest.subspan(some.size());
@@ -88,6 +96,7 @@ class LinePass {
     }
     return Agreed(ccx, [&] {
       RETURN_IF_FAILED(AddMail());
+      found.clear();
       return ForParts(
           [&](std::size_t i) { return line.IsMine(i) ? line.parts[i].Finish() : void(), Status(); });
     });
@@ -135,6 +144,7 @@ class LinePass {
   };
 
   bool HasFewSums() const { return hasFewSteps && !fresh.KeepsValues(); }
+  bool AreStepsAlike() const { return HasFewSums() && question.gaps == Gaps::Fill; }
 
   // By the rows that a process usually has, so that all choose alike.
   void ChoosePieces(std::size_t rows) {
@@ -171,12 +181,9 @@ class LinePass {
   void ChooseParts(std::span<const std::vector<StepSample>> ofAll) {
     constexpr double kFew = 1024, kMost = 1 << 30;  // steps
     std::vector<StepSample> samples;
-    double rows = 0;
-    const bool areAllAlike = HasFewSums() && question.gaps == Gaps::Fill;
-    for (const std::vector<StepSample>& some : ofAll) {
-      for (const StepSample& sample : some) rows += sample.rows;
-      if (!areAllAlike) samples.insert(samples.end(), some.begin(), some.end());
-    }
+    for (const std::vector<StepSample>& some : ofAll) samples.insert(samples.end(), some.begin(), some.end());
+    const double rows = RowsOf(samples);
+    if (AreStepsAlike()) samples.clear();
     WeighSteps(samples);
     const std::size_t count = PartitionCount(grid);
     line.edges = EdgesOfParts(std::move(samples), count, steps);
@@ -187,12 +194,11 @@ class LinePass {
     // Steps have their places in a part unless most of them would have no rows.
     const double most = std::min(2 * rows / static_cast<double>(count) + kFew, kMost);
     for (std::size_t i = 0; i < count; ++i) {
-      const bool isMine = line.IsMine(i);
-      LinePart& part = line.parts.emplace_back(fresh, question.ofEachRow && isMine);
+      LinePart& part = line.parts.emplace_back(fresh, question.ofEachRow);
       const double width = line.edges[i + 1] - line.edges[i], expected = width <= most ? width : 0;
       if (HasFewSums() && line.owners > 1)
         forOthers.emplace_back(fresh, false).ExpectSteps(line.edges[i], expected);
-      if (!isMine) continue;
+      if (!line.IsMine(i)) continue;
       part.ExpectSteps(line.edges[i], expected);
       part.ExpectRows(rows / static_cast<double>(count));
     }
@@ -243,19 +249,22 @@ class LinePass {
         forOthers[i].Save(forOthers[i].Items(), letters[i]);
       }
       if (!letters[i].empty()) mail.out[i / line.each].push_back({i, std::move(letters[i])});
+      if (!keepsRows || line.IsMine(i)) continue;
+      for (const Piece& piece : found) mail.Lend(i / line.each, i, piece.kept[i]);
     }
     return {};
   }
 
   Status ReadAndDeal(std::span<const Share> shares, std::span<std::vector<std::byte>> letters) {
-    std::vector<Piece> found(shares.size());
+    found.clear();  // their memory serves again
+    found = std::vector<Piece>(shares.size());
     std::atomic<std::size_t> next = 0;
     const auto read = [&](Worker& worker) -> Status {
       for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(worker, shares[i], found[i]));
       return {};
     };
     RETURN_IF_FAILED(pool.Run(std::min(shares.size(), pool.Size()), read));
-    return ForParts([&](std::size_t i) { return Deal(found, i, letters[i]), Status(); });
+    return ForParts([&](std::size_t i) { return Deal(i, letters[i]), Status(); });
   }
 
   Status Read(Worker& worker, const Share& share, Piece& piece) {
@@ -274,26 +283,23 @@ class LinePass {
     return {};
   }
 
-  // What some pieces have for a part comes to it, or into the letter to its owner.
-  void Deal(std::span<const Piece> found, std::size_t i, std::vector<std::byte>& letter) {
+  // What the pieces have for a part comes to it. Sums for others come into the letter to its owner.
+  void Deal(std::size_t i, std::vector<std::byte>& letter) {
     LinePart* const part = line.IsMine(i) ? &line.parts[i] : forOthers.empty() ? nullptr : &forOthers[i];
-    if (!part) {
+    if (!part && !keepsRows) {
       std::size_t bytes = 0;
-      for (const auto& [kept, sums] : found) {
-        bytes += sums ? LinePart::BytesOf(ItemsIn(i, sums->Items())) : kept[i].Bytes();
-      }
+      for (const Piece& piece : found) bytes += LinePart::BytesOf(ItemsIn(i, piece.sums->Items()));
       letter.reserve(bytes);
     }
     for (const auto& [kept, sums] : found) {
       if (sums) {
         const std::span<const WindowItem> items = ItemsIn(i, sums->Items());
         part ? part->Merge(*sums, items) : sums->Save(items, letter);
-        continue;
+      } else if (part) {
+        kept[i].ForEach([&](const char* rows, std::size_t bytes) {
+          part->AddKept(std::as_bytes(std::span(rows, bytes)));
+        });
       }
-      kept[i].ForEach([&](const char* rows, std::size_t bytes) {
-        part ? part->AddKept(std::as_bytes(std::span(rows, bytes)))
-             : Append(letter, std::string_view(rows, bytes));
-      });
     }
   }
   std::span<const WindowItem> ItemsIn(std::size_t part, std::span<const WindowItem> all) const {
@@ -334,6 +340,7 @@ class LinePass {
   PerWorker<RowReader> readers{pool};
   PerWorker<StepFinder> finders{pool};
   std::deque<LinePart> forOthers;  // by part, where sums are sent once
+  std::vector<Piece> found;        // last, whose rows wait for the exchange
   PartitionMail mail;
 };
 

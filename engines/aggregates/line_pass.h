@@ -28,7 +28,7 @@ struct LineParts {
   std::vector<double> edges;
   std::size_t owners = 1, each = 1;  // processes, and the parts of one
   std::size_t rank = 0;
-  std::deque<LinePart> parts;  // those of others are empty, and for whole steps
+  std::deque<LinePart> parts;  // those of others are empty
 };
 
 // The parts of this process are finished then. Collective.

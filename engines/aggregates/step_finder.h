@@ -3,9 +3,9 @@
 
 #include <bit>
 #include <cstdint>
-#include <vector>
 
 #include "groups/axis.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 
@@ -36,7 +36,7 @@ class StepFinder {
   }
 
   const Axis& axis;
-  std::vector<Known> known;
+  AreaVector<Known> known;
 };
 
 }  // namespace zolt

@@ -56,6 +56,12 @@ RowDealer::RowDealer(Communicator& processes, const ServerTable& table, StrayPar
   owners.emplace(FindOwners(table, workers, std::move(strays)));
 }
 
+std::int64_t RowDealer::WithWholeTurns(std::int64_t rows) const {
+  const std::int64_t together = file.RowsTogether(), first = file.globalRows + next;
+  if (KeepsRows() || owners || rows < together) return rows;
+  return (first + rows + together - 1) / together * together - first;
+}
+
 Status RowDealer::Add(RowMemory rows, std::size_t bytes) {
   return KeepsRows() ? file.AddBlockToFile(std::move(rows), bytes) : Add({rows.data(), bytes});
 }

@@ -37,6 +37,8 @@ class RowDealer {
 
   bool KeepsRows() const { return workers == 0; }
   std::size_t Workers() const { return workers; }
+  // So many rows, or some more: those that end the turn of a worker, which makes one block of them then.
+  std::int64_t WithWholeTurns(std::int64_t rows) const;
   Status Add(RowMemory rows, std::size_t bytes);
   Status Add(std::span<const std::byte> rows);  // copies them, wherever they go
 

@@ -9,7 +9,7 @@ Status RowReceiver::MakeRoom(std::int64_t wanted) {
   const std::int64_t usual =
       std::min(kPerWorker * std::max(static_cast<std::int64_t>(dealer.Workers()), std::int64_t{1}), kMost);
   const std::int64_t bytes = std::clamp(wanted, std::min(received, usual), kMost);
-  const std::int64_t whole = std::max(bytes / rowLength, std::int64_t{1}) * rowLength;
+  const std::int64_t whole = dealer.WithWholeTurns(std::max(bytes / rowLength, std::int64_t{1})) * rowLength;
   RETURN_IF_FAILED(file.Limit().Take(static_cast<std::size_t>(whole), rows));
   room = whole;
   return {};

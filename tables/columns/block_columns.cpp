@@ -154,7 +154,8 @@ bool BlockColumn::TakeMemory(const PlainRows& rows, const MemoryLimit& limit) {
 // Most columns of many numbers show soon that they are, and need no memory for codes.
 bool BlockColumn::MayBeFew(std::size_t begin, std::size_t end, const PlainRows& rows) const {
   Numbering some(place.length);
-  for (std::size_t i = begin; i < std::min(begin + 2 * kFewNumbers, end); ++i) {
+  some.Reserve(kFewNumbers + 1);
+  for (std::size_t i = begin; i < std::min(begin + 2 * kFewNumbers, end) && some.Size() <= kFewNumbers; ++i) {
     (void)some.FindOrAdd(rows.first + i * rows.length + place.offset);
   }
   return some.Size() <= kFewNumbers;

@@ -436,6 +436,32 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALineWhateverWindowsReach) {
   }
 }
 
+// On a grid so many steps of others come for a few parts at a time.
+TEST_P(AggregateTest, SumsLongWindowsOfManySteps) {
+  constexpr std::int64_t kSteps = 600'000, kWindow = 250'001;
+  std::vector<double> time, x, before(kSteps + 1);  // sums of the steps before each
+  for (std::int64_t i = 0; i < kSteps; ++i) {
+    const std::int64_t step = i * 7919 % kSteps;
+    if (step % 1'000 == 500) continue;
+    time.push_back(static_cast<double>(step));
+    before[static_cast<std::size_t>(step) + 1] = x.emplace_back(i % 97);
+  }
+  std::partial_sum(before.begin(), before.end(), before.begin());
+  AddTable("T", {{U"t", time}, {U"x", x}});
+  AggregationQuestion question{.items = {{U"x"}}};
+  AggregateParms& steps = question.Every(U"t", {}).steps;
+  steps.binStart = steps.windowBinStart = 0;
+  steps.binEnd = 1;
+  steps.windowBinEnd = kWindow;
+  const QJTable rows = AskRows(address, {.rows = {AskAggregateTable(address, {"T"}, question)}});
+  ASSERT_EQ(rows.Rows(), std::size_t{kSteps});
+  const std::span<const double> sums = rows.Columns()[2].Numbers();
+  EXPECT_TRUE(IsMissing(sums[kWindow - 2]));
+  for (std::size_t end = kWindow; end <= kSteps; ++end) {
+    ASSERT_EQ(sums[end - 1], before[end] - before[end - kWindow]) << end;
+  }
+}
+
 // Rows of so many steps wait until they can be added in their order, which is that of the table, too.
 TEST_P(AggregateTest, KeepsStepsThatLieFarApartInTheirOrder) {
   std::vector<double> time, x;

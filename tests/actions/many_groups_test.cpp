@@ -138,6 +138,14 @@ TEST_P(ManyGroupsTest, HaveThePercentilesAndDifferentValuesOfAPlainLoop) {
   }
 }
 
+TEST_P(ManyGroupsTest, HaveThePercentilesOfThoseThatAreLookedFor) {
+  const Text columns[] = {U"day", U"measure"};  // some groups have no day at all
+  const double percentages[] = {75, 0, 50};
+  const Selection rows{.table = "SALES", .by = {.columns = {U"id"}, .withMissing = true}};
+  ExpectSame(Fetch(AskPercentileTable(address, rows, columns, percentages)),
+             Fetch(AskPercentileTable(address, LookedFor(rows), columns, percentages)));
+}
+
 TEST_P(ManyGroupsTest, AreChosenByTheirOwnersWhereFewAreWanted) {
   const Text units[] = {U"units"};
   const Selection rows{.table = "SALES",
