@@ -212,19 +212,17 @@ void LinePart::Finish() {
   SortByMarks(entries, ofEachRow, markOf);
 
   const std::size_t all = count + static_cast<std::size_t>(std::ranges::count(haveRows, true));
-  AskForRoom(WindowItems(), all);
-  room = RowMemory(all * sizeof(WindowItem));
-  items = {reinterpret_cast<WindowItem*>(room.data()), all};
-  auto item = items.begin();
+  AskForRoom(items, all);
+  items.reserve(all);
   auto next = entries.begin();
   const auto addOthersBefore = [&](double end) {
     for (; next != entries.end() && StepAt(markOf(*next)) < end; ++next) {
-      *item++ = {StepAt(markOf(*next)), static_cast<std::uint32_t>(expected) + next->number, &parts};
+      items.push_back({StepAt(markOf(*next)), static_cast<std::uint32_t>(expected) + next->number, &parts});
     }
   };
   addOthersBefore(first);
   for (std::uint32_t i = 0; i < haveRows.size(); ++i) {
-    if (haveRows[i]) *item++ = {first + i, i, &parts};
+    if (haveRows[i]) items.push_back({first + i, i, &parts});
   }
   addOthersBefore(HUGE_VAL);
   others.EndSearch();

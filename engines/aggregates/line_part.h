@@ -78,8 +78,7 @@ class LinePart {
   std::vector<std::uint8_t> haveRows;  // of the steps that are expected
   Numbering others{sizeof(double)};    // steps, which stand behind them
   AreaVector<LineMark> marks;          // of each row
-  RowMemory room;                      // of the items
-  std::span<WindowItem> items;
+  WindowItems items;
 };
 
 }  // namespace zolt

@@ -443,7 +443,7 @@ TEST_P(AggregateTest, SumsLongWindowsOfManySteps) {
   for (std::int64_t i = 0; i < kSteps; ++i) {
     const std::int64_t step = i * 7919 % kSteps;
     if (step % 1'000 == 500) continue;
-    time.push_back(static_cast<double>(step));
+    time.push_back(static_cast<double>(step) + 0.5);
     before[static_cast<std::size_t>(step) + 1] = x.emplace_back(i % 97);
   }
   std::partial_sum(before.begin(), before.end(), before.begin());
