@@ -33,6 +33,7 @@ struct PairColumns {
   std::optional<ValuePlace> value{};  // otherwise each row of the table counts 1
   bool shareKeys = false;             // as the vertices at both ends of edges do
   bool dealRows = false;              // with their keys: each process has its own ones
+  DealtTo owners = DealtTo::Workers;  // of these
 };
 
 template <typename Value = double>
@@ -46,7 +47,8 @@ class KeyPairs {
   Status Read(Communicator& grid, const RowSource& source, const PairColumns& places, GroupsAt where,
               Merge merge) {
     if (!places.shareKeys) columns = std::make_shared<SharedKeys>(pool);
-    Found found{this, &places, places.dealRows && !places.shareKeys && grid.Size() > 1};
+    std::vector<Blocks> blocks(pool.Size());
+    Found found{this, &places, blocks.data(), places.dealRows && !places.shareKeys && grid.Size() > 1};
     std::vector<std::vector<std::uint32_t>> rowsOf;  // of each worker's keys
     const Status read = Agreed(grid, [&] {
       PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
@@ -56,11 +58,11 @@ class KeyPairs {
       return scanned;
     });
     RETURN_IF_FAILED(read);
-    RETURN_IF_FAILED(places.dealRows ? rows->Deal(grid, rowsOf) : rows->Agree(grid));
+    RETURN_IF_FAILED(places.dealRows ? rows->Deal(grid, rowsOf, places.owners) : rows->Agree(grid));
     if (!places.shareKeys) RETURN_IF_FAILED(columns->Agree(grid));
-    std::vector<std::vector<Entry>> lists;
+    std::vector<std::span<Entry>> lists;
     RETURN_IF_FAILED(Agreed(grid, [&] {
-      for (auto& piece : found.pieces) lists.push_back(std::move(piece.entries));
+      for (const auto& piece : found.pieces) lists.push_back(piece.entries);
       return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
         const auto ofRows = rows->NumbersOf(found.pieces[i].worker);
         const auto ofColumns = columns->NumbersOf(found.pieces[i].worker);
@@ -80,8 +82,8 @@ class KeyPairs {
     if (grid.Size() == 1) {
       return Agreed(grid, [&] { return matrix.Make(pool, lists, count, columns->All().Size(), merge); });
     }
-    return MakeAtOwners(grid, pool, std::move(lists), ownerOf, rows->First(), count, columns->All().Size(),
-                        merge, matrix);
+    return MakeAtOwners(grid, pool, lists, ownerOf, {rows->First(), count}, columns->All().Size(), merge,
+                        matrix);
   }
   template <typename Merge>
   Status Read(RequestContext& ccx, const Work& work, const PairColumns& places, GroupsAt where, Merge merge) {
@@ -102,6 +104,8 @@ class KeyPairs {
 
  private:
   using Entry = SparseEntry<Value>;
+  using Blocks =
+      std::vector<AreaVector<Entry>>;  // of one worker; none grows beyond its room, so entries stay
 
   struct Finder {  // of one worker
     Finder(const PairColumns& places, bool listsRows)
@@ -114,10 +118,11 @@ class KeyPairs {
   struct Found {
     struct Piece {
       std::size_t worker;
-      std::vector<Entry> entries;
+      std::span<Entry> entries;
     };
     KeyPairs* pairs;
     const PairColumns* places;
+    Blocks* blocks;  // of each worker
     bool listsRows;  // their owners look for their keys
     PerWorker<Finder>* finders = nullptr;
     Finder* finder = nullptr;
@@ -140,12 +145,26 @@ class KeyPairs {
       });
       finder->columns.Find(some, *columnKeys, column);
       ReadValues(some, values, row);
-      std::vector<Entry>& entries = pieces.back().entries;
-      AskForRoom(entries, entries.size() + some.Size());
+      AreaVector<Entry>& block = BlockFor(some.Size());
+      const std::size_t begin = block.size() - pieces.back().entries.size();
       for (std::size_t i = 0; i < some.Size(); ++i) {
         if (row[i] == TextKeys::kNone || column[i] == TextKeys::kNone) continue;
-        entries.push_back({row[i], column[i], values[i]});
+        block.push_back({row[i], column[i], values[i]});
       }
+      pieces.back().entries = std::span(block).subspan(begin);
+    }
+    // One with room for so many more entries, which ends with the last piece.
+    AreaVector<Entry>& BlockFor(std::size_t count) {
+      constexpr std::size_t kLargest = (std::size_t{1} << 20) / sizeof(Entry);
+      const std::size_t worker = pieces.back().worker;
+      Blocks& its = blocks[worker];
+      if (!its.empty() && its.back().size() + count <= its.back().capacity()) return its.back();
+      const std::size_t size =
+          std::max(count, std::min(its.empty() ? 0 : 2 * its.back().capacity(), kLargest));
+      CheckInterruption(size * sizeof(Entry));
+      its.emplace_back().reserve(size);
+      if (!pieces.back().entries.empty()) pieces.push_back({worker, {}});
+      return its.back();
     }
     void ReadValues(const SelectedRows& some, Value* values, [[maybe_unused]] std::uint32_t* row) const {
       if constexpr (std::is_arithmetic_v<Value>) {
@@ -157,9 +176,7 @@ class KeyPairs {
         pairs->readValues(some, values, row);
       }
     }
-    void Merge(Found& other) {
-      for (Piece& piece : other.pieces) pieces.push_back(std::move(piece));
-    }
+    void Merge(Found& other) { pieces.insert(pieces.end(), other.pieces.begin(), other.pieces.end()); }
     // That have the keys of each worker.
     std::vector<std::vector<std::uint32_t>> CountRows(std::size_t workers) const {
       std::vector<std::vector<std::uint32_t>> counts(workers);

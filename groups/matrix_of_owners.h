@@ -1,6 +1,6 @@
 // A matrix of which each process of a grid has some rows, made of entries that lie anywhere. Who has rows
-// hears first how long their columns are, so entries go straight to their places in these: beside them little
-// is under way at a time. Column by column they then come into rows, which need no sorting.
+// hears first how long these are, so entries go straight to their places: beside them little is under way at
+// a time.
 #pragma once
 
 #include <algorithm>
@@ -14,22 +14,21 @@
 #include "groups/move_records.h"
 #include "groups/sparse_matrix.h"
 #include "runtime/process/agree.h"
-#include "runtime/util/free_room.h"
 
 namespace zolt {
 
 // Brings something of all entries to the processes that `ownerOf(entry)` tells, some at a time. All know
 // ahead how much will come in each turn, so the room for it is made once.
-template <typename Entry, typename OwnerOf>
+template <typename Lists, typename OwnerOf>
 class EntriesForOwners {
  public:
-  using Lists = std::vector<std::vector<Entry>>;
+  using Entry = typename Lists::value_type::value_type;
 
   // Collective, as those below.
   EntriesForOwners(Communicator& itsGrid, const Lists& itsLists, OwnerOf itsOwnerOf)
       : grid(itsGrid), lists(itsLists), ownerOf(itsOwnerOf) {
     std::int64_t count = 0;
-    for (const std::vector<Entry>& list : lists) count += std::ssize(list);
+    for (const auto& list : lists) count += std::ssize(list);
     most = static_cast<std::size_t>(grid.Maximum(count));
     turns = (most + kAtOnce - 1) / kAtOnce;
   }
@@ -55,7 +54,7 @@ class EntriesForOwners {
   template <typename Told, typename Use>
   Status Tell(Told told, Use use) const {
     using Record = decltype(told(Entry()));
-    std::vector<Record> gone, come;
+    AreaVector<Record> gone, come;
     std::vector<Record*> next(members);
     std::vector<Communicator::Bytes> out(members);
     std::vector<Communicator::Room> in(members);
@@ -114,63 +113,60 @@ class EntriesForOwners {
   Sizes sent, received;
 };
 
-// How many entries this process will get in each column: `sizes[column + 1]`. Senders count them for each
-// owner, unless that takes more memory than their entries do. Collective.
-template <typename Entry, typename OwnerOf>
-Status CountColumns(Communicator& grid, EntriesForOwners<Entry, OwnerOf>& entries, std::uint32_t columns,
-                    std::vector<std::size_t>& sizes) {
-  const auto members = static_cast<std::size_t>(grid.Size());
-  const auto most = entries.Most();
-  const bool areFew = members * columns <= most && most <= std::numeric_limits<std::uint32_t>::max();
+// Rows that follow each other.
+struct OwnedRows {
+  std::uint32_t first, count;
+};
+
+// How many entries this process will get in each of its rows: `sizes[row - mine.first + 1]`. Senders count
+// them for each owner, unless that takes more memory than a part of their entries. Collective.
+template <typename Entries>
+Status CountEntries(Communicator& grid, Entries& entries, OwnedRows mine, std::vector<std::size_t>& sizes) {
+  using Entry = typename Entries::Entry;
+  const std::vector<OwnedRows> owned = GatherOverGrid(grid, mine);
+  std::size_t rows = 0;
+  for (const OwnedRows& its : owned) rows += its.count;
+  const bool areFew = rows <= entries.Most() && entries.Most() <= std::numeric_limits<std::uint32_t>::max();
   std::vector<std::vector<std::uint32_t>> counts;
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    AskForRoom(sizes, (areFew ? members : 1) * (std::size_t{columns} + 1));
-    sizes.resize(std::size_t{columns} + 1);
-    if (areFew) counts.assign(members, std::vector<std::uint32_t>(columns));
+    AskForRoom(sizes, (areFew ? rows : mine.count) + std::size_t{1});
+    sizes.resize(std::size_t{mine.count} + 1);
+    for (const OwnedRows& its : owned) counts.emplace_back(areFew ? its.count : 0);
     return Status();
   }));
   if (!areFew) {
     RETURN_IF_FAILED(entries.Count([](std::size_t, const Entry&) {}));
-    return entries.Tell([](const Entry& entry) { return entry.column; },
-                        [&](std::uint32_t column) { ++sizes[column + 1]; });
+    return entries.Tell([](const Entry& entry) { return entry.row; },
+                        [&](std::uint32_t row) { ++sizes[row - mine.first + 1]; });
   }
-  RETURN_IF_FAILED(
-      entries.Count([&](std::size_t owner, const Entry& entry) { ++counts[owner][entry.column]; }));
+  RETURN_IF_FAILED(entries.Count(
+      [&](std::size_t owner, const Entry& entry) { ++counts[owner][entry.row - owned[owner].first]; }));
   RETURN_IF_FAILED(ExchangeLists(grid, counts));
   for (const std::vector<std::uint32_t>& its : counts) {
-    for (std::size_t column = 0; column < columns; ++column) sizes[column + 1] += its[column];
+    for (std::size_t row = 0; row < mine.count; ++row) sizes[row + 1] += its[row];
   }
   return {};
 }
 
-// The rows of this process are so many from `first` on. `merge` is that of SparseMatrix::Make; it gets the
-// entries of each process in their order. Collective.
-template <typename Value, typename OwnerOf, typename Merge>
-Status MakeAtOwners(Communicator& grid, WorkerPool& pool, std::vector<std::vector<SparseEntry<Value>>> lists,
-                    OwnerOf ownerOf, std::uint32_t first, std::uint32_t rows, std::uint32_t columns,
-                    Merge merge, SparseMatrix<Value>& made) {
+// `merge` is that of SparseMatrix::Make; it gets the entries of each process in their order. Collective.
+template <typename Lists, typename OwnerOf, typename Merge, typename Value>
+Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, OwnerOf ownerOf, OwnedRows mine,
+                    std::uint32_t columns, Merge merge, SparseMatrix<Value>& made) {
   using Entry = SparseEntry<Value>;
-  EntriesForOwners<Entry, OwnerOf> entries(grid, lists, ownerOf);
-  std::vector<std::size_t> next;  // the place for an entry of each column
-  RETURN_IF_FAILED(CountColumns(grid, entries, columns, next));
-  SparseMatrix<Value> turned;  // whose rows are in no order
+  EntriesForOwners entries(grid, lists, ownerOf);
+  std::vector<std::size_t> next;  // the place for an entry of each row
+  RETURN_IF_FAILED(CountEntries(grid, entries, mine, next));
   typename SparseMatrix<Value>::Room room;
   RETURN_IF_FAILED(Agreed(grid, [&] {
     std::partial_sum(next.begin(), next.end(), next.begin());
-    room = turned.Shape(next, rows);
+    room = made.Shape(next, columns);
     return Status();
   }));
   const auto whole = [](const Entry& entry) { return entry; };
-  RETURN_IF_FAILED(entries.Tell(
-      whole, [&](const Entry& entry) { room.Put(next[entry.column]++, entry.row - first, entry.value); }));
-  return Agreed(grid, [&] {
-    constexpr std::size_t kMany = std::size_t{1} << 20;
-    FreeRoom(lists);
-    // What lay in the heaps of other threads wouldn't serve this one.
-    if (turned.Entries() >= kMany && pool.Size() > 1) GiveBackMemory();
-    RETURN_IF_FAILED(turned.Transpose(pool, made));
-    return made.Order(pool, merge);
-  });
+  RETURN_IF_FAILED(entries.Tell(whole, [&](const Entry& entry) {
+    room.Put(next[entry.row - mine.first]++, entry.column, entry.value);
+  }));
+  return Agreed(grid, [&] { return made.Order(pool, merge); });
 }
 
 }  // namespace zolt

@@ -215,12 +215,12 @@ void Pack(const TextKey& key, std::vector<std::byte>& bytes) {
   std::ranges::copy(std::as_bytes(std::span(key.text)), bytes.data() + begin + sizeof head);
 }
 
-// Cuts the order of all keys so that each worker gets about as many rows as the others: his begin with his
+// Cuts the order of all keys so that each owner gets about as many rows as the others: his begin with his
 // cut, and those of the first one before all. `rows` tells how many have a key. Processes only look at some
 // keys.
 template <typename Keys>
 Status FindCuts(Communicator& grid, std::span<const Keys> parts,
-                std::span<const std::vector<std::uint32_t>> rows, TextKeys& cuts) {
+                std::span<const std::vector<std::uint32_t>> rows, DealtTo owners, TextKeys& cuts) {
   constexpr std::uint64_t kShown = 1024;
   struct Shown {
     TextKey key;
@@ -262,9 +262,9 @@ Status FindCuts(Communicator& grid, std::span<const Keys> parts,
       }
     }
     std::ranges::sort(shown, [](const Shown& a, const Shown& b) { return a.key < b.key; });
-    const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
+    const auto takers = static_cast<std::uint64_t>(grid.Size() - (owners == DealtTo::All ? 0 : 1));
     for (const Shown& each : shown) {
-      if (before * workers >= all * (cuts.Size() + 1)) (void)cuts.FindOrAdd(each.key);
+      if (before * takers >= all * (cuts.Size() + 1)) (void)cuts.FindOrAdd(each.key);
       before += each.rows;
     }
     return {};
@@ -485,7 +485,8 @@ Status SharedKeys::Agree(Communicator& grid) {
   });
 }
 
-Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows) {
+Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows,
+                        DealtTo owners) {
   if (grid.Size() == 1) return Agree(grid);
   std::vector<TextKeys> parts;
   std::vector<PackedKeys> listed;
@@ -500,15 +501,16 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
     }
     return Status();
   }));
-  return listed.empty() ? DealParts(grid, parts, places, rows) : DealParts(grid, listed, places, rows);
+  return listed.empty() ? DealParts(grid, parts, places, rows, owners)
+                        : DealParts(grid, listed, places, rows, owners);
 }
 
-// Each process sends every worker those of his part of the order. He numbers them with those of the others,
+// Each process sends every owner those of his part of the order. He numbers them with those of the others,
 // and answers with the numbers.
 template <typename Keys>
 Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
                              std::span<const std::vector<KeyPlace>> places,
-                             std::span<const std::vector<std::uint32_t>> rows) {
+                             std::span<const std::vector<std::uint32_t>> rows, DealtTo owners) {
   const auto members = static_cast<std::size_t>(grid.Size());
   std::vector<std::vector<std::uint32_t>> rowsOf;  // the keys of the parts
   const Status weighed = Agreed(grid, [&] {
@@ -524,7 +526,7 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
   RETURN_IF_FAILED(weighed);
 
   TextKeys cuts;
-  RETURN_IF_FAILED(FindCuts<Keys>(grid, parts, rowsOf, cuts));
+  RETURN_IF_FAILED(FindCuts<Keys>(grid, parts, rowsOf, owners, cuts));
   std::vector<std::vector<std::byte>> questions(members);
   std::vector<std::vector<KeyPlace>> asked(parts.size());  // of each key: whom, and where among his
   RETURN_IF_FAILED(Agreed(grid, [&] {

@@ -97,7 +97,7 @@ class PackedKeys {
 
  private:
   std::vector<std::byte> bytes;
-  std::vector<std::uint64_t> begins;
+  AreaVector<std::uint64_t> begins;
 };
 
 // Where a key is among those of all.
@@ -122,6 +122,9 @@ struct DealtNumbers {
   }
 };
 
+// The process that talks to clients holds no rows of tables, but may have its part of what is made of them.
+enum class DealtTo { Workers, All };
+
 class SharedKeys {
  public:
   explicit SharedKeys(WorkerPool& workers)
@@ -144,11 +147,12 @@ class SharedKeys {
   // Collective. Every process gets all keys, also one that has found none.
   Status Agree(Communicator& grid);
 
-  // The same for keys that are too many for that. Each process that holds rows gets some that follow each
+  // The same for keys that are too many for that. Each of the owners gets some that follow each
   // other in the order of all: `All()` are those of this process then, of which the first is number First().
   // Others know no more of theirs than their numbers. `rows` tells for each worker how many have his keys, so
   // that processes get as much to do as others; or each key counts the same. Collective.
-  Status Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows = {});
+  Status Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows = {},
+              DealtTo owners = DealtTo::Workers);
   const DealtNumbers& Dealt() const { return dealt; }
   std::uint32_t First() const { return dealt.First(); }
   std::uint32_t Total() const { return dealt.Total(); }
@@ -180,7 +184,7 @@ class SharedKeys {
   template <typename Keys>
   Status DealParts(Communicator& grid, std::vector<Keys>& parts,
                    std::span<const std::vector<KeyPlace>> places,
-                   std::span<const std::vector<std::uint32_t>> rows);
+                   std::span<const std::vector<std::uint32_t>> rows, DealtTo owners);
 
   WorkerPool& pool;
   std::vector<Found> found;   // by each worker

@@ -20,6 +20,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
@@ -91,20 +92,24 @@ class SparseMatrix {
 
   // For those who go on with another row than the next one.
   void Fetch(std::uint32_t row) const { __builtin_prefetch(columns.get() + begins[row]); }
-  // The same for those who read rows from their ends: first one of them, then another one.
+  // The same for those who read rows from their ends: first one of them, then another one. Processors fetch
+  // ahead by themselves only when they have waited several times.
   void FetchEnd(std::uint32_t soon, std::uint32_t later) const {
-    const std::size_t last = std::max<std::size_t>(begins[soon + 1], 1) - 1;
+    constexpr std::size_t kMost = 64, kLine = 8;  // entries, and those that memory brings together
     __builtin_prefetch(&begins[later + 1]);
-    __builtin_prefetch(columns.get() + last);
-    if constexpr (kHasValues) __builtin_prefetch(values.get() + last);
+    const std::size_t end = begins[soon + 1], count = std::min(end - begins[soon], kMost);
+    for (std::size_t back = 0; back <= count; back += kLine) {
+      __builtin_prefetch(columns.get() + (end - back));
+      if constexpr (kHasValues) __builtin_prefetch(values.get() + (end - back));
+    }
   }
 
   // From entries in any order; those beyond the rows and columns are left out, such as keys without a number.
   // `merge(value, next)` joins those of the same place, in the order of the lists. One that returns false
   // leaves both.
-  template <typename Merge>
-  Status Make(WorkerPool& pool, std::span<const std::vector<Entry>> lists, std::uint32_t rows,
-              std::uint32_t itsColumns, Merge merge) {
+  template <typename Merge, typename Lists = std::span<const std::vector<Entry>>>
+  Status Make(WorkerPool& pool, const Lists& lists, std::uint32_t rows, std::uint32_t itsColumns,
+              Merge merge) {
     const auto visit = [&](std::size_t list, auto use) {
       for (const Entry& entry : lists[list]) {
         if (entry.row < rows && entry.column < itsColumns) use(entry);
@@ -186,6 +191,18 @@ class SparseMatrix {
   static constexpr bool kHasValues = !std::is_empty_v<Value>;
   static constexpr std::uint32_t kRowsBetweenQuestions = 1024;
 
+  // Not filled ahead, as a vector would be. Large ones come in huge pages, and serve the next one.
+  struct FreeArray {
+    std::size_t bytes;
+    void operator()(void* items) const { FreeListMemory(items, bytes); }
+  };
+  template <typename Item>
+  using Array = std::unique_ptr<Item[], FreeArray>;
+  template <typename Item>
+  static Array<Item> MakeArray(std::size_t count) {
+    return {static_cast<Item*>(TakeListMemory(count * sizeof(Item))), {count * sizeof(Item)}};
+  }
+
   // `visit(list, use)` shows all entries of a list.
   template <typename Visit, typename Merge>
   Status Sort(WorkerPool& pool, std::size_t lists, Visit visit, std::uint32_t rows, std::uint32_t itsColumns,
@@ -196,6 +213,8 @@ class SparseMatrix {
     merge(value, next);
     return true;
   }
+  // Those of one column stay in their order. A radix sort, for which it doesn't matter how long rows are.
+  void SortByColumns(std::vector<Entry>& entries) const;
   // Puts the entries of a row in order, each place once, from `to` on, and tells where they end.
   template <typename Merge>
   static Entry* SortRow(std::span<Entry> its, Merge& merge, Entry* to);
@@ -207,8 +226,8 @@ class SparseMatrix {
 
   std::uint32_t columnCount = 0;
   std::vector<std::size_t> begins{0};  // of the rows, then the end
-  std::unique_ptr<std::uint32_t[]> columns;
-  std::unique_ptr<Value[]> values;
+  Array<std::uint32_t> columns;
+  Array<Value> values;
   std::size_t capacity = 0;  // of these two, where there are any
 };
 
@@ -219,10 +238,8 @@ typename SparseMatrix<Value>::Room SparseMatrix<Value>::Shape(std::vector<std::s
   if (!columns || count > capacity) {
     *this = {};
     CheckInterruption(count * (sizeof(std::uint32_t) + sizeof(Value)));
-    values = std::make_unique_for_overwrite<Value[]>(valueCount);
-    columns = std::make_unique_for_overwrite<std::uint32_t[]>(count);
-    UseHugePages(values.get(), valueCount * sizeof(Value));
-    UseHugePages(columns.get(), count * sizeof(std::uint32_t));
+    values = MakeArray<Value>(valueCount);
+    columns = MakeArray<std::uint32_t>(count);
     capacity = count;
   }
   columnCount = itsColumns;
@@ -233,19 +250,29 @@ typename SparseMatrix<Value>::Room SparseMatrix<Value>::Shape(std::vector<std::s
 template <typename Value>
 template <typename Merge>
 Status SparseMatrix<Value>::Order(WorkerPool& pool, Merge merge) {
-  const Room room = Shape(begins, columnCount);
-  const std::vector<std::uint32_t> cuts = Cut();
+  constexpr std::size_t kAtHand = 4096;  // entries that stay in a near cache
+  const Room room{{columns.get(), Entries()}, {values.get(), kHasValues ? Entries() : 0}};
+  const std::vector<std::uint32_t> cuts = Cut(Entries() / kAtHand + 1);
   std::vector<std::size_t> ends(begins.size());
   RETURN_IF_FAILED(RunJobs(pool, cuts.size() - 1, cuts.size() - 1, [&](std::size_t piece) {
+    const std::size_t first = begins[cuts[piece]], count = begins[cuts[piece + 1]] - first;
     std::vector<Entry> its;
+    AskForRoom(its, count);
+    its.resize(count);
     for (std::uint32_t row = cuts[piece]; row < cuts[piece + 1]; ++row) {
-      its.resize(begins[row + 1] - begins[row]);
-      for (std::size_t i = 0; i < its.size(); ++i) {
-        its[i].column = columns[begins[row] + i];
-        if constexpr (kHasValues) its[i].value = values[begins[row] + i];
+      for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
+        its[i - first] = {row, columns[i], kHasValues ? values[i] : Value()};
       }
-      ends[row + 1] = static_cast<std::size_t>(SortRow(its, merge, its.data()) - its.data());
-      for (std::size_t i = 0; i < ends[row + 1]; ++i) room.Put(begins[row] + i, its[i].column, its[i].value);
+    }
+    SortByColumns(its);
+    for (const auto& [row, column, value] : its) {
+      std::size_t& size = ends[row + 1];
+      const std::size_t place = begins[row] + size;
+      Value none{};
+      const bool isSame = size > 0 && columns[place - 1] == column;
+      if (isSame && Join(merge, kHasValues ? values[place - 1] : none, value)) continue;
+      room.Put(place, column, value);
+      ++size;
     }
     return Status();
   }));
@@ -258,6 +285,20 @@ Status SparseMatrix<Value>::Order(WorkerPool& pool, Merge merge) {
   }
   begins = std::move(ends);
   return {};
+}
+
+template <typename Value>
+void SparseMatrix<Value>::SortByColumns(std::vector<Entry>& entries) const {
+  constexpr int kBits = 8;
+  std::vector<Entry> sorted(entries.size());
+  for (int shift = 0; std::uint64_t{columnCount} >> shift > 0; shift += kBits) {
+    const auto digitOf = [shift](const Entry& entry) { return entry.column >> shift & ((1u << kBits) - 1); };
+    std::array<std::size_t, (1u << kBits) + 1> next{};
+    for (const Entry& entry : entries) ++next[digitOf(entry) + 1];
+    std::partial_sum(next.begin(), next.end(), next.begin());
+    for (const Entry& entry : entries) sorted[next[digitOf(entry)]++] = entry;
+    entries.swap(sorted);
+  }
 }
 
 template <typename Value>

@@ -86,7 +86,7 @@ Status DealPoints(const Team& team, const Ratings& rated, const Descriptions& me
   return {};
 }
 
-// The items of several tables as one.
+// The items of several tables as one. All processes have rows of it, so it serves for nothing but a pass.
 Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Ratings& all,
                    TemporaryTable& made) {
   constexpr std::uint64_t kPieces = 64;

@@ -84,7 +84,7 @@ class ItemPairs {
     std::size_t first = 0, end = 0;     // items that the list may have
     int shift = 0;                      // a piece has 1 << shift items
     std::vector<std::uint32_t> begins;  // of the pieces, then the end
-    std::vector<std::uint32_t> words;
+    AreaVector<std::uint32_t> words;
   };
 
   // Where a strip has its values for an item.
@@ -330,8 +330,7 @@ Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add ad
     RETURN_IF_FAILED(Find<Sums>(team, mine, *blocks, add, make));
   }
   if (team.IsAlone() || ends.empty()) return {};
-  blocks.reset();  // their memory is needed now, by other threads
-  if (strips.size() >= kManyStrips) GiveBackMemory();
+  blocks.reset();  // their memory serves the lists of earlier items
   RETURN_IF_FAILED(TellLater(team, mine));
   if (strips.size() >= kManyStrips) GiveBackMemory();
   return {};
@@ -341,7 +340,7 @@ template <typename Value>
 template <typename Sums, typename Add, typename Make>
 Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const RatingBlocks& known, Add add,
                               Make make) {
-  constexpr std::size_t kAhead = 8;
+  constexpr std::size_t kAhead = 4;
   std::atomic<std::size_t> next = 0;
   return team.Workers().Run([&](Worker& worker) -> Status {
     const std::size_t begin = known.Begin(), end = known.End();

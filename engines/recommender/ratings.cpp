@@ -80,7 +80,7 @@ struct UnitedUsers {
       return Status();
     }));
     RETURN_IF_FAILED(team.Agree());
-    RETURN_IF_FAILED(keys.Deal(*team.Grid(), {&ratings, 1}));
+    RETURN_IF_FAILED(keys.Deal(*team.Grid(), {&ratings, 1}, DealtTo::All));
     for (std::vector<std::uint32_t>& its : numbers) {
       for (std::uint32_t& number : its) number = keys.NumbersOf(0)[number];
     }
@@ -114,14 +114,14 @@ Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint3
 
 // Ratings by the numbers that all know, for the processes of their users.
 Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
-            std::vector<std::vector<Rating>> lists, RatingRows& made) {
+            const std::vector<std::vector<Rating>>& lists, RatingRows& made) {
   made.first = users.First();
   const std::uint32_t count = users.ends[users.own] - made.first;
   if (team.IsAlone()) return made.byUser.Make(team.Workers(), lists, count, items, kKeepBoth);
   RETURN_IF_FAILED(team.Agree());
   const auto ownerOf = [&](const Rating& rating) { return users.OwnerOf(rating.row); };
-  return MakeAtOwners(*team.Grid(), team.Workers(), std::move(lists), ownerOf, made.first, count, items,
-                      kKeepBoth, made.byUser);
+  return MakeAtOwners(*team.Grid(), team.Workers(), lists, ownerOf, {made.first, count}, items, kKeepBoth,
+                      made.byUser);
 }
 
 // Brings ratings to the processes of their items, those of some users at a time. Users follow each other as
@@ -287,8 +287,11 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
   itemNames = {keys.keys[1].width, item->type == qjVar::kNumeric};
   encoding = work.table->encoding;
   KeyPairs<double> pairs(ccx.Workers());
-  const PairColumns places{
-      .row = keys.keys[0], .column = keys.keys[1], .value = PlaceOf(*rating), .dealRows = true};
+  const PairColumns places{.row = keys.keys[0],
+                           .column = keys.keys[1],
+                           .value = PlaceOf(*rating),
+                           .dealRows = true,
+                           .owners = DealtTo::All};
   RETURN_IF_FAILED(pairs.Read(ccx, work, places, GroupsAt::TheirOwner, kKeepBoth));
   const Team team(ccx.Workers(), &ccx.Grid());
   return team.Do([&]() -> Status {
@@ -316,7 +319,7 @@ Status Ratings::Join(const Team& team, const Ratings& first, const Ratings& seco
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(team.Workers(), first, both.numbers[0], items, lists));
   RETURN_IF_FAILED(Collect(team.Workers(), second, both.numbers[1], items, lists));
-  RETURN_IF_FAILED(Deal(team, numbers, items.Size(), std::move(lists), rows));
+  RETURN_IF_FAILED(Deal(team, numbers, items.Size(), lists, rows));
   RETURN_IF_FAILED(rows.OrderRepeated(team.Workers()));
   return Describe(team);
 }
@@ -338,7 +341,7 @@ Status Ratings::Find(const Team& team, const Ratings& some, RatingRows& found) c
   if (both.dealt.Total() != UserCount()) return ZOLT_E_RECOM_METHOD_OUTDATED;  // some aren't of them
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(team.Workers(), some, both.numbers[1], items, lists));
-  return Deal(team, numbers, items.Size(), std::move(lists), found);
+  return Deal(team, numbers, items.Size(), lists, found);
 }
 
 Status Ratings::Describe(const Team& team) {

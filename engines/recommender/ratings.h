@@ -5,8 +5,8 @@
 //   RETURN_IF_FAILED(ratings.Read(ccx, work, {U"user", U"item", U"rate"}));
 //   const auto [items, values] = ratings.rows[user];
 //
-// Each process that holds rows has the ratings of its users, whose numbers follow each other, and all else
-// that is known of them. All know all items.
+// Each process, also the one without rows, has the ratings of its users, whose numbers follow each other, and
+// all else that is known of them. All know all items.
 #pragma once
 
 #include <algorithm>

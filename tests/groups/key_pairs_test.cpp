@@ -31,7 +31,7 @@ class KeyPairsTest : public testing::Test {
  protected:
   // The ratings that processes with so many rows each agree on, from all that have some.
   void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where, bool isShared,
-               bool areDealt = false, bool isTurned = false) {
+               bool areDealt = false, bool isTurned = false, DealtTo owners = DealtTo::Workers) {
     const auto members = static_cast<int>(rowsOf.size());
     const auto group = std::make_shared<ThreadCommunicator::Shared>(members);
     std::vector<Ratings> expected(rowsOf.size()), found(rowsOf.size());
@@ -46,6 +46,7 @@ class KeyPairsTest : public testing::Test {
         if (isTurned) std::swap(columns.row, columns.column);
         columns.shareKeys = isShared;
         columns.dealRows = areDealt;
+        columns.owners = owners;
         KeyPairs<double> pairs(pool);
         const auto add = [](double& sum, double next) { sum += next; };
         ASSERT_TRUE(pairs.Read(grid, RowSource{file.get()}, columns, where, add).Ok());
@@ -53,6 +54,7 @@ class KeyPairsTest : public testing::Test {
           const std::string user(pairs.rows->All()[row].text);
           users[place].push_back(user);
           const auto [items, values] = pairs.matrix[row];
+          EXPECT_TRUE(std::ranges::is_sorted(items));
           for (std::size_t i = 0; i < items.size(); ++i) {
             const std::string item(TrimLeft(pairs.columns->All()[items[i]].text));
             found[place][isTurned ? std::pair(item, std::string(TrimLeft(user))) : std::pair(user, item)] =
@@ -80,6 +82,9 @@ class KeyPairsTest : public testing::Test {
       std::vector<std::string> inOrder;
       for (const auto& its : users) inOrder.insert(inOrder.end(), its.begin(), its.end());
       EXPECT_TRUE(std::ranges::is_sorted(inOrder));
+      if (members > 1 && count > 100) {
+        EXPECT_EQ(users.back().empty(), owners == DealtTo::Workers);
+      }
       return;
     }
     for (const auto& its : users) EXPECT_EQ(its, users.front());
@@ -122,10 +127,12 @@ TEST_F(KeyPairsTest, AreThoseOfAPlainLoop) {
       Compare({0, 0, 0}, 1, where, isShared);
     }
   }
+  // Some have fewer entries than there are keys.
   for (const std::vector<int>& rowsOf :
-       {std::vector{20'000}, {9000, 0}, {9000, 0, 3, 5000, 0}, {1, 0, 0}, {0, 0, 0}}) {
+       {std::vector{20'000}, {9000, 0}, {9000, 0, 3, 5000, 0}, {300, 200, 0}, {1, 0, 0}, {0, 0, 0}}) {
     Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true);
     Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true, true);  // several numbers have one text
+    Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true, false, DealtTo::All);
   }
 }
 

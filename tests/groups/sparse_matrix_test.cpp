@@ -24,6 +24,19 @@ Dense ToDense(const SparseMatrix<double>& matrix) {
   return all;
 }
 
+// Each row has its entries in the order of the lists.
+void FillAsTheyCome(const std::vector<std::vector<SparseEntry<double>>>& lists, std::uint32_t rows,
+                    std::uint32_t columns, SparseMatrix<double>& made) {
+  std::vector<SparseEntry<double>> all;
+  for (const auto& list : lists) all.insert(all.end(), list.begin(), list.end());
+  std::erase_if(all, [&](const auto& entry) { return entry.row >= rows || entry.column >= columns; });
+  std::vector<std::size_t> next(rows + 1);
+  for (const auto& entry : all) ++next[entry.row + 1];
+  std::partial_sum(next.begin(), next.end(), next.begin());
+  const SparseMatrix<double>::Room room = made.Shape(next, columns);
+  for (const auto& [row, column, value] : all) room.Put(next[row]++, column, value);
+}
+
 class SparseMatrixTest : public testing::Test {
  protected:
   // Some entries have no row or no column here.
@@ -70,6 +83,9 @@ TEST_F(SparseMatrixTest, HoldsWhatADenseOneWould) {
     EXPECT_EQ(other.Rows(), columns);
     EXPECT_EQ(ToDense(other), transposed);
     ASSERT_TRUE(other.Make(pool, lists, rows, columns, [](double& mine, double next) { mine = next; }).Ok());
+    EXPECT_EQ(ToDense(other), last);
+    FillAsTheyCome(lists, rows, columns, other);
+    ASSERT_TRUE(other.Order(pool, [](double& mine, double next) { mine = next; }).Ok());
     EXPECT_EQ(ToDense(other), last);
   }
 }
