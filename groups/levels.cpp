@@ -1,6 +1,7 @@
 #include "groups/levels.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "groups/bytes.h"
@@ -183,6 +184,12 @@ void Levels::FindHashed(const SelectedRows& rows, std::uint32_t* levels) {
   const bool areAllKnown = known.FindMany(rows.Size(), valueAt, levels);
   for (std::size_t i = 0; !areAllKnown && i < rows.Size(); ++i) {
     if (levels[i] == Numbering::kNone) levels[i] = Learn(valueAt(i));
+  }
+  // A few items that come again and again get a table in which hardly any are in each other's way. In a full
+  // one that is a matter of luck, and the process that has none takes four times as long.
+  constexpr std::size_t kFewItems = 8192;
+  if (numberOfText && areAllKnown && rows.Size() == SelectedRows::kMost && known.Size() <= kFewItems) {
+    known.Reserve(3 * std::bit_ceil(known.Size()));
   }
   if (!hasMissing) return;
   for (std::size_t i = 0; i < rows.Size(); ++i) {

@@ -145,7 +145,6 @@ Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
   };
   PerWorker<std::vector<OfItem>> found(pool);
   Sizes sizes{&found, its.Columns()};
-  std::vector<double> rowsWith;
   const Status status = Agreed(grid, [&] {
     RETURN_IF_FAILED(its.Run(pool, sizes));
     countsWith.assign(its.Columns(), 0);
@@ -161,7 +160,6 @@ Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
   RETURN_IF_FAILED(status);
   AddOverGrid(grid, countsWith);
   AddOverGrid(grid, rowsWith);
-  mostRows = rowsWith.empty() ? 0 : *std::ranges::max_element(rowsWith);
   count = static_cast<double>(grid.Sum(sizes.count));
   longest = static_cast<std::size_t>(grid.Maximum(sizes.longest));
   return {};

@@ -70,7 +70,8 @@ class Baskets {
  public:
   explicit Baskets(WorkerPool& workers) : pool(workers) {}
 
-  // Each worker process gets some whole baskets. Collective.
+  // Processes get whole baskets: all of them, or only those that hold rows if names or weights are wanted.
+  // Collective.
   Status Read(Communicator& grid, const RowSource& rows, const BasketColumns& places,
               bool wantsNames = false);
 
@@ -89,7 +90,7 @@ class Baskets {
   // Of all processes.
   double count = 0;                // of baskets that have an item
   std::vector<double> countsWith;  // of baskets, by item
-  double mostRows = 0;             // that name the same item
+  std::vector<double> rowsWith;    // how many name each item
   std::size_t longest = 0;         // the largest number of rows of a basket
 
  private:

@@ -160,7 +160,8 @@ Status ListPieces(RequestContext& ccx, const RowLayout* layout, Pieces whose, st
 }
 
 Status FoundItemsets::Find(RequestContext& ccx) {
-  const double unit = question.Has(question.kShares) ? baskets.mostRows : 1;
+  const double mostRows = baskets.rowsWith.empty() ? 0 : std::ranges::max(baskets.rowsWith);
+  const double unit = question.Has(question.kShares) ? mostRows : 1;
   least = question.Has(question.kFittingSupport) ? ChooseLeastCount(baskets, question.maxNumItems)
                                                  : question.minSupport * unit;
   below = question.maxSupport * unit;

@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "runtime/text/strings.h"
-#include "runtime/util/free_room.h"
+#include "tables/memory.h"
 
 namespace zolt {
 namespace {
@@ -94,37 +94,52 @@ struct WaitingPurchase {
   }
 };
 
-// What one worker has found for a partition, in letters that never move.
+// What one worker has found, in strips for each partition that never move. They are cut from sheets of huge
+// pages, which serve the search afterwards.
 class WaitingPurchases {
  public:
-  std::byte* Add(std::size_t length) {
-    if (length > left) AddLetter(length);
-    ++rows;
-    left -= length;
-    return std::exchange(next, next + length);
-  }
-  std::vector<std::vector<std::byte>> TakeLetters() {
-    EndLetter();
-    return std::move(letters);
+  using Strip = std::span<std::byte>;
+  struct List {
+    std::vector<Strip> strips;  // the last one may have room left
+    std::byte* next = nullptr;
+    std::size_t left = 0, rows = 0;
+
+    std::span<const Strip> End() {
+      if (left > 0) strips.back() = strips.back().first(strips.back().size() - std::exchange(left, 0));
+      return strips;
+    }
+  };
+
+  explicit WaitingPurchases(std::size_t partitions) : lists(partitions) {}
+
+  std::byte* Add(List& list, std::size_t length) {
+    if (length > list.left) AddStrip(list, length);
+    __builtin_prefetch(list.next + 128, 1);
+    ++list.rows;
+    list.left -= length;
+    return std::exchange(list.next, list.next + length);
   }
 
-  std::size_t rows = 0, bytes = 0;  // the latter with the room that is left
+  std::vector<List> lists;
+  std::size_t bytes = 0;  // of all strips
 
  private:
-  void AddLetter(std::size_t length) {
-    constexpr std::size_t kFirst = 256, kLargest = std::size_t{64} << 10;
-    EndLetter();
-    left = std::max(std::clamp(bytes / 2, kFirst, kLargest), length);
-    next = letters.emplace_back(left).data();
-    bytes += left;
-  }
-  void EndLetter() {
-    if (left > 0) letters.back().resize(letters.back().size() - std::exchange(left, 0));
+  void AddStrip(List& list, std::size_t length) {
+    constexpr std::size_t kFirst = 256, kLargest = std::size_t{8} << 10, kLargestSheet = std::size_t{2} << 20;
+    list.End();
+    list.left = std::max(std::clamp(bytes / lists.size() / 2, kFirst, kLargest), length);
+    if (list.left > blank.size()) {
+      const std::size_t size = std::max(std::clamp(8 * bytes, kLargest, kLargestSheet), list.left);
+      if (size >= kLargestSheet) CheckInterruption(size);  // the few before them are little
+      blank = {sheets.emplace_back(size).data(), size};
+    }
+    list.strips.push_back(blank.first(list.left));
+    list.next = std::exchange(blank, blank.subspan(list.left)).data();
+    bytes += list.left;
   }
 
-  std::vector<std::vector<std::byte>> letters;
-  std::byte* next = nullptr;
-  std::size_t left = 0;
+  std::vector<RowMemory> sheets;
+  Strip blank;  // the rest of the last one
 };
 
 // Makes baskets of the rows of one partition after the other. Serves one worker.
@@ -136,9 +151,12 @@ class BasketPacker {
   // They lie in the room from `begin` on. Returns how many rows each has.
   std::vector<std::uint32_t> Pack(std::span<const PartitionMail::Bytes> letters, std::size_t rows,
                                   const Room& room, std::size_t begin) {
-    for (std::vector<Entry>* const each : {&found, &sorted}) AskForRoom(*each, rows);
+    for (AreaVector<Entry>* const each : {&found, &sorted}) {
+      if (rows <= each->capacity()) continue;
+      AskForRoom(*each, rows);
+      each->reserve(rows * 9 / 8);  // the next partitions are about as large
+    }
     found.clear();
-    found.reserve(rows);
     std::vector<std::uint32_t> sizes = Number(letters);
     ends.assign(sizes.size() + 1, 0);
     std::inclusive_scan(sizes.begin(), sizes.end(), ends.begin() + 1, std::plus(), std::size_t{0});
@@ -172,7 +190,7 @@ class BasketPacker {
     return sizes;
   }
 
-  std::vector<Entry> found, sorted;
+  AreaVector<Entry> found, sorted;
   std::vector<std::size_t> ends;
   Effort effort;
 };
@@ -193,17 +211,17 @@ class HashedBaskets {
     for (std::size_t first = 0; first < partitions; first += step) {
       RETURN_IF_FAILED(Bring(first, std::min(step, partitions - first)));
     }
-    return Agreed(grid, [&] { return CutRows(made); });
+    return Agreed(grid, [&] { return made.Shape(std::move(ends), items.All().Size()), Status(); });
   }
 
  private:
   using Row = WaitingPurchase<Value>;
+  static constexpr std::size_t kPartitions = 256;  // at least
 
   struct Finder {  // of one worker
     explicit Finder(const BasketColumns& places) : baskets(places.basket), items(places.item) {}
     BasketKeys baskets;
     ColumnKeys items;
-    std::size_t written = 0;  // bytes, since it last asked for memory
   };
   struct Pass {
     HashedBaskets* whole;
@@ -216,60 +234,54 @@ class HashedBaskets {
   };
 
   Status Scan(const RowSource& rows) {
-    waiting.assign(pool.Size(), std::vector<WaitingPurchases>(partitions));
+    waiting.assign(pool.Size(), WaitingPurchases(partitions));
     PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
     Pass pass{this, &finders};
     RETURN_IF_FAILED(RowScan(pool, rows).Run(pass));
     counts.resize(partitions);
-    for (const std::vector<WaitingPurchases>& lists : waiting) {
-      for (std::size_t i = 0; i < partitions; ++i) {
-        counts[i] += static_cast<double>(lists[i].rows);
-        bytes += lists[i].bytes;
-      }
+    for (const WaitingPurchases& its : waiting) {
+      for (std::size_t i = 0; i < partitions; ++i) counts[i] += static_cast<double>(its.lists[i].rows);
+      bytes += its.bytes;
     }
     return {};
   }
 
   void Keep(const SelectedRows& rows, Finder& finder, const Worker& worker) {
-    constexpr std::size_t kWorthAsking = std::size_t{4} << 20;
     std::string_view keys[SelectedRows::kMost];
     std::uint32_t numbers[SelectedRows::kMost];
     Value values[SelectedRows::kMost];
     finder.items.Find(rows, items.Of(worker), numbers);
     finder.baskets.Find(rows, keys, numbers);
     if constexpr (!std::is_empty_v<Value>) columns.Read(rows, values, numbers);
-    WaitingPurchases* list = nullptr;  // of the row before
+    WaitingPurchases& mine = waiting[worker.Index()];
+    WaitingPurchases::List* list = nullptr;  // of the row before
     std::string_view before;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (numbers[i] == TextKeys::kNone) continue;
       const Row row{numbers[i], values[i], list && keys[i] == before, keys[i]};
-      if (!row.isAsBefore) list = &waiting[worker.Index()][(HashOfKey(keys[i], 0) >> 32) * partitions >> 32];
-      row.Write(list->Add(row.Size()));
-      finder.written += row.Size();
+      if (!row.isAsBefore) list = &mine.lists[(HashOfKey(keys[i], 0) >> 32) * partitions >> 32];
+      row.Write(mine.Add(*list, row.Size()));
       before = keys[i];
     }
-    if (finder.written >= kWorthAsking) CheckInterruption(std::exchange(finder.written, 0));
   }
 
   Status MakeRoom(SparseMatrix<Value>& made) {
     begins.assign(1, 0);
     for (std::size_t i = 0; i < partitions; ++i) {
-      if (OwnerOf(grid, i) != grid.Rank()) counts[i] = 0;
+      if (std::cmp_not_equal(i % processes, grid.Rank())) counts[i] = 0;
       if (counts[i] >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
       begins.push_back(begins.back() + static_cast<std::size_t>(counts[i]));
     }
-    sizes.resize(partitions);
     room = made.Shape({0, begins.back()}, items.All().Size());
     return {};
   }
 
   // Little is in two places at a time, but all workers of all owners have something to do.
   std::size_t PartitionsAtOnce() {
-    constexpr std::size_t kAtOnce = std::size_t{4} << 20;  // bytes
-    const auto owners = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
+    constexpr std::size_t kAtOnce = std::size_t{2} << 20;  // bytes for a worker
     const auto most = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(bytes)));
     const auto workers = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
-    return std::max(partitions / owners / (most / kAtOnce + 1), workers) * owners;
+    return std::max(partitions / processes / (most / workers / kAtOnce + 1), workers) * processes;
   }
 
   Status Bring(std::size_t first, std::size_t count) {
@@ -277,14 +289,16 @@ class HashedBaskets {
     RETURN_IF_FAILED(Agreed(grid, [&] { return Post(first, count, mail); }));
     RETURN_IF_FAILED(mail.Exchange(grid, partitions));
     return Agreed(grid, [&] {
+      std::vector<std::vector<std::uint32_t>> sizes(count);  // of the baskets of each
       std::atomic<std::size_t> next = first;
-      return pool.Run(WorkersFor(begins[first + count] - begins[first]), [&](Worker& worker) {
+      RETURN_IF_FAILED(pool.Run(WorkersFor(begins[first + count] - begins[first]), [&](Worker& worker) {
         for (std::size_t i; (i = next++) < first + count && !worker.MustStop();) {
-          if (!mail.in[i].empty())
-            sizes[i] = packers.Of(worker).Pack(mail.in[i], begins[i + 1] - begins[i], room, begins[i]);
+          if (mail.in[i].empty()) continue;
+          sizes[i - first] = packers.Of(worker).Pack(mail.in[i], begins[i + 1] - begins[i], room, begins[i]);
         }
         return Status();
-      });
+      }));
+      return AddEnds(sizes, first + count);
     });
   }
   std::size_t WorkersFor(std::size_t rows) const {
@@ -292,22 +306,29 @@ class HashedBaskets {
     return std::min(rows / kWorthAWorker + 1, pool.Size());
   }
 
-  // Items get the numbers that all know.
+  // All rows of a partition go in one letter, and their items get the numbers that all know.
   Status Post(std::size_t first, std::size_t count, PartitionMail& mail) {
-    std::vector<std::vector<PartitionMail::Letter>> letters(count);
+    std::vector<std::vector<std::byte>> letters(count);
     RETURN_IF_FAILED(RunJobs(pool, count, WorkersFor(bytes / Row::kHead), [&](std::size_t i) {
+      std::vector<std::byte>& letter = letters[i];
+      std::size_t size = 0;
+      for (WaitingPurchases& its : waiting) {
+        for (const WaitingPurchases::Strip some : its.lists[first + i].End()) size += some.size();
+      }
+      AskForRoom(letter, size);
+      letter.reserve(size);
       for (std::size_t worker = 0; worker < waiting.size(); ++worker) {
-        for (std::vector<std::byte>& letter : waiting[worker][first + i].TakeLetters()) {
-          Rename(letter, items.NumbersOf(worker));
-          letters[i].push_back({first + i, std::move(letter)});
+        for (const WaitingPurchases::Strip some : waiting[worker].lists[first + i].strips) {
+          letter.insert(letter.end(), some.begin(), some.end());
+          Rename(std::span(letter).last(some.size()), items.NumbersOf(worker));
         }
       }
       return Status();
     }));
-    mail.out.resize(static_cast<std::size_t>(grid.Size()));
+    mail.out.resize(processes);
     for (std::size_t i = 0; i < count; ++i) {
-      std::ranges::move(letters[i],
-                        std::back_inserter(mail.out[static_cast<std::size_t>(OwnerOf(grid, first + i))]));
+      if (letters[i].empty()) continue;
+      mail.out[(first + i) % processes].push_back({first + i, std::move(letters[i])});
     }
     return {};
   }
@@ -319,17 +340,20 @@ class HashedBaskets {
     }
   }
 
-  Status CutRows(SparseMatrix<Value>& made) {
-    std::size_t baskets = 0;
-    for (const std::vector<std::uint32_t>& its : sizes) baskets += its.size();
-    if (baskets >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
-    std::vector<std::size_t> ends{0};
-    AskForRoom(ends, baskets + 1);
-    ends.reserve(baskets + 1);
+  // The partitions that are done tell how many baskets there will be.
+  Status AddEnds(std::span<const std::vector<std::uint32_t>> sizes, std::size_t done) {
+    std::size_t count = ends.size();
+    for (const std::vector<std::uint32_t>& its : sizes) count += its.size();
+    if (count > TextKeys::kNone) return ZOLT_E_NO_MEMORY;
+    if (count > ends.capacity()) {
+      const std::size_t expected = count * partitions / done * 9 / 8;
+      AskForRoom(ends, expected);
+      ends.reserve(expected);
+      UseHugePages(ends.data(), expected * sizeof ends[0]);
+    }
     for (const std::vector<std::uint32_t>& its : sizes) {
       for (const std::uint32_t size : its) ends.push_back(ends.back() + size);
     }
-    made.Shape(std::move(ends), items.All().Size());
     return {};
   }
 
@@ -337,13 +361,15 @@ class HashedBaskets {
   WorkerPool& pool;
   const BasketColumns& columns;
   SharedKeys& items;
-  const std::size_t partitions = PartitionCount(grid);
-  std::vector<std::vector<WaitingPurchases>> waiting;  // by workers and partitions
-  std::size_t bytes = 0;                               // of these
-  std::vector<double> counts;                          // of the rows of each partition
-  std::vector<std::size_t> begins;                     // of those of this process, in its room
+  const std::size_t processes = static_cast<std::size_t>(grid.Size());
+  const std::size_t partitions = (kPartitions + processes - 1) / processes * processes;  // owned by turns
+
+  std::vector<WaitingPurchases> waiting;  // by workers
+  std::size_t bytes = 0;                  // of these
+  std::vector<double> counts;             // of the rows of each partition
+  std::vector<std::size_t> begins;        // of those of this process, in its room
   typename SparseMatrix<Value>::Room room;
-  std::vector<std::vector<std::uint32_t>> sizes;  // of the baskets of each partition
+  std::vector<std::size_t> ends{0};  // of its baskets there
   PerWorker<BasketPacker<Value>> packers{pool};
 };
 

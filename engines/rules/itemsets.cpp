@@ -1,11 +1,14 @@
 #include "engines/rules/itemsets.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <bit>
 #include <cmath>
 #include <functional>
+#include <numeric>
 
+#include "engines/rules/dealt_baskets.h"
 #include "engines/rules/shared_search.h"
 #include "host/api/clones.h"
 
@@ -180,26 +183,34 @@ class Search {
 // Puts sets into their tree, each behind the one that lacks its last item.
 class ItemsetTree {
  public:
-  explicit ItemsetTree(Itemsets& itsSets) : sets(itsSets) { sets.levels.clear(); }
-
-  void Add(const Found& found, const Weights* weights) {
-    if (found.size > sets.levels.size()) sets.levels.emplace_back();
-    Itemsets::Level& level = sets.levels[found.size - 1];
-    lists.Add(level.items, found.item);
-    lists.Add(level.counts, found.count);
-    lists.Add(level.parents, found.size > 1 ? sets.Count(found.size - 1) - 1 : 0);
-    lists.Add(level.begins, sets.Count(found.size + 1));
-    if (weights) lists.Add(level.weights, *weights);
-  }
-  void Finish() {
+  static Status Make(std::span<Findings> found, Itemsets& sets) {
+    const bool areWeighed = !found.empty() && !found[0].weights.empty();
+    const std::vector<std::size_t> counts = CountBySize(found);
+    if (std::reduce(counts.begin(), counts.end()) >= Itemsets::kNone) return ZOLT_E_NO_MEMORY;
+    sets.levels.clear();
+    for (const std::size_t count : counts) MakeRoom(sets.levels.emplace_back(), count, areWeighed);
+    GrowingLists lists;
+    TakeFindings(found, [&](const Found& set, const Weights* weights) {
+      Itemsets::Level& level = sets.levels[set.size - 1];
+      lists.Add(level.items, set.item);
+      lists.Add(level.counts, set.count);
+      lists.Add(level.parents, set.size > 1 ? sets.Count(set.size - 1) - 1 : 0);
+      lists.Add(level.begins, sets.Count(set.size + 1));
+      if (weights) lists.Add(level.weights, *weights);
+    });
     for (std::uint32_t size = 1; size <= sets.levels.size(); ++size) {
       sets.levels[size - 1].begins.push_back(sets.Count(size + 1));
     }
+    return {};
   }
 
  private:
-  Itemsets& sets;
-  GrowingLists lists;
+  static void MakeRoom(Itemsets::Level& level, std::size_t count, bool areWeighed) {
+    const std::array lists{&level.items, &level.counts, &level.parents, &level.begins};
+    CheckInterruption(count * (lists.size() * sizeof(std::uint32_t) + (areWeighed ? sizeof(Weights) : 0)));
+    for (AreaVector<std::uint32_t>* const list : lists) list->reserve(count + 1);
+    if (areWeighed) level.weights.reserve(count);
+  }
 };
 
 namespace {
@@ -208,45 +219,27 @@ template <typename Value, typename Of>
 Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Of>& its,
                     std::uint32_t least, FrequentBaskets<Value>& frequent) {
   using Entry = BasketEntry<Value>;
-  struct Collector {
-    const std::vector<std::uint32_t>* places;
-    const BasketColumns* columns;
-    std::vector<std::vector<Entry>> lists{};
-
-    void Add(std::uint32_t, const SparseRow<Of>& row) {
-      std::vector<Entry>& list = lists.empty() ? lists.emplace_back() : lists.back();
-      AskForRoom(list, list.size() + row.columns.size());
+  const Status status = Agreed(grid, [&]() -> Status {
+    if (its.Columns() >> 31) return ZOLT_E_NO_MEMORY;
+    const FrequentItems chosen(baskets, least);
+    frequent.items = chosen.items;
+    return frequent.dealt.Collect(grid, pool, its, [&](const Worker&, const SparseRow<Of>& row, Entry* end) {
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
-        const std::uint32_t place = (*places)[row.columns[i]];
-        if (place == Itemsets::kNone) continue;
+        const std::uint32_t place = chosen.places[row.columns[i]];
+        if (place == chosen.kNone) continue;
         const bool isAgain = i > 0 && row.columns[i] == row.columns[i - 1];
-        if (!isAgain) list.push_back({static_cast<typename Entry::Word>(place), false, {}});
+        if (!isAgain) *end++ = {static_cast<typename Entry::Word>(place), false, {}};
         if constexpr (!std::is_empty_v<Value>) {
           for (std::size_t set = 0; set < kWeightSets; ++set) {
-            list.back().weights[set].Merge(columns->weights[set].ofItems, row.values[i].weights[set]);
+            end[-1].weights[set].Merge(baskets.columns.weights[set].ofItems, row.values[i].weights[set]);
           }
         }
       }
-      if (!list.empty()) list.back().isLast = true;
-    }
-    void Merge(Collector& other) {
-      for (auto& list : other.lists) lists.push_back(std::move(list));
-    }
-  };
-  std::vector<std::uint32_t> places;
-  Collector collector{&places, &baskets.columns};
-  const Status status = Agreed(grid, [&]() -> Status {
-    if (its.Columns() >> 31) return ZOLT_E_NO_MEMORY;
-    places.assign(its.Columns(), Itemsets::kNone);
-    for (std::uint32_t item = 0; item < its.Columns(); ++item) {
-      if (baskets.countsWith[item] < least) continue;
-      places[item] = static_cast<std::uint32_t>(frequent.items.size());
-      frequent.items.push_back(item);
-    }
-    return its.Run(pool, collector);
+      return end;
+    });
   });
   RETURN_IF_FAILED(status);
-  return frequent.dealt.Deal(grid, std::move(collector.lists), frequent.items.size());
+  return frequent.dealt.Deal(grid, frequent.items.size());
 }
 
 // For baskets that have many of the frequent items: a bit for each basket tells at once which ones have two
@@ -258,8 +251,7 @@ class BasketBits {
   template <typename Value>
   static bool AreWorthIt(const FrequentBaskets<Value>& baskets) {
     constexpr double kLeastShare = 1 / 16.0;  // of the items; then they take no more memory than the baskets
-    const double all = static_cast<double>(Count(baskets)) * static_cast<double>(baskets.items.size());
-    return static_cast<double>(baskets.dealt.All().size()) >= kLeastShare * all && all > 0;
+    return baskets.dealt.meanLength >= kLeastShare * static_cast<double>(baskets.items.size());
   }
 
   template <typename Value>
@@ -348,7 +340,7 @@ class BitSearch {
 // The sets that begin with the items of this process: each has one after the other.
 template <typename Value>
 Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& frequent,
-                const BasketColumns& columns, std::uint32_t least, std::uint32_t most,
+                const Baskets& baskets, std::uint32_t least, std::uint32_t most,
                 std::vector<Findings>& found) {
   const auto step = static_cast<std::size_t>(grid.Size());
   const auto first = static_cast<std::size_t>(grid.Rank());
@@ -366,10 +358,10 @@ Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& fr
       });
     }
   }
-  frequent.dealt.FindPlaces();
+  frequent.dealt.FindPlaces(frequent.items, baskets.countsWith);
   PerWorker<Search<Value>> searches(pool);
   return pool.Run([&](Worker& worker) -> Status {
-    Search<Value>& search = searches.Of(worker, frequent, columns, least, most);
+    Search<Value>& search = searches.Of(worker, frequent, baskets.columns, least, most);
     for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !worker.MustStop();) {
       search.Run(static_cast<std::uint32_t>(i), found[i]);
     }
@@ -385,26 +377,21 @@ Status FindSets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, co
   RETURN_IF_FAILED(FindFrequent(grid, pool, baskets, matrix, least, frequent));
   std::vector<Findings> found;
   const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
-  RETURN_IF_FAILED(
-      Agreed(grid, [&] { return FindMine(grid, pool, frequent, baskets.columns, least, most, found); }));
+  RETURN_IF_FAILED(Agreed(grid, [&] { return FindMine(grid, pool, frequent, baskets, least, most, found); }));
   frequent.dealt = {};  // its memory may serve now
-  if (grid.Size() > 1) RETURN_IF_FAILED(ShareFindings(grid, found));
-  return Agreed(grid, [&]() -> Status {
-    std::size_t count = 0;
-    for (const Findings& some : found) count += some.sets.size();
-    if (count >= Itemsets::kNone) return ZOLT_E_NO_MEMORY;
-    ItemsetTree tree(sets);
-    Effort effort;
-    for (Findings& some : found) {
-      for (std::size_t i = 0; i < some.sets.size(); ++i) {
-        effort.Spend(5);
-        tree.Add(some.sets[i], some.weights.empty() ? nullptr : &some.weights[i]);
-      }
-      some = {};
-    }
-    tree.Finish();
-    return {};
-  });
+  RETURN_IF_FAILED(ShareFindings(grid, found));
+  return Agreed(grid, [&] { return ItemsetTree::Make(found, sets); });
+}
+
+// These were counted when the baskets were read.
+Status TakeSingleItems(const Baskets& baskets, std::uint32_t least, Itemsets& sets) {
+  const FrequentItems frequent(baskets, least);
+  Findings found;
+  AskForRoom(found.sets, frequent.items.size());
+  for (const std::uint32_t item : frequent.items) {
+    found.sets.push_back({1, item, static_cast<std::uint32_t>(baskets.countsWith[item])});
+  }
+  return ItemsetTree::Make({&found, 1}, sets);
 }
 
 }  // namespace
@@ -425,10 +412,10 @@ void Itemsets::ItemsOf(Itemset set, std::vector<std::uint32_t>& items) const {
 
 bool Itemsets::Extend(Itemset& set, std::uint32_t item) const {
   if (set.size >= levels.size()) return false;
-  const std::vector<std::uint32_t>& items = levels[set.size].items;
+  const AreaVector<std::uint32_t>& items = levels[set.size].items;
   auto begin = items.begin(), end = items.end();
   if (set.size > 0) {
-    const std::vector<std::uint32_t>& begins = levels[set.size - 1].begins;
+    const AreaVector<std::uint32_t>& begins = levels[set.size - 1].begins;
     end = begin + begins[set.place + 1];
     begin += begins[set.place];
   }
@@ -479,7 +466,9 @@ Status FindItemsets(Communicator& grid, WorkerPool& pool, const Baskets& baskets
     return FindSets<Weights>(grid, pool, baskets, std::get<SparseMatrix<Purchase>>(baskets.matrix), wish,
                              found);
   }
-  const auto isFrequent = [least = LeastCount(wish.leastCount)](double count) { return count >= least; };
+  const std::uint32_t least = LeastCount(wish.leastCount);
+  if (wish.mostItems <= 1) return Agreed(grid, [&] { return TakeSingleItems(baskets, least, found); });
+  const auto isFrequent = [least](double count) { return count >= least; };
   const bool areFew =
       std::cmp_less_equal(std::ranges::count_if(baskets.countsWith, isFrequent), FewItems::kMost);
   const auto find = [&](const auto& its) {

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "engines/rules/baskets.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 
@@ -51,9 +52,9 @@ class Itemsets {
   friend class ItemsetTree;
 
   struct Level {
-    std::vector<std::uint32_t> items, parents, counts;
-    std::vector<std::uint32_t> begins{};  // of what stands below each, then the end
-    std::vector<Weights> weights{};
+    AreaVector<std::uint32_t> items, parents, counts;
+    AreaVector<std::uint32_t> begins{};  // of what stands below each, then the end
+    AreaVector<Weights> weights{};
   };
   std::vector<Level> levels;  // by size
 };

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "engines/rules/itemsets.h"
+#include "engines/rules/dealt_baskets.h"
 #include "engines/rules/shared_search.h"
 
 namespace zolt {
@@ -21,31 +21,26 @@ struct Events {
   bool hasSets = false;  // with more than one item
 };
 
-struct EventCollector {
-  const std::vector<std::uint32_t>& places;  // of items among the frequent ones
-  SequenceWalk walk;
-  std::vector<std::vector<Event>> lists{};
-  bool hasMissingTimes = false;
-
-  template <typename Value>
-  void Add(std::uint32_t, const SparseRow<Value>& row) {
-    std::vector<Event>& list = lists.empty() ? lists.emplace_back() : lists.back();
+Status CollectEvents(const Communicator& grid, WorkerPool& pool, const Baskets& baskets,
+                     const SequenceWish& wish, Events& events, std::atomic<bool>& hasMissingTimes) {
+  const FrequentItems frequent(baskets, LeastCount(wish.leastCount), wish.items);
+  if (frequent.items.size() >> 30) return ZOLT_E_NO_MEMORY;
+  events.items = frequent.items;
+  PerWorker<SequenceWalk> walks(pool);
+  const auto write = [&](const Worker& worker, const auto& row, Event* end) {
     double before = kMissing;
-    for (const SequenceWalk::Event& event : walk.Read(row)) {
-      hasMissingTimes |= IsMissing(event.time);
-      const std::uint32_t place = places[event.item];
-      if (place == Itemsets::kNone) continue;
-      if (std::exchange(before, event.time) == event.time) list.back().endsSet = false;
-      AskForRoom(list, list.size() + 1);
-      list.push_back({place, true, false});
+    for (const SequenceWalk::Event& event : walks.Of(worker, wish.rules, baskets.columns).Read(row)) {
+      if (IsMissing(event.time) && !hasMissingTimes) hasMissingTimes = true;
+      const std::uint32_t place = frequent.places[event.item];
+      if (place == frequent.kNone) continue;
+      if (std::exchange(before, event.time) == event.time) end[-1].endsSet = false;
+      *end++ = {place, true, false};
     }
-    if (!list.empty()) list.back().isLast = true;
-  }
-  void Merge(EventCollector& other) {
-    for (auto& list : other.lists) lists.push_back(std::move(list));
-    hasMissingTimes |= other.hasMissingTimes;
-  }
-};
+    return end;
+  };
+  return baskets.WithTimes(
+      [&](const auto& matrix) { return events.dealt.Collect(grid, pool, matrix, write); });
+}
 
 // Finds all sequences that begin with one item. Serves one worker.
 //
@@ -170,31 +165,19 @@ class OrderSearch {
 };
 
 // Room for all of each size is made at once: there may be as many as memory holds.
-Status TakeFindings(std::vector<Findings>& found, Sequences& sequences) {
-  std::vector<std::size_t> counts;
-  for (const Findings& some : found) {
-    for (const Found& each : some.sets) {
-      if (each.size > counts.size()) counts.push_back(0);
-      ++counts[each.size - 1];
-    }
-  }
-  for (const std::size_t count : counts) {
+Status ListFindings(std::span<Findings> found, Sequences& sequences) {
+  for (const std::size_t count : CountBySize(found)) {
     if (count >= SequenceTree::kNone) return ZOLT_E_NO_MEMORY;
     CheckInterruption(count * (sizeof(Sequences::Tally) + sizeof(std::uint64_t)));
     sequences.tallies.emplace_back().reserve(count);
   }
-  Effort effort;
   GrowingLists lists;
-  for (Findings& some : found) {
-    for (const auto& [size, item, count] : some.sets) {
-      effort.Spend(10);
-      std::vector<Sequences::Tally>& tallies = sequences.tallies[size - 1];
-      const auto before = size > 1 ? static_cast<std::uint32_t>(sequences.tallies[size - 2].size() - 1) : 0;
-      sequences.tree.List(size - 1, before, SequenceItem::OfWord(item));
-      lists.Add(tallies, {.count = count, .beginning = count});
-    }
-    some = {};
-  }
+  TakeFindings(found, [&](const Found& each, const Weights*) {
+    const auto [size, item, count] = each;
+    const auto before = size > 1 ? static_cast<std::uint32_t>(sequences.tallies[size - 2].size() - 1) : 0;
+    sequences.tree.List(size - 1, before, SequenceItem::OfWord(item));
+    lists.Add(sequences.tallies[size - 1], {.count = count, .beginning = count});
+  });
   return {};
 }
 
@@ -202,31 +185,22 @@ Status TakeFindings(std::vector<Findings>& found, Sequences& sequences) {
 
 Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
                   Sequences& found, bool& isDone) {
-  const std::uint32_t all = baskets.items->All().Size();
-  const std::uint32_t least = LeastCount(wish.leastCount);
   Events events;
-  std::vector<std::uint32_t> places(all, Itemsets::kNone);
-  for (std::uint32_t item = 0; item < all; ++item) {
-    if (baskets.countsWith[item] < least || (!wish.items.empty() && !wish.items[item])) continue;
-    places[item] = static_cast<std::uint32_t>(events.items.size());
-    events.items.push_back(item);
-  }
-  if (events.items.size() >> 30) return ZOLT_E_NO_MEMORY;
-  EventCollector collector{places, SequenceWalk(wish.rules, baskets.columns)};
-  const auto collect = [&](const auto& matrix) { return matrix.Run(pool, collector); };
-  RETURN_IF_FAILED(Agreed(grid, [&] { return baskets.WithTimes(collect); }));
-  isDone = grid.Maximum(collector.hasMissingTimes) == 0;
+  std::atomic<bool> hasMissingTimes = false;
+  RETURN_IF_FAILED(
+      Agreed(grid, [&] { return CollectEvents(grid, pool, baskets, wish, events, hasMissingTimes); }));
+  isDone = grid.Maximum(hasMissingTimes) == 0;
   if (!isDone) return {};
-  RETURN_IF_FAILED(events.dealt.Deal(grid, std::move(collector.lists), events.items.size()));
+  RETURN_IF_FAILED(events.dealt.Deal(grid, events.items.size()));
   std::vector<Findings> sequences(events.items.size());
   RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
-    events.dealt.FindPlaces();
+    events.dealt.FindPlaces(events.items, baskets.rowsWith);
     events.hasSets = std::ranges::any_of(events.dealt.All(), [](Event event) { return !event.endsSet; });
     const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
     const auto step = static_cast<std::size_t>(grid.Size());
     std::atomic<std::size_t> next = static_cast<std::size_t>(grid.Rank());
     return pool.Run([&](Worker& worker) -> Status {
-      OrderSearch search(events, least, most);
+      OrderSearch search(events, LeastCount(wish.leastCount), most);
       for (std::size_t i; (i = next.fetch_add(step)) < sequences.size() && !worker.MustStop();) {
         search.Run(static_cast<std::uint32_t>(i), events.dealt.PlacesOf(i), sequences[i]);
       }
@@ -234,8 +208,8 @@ Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, 
     });
   }));
   events.dealt = {};  // its memory may serve now
-  if (grid.Size() > 1) RETURN_IF_FAILED(ShareFindings(grid, sequences));
-  return Agreed(grid, [&] { return TakeFindings(sequences, found); });
+  RETURN_IF_FAILED(ShareFindings(grid, sequences));
+  return Agreed(grid, [&] { return ListFindings(sequences, found); });
 }
 
 }  // namespace zolt

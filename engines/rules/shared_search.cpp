@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 namespace zolt {
 
@@ -11,44 +12,44 @@ std::uint32_t LeastCount(double wanted) {
   return static_cast<std::uint32_t>(std::min(least, 4294967295.0));
 }
 
-Status ShareFindings(Communicator& grid, std::vector<Findings>& found) {
-  const auto processes = static_cast<std::size_t>(grid.Size());
-  std::vector<Findings> all(processes);
-  Findings& mine = all[static_cast<std::size_t>(grid.Rank())];
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (Findings& some : found) {
-      AskForRoom(mine.sets, mine.sets.size() + some.sets.size());
-      mine.sets.insert(mine.sets.end(), some.sets.begin(), some.sets.end());
-      AskForRoom(mine.weights, mine.weights.size() + some.weights.size());
-      mine.weights.insert(mine.weights.end(), some.weights.begin(), some.weights.end());
-      some = {};
-    }
-    return Status();
-  }));
-  for (std::size_t process = 0; process < processes; ++process) {
-    BroadcastWhole(grid, static_cast<int>(process), all[process].sets);
-    BroadcastWhole(grid, static_cast<int>(process), all[process].weights);
+FrequentItems::FrequentItems(const Baskets& baskets, std::uint32_t least, const std::vector<bool>& wanted)
+    : places(baskets.countsWith.size(), kNone) {
+  for (std::uint32_t item = 0; item < places.size(); ++item) {
+    if (baskets.countsWith[item] < least || (!wanted.empty() && !wanted[item])) continue;
+    places[item] = static_cast<std::uint32_t>(items.size());
+    items.push_back(item);
   }
-  return Agreed(grid, [&] {
-    std::vector<std::size_t> next(processes);
-    for (std::size_t i = 0; i < found.size(); ++i) {
-      const Findings& from = all[i % processes];
-      std::size_t& begin = next[i % processes];
-      const auto isNext = [](const Found& set) { return set.size == 1; };
-      const auto end = static_cast<std::size_t>(
-          std::find_if(from.sets.begin() + static_cast<std::ptrdiff_t>(begin) + 1, from.sets.end(), isNext) -
-          from.sets.begin());
-      const auto take = [&](const auto& list, auto& its) {
-        if (!list.empty())
-          its.assign(list.begin() + static_cast<std::ptrdiff_t>(begin),
-                     list.begin() + static_cast<std::ptrdiff_t>(end));
-      };
-      take(from.sets, found[i].sets);
-      take(from.weights, found[i].weights);
-      begin = end;
+}
+
+Status ShareFindings(Communicator& grid, std::vector<Findings>& found) {
+  if (grid.Size() == 1) return {};
+  std::vector<Findings> all(static_cast<std::size_t>(grid.Size()));
+  const auto join = [&](auto list) {
+    auto& mine = all[static_cast<std::size_t>(grid.Rank())].*list;
+    std::size_t count = 0;
+    for (const Findings& some : found) count += (some.*list).size();
+    AskForRoom(mine, count);
+    mine.reserve(count);
+    for (Findings& some : found) std::ranges::copy(std::exchange(some.*list, {}), std::back_inserter(mine));
+  };
+  RETURN_IF_FAILED(Agreed(grid, [&] { return join(&Findings::sets), join(&Findings::weights), Status(); }));
+  found = std::move(all);
+  for (std::size_t process = 0; process < found.size(); ++process) {
+    BroadcastWhole(grid, static_cast<int>(process), found[process].sets);
+    BroadcastWhole(grid, static_cast<int>(process), found[process].weights);
+  }
+  return {};
+}
+
+std::vector<std::size_t> CountBySize(std::span<const Findings> found) {
+  std::vector<std::size_t> counts;
+  for (const Findings& some : found) {
+    for (const Found& each : some.sets) {
+      if (each.size > counts.size()) counts.push_back(0);
+      ++counts[each.size - 1];
     }
-    return Status();
-  });
+  }
+  return counts;
 }
 
 }  // namespace zolt

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <map>
+#include <set>
 
 #include "client/columns.h"
 #include "client/rows.h"
@@ -317,6 +318,51 @@ TEST_P(RulesTest, FindsAllSetsHoweverFullBasketsAre) {
     const std::string found = AskRules(address, {"T"}, Ask(ARMParms::kItemsetTable, 3, 5)).kept.at(0);
     EXPECT_EQ(AskNumRows(address, {found}), 7 * families);
     EXPECT_EQ(AskNumRows(address, {found, U"_Count_ = 5"}), 7 * families);
+    AskDrop(address, "T");
+  }
+}
+
+// Processes get the ends of short baskets and long ones whole. Items come twice, and each third is too rare.
+TEST_P(RulesTest, CountsAsAPlainLoopDoesHoweverLongBasketsAre) {
+  struct Case {
+    std::uint32_t baskets, longest, items;
+    std::int32_t size;
+  };
+  std::uint32_t state = 1;
+  const auto next = [&](std::uint32_t below) { return (state = state * 1664525 + 1013904223) / 256 % below; };
+  for (const Case& its : {Case{9000, 9, 100, 1},
+                          {9000, 9, 100, 2},
+                          {9000, 9, 12, 2},
+                          {600, 60, 400, 2},
+                          {120, 130, 900, 2},
+                          {120, 130, 200, 2}}) {
+    constexpr int kLeast = 3;
+    TestColumn basket{U"basket", {}}, item{U"item", {}};
+    std::map<std::pair<double, double>, int> counts;  // the larger item first; single ones twice
+    for (std::uint32_t i = 0; i < its.baskets; ++i) {
+      std::set<double> items;
+      for (std::uint32_t k = next(its.longest); k-- > 0;) {
+        basket.values.push_back(i);
+        item.values.push_back(k % 3 == 1 ? its.items + next(1 << 20) : next(its.items));
+        items.insert(item.values.back());
+      }
+      for (const double one : items) {
+        for (const double other : items) {
+          if (other == one || (other < one && its.size > 1)) ++counts[{one, other}];
+        }
+      }
+    }
+    std::erase_if(counts, [](const auto& each) { return each.second < kLeast; });
+    AddTable("T", {basket, item});
+    BasketQuestion question = Ask(ARMParms::kItemsetTable, its.size, kLeast);
+    question.clientLevel = 3;
+    const QJTable rows = AskRows(address, {.rows = {AskRules(address, {"T"}, question).kept.at(0)}});
+    std::map<std::pair<double, double>, int> found;
+    for (std::size_t i = 0; i < rows.Rows(); ++i) {
+      const auto at = [&](std::size_t column) { return rows.Columns()[column].Numbers()[i]; };
+      found[{at(3), at(at(0) == 1 ? 3 : 4)}] += static_cast<int>(at(1));
+    }
+    EXPECT_TRUE(found == counts) << its.longest << " of " << its.items << " in sets of " << its.size;
     AskDrop(address, "T");
   }
 }
