@@ -110,15 +110,17 @@ class DealtBaskets {
   static constexpr std::size_t kMostEntries = std::numeric_limits<std::uint32_t>::max() - 1;
   using Sizes = std::vector<std::vector<std::size_t>>;  // by processes and turns
 
-  // What is at hand may be in pieces that are too small. In a grid, where memory is short, these go back
-  // then.
+  // Where it takes fresh memory, what is at hand in pieces that are too small goes back. In a grid, where
+  // memory is short, so does whatever else the reading has left.
   template <typename Record>
   std::span<Record> Take(RowMemory& memory, std::size_t count) const {
     constexpr std::size_t kMany = std::size_t{1} << 20;
-    CheckInterruption(count * sizeof(Record));
+    const std::size_t bytes = count * sizeof(Record);
+    CheckInterruption(bytes);
     const double atHand = MemoryAtHand();
-    memory = RowMemory(count * sizeof(Record));
-    if (processes > 1 && count >= kMany && MemoryAtHand() >= atHand) GiveBackMemory();
+    memory = RowMemory(bytes);
+    const bool isFresh = count >= kMany && MemoryAtHand() >= atHand;
+    if (isFresh && (processes > 1 || atHand >= static_cast<double>(bytes))) GiveBackMemory();
     return {reinterpret_cast<Record*>(memory.data()), count};
   }
 
