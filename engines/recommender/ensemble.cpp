@@ -134,8 +134,7 @@ class Members {
   Status Hear(std::span<const Rating> hidden, std::span<const Rating> some, Opinions& heard,
               std::vector<SharedMethod>* kept = nullptr) const {
     constexpr std::size_t kMany = std::size_t{1} << 20;
-    if (!team.IsAlone() && all.rows.byUser.Entries() >= kMany)
-      GiveBackMemory();  // of what members have dealt
+    if (all.rows.byUser.Entries() >= kMany) GiveBackMemory();  // of what it took to build the members
     RatingRows left;
     RETURN_IF_FAILED(all.rows.Without(team.Workers(), hidden, left));
     const auto rest = std::make_shared<Ratings>();

@@ -329,9 +329,8 @@ Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add ad
     strips.resize(strips.size() + mine.Rows());
     RETURN_IF_FAILED(Find<Sums>(team, mine, *blocks, add, make));
   }
-  if (team.IsAlone() || ends.empty()) return {};
   blocks.reset();  // their memory serves the lists of earlier items
-  RETURN_IF_FAILED(TellLater(team, mine));
+  if (!team.IsAlone() && !ends.empty()) RETURN_IF_FAILED(TellLater(team, mine));
   if (strips.size() >= kManyStrips) GiveBackMemory();
   return {};
 }
