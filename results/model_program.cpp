@@ -29,15 +29,6 @@ const char* NameOfKind(ModelKind kind) {
 
 }  // namespace
 
-struct ModelProgram::Placed {
-  const ModelEffect& effect;
-  bool isIndicator;
-  std::int32_t first;                    // column, counted from 1
-  const ClassColumns::Effect* levels{};  // of an effect with class variables
-  const ClassColumns::Cells* cells{};    // that the group has
-  const double* means{};                 // of its columns; null when missing numbers have none
-};
-
 ModelProgram::ModelProgram(const RequestContext& request, const ModelDesign& itsDesign,
                            const FittedModels& itsModels, const ModelProgramOptions& itsOptions)
     : ccx(request),
@@ -72,6 +63,13 @@ QJTable ModelProgram::Write() {
   if (isGrouped) AddFormattedValues("Formatted values of GROUPBY variables", design.groups.columns);
   if (!classes.empty()) AddFormattedValues("Formatted values of CLASS variables", classes);
   AddResponseCheck();
+  options.looksUp ? AddLookUps() : AddGroups();
+  AddPrediction();
+  return text.Finish(U"CodeGen");
+}
+
+void ModelProgram::AddGroups() {
+  const bool isGrouped = !design.groups.columns.empty();
   const bool hasEachItsOwnCheck = isGrouped && options.wasSelected;
   if (!design.usesMissing && !hasEachItsOwnCheck)
     AddMissingCheck(isGrouped ? nullptr : &fitted.models.front());
@@ -87,8 +85,6 @@ QJTable ModelProgram::Write() {
     text.Add("end;");
     text.Add();
   }
-  AddPrediction();
-  return text.Finish(U"CodeGen");
 }
 
 std::string ModelProgram::NameOf(const qjVar& column) const { return NameInProgram(column.name); }
@@ -140,11 +136,10 @@ void ModelProgram::AddComputedColumns() {
   if (usesSome) zolt::AddComputedColumns(ccx, text);
 }
 
-void ModelProgram::AddVariables() {
+void ModelProgram::AddArrays() {
   std::int32_t most = 1;
   for (const FittedModel& model : fitted.models) most = std::max(most, model.fit.columns);
   const std::string size = '{' + std::to_string(most) + "} _temporary_";
-  text.AddComments({"Defining temporary arrays and variables"});
   text.Add("array " + row + size + ';');
   if (design.groups.columns.empty()) {
     const std::span<const double> estimates = fitted.models.front().fit.Estimates();
@@ -157,6 +152,11 @@ void ModelProgram::AddVariables() {
     text.Add("array " + beta + size + ';');
   }
   text.Add();
+}
+
+void ModelProgram::AddVariables() {
+  text.AddComments({"Defining temporary arrays and variables"});
+  if (!options.looksUp) AddArrays();
   text.Add("drop " + isBad + ' ' + sum + ' ' + product + ' ' + index + ';');
   text.Add(isBad + " = 0;");
   text.Add(sum + " = 0;");
@@ -246,7 +246,10 @@ void ModelProgram::AddGroup(std::size_t place) {
   text.AddComment("Initialize temporary array for x row");
   text.Add("do " + index + "=1 to " + count + "; " + row + '{' + index + "} = 0; end;");
   text.Add();
-  AddEffects(place);
+  text.AddComments({"Fill in the X row for the observation", "based on converting the values of model",
+                    "variables to effect positions."});
+  for (const Placed& effect : EffectsOf(place)) AddEffect(effect);
+  text.Add();
   if (isGrouped) {
     text.AddComment("Initialize beta");
     const std::span<const double> estimates = model.fit.Estimates();
@@ -276,9 +279,8 @@ const std::vector<double>* ModelProgram::MeansOf(std::size_t place) {
   return group < all.size() ? &all[group] : nullptr;
 }
 
-void ModelProgram::AddEffects(std::size_t place) {
-  text.AddComments({"Fill in the X row for the observation", "based on converting the values of model",
-                    "variables to effect positions."});
+std::vector<ModelProgram::Placed> ModelProgram::EffectsOf(std::size_t place) {
+  std::vector<Placed> effects;
   const FittedModel& model = fitted.models[place];
   const std::vector<double>* const means = MeansOf(place);
   const std::vector<ClassColumns::Cells>* const cells = fitted.Cells(place);
@@ -286,7 +288,7 @@ void ModelProgram::AddEffects(std::size_t place) {
   std::size_t nextPlain = 0, nextClass = 0;
   for (std::size_t i = 0; i < model.isIn.size(); ++i) {
     const ModelEffect& effect = *design.effects.Effects()[i];
-    Placed placed{effect, i >= design.indicators, model.ranges[i].first + 1};
+    Placed placed{effect, i, model.ranges[i].first + 1};
     std::size_t mean = nextPlain;
     if (effect.classVars.empty()) {
       ++nextPlain;
@@ -297,9 +299,9 @@ void ModelProgram::AddEffects(std::size_t place) {
       mean = plain + static_cast<std::size_t>(placed.cells->columns.first);
     }
     if (means && mean < means->size()) placed.means = means->data() + mean;
-    if (model.isIn[i]) AddEffect(placed);
+    if (model.isIn[i]) effects.push_back(placed);
   }
-  text.Add();
+  return effects;
 }
 
 void ModelProgram::EndGroup() {
@@ -314,19 +316,11 @@ void ModelProgram::AddEffect(const Placed& placed) {
   const ModelEffect& effect = placed.effect;
   text.AddComment("Effect: " + ToUtf8(effect.name));
   const bool isPlain = effect.classVars.empty();
-  if (isPlain && effect.contVars.size() < 2 && !placed.isIndicator && !placed.means) {
+  if (isPlain && effect.contVars.size() < 2 && !IsIndicator(placed.number) && !placed.means) {
     const std::string value = effect.contVars.empty() ? "1" : NameOf(*effect.contVars[0]);
     return text.Add(row + '[' + std::to_string(placed.first) + "] = " + value + ';');
   }
-  if (effect.contVars.empty()) text.Add(product + " = 1;");
-  for (std::size_t i = 0; i < effect.contVars.size(); ++i) {
-    const std::string name = NameOf(*effect.contVars[i]);
-    if (placed.isIndicator) {
-      text.Add(product + " = " + (i == 0 ? "" : product + " or ") + "missing(" + name + ");");
-    } else {
-      text.Add(product + " = " + (i == 0 ? "" : product + " * ") + name + ';');
-    }
-  }
+  AddProduct(placed.number);
   if (isPlain) {
     text.Add(PlacementOf(placed, 0));
   } else {
@@ -334,9 +328,22 @@ void ModelProgram::AddEffect(const Placed& placed) {
   }
 }
 
+void ModelProgram::AddProduct(std::size_t number) {
+  const ModelEffect& effect = *design.effects.Effects()[number];
+  if (effect.contVars.empty()) text.Add(product + " = 1;");
+  for (std::size_t i = 0; i < effect.contVars.size(); ++i) {
+    const std::string name = NameOf(*effect.contVars[i]);
+    if (IsIndicator(number)) {
+      text.Add(product + " = " + (i == 0 ? "" : product + " or ") + "missing(" + name + ");");
+    } else {
+      text.Add(product + " = " + (i == 0 ? "" : product + " * ") + name + ';');
+    }
+  }
+}
+
 std::string ModelProgram::PlacementOf(const Placed& placed, std::int32_t column) const {
   const std::string place = row + '[' + std::to_string(placed.first + column) + "] = ";
-  const bool canMiss = !placed.effect.contVars.empty() && !placed.isIndicator && placed.means;
+  const bool canMiss = !placed.effect.contVars.empty() && !IsIndicator(placed.number) && placed.means;
   if (!canMiss) return place + product + ';';
   return "do; " + place + product + "; if missing(" + product + ") then " + place +
          Number(placed.means[column]) + "; end;";

@@ -14,6 +14,7 @@ namespace zolt {
 
 struct ModelProgramOptions : ProgramOptions {
   bool wasSelected = false;  // so that each group has effects of its own
+  bool looksUp = false;      // the estimates of groups, in a table
 };
 
 class ModelProgram {
@@ -22,9 +23,19 @@ class ModelProgram {
                const ModelProgramOptions& itsOptions);
 
   QJTable Write();
+  // What such a program looks up: a row for each column of each group's model.
+  QJTable WriteEstimates();
 
  private:
-  struct Placed;  // an effect in the model of a group
+  // An effect in the model of a group.
+  struct Placed {
+    const ModelEffect& effect;
+    std::size_t number;                    // among all effects
+    std::int32_t first;                    // column, counted from 1
+    const ClassColumns::Effect* levels{};  // of an effect with class variables
+    const ClassColumns::Cells* cells{};    // that the group has
+    const double* means{};                 // of its columns; null when missing numbers have none
+  };
 
   std::string NameOf(const qjVar& column) const;  // as the program reads it
   std::string OwnName(const Text& name);
@@ -36,18 +47,25 @@ class ModelProgram {
 
   void AddHeader();
   void AddComputedColumns();
+  void AddArrays();
   void AddVariables();
   void AddFormattedValues(const char* title, const std::vector<FormattedColumn>& columns);
   void AddResponseCheck();
   void AddMissingCheck(const FittedModel* model);
+  void AddGroups();
   void AddGroup(std::size_t place);
   void EndGroup();
   void AddCondition(std::size_t place);
   const std::vector<double>* MeansOf(std::size_t place);  // the columns' in a group
-  void AddEffects(std::size_t place);
+  std::vector<Placed> EffectsOf(std::size_t place);       // those that are in its model
+  bool IsIndicator(std::size_t effect) const { return effect >= design.indicators; }
   void AddEffect(const Placed& effect);
+  void AddProduct(std::size_t effect);
   void AddLevels(const Placed& effect);
   std::string PlacementOf(const Placed& effect, std::int32_t column) const;
+  void AddLookUps();
+  std::string LookUp(std::string_view column, std::int64_t term, const EffectVars& levels = {}) const;
+  std::size_t KeyCount() const;
   void AddPrediction();
   void AddMean(const std::string& predicted);
 

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "request/log_items.h"
 #include "results/program_text.h"
@@ -17,6 +18,10 @@ struct QJPLIM_CODEGEN_PARMS {
   static constexpr std::int32_t kRowPerLine = 0x4;
   static constexpr std::int32_t kStatements = 0x8;  // by which users would ask for the model, too
   static constexpr std::int32_t kOnlyStatements = 0x10;
+  // Models of groups leave their numbers to a second table, "Estimates", so that the program is as short for
+  // a million groups as for one. It looks them up in kEstimatesTable, which the client has to make of that.
+  static constexpr std::int32_t kLookUp = 0x10000;
+  static constexpr std::string_view kEstimatesTable = "_Model_";
 
   std::int32_t flags;
   std::int32_t lineSize;

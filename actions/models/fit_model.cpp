@@ -194,6 +194,7 @@ Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion
   const std::int32_t code = question.Has(question.kScoreCode) ? question.scoreCode.flags : 0;
   using Code = QJPLIM_CODEGEN_PARMS;
   const bool hasProgram = question.Has(question.kScoreCode) && !(code & Code::kOnlyStatements);
+  const bool hasEstimates = hasProgram && LooksUpEstimates(question, design);
   const bool hasStatements = code & (Code::kStatements | Code::kOnlyStatements);
   const auto count = [&](const auto& kinds) {
     std::int32_t found = 0;
@@ -203,12 +204,14 @@ Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion
   if (!ccx.instance.TalksToClients()) return SendModels(ccx, tables, selected, fitted);
   const auto groups = static_cast<std::int32_t>(std::max(fitted.spread, std::ssize(fitted.models)));
   ccx.client.Write(std::array<std::int32_t, 5>{1, count(model_table::kOfRequest), groups,
-                                               count(model_table::kOfGroup), hasProgram + hasStatements});
+                                               count(model_table::kOfGroup),
+                                               hasProgram + hasEstimates + hasStatements});
   for (const std::uint32_t kind : model_table::kOfRequest) {
     if (selected & kind) SendTable(ccx, [&] { return tables.Make(kind); });
   }
   RETURN_IF_FAILED(SendModels(ccx, tables, selected, fitted));
   if (hasProgram) SendTable(ccx, [&] { return WriteProgram(ccx, question, design, fitted); });
+  if (hasEstimates) SendTable(ccx, [&] { return WriteEstimates(ccx, question, design, fitted); });
   if (hasStatements) SendTable(ccx, [&] { return WriteStatements(ccx, question, design, fitted); });
   return {};
 }

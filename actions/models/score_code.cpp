@@ -193,13 +193,26 @@ class StatementWriter {
   ProgramText program;
 };
 
+ModelProgramOptions OptionsOfProgram(const RequestContext& ccx, const FitQuestion& question,
+                                     const ModelDesign& design) {
+  return {ReadProgramOptions(ccx, question.scoreCode), question.Has(question.kSelect),
+          LooksUpEstimates(question, design)};
+}
+
 }  // namespace
 
 QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                      const FittedModels& fitted) {
-  const ModelProgramOptions options{ReadProgramOptions(ccx, question.scoreCode),
-                                    question.Has(question.kSelect)};
-  return ModelProgram(ccx, design, fitted, options).Write();
+  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, question, design)).Write();
+}
+
+bool LooksUpEstimates(const FitQuestion& question, const ModelDesign& design) {
+  return (question.scoreCode.flags & QJPLIM_CODEGEN_PARMS::kLookUp) && !design.groups.columns.empty();
+}
+
+QJTable WriteEstimates(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+                       const FittedModels& fitted) {
+  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, question, design)).WriteEstimates();
 }
 
 QJTable WriteStatements(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,

@@ -10,6 +10,10 @@ namespace zolt {
 // The models as the program "CodeGen", which predicts the response.
 QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                      const FittedModels& fitted);
+// Whether it looks numbers up, and the table "Estimates" that has them.
+bool LooksUpEstimates(const FitQuestion& question, const ModelDesign& design);
+QJTable WriteEstimates(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+                       const FittedModels& fitted);
 // The statements by which users of the client would ask for the same models, as the table "VorpelCode".
 QJTable WriteStatements(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                         const FittedModels& fitted);

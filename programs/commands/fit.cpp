@@ -146,6 +146,7 @@ ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& argum
   if (arguments.holdOut > 0) record.selectTables = (record.selectTables & ~overallAnova) | fitStatistics;
   if (arguments.wantsProgram || arguments.kept.IsWanted()) {
     question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments | QJPLIM_CODEGEN_PARMS::kKeepBlanks;
+    if (!arguments.wantsProgram) question.scoreCode->flags |= QJPLIM_CODEGEN_PARMS::kLookUp;
   }
   return question;
 }
@@ -258,11 +259,9 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
     return;
   }
   if (code && arguments.kept.IsWanted()) {
-    const KeptProgram kept =
-        MakeKeptProgram(server, arguments.table, Decode(program), question.response, LevelsOf(answer));
-    const auto& [model, into, columns] = arguments.kept;
-    if (!model.empty()) UploadProgram(server, arguments.table, model, kept);
-    if (!into.empty()) KeepMade(server, Predict(server, arguments.Selected(), kept, Decode(columns)), into);
+    const KeptProgram kept = MakeKeptProgram(server, arguments.table, Decode(program), question.response,
+                                             LevelsOf(answer), answer.Find(U"Estimates"));
+    arguments.kept.Finish(server, arguments.Selected(), kept);
   }
   PrintModels(server, arguments, question, answer);
   const auto scale = kScales.find(question.parameters.distribution);

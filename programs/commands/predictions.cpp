@@ -1,6 +1,7 @@
 #include "programs/commands/predictions.h"
 
 #include <algorithm>
+#include <random>
 #include <stdexcept>
 
 #include "client/columns.h"
@@ -54,10 +55,12 @@ Text Assign(TextView name, TextView value) {
   return GenerateNLiteral(Text(name)) + U" = " + Text(value) + U"; ";
 }
 
+Text LookUpIn(std::string_view table) { return U"lookup(" + Quoted(Decode(table)); }
+
 // What a program looks up to make dates of numbers. `number` is a column of the model with a 0.
 Text DayZero(const std::string& model, TextView number) {
   const auto quoted = [](TextView name) { return Quoted(name) + U", "; };
-  return U"lookup(" + quoted(Decode(model)) + quoted(kAnswer) + quoted(number) + U"0)";
+  return LookUpIn(model) + U", " + quoted(kAnswer) + quoted(number) + U"0)";
 }
 
 // What the server says about rows, in its own form.
@@ -160,25 +163,30 @@ std::string PredictWithNetwork(const ServerAddress& server, const Selection& row
 
 KeptProgram DownloadProgram(const ServerAddress& server, const std::string& table,
                             const std::vector<Text>& known) {
-  const QJTable lines = AskRows(
-      server, {.rows = {table}, .columns = {Text(kProgram), Text(kResult)}, .order = {Text(kNumber)}});
+  const QJTable lines = AskRows(server, {.rows = {table, Text(kNumber) + U" >= 0"},
+                                         .columns = {Text(kProgram), Text(kResult)},
+                                         .order = {Text(kNumber)}});
   KeptProgram kept;
   for (std::size_t row = 0; row < lines.Rows(); ++row) {
     kept.program += Decode(lines.Columns()[0].TextAt(row)) + U'\n';
     const Text result = Decode(Trimmed(lines.Columns()[1].TextAt(row)));
     if (!result.empty()) kept.results.push_back(result);
   }
-  if (Has(known, kAnswer)) kept.model = table;
+  kept.knowsDates = Has(known, kAnswer);
+  if (kept.knowsDates || Has(known, U"_Estimate_")) kept.model = table;
   return kept;
 }
 
-// Nothing else in the programs of models has the name of a result.
-Text Renamed(Text program, const Text& result, const Text& name) {
-  const Text from = GenerateNLiteral(result), to = GenerateNLiteral(name);
+Text Replaced(Text program, const Text& from, const Text& to) {
   for (std::size_t at = 0; (at = FindLiteral(program, from, at)) != program.npos; at += to.size()) {
     program.replace(at, from.size(), to);
   }
   return program;
+}
+
+// Nothing else in the programs of models has the name of a result.
+Text Renamed(Text program, const Text& result, const Text& name) {
+  return Replaced(std::move(program), GenerateNLiteral(result), GenerateNLiteral(name));
 }
 
 // Predicted dates are dates, which the server knows by what they come from: the response, if the rows have
@@ -191,7 +199,7 @@ Text WithUnit(const ServerAddress& server, const std::string& table, const KeptP
     return dates.Has(column.name) && IsSameName(NameOfPrediction(column.name), result);
   };
   const auto response = std::ranges::find_if(all, isResponse);
-  if (response == all.end() && kept.model.empty()) return kept.program;
+  if (response == all.end() && !kept.knowsDates) return kept.program;
   const Text number = FreeName(U"_Prediction_", [&](TextView name) {
     return std::ranges::any_of(all, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
   });
@@ -261,6 +269,71 @@ std::string WithRoom(const std::string& line, const Transcoder& encoding) {
          line.substr(end);
 }
 
+// As a table for those who may read the one that it was made from: a row for each line, then the estimates.
+void UploadProgram(const ServerAddress& server, const std::string& source, const std::string& table,
+                   const KeptProgram& program) {
+  const std::vector<std::string> lines = SplitLines(Encode(program.program));
+  std::vector<std::string> results;
+  for (const Text& result : program.results) results.push_back(Encode(result));
+  const auto longest = [](const std::vector<std::string>& texts) {
+    return std::max<std::int64_t>(std::ssize(std::ranges::max(texts, {}, std::ranges::size)), 1);
+  };
+  const QJTable none(U"");
+  const QJTable& estimates = program.estimates ? *program.estimates : none;
+  RowLayout layout;
+  layout.AddNumVar(kNumber);
+  layout.AddChrVar(kProgram, longest(lines));
+  layout.AddChrVar(kResult, program.estimates ? longest(results) : 4 * ColumnName::kLongest);
+  const std::optional<qjVar> dates = PredictedDates(server, source, program);
+  if (dates) layout.AddVar(*dates);
+  for (const QJTabColumn& column : estimates.Columns()) {
+    if (column.IsNumeric()) {
+      layout.AddNumVar(column.Name());
+    } else {
+      layout.AddChrVar(column.Name(), std::max<std::int64_t>(static_cast<std::int64_t>(column.Width()), 1));
+    }
+  }
+  TableUpload upload(server, table, *layout.Columns(),
+                     {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
+                      .access = RightsToCopy(server, source)});
+  RowWriter writer(layout);
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    writer.Add(static_cast<double>(i)).Add(lines[i]).Add(i < results.size() ? results[i] : "");
+    if (dates) writer.Add(0.0);
+    for (const QJTabColumn& column : estimates.Columns())
+      column.IsNumeric() ? writer.Add(kMissing) : writer.Add("");
+    upload.Send(writer.Lend());
+  }
+  for (std::size_t i = 0; i < estimates.Rows(); ++i) {
+    writer.Add(kMissing).Add("").Add("");
+    if (dates) writer.Add(0.0);
+    for (const QJTabColumn& column : estimates.Columns()) {
+      column.IsNumeric() ? writer.Add(column.Numbers()[i]) : writer.Add(column.TextAt(i));
+    }
+    upload.Send(writer.Lend());
+  }
+  upload.Finish();
+}
+
+std::string PredictWithProgram(const ServerAddress& server, const Selection& rows, const KeptProgram& kept,
+                               std::vector<Text> columns) {
+  const std::vector<Text> all = NamesOf(server, rows.table);
+  if (columns.empty()) columns = all;
+  Text program = kept.results.size() == 1 ? WithUnit(server, rows.table, kept) : kept.program;
+  for (const Text& result : kept.results) {
+    columns.push_back(NameBeside(all, result));
+    if (columns.back() != result) program = Renamed(std::move(program), result, columns.back());
+  }
+  Selection scored = rows;
+  if (!kept.model.empty()) {
+    scored.furtherTables = {kept.model};
+    program =
+        Replaced(std::move(program), LookUpIn(QJPLIM_CODEGEN_PARMS::kEstimatesTable), LookUpIn(kept.model));
+  }
+  program = ReadText(server, rows.table, Encode(program), Purpose::Program, scored.furtherTables);
+  return AskScoredTable(server, {.rows = scored, .program = program, .variables = std::move(columns)});
+}
+
 }  // namespace
 
 Text NameOfChance(TextView level) { return Cut({Text(kChanceOf), level, {}}); }
@@ -281,6 +354,23 @@ std::optional<QJTable> KeptModel::Finish(const ServerAddress& server, const Sele
   if (!into.empty()) KeepMade(server, Predict(server, rows, made, Decode(columns), &fit), into);
   if (!model.empty()) KeepMade(server, kept.Release(), model);
   return fit;
+}
+
+void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const KeptProgram& program) const {
+  PassingTable passing(server);
+  std::string table = model;
+  if (!model.empty()) {
+    if (NewNames::mayReplace) (void)DropIfThere(server, model);
+    UploadProgram(server, rows.table, model, program);
+    TellTable(server, model);
+  } else if (program.estimates) {
+    table = "MODEL_" + std::to_string(std::random_device()());
+    UploadProgram(server, rows.table, table, program);
+    passing.Take(table);
+  }
+  if (into.empty()) return;
+  const KeptProgram kept{program.program, program.results, nullptr, program.estimates ? table : ""};
+  KeepMade(server, PredictWithProgram(server, rows, kept, Decode(columns)), into);
 }
 
 Text WithWholeTexts(const ServerAddress& server, const std::string& table, const Text& program) {
@@ -305,73 +395,35 @@ Text WithWholeTexts(const ServerAddress& server, const std::string& table, const
 }
 
 KeptProgram MakeKeptProgram(const ServerAddress& server, const std::string& table, const Text& program,
-                            const Text& response, const std::vector<std::string>& levels) {
+                            const Text& response, const std::vector<std::string>& levels,
+                            const QJTable* estimates) {
   constexpr std::size_t kLongestName = 29;  // as the server cuts it
   const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
   const Text fitted = GenerateNLiteral(U"P_" + response.substr(0, length)),
              predicted = NameOfPrediction(response);
-  KeptProgram kept{WithWholeTexts(server, table, WithoutResponse(program)), {predicted}};
+  KeptProgram kept{WithWholeTexts(server, table, WithoutResponse(program)), {predicted}, estimates};
   if (levels.size() != 2) {
     kept.program += Assign(predicted, fitted);
     return kept;
   }
   const Text no = Decode(levels[0]), yes = Decode(levels[1]), name = GenerateNLiteral(predicted);
   const std::size_t width = std::max(levels[0].size(), levels[1].size());
-  kept.program += U"length " + name + U" $" + Decode(std::to_string(width)) + U"; ";
-  kept.program += U"if missing(" + fitted + U") then " + Assign(predicted, U"''");
-  kept.program += U"else if " + fitted + U" >= 0.5 then " + Assign(predicted, Quoted(yes));
-  kept.program += U"else " + Assign(predicted, Quoted(no));
+  // The rows of estimates are as wide as the longest line.
+  const auto add = [&](const Text& statement) { kept.program += statement + (estimates ? U"\n" : U""); };
+  add(U"length " + name + U" $" + Decode(std::to_string(width)) + U"; ");
+  add(U"if missing(" + fitted + U") then " + Assign(predicted, U"''"));
+  add(U"else if " + fitted + U" >= 0.5 then " + Assign(predicted, Quoted(yes)));
+  add(U"else " + Assign(predicted, Quoted(no)));
   kept.results.push_back(NameOfChance(yes));
   kept.program += Assign(kept.results.back(), fitted);
   return kept;
-}
-
-void UploadProgram(const ServerAddress& server, const std::string& source, const std::string& table,
-                   const KeptProgram& program) {
-  const std::vector<std::string> lines = SplitLines(Encode(program.program));
-  std::size_t width = 1;
-  for (const std::string& line : lines) width = std::max(width, line.size());
-  RowLayout layout;
-  layout.AddNumVar(kNumber);
-  layout.AddChrVar(kProgram, static_cast<std::int64_t>(width));
-  layout.AddChrVar(kResult, 4 * ColumnName::kLongest);
-  const std::optional<qjVar> dates = PredictedDates(server, source, program);
-  if (dates) layout.AddVar(*dates);
-  RowWriter writer(layout);
-  for (std::size_t i = 0; i < lines.size(); ++i) {
-    const std::string result = i < program.results.size() ? Encode(program.results[i]) : "";
-    writer.Add(static_cast<double>(i)).Add(lines[i]).Add(result);
-    if (dates) writer.Add(0.0);
-  }
-  if (NewNames::mayReplace) (void)DropIfThere(server, table);
-  TableUpload upload(server, table, *layout.Columns(),
-                     {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
-                      .access = RightsToCopy(server, source)});
-  upload.Send(writer.Take());
-  upload.Finish();
-  TellTable(server, table);
-}
-
-std::string Predict(const ServerAddress& server, const Selection& rows, const KeptProgram& kept,
-                    std::vector<Text> columns) {
-  const std::vector<Text> all = NamesOf(server, rows.table);
-  if (columns.empty()) columns = all;
-  Text program = kept.results.size() == 1 ? WithUnit(server, rows.table, kept) : kept.program;
-  for (const Text& result : kept.results) {
-    columns.push_back(NameBeside(all, result));
-    if (columns.back() != result) program = Renamed(std::move(program), result, columns.back());
-  }
-  Selection scored = rows;
-  if (!kept.model.empty()) scored.furtherTables = {kept.model};
-  program = ReadText(server, rows.table, Encode(program), Purpose::Program, scored.furtherTables);
-  return AskScoredTable(server, {.rows = scored, .program = program, .variables = std::move(columns)});
 }
 
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
                     std::vector<Text> columns, std::optional<QJTable>* fit) {
   const std::vector<Text> known = NamesOf(server, model);
   if (Has(known, kProgram))
-    return Predict(server, rows, DownloadProgram(server, model, known), std::move(columns));
+    return PredictWithProgram(server, rows, DownloadProgram(server, model, known), std::move(columns));
   if (columns.empty()) columns = NamesOf(server, rows.table);
   if (Has(known, U"_StdData_")) return PredictWithNetwork(server, rows, model, known, columns, fit);
   if (Has(known, U"_DTreeVarType_")) return PredictWithTrees(server, rows, model, known, columns);

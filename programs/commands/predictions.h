@@ -15,6 +15,8 @@ namespace zolt {
 inline constexpr TextView kChanceOf = U"chance_of_";
 Text NameOfChance(TextView level);
 
+struct KeptProgram;
+
 // What commands that make models leave behind.
 struct KeptModel {
   std::string model, into;  // tables to make: of the model, and of what it says about its rows
@@ -26,13 +28,16 @@ struct KeptModel {
   // these are wanted.
   std::optional<QJTable> Finish(const ServerAddress& server, const Selection& rows,
                                 const std::string& made) const;
+  void Finish(const ServerAddress& server, const Selection& rows, const KeptProgram& program) const;
 };
 
 // A program that predicts, with the variables that it leaves.
 struct KeptProgram {
   Text program;
   std::vector<Text> results;
-  std::string model{};  // a table that knows the format of predicted dates
+  const QJTable* estimates = nullptr;  // that it looks up, until they are in a table
+  std::string model{};                 // that table
+  bool knowsDates = false;             // it has the format of predicted dates
 };
 // Programs of the server cut texts to the width that their columns had where the model was fitted. With this
 // one "north-east" is no "north", unless a narrower format wants it so.
@@ -40,15 +45,11 @@ Text WithWholeTexts(const ServerAddress& server, const std::string& table, const
 // Makes such a program of one that the server has written for a fitted model. Of a response with two levels
 // these are known, and the chance is that of the last one.
 KeptProgram MakeKeptProgram(const ServerAddress& server, const std::string& table, const Text& program,
-                            const Text& response, const std::vector<std::string>& levels);
-// As a table for those who may read the one that it was made from.
-void UploadProgram(const ServerAddress& server, const std::string& source, const std::string& table,
-                   const KeptProgram& program);
+                            const Text& response, const std::vector<std::string>& levels,
+                            const QJTable* estimates);
 
-// Each leaves a temporary table and returns its name. Without columns all come along.
+// Leaves a temporary table and returns its name. Without columns all come along.
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
                     std::vector<Text> columns, std::optional<QJTable>* fit = nullptr);
-std::string Predict(const ServerAddress& server, const Selection& rows, const KeptProgram& program,
-                    std::vector<Text> columns);
 
 }  // namespace zolt

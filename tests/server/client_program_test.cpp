@@ -386,6 +386,51 @@ TEST_F(ClientProgram, CopiesComputedColumns) {
   EXPECT_EQ(Run("zolt head packed --csv").text, "a,b,c\n11,12,22\n12,13,24\n");
 }
 
+// Far more than a program could spell out.
+TEST_F(ClientProgram, PredictsByManyGroups) {
+  {
+    std::ofstream rows(file);
+    rows << "k,c,x,y\n";
+    for (int i = 0; i < 6 * 12'000; ++i) {
+      const int k = i / 6, c = i % 2, x = i % 6;
+      rows << k << ',' << "ab"[c] << ',' << x << ',' << k + (k % 7) * x + (k % 5) * c << '\n';
+    }
+  }
+  Run("zolt load " + file + " t; zolt fit t y = x c --by k --into o --model m --csv > /dev/null");
+  EXPECT_EQ(Run("zolt count o --where 'y_predicted > y - 1e-6 and y_predicted < y + 1e-6'").text, "72000\n");
+  Run("printf 'k,c,x\\n11999,b,10\\n12000,b,10\\n5,c,10\\n' > " + file + "; zolt load " + file + " new");
+  EXPECT_EQ(Run("zolt predict new m --keep k | tr -s ' '").text,
+            " k y_predicted\n11999 12013\n12000 .\n 5 .\n");
+}
+
+// Models of groups look their estimates up, and say what their programs say with all of them spelt out.
+TEST_F(ClientProgram, PredictsByGroupsAsTheirProgramsDo) {
+  {
+    std::ofstream rows(file);
+    rows << "k,s,c,d,x,z,y\n";
+    for (int i = 0; i < 600; ++i) {
+      const int k = i % 4, c = i / 4 % (2 + k % 2), x = i * 37 % 67;
+      rows << k << ",é'" << i / 7 % 2 << ',' << (i % 41 ? std::string(1, "abc"[c]) : "") << ','
+           << "uv"[i / 13 % 2] << ',' << (i % 43 ? std::to_string(x) : "") << ',' << i * 53 % 97 << ','
+           << 20 + k * x + 9 * c + i * 29 % 23 << '\n';
+    }
+  }
+  Run("zolt load " + file + " t");
+  for (const std::string model :
+       {"x c --by k,s", "'x*c' 'c*d' --by k", "x c z --by k --select 0.01",
+        "x c z 'x*d' --by k --with-missing --select 0.2", "x c --by k --distribution weibull",
+        "x --by z:2. --where 'k = 1' --offset k --no-intercept"}) {
+    const std::string fit = "zolt fit t y = " + model;
+    Run(fit + " --into o --replace; " + fit + " --code > " + file);
+    std::ofstream(file, std::ios::app)
+        << "off = missing(P_y) ne missing(y_predicted) or abs(P_y - y_predicted) > 1e-9;";
+    Run("zolt derive o --read " + file + " --into both --replace");
+    EXPECT_EQ(Run("zolt count both --where 'off'").text, "0\n") << model;
+    EXPECT_GT(std::atoi(Run("zolt count both --where 'P_y > 0'").text.c_str()), 100) << model;
+  }
+  EXPECT_EQ(AskTables(address).size(), 3u);  // none with estimates is left
+}
+
 // Other tables have longer texts, which aren't those that they begin with.
 TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   Run("printf 'side,y\\nnorth,1\\nsouth,5\\nnorth,2\\n' > " + file + "; zolt load " + file + " t");
