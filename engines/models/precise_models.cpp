@@ -18,7 +18,7 @@ struct DoubtfulModel {
   FittedModel& model;
   DesignColumns columns;
   std::vector<std::size_t> from{};  // where sums have each column
-  PreciseProblem problem{};
+  PreciseProblem problem{};         // where its search begins
   std::optional<GroupSearch> search{};
 
   bool IsRunning() const { return search && search->IsRunning(); }
@@ -83,7 +83,8 @@ class PreciseFitter {
     PreciseProblem problem{.columns = static_cast<std::int32_t>(its.from.size()),
                            .products = sums.Curvatures(its.from),
                            .hasIntercept = design.hasIntercept,
-                           .weight = sums.Of(sums.kRows).high};
+                           .weight = sums.Of(sums.kRows).high,
+                           .mayUseCoordinates = !likelihood};
     std::ranges::copy(sums.Slopes(its.from), std::back_inserter(problem.products));
     problem.products.push_back(sums.Of(sums.kValue));
     for (std::size_t i = 0; i < its.columns.ranges.size(); ++i) {
@@ -97,19 +98,20 @@ class PreciseFitter {
   // What was found before stays unless these digits are needed.
   void Begin(DoubtfulModel& its, const PreciseSums& sums) const {
     FittedModel& model = its.model;
-    its.problem = ProblemOf(its, sums);
-    const PreciseFit ofAll(its.problem, model.ranges);
-    if (!ofAll.IsDelicate()) return;
+    PreciseProblem problem = ProblemOf(its, sums);
+    const PreciseFit ofAll(problem, model.ranges);
+    if (!ofAll.IsDelicate() && (likelihood || !ofAll.IsNearlyPerfect())) return;
     model.tests.clear();
     if (likelihood) {
+      its.problem = std::move(problem);
       its.search.emplace(design, options, likelihood->options, its.columns, model);
       return its.search->BeginAgain(its.problem);
     }
     if (options.stayLevel) {
-      model.isIn = SelectEffects(its.problem, SelectableEffects(design, model), model.counts.observationsUsed,
+      model.isIn = SelectEffects(problem, SelectableEffects(design, model), model.counts.observationsUsed,
                                  *options.stayLevel);
     }
-    model.fit = options.stayLevel ? PreciseFit(its.problem, RangesOf(model)).Fit() : ofAll.Fit();
+    model.fit = options.stayLevel ? PreciseFit(problem, RangesOf(model)).Fit() : ofAll.Fit();
     if (options.testEffects) TestEffects(design, options, model);
     model.fit.shifted = nullptr;
   }

@@ -45,6 +45,9 @@ std::vector<DoubleDouble> PreciseSums::OfEach(std::span<const std::size_t> from,
 
 std::vector<DoubleDouble> PreciseSums::Curvatures(std::span<const std::size_t> from) const {
   std::vector<DoubleDouble> all;
+  const std::size_t most = PackedPlace(from.size() + 1, 0);  // a response may follow
+  AskForRoom(all, most);
+  all.reserve(most);
   for (std::size_t i = 0; i < from.size(); ++i) {
     for (const std::size_t other : from.first(i + 1)) {
       all.push_back(At(FirstOf(std::max(from[i], other) - 1) + kProducts + std::min(from[i], other) - 1));

@@ -11,9 +11,9 @@ namespace {
 
 using LongNumbers = PreciseFit::Numbers;
 
-// Of the squares of the terms that cancel out in a freed column: what rounding is likely to leave, and what
-// it surely doesn't.
-constexpr double kLongRounding = 1e-30, kBeyondLongRounding = 1e-26;
+// What rounding is likely to leave of the squares of the terms that cancel out in a freed column, and how
+// many times that it surely doesn't.
+constexpr double kLongRounding = 1e-30, kBeyondRounding = 1e4;
 
 DoubleDouble LongDot(std::span<const DoubleDouble> few, const DoubleDouble* others) {
   DoubleDouble sum;
@@ -55,18 +55,28 @@ std::vector<double> PreciseProblem::Variation() const {
 
 PreciseFit::PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnRange> wanted)
     : problem(itsProblem), freed(static_cast<std::size_t>(problem.columns) + 1) {
+  AskForRoom(Numbers(), problem.products.size());  // twice as many: weights and shares
+  std::vector<std::int32_t> columns;
   for (const ColumnRange& range : wanted) {
-    for (std::int32_t column = range.first; column < range.End(); ++column) Free(column);
+    for (std::int32_t column = range.first; column < range.End(); ++column) columns.push_back(column);
   }
-  Free(problem.columns);
+  columns.push_back(problem.columns);
+  for (const std::int32_t column : columns) Free(column);
+  if (isTangled && problem.mayUseCoordinates) FreeByCoordinates(columns);
+}
+
+PreciseFit::PreciseFit(const PreciseProblem& itsProblem)
+    : problem(itsProblem), freed(static_cast<std::size_t>(problem.columns) + 1), keepsAll(true) {
+  for (std::int32_t column = 0; column <= problem.columns; ++column) Free(column);
 }
 
 void PreciseFit::Free(std::int32_t column) {
   AskBetweenSteps(PackedRow(column));
   const auto place = static_cast<std::size_t>(column);
-  auto& [weights, shares, squares, rounding, scale] = freed[place];
+  Numbers& shares = freed[place].shares;
+  DoubleDouble& squares = freed[place].squares;
   const DoubleDouble* const products = &problem.At(column, 0);
-  weights.resize(place + 1), shares.resize(place);
+  shares.resize(place);
   squares = products[place];
   // Products with freed columns follow from each other: by the weights they would lose twice the digits.
   LongNumbers withFreed(place);
@@ -76,25 +86,114 @@ void PreciseFit::Free(std::int32_t column) {
     shares[i] = withFreed[i] / freed[i].squares;
     squares -= shares[i] * withFreed[i];
   }
+  const Terms terms = FindWeights(column);
+  constexpr double kFewDigits = 1e-20, kManyTimes = 1e6;
+  isTangled |= squares.high < kFewDigits * terms.all && terms.all > kManyTimes * products[place].high;
+  Judge(column, terms, kLongRounding * terms.all);
+}
+
+PreciseFit::Terms PreciseFit::FindWeights(std::int32_t column) {
+  const auto place = static_cast<std::size_t>(column);
+  Numbers& weights = freed[place].weights;
+  weights.assign(place + 1, {});
   weights.back() = {1};
   for (std::size_t i = place; i > 0; --i) {
     for (std::size_t k = 0; k < i && weights[i].high != 0; ++k) weights[k] -= weights[i] * freed[i].shares[k];
   }
-  double terms = 0, ofClasses = 0;
+  Terms terms;
   for (std::size_t i = 0; i <= place; ++i) {
     const double term = weights[i].high * weights[i].high * problem.products[PackedPlace(i, i)].high;
-    terms += term;
-    if (problem.isOfClass[i]) ofClasses += term;
+    terms.all += term;
+    if (problem.isOfClass[i]) terms.ofClasses += term;
   }
-  rounding = std::max(kLongRounding * terms, std::abs(squares.high));
-  if (!(squares.high > kBeyondLongRounding * terms)) return void(squares = {});
-  const bool isNearLevels = squares.high < kLittleLeft * ofClasses;
+  return terms;
+}
+
+// Whether a freed column gets an estimate.
+void PreciseFit::Judge(std::int32_t column, const Terms& terms, double rounding) {
+  Freed& its = freed[static_cast<std::size_t>(column)];
+  const double squares = its.squares.high;
+  its.scale = 0;
+  its.lost = rounding / squares;
+  its.rounding = std::max(rounding, std::abs(squares));
+  if (!(squares > kBeyondRounding * rounding)) return void(its.squares = {});
+  const bool isNearLevels = squares < kLittleLeft * terms.ofClasses;
   isDelicate |= isNearLevels;
   if (column == problem.columns) return;
   // What other numbers nearly explain counts as explained, as in any other fit.
-  if (!isNearLevels && squares.high <= kSingular * problem.VariationOf(column)) return;
-  scale = std::sqrt(problem.weight / squares.high);
+  if (!keepsAll && !isNearLevels && squares <= kSingular * problem.VariationOf(column)) return;
+  its.scale = std::sqrt(problem.weight / squares);
   estimated.push_back(column);
+}
+
+// By the columns of the design.
+struct PreciseFit::Coordinates {
+  std::vector<Numbers> vectors;
+  std::vector<double> rounding;  // the squares of what they may be off
+};
+
+// The response is the last of the columns.
+PreciseFit::Coordinates PreciseFit::FindCoordinates(std::vector<std::int32_t> columns) const {
+  std::stable_partition(columns.begin(), columns.end(), [&](std::int32_t column) {
+    return problem.isOfClass[static_cast<std::size_t>(column)] || (column == 0 && problem.hasIntercept);
+  });
+  PreciseProblem sorted{.columns = static_cast<std::int32_t>(columns.size()) - 1,
+                        .products = {},
+                        .isOfClass = std::vector<char>(columns.size())};
+  AskForRoom(sorted.products, 4 * problem.products.size());  // with their fit and the vectors
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    for (std::size_t k = 0; k <= i; ++k) sorted.products.push_back(problem.At(columns[i], columns[k]));
+  }
+  const PreciseFit axes(sorted);
+  Coordinates found{std::vector<Numbers>(freed.size()), std::vector<double>(freed.size())};
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const auto place = static_cast<std::size_t>(columns[i]);
+    Numbers& vector = found.vectors[place];
+    vector.resize(columns.size());
+    // Behind the axes that explain a column there is nothing but rounding.
+    const double own = kLongRounding * sorted.products[PackedPlace(i, i)].high;
+    double behind = 0;
+    for (std::size_t k = i + 1; k-- > 0;) {
+      const double squares = axes.freed[k].squares.high;
+      if (squares == 0) continue;
+      const DoubleDouble length = (k < i ? axes.freed[i].shares[k] : DoubleDouble{1}) * std::sqrt(squares);
+      behind += length.high * length.high;
+      if (behind <= kBeyondRounding * own) continue;
+      vector[k] = length;
+      found.rounding[place] += own * axes.freed[k].lost;
+    }
+  }
+  return found;
+}
+
+void PreciseFit::FreeByCoordinates(std::span<const std::int32_t> columns) {
+  auto [vectors, rounding] = FindCoordinates({columns.begin(), columns.end()});
+  estimated.clear();
+  for (const std::int32_t column : columns) {
+    AskBetweenSteps(std::ssize(problem.products));
+    Freed& its = freed[static_cast<std::size_t>(column)];
+    Numbers& vector = vectors[static_cast<std::size_t>(column)];
+    std::ranges::fill(its.shares, DoubleDouble());
+    for (const std::int32_t before : estimated) {
+      const auto i = static_cast<std::size_t>(before);
+      its.shares[i] = LongDot(vectors[i], vector.data()) / freed[i].squares;
+      for (std::size_t k = 0; k < vector.size(); ++k) vector[k] -= its.shares[i] * vectors[i][k];
+    }
+    its.squares = LongDot(vector, vector.data());
+    const Terms terms = FindWeights(column);
+    double off = 0;
+    for (std::size_t i = 0; i < its.weights.size(); ++i)
+      off += its.weights[i].high * its.weights[i].high * rounding[i];
+    Judge(column, terms, off);
+  }
+}
+
+// A column that was given up here may have an estimate in a fit that took it about the values of its levels.
+bool PreciseFit::IsNearlyPerfect() const {
+  const auto isGivenUp = [](const Freed& its) { return its.scale == 0 && its.squares.high > 0; };
+  if (std::any_of(freed.begin(), freed.end() - 1, isGivenUp)) return false;
+  const double left = ErrorSS().high, all = problem.VariationOf(problem.columns);
+  return left < kLittleLeft * all && left >= kNoError * std::min(all, 1.0);
 }
 
 LinearFit PreciseFit::OrthogonalFit() const {

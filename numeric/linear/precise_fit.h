@@ -3,6 +3,10 @@
 //
 // Each column is freed from those before it. The orthogonal columns that come of it span what the design
 // does and are all of one size, so that doubles will do for whatever is worked out in their terms.
+//
+// Where numbers stand before the classes that nearly explain them, the losses of several columns multiply.
+// Then all are first given coordinates along columns that are freed with the classes in front, and are freed
+// as such vectors, which loses half as many digits as products do.
 #pragma once
 
 #include <cstdint>
@@ -23,6 +27,8 @@ struct PreciseProblem {
   bool hasIntercept = false;           // in column 0
   std::vector<char> isOfClass{};       // for each column, and the response
   double weight = 1;                   // of all rows
+  // Not for searches: at each step they have only products, which hold no digit of what coordinates save.
+  bool mayUseCoordinates = false;
 
   const DoubleDouble& At(std::int64_t i, std::int64_t j) const { return products[PackedShape().Place(i, j)]; }
   // As LinearFit has it.
@@ -39,6 +45,8 @@ class PreciseFit {
 
   // Whether classes leave so little of a column or of the response that these digits were needed.
   bool IsDelicate() const { return isDelicate; }
+  // The same for what all columns leave of the response, unless that counts as nothing.
+  bool IsNearlyPerfect() const;
   bool IsEstimated(std::int32_t column) const { return Of(column).scale > 0; }
   std::int32_t Rank() const { return static_cast<std::int32_t>(estimated.size()); }
   DoubleDouble ErrorSS() const { return freed.back().squares; }
@@ -62,17 +70,33 @@ class PreciseFit {
     Numbers shares;        // that freed columns before it had in it
     DoubleDouble squares;  // what is left
     double rounding = 0;   // of that
+    double lost = 0;       // the part of it that may be rounding
     double scale = 0;      // that makes an orthogonal column of it; 0 where others explain it
   };
 
+  struct Coordinates;
+
+  // All columns in their order, of which none is given up that has anything left.
+  explicit PreciseFit(const PreciseProblem& itsProblem);
+
   const Freed& Of(std::int32_t column) const { return freed[static_cast<std::size_t>(column)]; }
   void Free(std::int32_t column);
+  // How large the terms are that cancel out in a freed column: all, and those of classes.
+  struct Terms {
+    double all = 0, ofClasses = 0;
+  };
+  Terms FindWeights(std::int32_t column);
+  void Judge(std::int32_t column, const Terms& terms, double rounding);
+  Coordinates FindCoordinates(std::vector<std::int32_t> columns) const;
+  void FreeByCoordinates(std::span<const std::int32_t> columns);
   ExplainedColumn Explain(std::int32_t column) const;
 
   const PreciseProblem& problem;
   std::vector<Freed> freed;  // the columns, then the response
   std::vector<std::int32_t> estimated;
   bool isDelicate = false;
+  bool isTangled = false;  // a column was freed from others that had lost most of their digits themselves
+  bool keepsAll = false;
 };
 
 }  // namespace zolt

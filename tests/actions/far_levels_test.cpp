@@ -266,6 +266,58 @@ TEST_P(FarLevelsTest, KeepTheirEstimatesBehindTheSlopesOfAnotherClass) {
                   exact.errorSS / (double(design.size()) - exact.rank), 1e-4);
 }
 
+// Where a number and not a class leaves next to nothing of the response.
+TEST_P(FarLevelsTest, HaveTheirErrorsHoweverSmall) {
+  constexpr std::size_t kRows = 240;
+  const FarCase its{"wide", {0, 0, 0}};
+  FarRows rows(its, kRows);
+  for (std::size_t i = 0; i < kRows; ++i) {
+    rows.columns[5].values[i] = 2 * (rows.columns[3].values[i] *= 1e7) + double(i * 29 % 83) / 64;
+  }
+  AddTable("F", rows.columns);
+  const EffectNames effects{{U"x"}, {U"g"}};
+  const TextbookFit exact = SweepPrecisely(rows.Design(0, effects, U"y"), std::vector<Precise>(kRows, 1));
+  const ModelAnswer answer = FitAll(its, {.response = U"y", .effects = effects});
+  EXPECT_NEAR(Numbers(answer, U"OverallAnova", U"SS", 0).at(1) / double(exact.errorSS), 1, 1e-9);
+}
+
+// That z nearly explains x is no reason to give x up for the sake of a better error.
+TEST_P(FarLevelsTest, KeepNumbersThatShareTheirLevels) {
+  constexpr std::size_t kRows = 240;
+  const FarCase its{"one", {1e8, 1e7, -3e7}};
+  FarRows rows(its, kRows);
+  for (std::size_t i = 0; i < kRows; ++i) {
+    rows.columns[4].values[i] = its.levels[i % 3] + 3 * rows.columns[2].values[i];
+    rows.columns[5].values[i] = 2 * rows.columns[3].values[i] + double(i * 29 % 83) / 64;
+  }
+  AddTable("F", rows.columns);
+  const TextbookFit exact =
+      SweepPrecisely(rows.Design(0, {{U"g"}, {U"h"}, {U"x"}}, U"y"), std::vector<Precise>(kRows, 1));
+  const ModelAnswer answer = FitAll(its, {.response = U"y", .effects = {{U"z"}, {U"h"}, {U"x"}, {U"g"}}});
+  EXPECT_NEAR(Numbers(answer, U"OverallAnova", U"SS", 0).at(1) / double(exact.errorSS), 1, 1e-6);
+}
+
+// The classes explain z, and nearly x. With them in front the textbook's way has digits enough.
+TEST_P(FarLevelsTest, LoseNoColumnInAnyOrder) {
+  constexpr std::size_t kRows = 240;
+  const FarCase its{"two", {1e10, 1e9, -3e9}, 1, 7e9};
+  FarRows rows(its, kRows);
+  for (std::size_t i = 0; i < kRows; ++i) {
+    rows.columns[4].values[i] = its.levels[i % 3] + 3 * rows.columns[2].values[i];
+    rows.columns[5].values[i] = 2 * double(i * 37 % 67) / 64 + double(i * 29 % 83) / 64;
+  }
+  AddTable("F", rows.columns);
+  const TextbookFit exact =
+      SweepPrecisely(rows.Design(0, {{U"g"}, {U"h"}, {U"x"}}, U"y"), std::vector<Precise>(kRows, 1));
+  EffectNames effects{{U"g"}, {U"h"}, {U"x"}, {U"z"}};
+  do {
+    SCOPED_TRACE(ToUtf8(effects[0][0] + effects[1][0] + effects[2][0] + effects[3][0]));
+    const ModelAnswer answer = FitAll(its, {.response = U"y", .effects = effects});
+    EXPECT_EQ(Numbers(answer, U"OverallAnova", U"DF", 0).at(1), kRows - exact.rank);
+    EXPECT_NEAR(Numbers(answer, U"OverallAnova", U"SS", 0).at(1) / double(exact.errorSS), 1, 1e-6);
+  } while (std::ranges::next_permutation(effects).found);
+}
+
 // Of many groups each is fitted where its rows have been brought, of few all are fitted together.
 TEST_P(FarLevelsTest, HaveTheirLikeliestModels) {
   std::vector cases(std::begin(kFarCases), std::end(kFarCases));
