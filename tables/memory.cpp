@@ -59,17 +59,21 @@ class SharedPromises {
  public:
   SharedPromises() = default;  // of this process alone
   explicit SharedPromises(const char* kind) : name("/zolt_promises_" + std::to_string(geteuid()) + kind) {
-    file = Descriptor(shm_open(name.c_str(), O_RDWR | O_CREAT, 0600));
     struct stat found {};
-    const bool isOurs = file && fstat(file.Number(), &found) == 0 && found.st_uid == geteuid();
+    bool isOurs;
+    do {  // the last one who had it may just be removing it
+      file = Descriptor(shm_open(name.c_str(), O_RDWR | O_CREAT, 0600));
+      isOurs = file && fstat(file.Number(), &found) == 0 && found.st_uid == geteuid() &&
+               Hold(F_OFD_SETLKW, F_RDLCK) && fstat(file.Number(), &found) == 0;
+    } while (isOurs && found.st_nlink == 0);
     if (!isOurs || posix_fallocate(file.Number(), 0, sizeof own) != 0) return;
     void* const address = mmap(nullptr, sizeof own, PROT_READ | PROT_WRITE, MAP_SHARED, file.Number(), 0);
     if (address != MAP_FAILED) promises = static_cast<Promises*>(address);
   }
 
-  // Nothing stays when the last process has ended. Those that are left keep what they share.
+  // Nothing stays when the last process has ended. Until then the name does, for those who come later.
   ~SharedPromises() {
-    if (!name.empty()) shm_unlink(name.c_str());
+    if (file && Hold(F_OFD_SETLK, F_WRLCK)) shm_unlink(name.c_str());
   }
   SharedPromises(const SharedPromises&) = delete;
   SharedPromises& operator=(const SharedPromises&) = delete;
@@ -83,6 +87,13 @@ class SharedPromises {
   }
 
  private:
+  // All who share the file hold it for reading, so only the last one gets it for writing.
+  bool Hold(int command, short type) const {
+    struct flock all {};
+    all.l_type = type;
+    return fcntl(file.Number(), command, &all) == 0;
+  }
+
   const std::string name;
   BriefMutex lock;
   Descriptor file;

@@ -1,0 +1,92 @@
+// The processes of a grid on a machine that has room for each of them, but not for all. It is a namespace of
+// this one, which only root may make.
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <thread>
+
+#include "client/aggregates.h"
+#include "request/wire.h"
+#include "tests/failure.h"
+#include "tests/server_program.h"
+#include "tests/upload.h"
+
+namespace zolt {
+namespace {
+
+// For this thread and what it starts. The machine never tells that anything was taken: only promises count.
+bool EnterMachineWithRoom(int mebibytes) {
+  const std::string report = testing::TempDir() + "meminfo_" + std::to_string(getpid());
+  std::ofstream(report) << "MemTotal: " << 2048 * mebibytes << " kB\nMemFree: " << 2048 * mebibytes
+                        << " kB\n";
+  const bool isMade = unshare(CLONE_NEWNS) == 0 &&
+                      mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                      mount("none", "/dev/shm", "tmpfs", 0, nullptr) == 0 &&
+                      mount(report.c_str(), "/proc/meminfo", nullptr, MS_BIND, nullptr) == 0;
+  std::filesystem::remove(report);
+  return isMade;
+}
+
+void AllowHalf(const ServerProgram& server) {
+  QJPLIM_SETPARM parameters{};
+  parameters.kind = QJPLIM_SETPARM::kMemoryPercent;
+  parameters.value = 50;
+  Connection connection(server.Address());
+  connection.Write(MakeHeader(action::setParm));
+  connection.ProveRight();
+  connection.Write(parameters);
+  connection.Expect();
+}
+
+std::string Promises() { return "/dev/shm/zolt_promises_" + std::to_string(geteuid()); }
+
+// Each of four workers wants about 25 MB for the days of its customers.
+Status AskForWindows(int times) {
+  const ServerProgram server(5, {"--threads", "1"});
+  AllowHalf(server);
+  std::vector<double> customers, days;
+  for (int i = 0; i < 3000; ++i) customers.push_back(i), days.push_back(i % 400);
+  Upload(server.Address(), "T", TestRows({{U"customer", customers}, {U"day", days}}));
+  AggregationQuestion question{.items = {{U"day"}}};
+  question.Every(U"day", U"DAY", U"MONTH");
+  Status status;
+  for (int time = 0; time < times && status.Ok(); ++time) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // in which promises run out
+    status = FailureOf([&] {
+      AskDrop(server.Address(),
+              AskAggregateTable(server.Address(), {.table = "T", .by = {{U"customer"}}}, question));
+    });
+  }
+  return status;
+}
+
+// Processes look for the promises of the others when they first need them.
+TEST(SharedPromisesSlow, StayUntilTheLastProcessEnds) {
+  std::thread([] {
+    if (!EnterMachineWithRoom(80)) GTEST_SKIP() << "This user may not make namespaces here.";
+    ServerProgram first(2), second(2);
+    for (const ServerProgram* const server : {&first, &second}) {
+      AllowHalf(*server);
+      Upload(server->Address(), "T", TestRows({{U"x", {1}}}));
+    }
+    first.Stop();
+    EXPECT_TRUE(std::filesystem::exists(Promises()));
+    second.Stop();
+    EXPECT_FALSE(std::filesystem::exists(Promises()));
+  }).join();
+}
+
+TEST(SharedPromisesSlow, KeepAGridWithinItsMachine) {
+  std::thread([] {
+    if (!EnterMachineWithRoom(80)) GTEST_SKIP() << "This user may not make namespaces here.";
+    // On a crowded machine processes may ask so far apart that the first ones seem to have got theirs.
+    EXPECT_EQ(AskForWindows(20), ZOLT_E_MEMORY_LIMIT);
+    std::filesystem::remove(Promises());
+    // Where they can't share their promises nobody sees a reason to refuse.
+    std::filesystem::create_directory(Promises());
+    EXPECT_EQ(AskForWindows(1), Status());
+  }).join();
+}
+
+}  // namespace
+}  // namespace zolt
