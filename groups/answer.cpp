@@ -110,9 +110,22 @@ void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfG
   send();
 }
 
+void SendRecords(RequestContext& ccx, const GroupBy& groupBy, std::size_t groups, std::size_t recordsOfGroup,
+                 const RecordsOfGroups& recordsOf) {
+  constexpr std::size_t kUsualRecord = 512;  // bytes at most
+  std::size_t bytes = kUsualRecord;
+  for (const KeyColumn& key : groupBy.keys) bytes += key.width;
+  SendRecords(ccx, groups, recordsOfGroup * (bytes / kUsualRecord), recordsOf);
+}
+
 std::string KeyForClient(const GroupKeys& keys, std::uint32_t group) {
   std::string key;
-  for (std::size_t i = 0; i < keys.ColumnCount(); ++i) (key += keys.Text(group, i)) += '\0';
+  for (std::size_t i = 0; i < keys.ColumnCount(); ++i) {
+    const std::string_view text = keys.Text(group, i);
+    key += text;
+    if (keys.Column(i).Key().KeepsLengths()) key.append(keys.Column(i).Width() - text.size(), ' ');
+    key += '\0';
+  }
   return key;
 }
 

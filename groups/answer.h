@@ -38,7 +38,11 @@ using RecordsOfGroups = std::function<std::vector<std::byte>(std::size_t begin, 
 void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfGroup,
                  const RecordsOfGroups& recordsOf);
 
-// A NUL after each text.
+// The same for records that each have the key of their group, which may be far longer than they are.
+void SendRecords(RequestContext& ccx, const GroupBy& groupBy, std::size_t groups, std::size_t recordsOfGroup,
+                 const RecordsOfGroups& recordsOf);
+
+// Each text in the width of its column, and a NUL after it.
 std::string KeyForClient(const GroupKeys& keys, std::uint32_t group);
 
 }  // namespace zolt

@@ -87,6 +87,13 @@ Status GroupBy::AddSteps(RequestContext& ccx, const Work& work, const FormattedC
   return {};
 }
 
+void GroupBy::KeepLongTextsShort() {
+  constexpr std::size_t kWide = 1024;  // bytes; narrower keys may be sorted
+  for (KeyColumn& key : keys) {
+    key.byValue |= !chosen && key.ShowsRaw() && key.width == key.RawLength() && key.width > kWide;
+  }
+}
+
 Status GroupBy::AddAll(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& added,
                        TextView formats) {
   collator = TextOrder(ccx, work);

@@ -57,6 +57,9 @@ struct GroupBy {
   // All by which the client groups rows, in its formats.
   Status AddAll(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                 TextView formats);
+  // For those who know that the text of a level may lack the blanks behind it: very wide columns, in which
+  // few texts are long, then take the memory of what they say.
+  void KeepLongTextsShort();
   void RemoveLast() {
     columns.pop_back();
     keys.pop_back();

@@ -106,7 +106,7 @@ void Send(RequestContext& ccx, const PercentilesQuestion& question, const Percen
     const std::vector<std::byte> records = recordsOf(0, 1);
     return ccx.client.Write(std::span(records).first(records.size() / recordsOfGroup));
   }
-  SendRecords(ccx, answer.found.groups.Size(), recordsOfGroup, recordsOf);
+  SendRecords(ccx, answer.groupBy, answer.found.groups.Size(), recordsOfGroup, recordsOf);
 }
 
 }  // namespace

@@ -163,7 +163,7 @@ void SendDistinctToClient(RequestContext& ccx, const DistinctAnswer& answer) {
   };
   if (ccx.header.flags2 & flag2::firstRecordOnly)
     return ccx.client.Write(recordsOf(0, std::min<std::size_t>(answer.order.size(), 1)));
-  SendRecords(ccx, answer.order.size(), answer.columns.size(), recordsOf);
+  SendRecords(ccx, answer.groupBy, answer.order.size(), answer.columns.size(), recordsOf);
 }
 
 }  // namespace

@@ -75,6 +75,7 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
                        GroupSummary& summary) {
   summary.places = PlacesOf(columns);
   summary.groupBy.maySort = true;
+  summary.groupBy.KeepLongTextsShort();
   const GroupsAt place = ccx.header.resultLimit > 0 ? GroupsAt::TheirOwner : GroupsAt::General;
   RETURN_IF_FAILED(
       ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), summary.groups, place));
@@ -92,6 +93,7 @@ Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& colu
                       TemporaryTable& made) {
   summary.places = PlacesOf(columns);
   summary.groupBy.maySort = true;
+  summary.groupBy.KeepLongTextsShort();
   auto& groups = summary.groups;
   RETURN_IF_FAILED(ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), groups,
                               GroupsAt::TheirOwner));
@@ -129,9 +131,10 @@ void SendGroupRecords(RequestContext& ccx, const std::vector<const qjVar*>& colu
     const std::vector<std::byte> records = RecordsOf(columns, summary, first);
     return ccx.client.Write(std::span(records).first(records.size() / columns.size()));
   }
-  SendRecords(ccx, summary.order.size(), columns.size(), [&](std::size_t begin, std::size_t end) {
-    return RecordsOf(columns, summary, std::span(summary.order).subspan(begin, end - begin));
-  });
+  SendRecords(ccx, summary.groupBy, summary.order.size(), columns.size(),
+              [&](std::size_t begin, std::size_t end) {
+                return RecordsOf(columns, summary, std::span(summary.order).subspan(begin, end - begin));
+              });
 }
 
 }  // namespace zolt
