@@ -13,6 +13,7 @@
 #include <span>
 #include <utility>
 
+#include "host/api/interruption.h"
 #include "runtime/process/machine_memory.h"
 #include "runtime/util/spin.h"
 
@@ -188,7 +189,11 @@ void UseHugePages(void* memory, std::size_t bytes) {
 void FreeArea(void* area, std::size_t bytes) { Spare().Free(area, bytes); }
 
 void* TakeListMemory(std::size_t bytes) {
-  void* const memory = bytes < kLongList ? ::operator new(bytes) : TakeArea(bytes);
+  constexpr std::size_t kAskedFor = std::size_t{512} << 10;  // by those who make such lists
+  if (bytes < kLongList) return ::operator new(bytes);
+  if (void* const spare = Spare().Take(bytes)) return spare;
+  if (bytes < kAskedFor) CheckInterruption(bytes);
+  void* const memory = Untouched().Take(bytes);
   return memory ? memory : throw std::bad_alloc();
 }
 

@@ -9,6 +9,7 @@
 #include "client/pairs.h"
 #include "client/rules.h"
 #include "client/statistics.h"
+#include "runtime/process/heap.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/failure.h"
 #include "tests/memory_peak.h"
@@ -75,6 +76,19 @@ TEST_F(MemoryLimitTest, CountsLargeGroupsAhead) {
   EXPECT_LT(peak.Growth(), 300'000'000);
 }
 
+// No list of a partition is long, but there are many.
+TEST_F(MemoryLimitTest, AddsUpWhatIsLittle) {
+  const auto takeLists = [](std::size_t count) {
+    GiveBackMemory();
+    const MemoryLimit full{.percent = 1e-6};
+    const Interruption asked(
+        [&](std::size_t bytes) { return full.CheckForWork(static_cast<double>(bytes)); });
+    return Attempt([&] { return (void)std::vector(count, AreaVector<char>(200'000)), Status(); });
+  };
+  for (int time = 0; time < 20; ++time) EXPECT_EQ(takeLists(3), Status());
+  EXPECT_EQ(takeLists(64), ZOLT_E_MEMORY_LIMIT);
+}
+
 // Each of them begins a list of its own, which is small.
 TEST_F(MemoryLimitTest, HoldsForManyItemsInFewBaskets) {
   constexpr std::size_t kItems = 3000;
@@ -100,6 +114,31 @@ TEST_F(MemoryLimitTest, HoldsForManyItemsInFewBaskets) {
     EXPECT_EQ(FailureOf([&] { AskRules(address, {"T"}, question); }), ZOLT_E_MEMORY_LIMIT);
     EXPECT_LT(peak.Growth(), 20'000'000);
   }
+}
+
+// Clients get each key in the width of its column; the server needs that for a few at a time.
+TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
+  constexpr std::size_t kGroups = 3000, kWidth = 30'000;
+  RowLayout layout;
+  layout.AddChrVar(U"key", kWidth);
+  layout.AddNumVar(U"x");
+  const auto keyOf = [&](std::size_t i) {
+    return std::to_string(10'000 + i) + std::string(i == 7 ? kWidth - 5 : 0, 'z');
+  };
+  RowWriter writer(layout);
+  for (std::size_t i = kGroups; i-- > 0;) writer.Add(keyOf(i)).Add(static_cast<double>(i));
+  Publish("T", layout, {writer.Take()});
+  GiveBackMemory();
+  const MemoryPeak peak(getpid());
+  std::size_t next = 0;
+  AskGroupSummary(address, {.table = "T", .by = {{U"key"}}}, std::array{Text(U"x")},
+                  [&](const GroupStatistics& group) {
+                    EXPECT_EQ(TrimRight(group.keys.at(0)), keyOf(next));
+                    EXPECT_EQ(group.columns.at(0).keyLength, std::int32_t{kWidth + 1});
+                    EXPECT_EQ(group.columns.at(0).sum, static_cast<double>(next++));
+                  });
+  EXPECT_EQ(next, kGroups);
+  EXPECT_LT(peak.Growth(), std::int64_t{kGroups * kWidth / 2});
 }
 
 TEST_F(MemoryLimitTest, HoldsForNetworksBeforeTheyAreMade) {
