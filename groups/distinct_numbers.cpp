@@ -59,7 +59,10 @@ Status CountNumbersIfMany(RequestContext& ccx, const Work& work, std::span<const
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return columns = std::vector<Levels>(values.begin(), values.end()), Status(); }));
   Groups<DifferentNumbers> found;
-  RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, DifferentNumbers{columns, fresh.Fresh()}, found));
+  const DifferentNumbers none{columns, fresh.Fresh()};
+  GroupForecast forecast;
+  RETURN_IF_FAILED(ForeseeSorting(ccx, work, groupBy, none, forecast));
+  RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, forecast, none, found));
   if (groupBy.sorted == Sorted::No) return {};
   return Agreed(ccx, [&] {
     groups = {};

@@ -142,6 +142,11 @@ inline std::span<const double> ValuesOf(const SelectedRows& rows, const ValuePla
 // Those of a row side by side, behind an offset in a place of its own.
 void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places,
                 std::size_t offset = 0);
+// Those of one column again, from places that are `stride` bytes apart: as many as there is room for.
+inline std::span<const double> KeptValues(const char* first, std::size_t stride, std::span<double> room) {
+  for (double& value : room) std::memcpy(&value, first, sizeof value), first += stride;
+  return room;
+}
 
 template <typename Statistic>
 class ColumnsPerGroup {

@@ -102,19 +102,21 @@ Status FindOwnGroups(RequestContext& ccx, const Work& work, const GroupBy& group
   });
 }
 
-// Finds nothing unless it leaves the grouping sorted; else it may tell that fewer partitions will do.
-// Collective.
+// Groups whose rows can't be sorted are neither many nor few. Collective.
 template <typename Parts>
-Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh,
-                  Groups<Parts>& found, std::size_t* partitions = nullptr) {
+Status ForeseeSorting(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
+                      GroupForecast& forecast) {
   if constexpr (CanKeepRows<Parts> && TakesAnyOrder<Parts>) {
-    if (!MayKeepRows(fresh)) return {};
-    GroupForecast forecast;
-    RETURN_IF_FAILED(IsWorthSorting(ccx, work, groupBy, KeepsValues(fresh), forecast));
-    // To make the usual ones takes longer than a few sums. On grids their number decides who owns a group.
-    constexpr std::size_t kFewPartitions = 8;
-    const bool isLittle = forecast.areFew && !KeepsValues(fresh) && !groupBy.keys.back().axis;
-    if (isLittle && partitions && ccx.Grid().Size() == 1) *partitions = kFewPartitions;
+    if (MayKeepRows(fresh)) return IsWorthSorting(ccx, work, groupBy, KeepsValues(fresh), forecast);
+  }
+  return {};
+}
+
+// Finds nothing unless it leaves the grouping sorted. Collective.
+template <typename Parts>
+Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const GroupForecast& forecast,
+                  const Parts& fresh, Groups<Parts>& found) {
+  if constexpr (CanKeepRows<Parts> && TakesAnyOrder<Parts>) {
     if (!forecast.areMany) return {};
     SortedPass pass(ccx, work, groupBy, forecast);
     groupBy.sorted = pass.IsInOrder() ? Sorted::AsWanted : Sorted::Otherwise;
@@ -123,18 +125,29 @@ Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
   return {};
 }
 
+// To make the usual partitions takes longer than a few sums. On grids their number decides who owns a group.
+template <typename Parts>
+std::size_t PartitionCount(Communicator& grid, const GroupBy& groupBy, const GroupForecast& forecast,
+                           const Parts& fresh) {
+  constexpr std::size_t kFewPartitions = 8;
+  const bool isLittle = forecast.areFew && !KeepsValues(fresh) && !groupBy.keys.back().axis;
+  return isLittle && grid.Size() == 1 ? kFewPartitions : PartitionCount(grid);
+}
+
 // Groups the rows of `work` that a request sees. Fails with ZOLT_W_GROUP_LIMIT when there are as many groups
 // as the limit says. A numeric column with too many levels is divided into bins, which `groupBy` tells then.
 // Collective.
 template <typename Parts>
 Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh,
                   Groups<Parts>& found, GroupsAt place) {
-  std::size_t partitions = PartitionCount(ccx.Grid());
+  GroupForecast forecast;
+  if (groupBy.maySort) RETURN_IF_FAILED(ForeseeSorting(ccx, work, groupBy, fresh, forecast));
   groupBy.sorted = Sorted::No;
-  if (groupBy.maySort) RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, fresh, found, &partitions));
+  RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, forecast, fresh, found));
   const bool areSorted = groupBy.sorted != Sorted::No;
   if (areSorted && place == GroupsAt::TheirOwner) return {};
   groupBy.sorted = Sorted::No;
+  const std::size_t partitions = PartitionCount(ccx.Grid(), groupBy, forecast, fresh);
   while (!areSorted) {
     std::vector<bool> crowded(groupBy.keys.size());
     bool areLeft = false;

@@ -349,11 +349,7 @@ class Accumulation final : public Accumulator {
     double values[SelectedRows::kMost];
     for (std::size_t begin = 0, count; begin < groups.size(); begin += count) {
       count = std::min(groups.size() - begin, std::size(values));
-      for (double& value : std::span(values, count)) {
-        std::memcpy(&value, rows, sizeof value);
-        rows += stride;
-      }
-      AddAll({values, count}, &groups[begin]);
+      AddAll(KeptValues(rows + begin * stride, stride, {values, count}), &groups[begin]);
     }
   }
 

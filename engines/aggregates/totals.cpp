@@ -51,13 +51,6 @@ ZOLT_CLONES void FindSlots(std::span<const std::uint32_t> groups, std::uint32_t 
   for (std::size_t i = 0; i < groups.size(); ++i) slots[i] = std::size_t{groups[i] + 1} * width;
 }
 
-// Marks as wide as the values stay in their vectors.
-ZOLT_CLONES bool MissAny(std::span<const double> values) {
-  std::int64_t missing = 0;
-  for (const double value : values) missing |= -std::int64_t{IsMissing(value)};
-  return missing != 0;
-}
-
 // A row takes so few steps that those of the loop count.
 template <typename Change>
 void ChangeEach(double* first, std::span<const std::size_t> slots, Change change) {
@@ -135,10 +128,7 @@ class Totals final : public Accumulator {
       const Batch batch = Count(groups.first(many), room);
       for (std::size_t column = 0; column < ColumnCount(); ++column) {
         double values[SelectedRows::kMost];
-        for (std::size_t i = 0; i < many; ++i) {
-          std::memcpy(&values[i], rows + i * stride + column * sizeof(double), sizeof(double));
-        }
-        AddValues(column, batch, {values, many});
+        AddValues(column, batch, KeptValues(rows + column * sizeof(double), stride, {values, many}));
       }
     }
   }
@@ -282,7 +272,7 @@ class Totals final : public Accumulator {
     }
     AddEnds(column, batch, [=](std::size_t i) { return values[i]; });
     if (sums == 0) return;
-    if (MissAny({values, all.size()})) {
+    if (skMissArray({values, all.size()})) {
       if (absent.empty()) MakeRoomForAbsent();
       for (std::size_t i = 0; i < all.size(); ++i) {
         absent[AbsentOf(batch.groups[i]) + part] += IsMissing(values[i]);

@@ -225,7 +225,10 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   const SeriesPerGroup fresh(columns, cuts, areFew);
   Groups<SeriesPerGroup> series;
   groupBy.sorted = Sorted::No;
-  if (std::exchange(groupBy.maySort, false)) RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, fresh, series));
+  GroupForecast forecast;
+  if (std::exchange(groupBy.maySort, false))
+    RETURN_IF_FAILED(ForeseeSorting(ccx, work, groupBy, fresh, forecast));
+  RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, forecast, fresh, series));
   areFound = groupBy.sorted != Sorted::No;
   if (!areFound && areFew)
     RETURN_IF_FAILED(FindInLists(ccx, work, groupBy, columns, fresh, series, areFound));

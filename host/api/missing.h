@@ -35,11 +35,7 @@ constexpr double skMissVal(std::int32_t kind) {
 }
 
 // Whether any of the values is missing.
-inline bool skMissArray(std::span<const double> values) {
-  bool isAnyMissing = false;
-  for (const double value : values) isAnyMissing |= IsMissing(value);  // no early end: this runs on vectors
-  return isAnyMissing;
-}
+bool skMissArray(std::span<const double> values);
 
 // The total order of numbers: missing values by kind, then -infinity to infinity.
 inline int CompareNumbers(double a, double b) {

@@ -1,0 +1,14 @@
+#include "host/api/missing.h"
+
+#include "host/api/clones.h"
+
+namespace zolt {
+
+// No early end, and marks as wide as the values: so this runs on vectors.
+ZOLT_CLONES bool skMissArray(std::span<const double> values) {
+  std::int64_t missing = 0;
+  for (const double value : values) missing |= -std::int64_t{IsMissing(value)};
+  return missing != 0;
+}
+
+}  // namespace zolt
