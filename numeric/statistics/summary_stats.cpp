@@ -66,14 +66,6 @@ inline Deviations DeviationsFrom(double value, const SummaryStats& stats) {
   return {stats.sumDev + stats.n * delta, stats.sumSqDev + delta * (2 * stats.sumDev + stats.n * delta)};
 }
 
-// Of two parts, without the sum of their values.
-double MeanOfBoth(const SummaryStats& a, const SummaryStats& b) {
-  const auto partOf = [&](const SummaryStats& its) {
-    return its.n > 0 ? (its.shift + its.sumDev / its.n) * (its.n / (a.n + b.n)) : 0;
-  };
-  return std::clamp(partOf(a) + partOf(b), std::min(a.min, b.min), std::max(a.max, b.max));
-}
-
 // Inlined, so that what many values have added up to needn't leave the registers.
 __attribute__((always_inline)) inline void Join(const SummaryStats& other, SummaryStats& stats) {
   stats.nMiss += other.nMiss;
@@ -82,12 +74,8 @@ __attribute__((always_inline)) inline void Join(const SummaryStats& other, Summa
   if (stats.min > stats.max) stats.min = other.min, stats.max = other.max, stats.shift = other.shift;
   const double n = stats.n + other.n;  // weights may add up to nothing
   const double sum = stats.sum + other.sum;
-  double mean = n > 0 ? sum / n : stats.shift;
-  Deviations mine = DeviationsFrom(mean, stats), others = DeviationsFrom(mean, other);
-  if (!(std::abs(mine.sum + others.sum) < stats.kFar)) [[unlikely]] {
-    mean = MeanOfBoth(stats, other);
-    mine = others = {0, HUGE_VAL};
-  }
+  const double mean = n > 0 ? sum / n : stats.shift;
+  const Deviations mine = DeviationsFrom(mean, stats), others = DeviationsFrom(mean, other);
   stats.n = n;
   stats.min = std::min(stats.min, other.min);
   stats.max = std::max(stats.max, other.max);
@@ -138,8 +126,7 @@ ZOLT_CLONES void AddUp(std::span<const double> values, double first, SummaryStat
     added.sumSqDev += even.sumSqDev[lane];
   }
   added.nMiss = static_cast<double>(values.size()) - added.n;
-  if (std::abs(added.sumDev) < stats.kFar) return Join(added, stats);
-  for (const double value : values) stats.Add(value);
+  Join(added, stats);
 }
 
 }  // namespace
@@ -151,10 +138,6 @@ void SummaryStats::Add(std::span<const double> values) {
   } else {
     AddUp(values, *first, *this);
   }
-}
-
-void SummaryStats::AddFar(double value) {
-  Merge({.n = 1, .sum = value, .shift = value, .min = value, .max = value});
 }
 
 static_assert(offsetof(SummaryStats, sumSqDev) == 3 * sizeof(double));  // Add takes the first four at once

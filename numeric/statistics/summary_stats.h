@@ -1,7 +1,6 @@
 // Running statistics of one variable, over any number of values in any number of parts.
 #pragma once
 
-#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -34,12 +33,7 @@ struct SummaryStats {
                       std::size_t step);
   void Merge(const SummaryStats& other);
 
-  // Deviations below this add up within the range of doubles. Where there are others, `shift` is the mean
-  // itself, which is a number even if the sum isn't.
-  static constexpr double kFar = 0x1p960;
-
  private:
-  void AddFar(double value);
   bool Widen(double value);
 };
 static_assert(sizeof(SummaryStats) == 64);
@@ -57,8 +51,6 @@ inline void SummaryStats::Add(double value) {
   if (!(value >= min && value <= max) && !Widen(value)) return;  // soon rare, which processors foresee
   using Sums = double __attribute__((vector_size(4 * sizeof(double))));
   const double dev = value - shift;
-  if (!(std::abs(dev) < kFar)) [[unlikely]]
-    return AddFar(value);
   Sums sums;
   std::memcpy(&sums, this, sizeof sums);
   sums += Sums{1, value, dev, dev * dev};

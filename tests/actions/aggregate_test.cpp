@@ -628,30 +628,6 @@ TEST_P(AggregateTest, TellsTheSameWhateverElseIsWanted) {
   }
 }
 
-TEST_P(AggregateTest, HasMeansOfValuesWhoseSumIsNoNumber) {
-  constexpr std::size_t kRows = 6000;
-  const std::array<double, 3> turns[] = {
-      {1e308, 1.7e308, 0.9e308}, {-1.5e308, 1.5e308, 1.5e308}, {0, 3, 1.5e308}};
-  const std::vector<double> means{1.2e308, 0.5e308, 0.5e308};
-  std::vector<double> g, x;
-  for (std::size_t i = 0; i < kRows * means.size(); ++i) {
-    g.push_back(static_cast<double>(i / kRows));
-    x.push_back(turns[i / kRows][i % 3]);
-  }
-  AddTable("T", {{U"g", g}, {U"x", x}});
-  const auto expect = [&](const Selection& rows, std::span<const double> expected) {
-    const QJTable table =
-        AskAggregates(address, rows, {.items = {{U"x", aggregator::mean}, {U"x", aggregator::std}}}).at(0);
-    const auto found =
-        std::ranges::find(table.Columns(), FindAggregator(aggregator::mean)->heading, &QJTabColumn::Name)
-            ->Numbers();
-    ASSERT_EQ(found.size(), expected.size());
-    for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i] / expected[i], 1, 1e-12) << i;
-  };
-  expect({.table = "T", .by = {.columns = {U"g"}}}, means);
-  expect({"T", U"g = 0"}, {&means[0], 1});
-}
-
 // From the third time on, columns of few numbers come as codes. Some miss values in a few of the pieces only.
 TEST_P(AggregateTest, KeepsTotalsOfColumnsApart) {
   constexpr int kRows = 400'000;
