@@ -300,7 +300,10 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
     numbers = pairs.rows->Dealt();
     rows.first = numbers.First();
     rows.byUser = std::move(pairs.matrix);
-    if (rows.byUser.Entries() >= kMany) GiveBackMemory();  // of what it took to find them
+    if (rows.byUser.Entries() >= kMany) {  // what it took to find them doesn't serve the lists of methods
+      GiveBackMemory();
+      GiveBackMemoryOfThread();
+    }
     RETURN_IF_FAILED(rows.OrderRepeated(ccx.Workers()));
     return Describe(team);
   });
