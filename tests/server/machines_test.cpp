@@ -185,6 +185,10 @@ TEST_F(MachinesSlow, ServeClientsOfBoth) {
   EXPECT_THAT(there.said, testing::HasSubstr("3.5"));
   EXPECT_EQ(there.said, here.said);
   EXPECT_EQ(Ask(*alpha, "summary given --by name").said, here.said);
+  // The estimates pass through a table whose keys are not among the copies.
+  EXPECT_TRUE(Ask(*beta, "fit rows x = name --by name --into guessed" + keys).isDone);
+  EXPECT_EQ(Ask(*beta, "count guessed --where 'x_predicted > 3.4 and x_predicted < 3.6'" + keys).said, "2\n");
+  EXPECT_THAT(Ask(*alpha, "tables").said, testing::Not(testing::HasSubstr("MODEL_")));
   fs::remove_all(OwnOf(*beta) / "copies");
   EXPECT_TRUE(Ask(*alpha, "stop").isDone);
   EXPECT_EQ(End(), "\n");
