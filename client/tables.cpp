@@ -137,6 +137,15 @@ void AskDrop(const ServerAddress& server, std::string_view name) {
   connection.Expect();
 }
 
+void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::chrono::seconds idle) {
+  QJPLIM_ACTION header = MakeHeader(action::setTableLifetime, name);
+  header.value1 = -static_cast<double>(idle.count());
+  Connection connection(server);
+  connection.Write(header);
+  connection.ProveRight();
+  connection.Expect();
+}
+
 bool HasTable(const ServerAddress& server, std::string_view name) {
   const auto isIt = [wanted = FromUtf8(name)](const TableDescription& table) {
     return IsSameName(FromUtf8(table.name), wanted);

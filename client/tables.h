@@ -2,6 +2,7 @@
 // connection.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -30,6 +31,8 @@ const Transcoder& AskEncoding(const ServerAddress& server, std::string_view tabl
 // The permissions of a file that gets rows of the table: 0, the usual ones, if everybody may read that.
 mode_t RightsToCopy(const ServerAddress& server, std::string_view table);
 void AskDrop(const ServerAddress& server, std::string_view name);
+// The server drops it by itself when nobody has used it for so long.
+void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::chrono::seconds idle);
 bool HasTable(const ServerAddress& server, std::string_view name);
 bool DropIfThere(const ServerAddress& server, std::string_view name);  // whether it was
 // Makes a temporary table a lasting one, or gives a lasting one another name. `access` is that of

@@ -257,7 +257,7 @@ CutLine::Section CutLine::SectionOf(std::size_t part, const Aggregates& fullest)
   items.reserve(all);
   std::vector<Levels> levels{Levels(question.Time())};
   levels.front().Reserve(steps);
-  levels.front().EndSearch();
+  levels.front().EndSearch();  // nobody looks for them
   Effort effort;
   const auto add = [&](const WindowItem& item) {
     effort.Spend(5);

@@ -367,6 +367,7 @@ void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const
     table = "MODEL_" + std::to_string(std::random_device()());
     UploadProgram(server, rows.table, table, program);
     passing.Take(table);
+    AskDropWhenIdle(server, table, std::chrono::minutes(10));  // should this command be killed
   }
   if (into.empty()) return;
   const KeptProgram kept{program.program, program.results, nullptr, program.estimates ? table : ""};

@@ -276,12 +276,7 @@ TEST_F(ChildrenTest, CopyAllThatATableIs) {
 
 TEST_F(ChildrenTest, KeepTablesInUse) {
   AddTable("T", 10);
-  QJPLIM_ACTION header = MakeHeader(action::setTableLifetime, "T");
-  header.value1 = -3;  // seconds without use
-  Connection connection(server);
-  connection.Write(header);
-  connection.ProveRight();
-  connection.Expect();
+  AskDropWhenIdle(server, "T", std::chrono::seconds(3));
   for (int i = 0; i < 70; ++i) {
     EXPECT_EQ(Sum("T"), 55);
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
