@@ -73,7 +73,11 @@ class SharedPromises {
 
   // Nothing stays when the last process has ended. Until then the name does, for those who come later.
   ~SharedPromises() {
-    if (file && Hold(F_OFD_SETLK, F_WRLCK)) shm_unlink(name.c_str());
+    // Each lets go first, or two that end together would both leave it to the other. Once one has removed it,
+    // the name may be that of a new file.
+    struct stat found {};
+    const bool isLast = file && Hold(F_OFD_SETLK, F_UNLCK) && Hold(F_OFD_SETLK, F_WRLCK);
+    if (isLast && fstat(file.Number(), &found) == 0 && found.st_nlink > 0) shm_unlink(name.c_str());
   }
   SharedPromises(const SharedPromises&) = delete;
   SharedPromises& operator=(const SharedPromises&) = delete;
