@@ -36,7 +36,7 @@ bool IsOurs(const std::filesystem::path& path) {
 // does the system let others rely on what a file holds.
 bool IsUnused(const std::filesystem::path& path) {
   const Descriptor file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  return file && fcntl(file.Number(), F_SETLEASE, F_RDLCK) == 0;
+  return file && file.HoldBackWriters();
 }
 
 // Calls use(path, process) for the files of this user with such names, of which a group may be the process.

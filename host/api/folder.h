@@ -47,6 +47,10 @@ class Descriptor {
   // less to wait for.
   Status Flush() const;
   void BeginFlush(std::int64_t offset, std::size_t bytes) const;
+  // Whoever wants to write this file, which is open for reading, has to wait until it is closed, if the
+  // system has the patience. False when somebody writes it already or has it in his memory, even in another
+  // container.
+  bool HoldBackWriters() const;
 
  private:
   int number;

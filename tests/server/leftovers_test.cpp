@@ -5,7 +5,9 @@
 #include <array>
 #include <cstring>
 #include <limits>
+#include <thread>
 
+#include "server/leftovers.h"
 #include "tests/server/server_fixture.h"
 
 namespace zolt {
@@ -61,6 +63,18 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   EXPECT_TRUE(std::filesystem::remove(ofGrid + "1"));
   for (const std::string& name : left) std::filesystem::remove(directory / name);
   EXPECT_EQ(waitpid(ended, nullptr, 0), ended);
+}
+
+// The system tells who looks for leftovers that others wait to write a file: no reason to end.
+TEST_F(ServerTest, LooksForLeftoversWhileOthersStart) {
+  const std::filesystem::path key = directory / ("ZOLT.17." + std::to_string(getppid()) + ".ulbzolt");
+  {
+    const std::jthread other([&](const std::stop_token& end) {
+      while (!end.stop_requested()) std::ofstream(key, std::ios::app).close();
+    });
+    for (int i = 0; i < 300; ++i) ClearLeftovers(directory.u32string());
+  }
+  EXPECT_TRUE(std::filesystem::remove(key));
 }
 
 }  // namespace

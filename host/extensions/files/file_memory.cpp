@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <pthread.h>
-#include <signal.h>
 #include <sys/mman.h>
 #include <sys/vfs.h>
 
@@ -120,12 +119,6 @@ bool IsOnThisMachine(const Descriptor& file) {
          std::ranges::count(kLocal, static_cast<unsigned>(found.f_type)) > 0;
 }
 
-// The system says with a signal that somebody waits, which ends the process unless it is one that nobody
-// minds.
-bool HoldBack(const Descriptor& file) {
-  return fcntl(file.Number(), F_SETSIG, SIGURG) == 0 && fcntl(file.Number(), F_SETLEASE, F_RDLCK) == 0;
-}
-
 }  // namespace
 
 bool FileMemory::Fetch(std::span<const std::byte> some) {
@@ -139,7 +132,7 @@ std::shared_ptr<const FileMemory> FileMemory::Hold(const Descriptor& file, std::
   // Opened once more, as what the system promises is for one open file and ends with it.
   Descriptor own = OpenFile("/proc/self/fd/" + std::to_string(file.Number()));
   const auto end = begin + static_cast<std::int64_t>(bytes);
-  if (!own || !IsOnThisMachine(own) || !HoldBack(own) || own.Size() < end) return nullptr;
+  if (!own || !IsOnThisMachine(own) || !own.HoldBackWriters() || own.Size() < end) return nullptr;
   const auto memory = std::make_shared<HeldFile>(std::move(own), begin, bytes, std::move(hasRoom));
   if (memory->Bytes().empty()) return nullptr;
   static FileWatch watch;

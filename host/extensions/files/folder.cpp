@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <exception>
 #include <mutex>
@@ -140,6 +141,12 @@ Status Descriptor::Flush() const { return Written(fdatasync(number) == 0); }
 
 void Descriptor::BeginFlush(std::int64_t offset, std::size_t bytes) const {
   (void)sync_file_range(number, offset, static_cast<off_t>(bytes), SYNC_FILE_RANGE_WRITE);
+}
+
+// The system says with a signal that somebody waits. The usual one would end the process, this one nobody
+// minds.
+bool Descriptor::HoldBackWriters() const {
+  return fcntl(number, F_SETSIG, SIGURG) == 0 && fcntl(number, F_SETLEASE, F_RDLCK) == 0;
 }
 
 Descriptor Folder::OpenDirectory(std::string_view file, bool make, std::string& name) const {
