@@ -77,6 +77,7 @@ class Factors final : public RecommenderMethod {
       }
     }
   }
+  bool RoundsTogether() const override { return true; }
   std::size_t FewestRatings() const override { return 1; }
   bool KnowsAllItems() const override { return true; }
   bool TellsRatings() const override { return std::isnan(rules.liked); }
@@ -134,8 +135,10 @@ class Factors final : public RecommenderMethod {
   }
   // The same, whoever has which users.
   Status Draw(FactorFit& fit) const {
+    double seed = rules.seed;
+    RETURN_IF_FAILED(SettleSeed(fit.team, seed));
     const auto random = std::make_unique<MRStruct>();
-    random->seedDouble = std::trunc(rules.seed);
+    random->seedDouble = seed;
     if (zmrsrnd(random.get()) != 0) return ZOLT_E_NO_MEMORY;
     // Predictions begin near the mean rating: a short search doesn't get far.
     const double mean = std::isnan(rules.liked) ? ratings->ofAll.mean : 0.25;

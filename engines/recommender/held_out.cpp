@@ -15,7 +15,7 @@ namespace {
 class Random {
  public:
   explicit Random(double seed) {
-    stream->seedDouble = std::trunc(seed);
+    stream->seedDouble = seed;
     (void)zmrsrnd(stream.get());  // fails without a record only
   }
   // Brings one of those from `first` on to that place.
@@ -126,7 +126,9 @@ Status HeldOut::Draw(const Team& team, const RatingRows& all) {
     sizes.push_back(size);
   }
   RETURN_IF_FAILED(team.Gather(sizes));
-  Random random(rules.seed);
+  double seed = rules.seed;
+  RETURN_IF_FAILED(SettleSeed(team, seed));
+  Random random(seed);
   const double wanted = rules.proportion * static_cast<double>(sizes.size());
   if (!(wanted <= static_cast<double>(sizes.size()))) return ZOLT_E_RECOM_HOLDOUT;
   const auto most = std::max(static_cast<std::int64_t>(wanted), std::int64_t{1});

@@ -8,6 +8,7 @@
 #include "engines/recommender/known_users.h"
 #include "groups/move_records.h"
 #include "host/api/interruption.h"
+#include "numeric/random/seeds.h"
 
 namespace zolt {
 namespace {
@@ -28,6 +29,12 @@ class Means final : public RecommenderMethod {
 };
 
 }  // namespace
+
+Status SettleSeed(const Team& team, double& seed) {
+  seed = std::trunc(seed);
+  if (!(seed > 0 && std::isfinite(seed))) seed = zrngi31();
+  return team.TellInPlace(std::span(&seed, 1));
+}
 
 SharedMethod MeanMethod(SharedRatings ratings) { return std::make_shared<Means>(std::move(ratings)); }
 
@@ -125,12 +132,17 @@ class Picker {
       : method(itsMethod), mine(itsItems), most(itsMost), isWanted(itsWanted) {}
 
   List Pick(const Profile& user, std::span<double> predicted) const {
-    if (user.items.size() < method.FewestRatings()) {
+    const bool isNew = user.items.size() < method.FewestRatings();
+    if (isNew) {
       std::ranges::transform(mine.All(), predicted.begin(),
                              [&](std::uint32_t item) { return user.Guess(item); });
     }
     HideKnown(user, predicted);
-    return Pick(predicted);
+    List found = Pick(predicted);
+    if (isNew || found.empty() || !method.RoundsTogether()) return found;
+    constexpr double kNear = 1e-9;  // far more than is rounded
+    const double error = kNear * method.ratings->largest;
+    return Pick<double>(user, predicted, found.size() < most ? kLowest : found.back().rating - error);
   }
   // What most people have.
   List PickPopular(const Profile& user, bool hidesKnown) const {
@@ -151,8 +163,9 @@ class Picker {
     return found;
   }
   // A closer look at all that may be as good as that.
-  List Pick(const Profile& user, std::span<const float> seen, double least) const {
-    least = std::max(least, std::numeric_limits<double>::lowest());
+  template <typename Number>
+  List Pick(const Profile& user, std::span<const Number> seen, double least) const {
+    least = std::max(least, kLowest);
     std::vector<std::uint32_t> items;
     for (std::size_t place = 0; place < seen.size(); ++place) {
       if (!(seen[place] < least)) items.push_back(mine.All()[place]);
@@ -167,6 +180,7 @@ class Picker {
  private:
   template <typename Number>
   static constexpr Number kHidden = -std::numeric_limits<Number>::infinity();
+  static constexpr double kLowest = std::numeric_limits<double>::lowest();
 
   template <typename Number>
   void HideKnown(const Profile& user, std::span<Number> predicted) const {
@@ -254,7 +268,7 @@ class ListMaker {
         std::vector<double> predicted(mine.Size());
         found[i] = picker.Pick(users[i], predicted);
       } else {
-        found[i] = picker.Pick(users[i], ofUser(i), least[i] - seen.errors[i]);
+        found[i] = picker.Pick<float>(users[i], ofUser(i), least[i] - seen.errors[i]);
       }
       return Status();
     });

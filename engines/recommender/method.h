@@ -107,6 +107,9 @@ class RecommenderMethod {
   // Of all of them for each of some users, one after the other. What it says to new users doesn't matter.
   virtual void PredictAll(std::span<const Profile> users, const OwnItems& mine,
                           std::span<double> predicted) const;
+  // Whether it rounds otherwise then than for a few items, so that those of the list want a closer look: what
+  // it says mustn't depend on how many are asked for together, nor on the number of processes.
+  virtual bool RoundsTogether() const { return false; }
   // Whether a glance at all items takes much less than that.
   virtual bool HasGlance() const { return false; }
   virtual Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
@@ -138,6 +141,9 @@ class RecommenderMethod {
 
   const SharedRatings ratings;
 };
+
+// One that nobody has chosen is the same in all processes, too. Within a step of the team.
+Status SettleSeed(const Team& team, double& seed);
 
 // By the means of the user and of the item, each with the weight of its ratings.
 SharedMethod MeanMethod(SharedRatings ratings);

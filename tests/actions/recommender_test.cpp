@@ -153,6 +153,30 @@ TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
   }
 }
 
+// To the last bit, though their products with the factors of all items are made in other ways.
+TEST_P(RecommenderTest, SaysByFactorsToManyWhatItSaysToOne) {
+  const std::vector<std::string> names = Learn(60, 200, [](int user, int item) -> std::optional<double> {
+    if ((user * 7 + item * item) % 11 > 3) return {};
+    return 1 + (user * item + item / 7) % 5;
+  });
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+  parameters.svdTechnique = parameters.kAlternating;
+  parameters.factorCount = 13;
+  BuildMethod(address, "R", parameters);
+  const auto ratingsFor = [&](const std::vector<std::string>& users) {
+    const QJTable found = AskRecommendations(address, "R", parameters, {.users = users});
+    const std::span<const double> ratings = found.Columns()[4].Numbers();
+    return std::vector(ratings.begin(), ratings.end());
+  };
+  std::vector<double> one;
+  for (const std::string& name : names) {
+    const std::vector<double> his = ratingsFor({name});
+    one.insert(one.end(), his.begin(), his.end());
+  }
+  EXPECT_EQ(one.size(), 600u);
+  EXPECT_EQ(ratingsFor(names), one);
+}
+
 TEST_P(RecommenderTest, LeavesOutWhatAUserKnowsThoughHisRatingIsMissing) {
   Learn("x:p1q2r. y:p1q4 z:p5q5r3");
   for (const MethodKind kind : {MethodKind::Avg, MethodKind::SlopeOne}) {

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "engines/recommender/held_out.h"
 #include "engines/recommender/method.h"
@@ -133,6 +134,23 @@ TEST(RecommenderTeams, FindWhatOneProcessDoes) {
     EXPECT_EQ(together.lists, alone.lists) << processes;
     for (const auto& [name, error] : alone.errors) EXPECT_DOUBLE_EQ(together.errors[name], error) << name;
   }
+}
+
+// Otherwise each would hold out users that others don't.
+TEST(RecommenderTeams, DrawTheSameWhenNobodyHasChosenASeed) {
+  const std::unique_ptr<QJHandle> host = CreateHostHandle();
+  ThreadCache threads{*host};
+  RunInGrid(3, [&](Communicator& grid) {
+    WorkerPool own(threads, 1);
+    const Team team(own, &grid);
+    const SharedRatings ratings = Learn(team, 200'000);
+    HeldOut heldOut;
+    heldOut.rules = {.proportion = 0.2, .liked = 3};
+    EXPECT_TRUE(team.Do([&] { return heldOut.Draw(team, ratings->rows); }).Ok());
+    std::set<std::uint32_t> users;
+    for (const Rating& rating : heldOut.ratings) users.insert(rating.row);
+    EXPECT_EQ(grid.Sum(std::ssize(users)), heldOut.users);
+  });
 }
 
 // The others are deep in their minimiser then, which they must leave with the same status.
