@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <limits>
 #include <numeric>
 #include <span>
 #include <vector>
@@ -29,10 +28,8 @@ class EntriesForOwners {
       : grid(itsGrid), lists(itsLists), ownerOf(itsOwnerOf) {
     std::int64_t count = 0;
     for (const auto& list : lists) count += std::ssize(list);
-    most = static_cast<std::size_t>(grid.Maximum(count));
-    turns = (most + kAtOnce - 1) / kAtOnce;
+    turns = (static_cast<std::size_t>(grid.Maximum(count)) + kAtOnce - 1) / kAtOnce;
   }
-  std::size_t Most() const { return most; }  // that one process has
 
   // To be called first. `see(owner, entry)` gets those of this process.
   template <typename See>
@@ -109,7 +106,7 @@ class EntriesForOwners {
   const Lists& lists;
   const OwnerOf ownerOf;
   const std::size_t members = static_cast<std::size_t>(grid.Size());
-  std::size_t most, turns;
+  std::size_t turns;
   Sizes sent, received;
 };
 
@@ -118,55 +115,43 @@ struct OwnedRows {
   std::uint32_t first, count;
 };
 
-// How many entries this process will get in each of its rows: `sizes[row - mine.first + 1]`. Senders count
-// them for each owner, unless that takes more memory than a part of their entries. Collective.
-template <typename Entries>
-Status CountEntries(Communicator& grid, Entries& entries, OwnedRows mine, std::vector<std::size_t>& sizes) {
-  using Entry = typename Entries::Entry;
-  const std::vector<OwnedRows> owned = GatherOverGrid(grid, mine);
-  std::size_t rows = 0;
-  for (const OwnedRows& its : owned) rows += its.count;
-  const bool areFew = rows <= entries.Most() && entries.Most() <= std::numeric_limits<std::uint32_t>::max();
-  std::vector<std::vector<std::uint32_t>> counts;
-  RETURN_IF_FAILED(Agreed(grid, [&] {
-    AskForRoom(sizes, (areFew ? rows : mine.count) + std::size_t{1});
-    sizes.resize(std::size_t{mine.count} + 1);
-    for (const OwnedRows& its : owned) counts.emplace_back(areFew ? its.count : 0);
-    return Status();
-  }));
-  if (!areFew) {
-    RETURN_IF_FAILED(entries.Count([](std::size_t, const Entry&) {}));
-    return entries.Tell([](const Entry& entry) { return entry.row; },
-                        [&](std::uint32_t row) { ++sizes[row - mine.first + 1]; });
-  }
-  RETURN_IF_FAILED(entries.Count(
-      [&](std::size_t owner, const Entry& entry) { ++counts[owner][entry.row - owned[owner].first]; }));
-  RETURN_IF_FAILED(ExchangeLists(grid, counts));
-  for (const std::vector<std::uint32_t>& its : counts) {
-    for (std::size_t row = 0; row < mine.count; ++row) sizes[row + 1] += its[row];
-  }
-  return {};
-}
-
 // `merge` is that of SparseMatrix::Make; it gets the entries of each process in their order. Collective.
 template <typename Lists, typename OwnerOf, typename Merge, typename Value>
 Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, OwnerOf ownerOf, OwnedRows mine,
                     std::uint32_t columns, Merge merge, SparseMatrix<Value>& made) {
   using Entry = SparseEntry<Value>;
   EntriesForOwners entries(grid, lists, ownerOf);
-  std::vector<std::size_t> next;  // the place for an entry of each row
-  RETURN_IF_FAILED(CountEntries(grid, entries, mine, next));
+  const std::vector<OwnedRows> owned = GatherOverGrid(grid, mine);
+  std::vector<RowRanges> ranges;                 // of each process
+  std::vector<std::vector<std::size_t>> counts;  // of entries there
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    for (const OwnedRows& its : owned) counts.emplace_back(ranges.emplace_back(its.count, columns).Size());
+    return Status();
+  }));
+  RETURN_IF_FAILED(entries.Count([&](std::size_t owner, const Entry& entry) {
+    ++counts[owner][ranges[owner].Of(entry.row - owned[owner].first)];
+  }));
+  RETURN_IF_FAILED(ExchangeLists(grid, counts));
+
+  const RowRanges& own = ranges[static_cast<std::size_t>(grid.Rank())];
+  std::vector<std::size_t> begins{0}, next;
   typename SparseMatrix<Value>::Room room;
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    std::partial_sum(next.begin(), next.end(), next.begin());
-    room = made.Shape(next, columns);
+    for (std::size_t range = 0; range < own.Size(); ++range) {
+      std::size_t end = begins.back();
+      for (const std::vector<std::size_t>& its : counts) end += its[range];
+      begins.push_back(end);
+    }
+    next = begins;
+    room = made.ShapeFor(begins.back(), mine.count, columns);
     return Status();
   }));
   const auto whole = [](const Entry& entry) { return entry; };
   RETURN_IF_FAILED(entries.Tell(whole, [&](const Entry& entry) {
-    room.Put(next[entry.row - mine.first]++, entry.column, entry.value);
+    const std::uint32_t row = entry.row - mine.first;
+    room.Put(next[own.Of(row)]++, own.Pack(row, entry.column), entry.value);
   }));
-  return Agreed(grid, [&] { return made.Order(pool, merge); });
+  return Agreed(grid, [&] { return made.Order(pool, own, begins, merge); });
 }
 
 }  // namespace zolt

@@ -67,6 +67,35 @@ struct SparseRow {
 // begin among the entries, then their number.
 std::vector<std::uint32_t> CutEvenly(std::span<const std::size_t> begins, std::size_t mostPieces = 256);
 
+// Ranges of rows that follow each other, for entries that come in any order: there they wait for the others.
+class RowRanges {
+ public:
+  // Where an entry has no room for its row, this must find some in the bits that its column leaves.
+  explicit RowRanges(std::uint32_t rows, std::uint32_t columns = 0)
+      : bits(static_cast<int>(std::bit_width(columns))),
+        shift(std::clamp(static_cast<int>(std::bit_width(rows)) - kBits, 0, 32 - bits)),
+        count((std::size_t{rows} >> shift) + 1) {}
+
+  std::size_t Size() const { return count; }
+  std::size_t Of(std::uint32_t row) const { return row >> shift; }
+  std::size_t FirstOf(std::size_t range) const { return range << shift; }
+
+  std::uint32_t Pack(std::uint32_t row, std::uint32_t column) const {
+    const std::uint64_t inRange = row & ((std::uint64_t{1} << shift) - 1);
+    return static_cast<std::uint32_t>(inRange << bits | column);
+  }
+  std::pair<std::uint32_t, std::uint32_t> Unpack(std::size_t range, std::uint64_t packed) const {
+    return {static_cast<std::uint32_t>(FirstOf(range) + (packed >> bits)),
+            static_cast<std::uint32_t>(packed & ((std::uint64_t{1} << bits) - 1))};
+  }
+
+ private:
+  static constexpr int kBits = 10;  // so many that a processor writes to all of them at once
+
+  int bits, shift;
+  std::size_t count;
+};
+
 template <typename Value = double>
 class SparseMatrix {
   static_assert(std::is_trivially_copyable_v<Value>);
@@ -140,9 +169,16 @@ class SparseMatrix {
   // For those who know where the rows begin, and then their end, and fill them themselves. The memory of what
   // it was before serves again.
   Room Shape(std::vector<std::size_t> itsBegins, std::uint32_t itsColumns);
-  // Where they have filled each row in any order. `merge` is that of Make.
+  // The same for so many entries that wait in ranges of rows, packed, until Order() puts them into their
+  // rows. `rangeBegins` tells where they lie, then their end, and `merge` is that of Make.
+  Room ShapeFor(std::size_t entries, std::uint32_t rows, std::uint32_t itsColumns) {
+    std::vector<std::size_t> its(std::size_t{rows} + 1);
+    its.back() = entries;
+    return Shape(std::move(its), itsColumns);
+  }
   template <typename Merge>
-  Status Order(WorkerPool& pool, Merge merge);
+  Status Order(WorkerPool& pool, const RowRanges& ranges, std::span<const std::size_t> rangeBegins,
+               Merge merge);
 
   // Takes little memory beside that of both. The columns of the one that is made begin with `first`. Its rows
   // are empty unless they are wanted.
@@ -213,16 +249,17 @@ class SparseMatrix {
     merge(value, next);
     return true;
   }
-  // Those of one column stay in their order. A radix sort, for which it doesn't matter how long rows are.
-  void SortByColumns(std::vector<Entry>& entries) const;
-  // Puts the entries of a row in order, each place once, from `to` on, and tells where they end.
+  Room Places() const { return {{columns.get(), Entries()}, {values.get(), kHasValues ? Entries() : 0}}; }
+  // Puts all entries of the rows from `first` to below `end` there, in order and each place once. They have
+  // room from `place` on, and `sizes[row + 1]` will tell how much of it a row needs.
   template <typename Merge>
-  static Entry* SortRow(std::span<Entry> its, Merge& merge, Entry* to);
-  // The entries of some rows from `first` on, in order and each place once, at the beginning of `entries`.
-  // The number of those in each row goes into `sizes`.
-  template <typename Merge>
-  static void SortRows(std::span<Entry> entries, std::uint32_t first, std::span<std::size_t> sizes,
-                       Merge merge);
+  void FillRows(std::size_t first, std::size_t end, std::size_t place, std::span<Entry> its, Merge& merge,
+                std::vector<std::size_t>& sizes);
+  // Closes the gaps that joined entries have left, and gives back their memory where it is much.
+  void CloseGaps(std::vector<std::size_t> sizes);
+  // Those of one column stay in their order. A radix sort, for which it doesn't matter how long rows are. It
+  // ends in one of the two.
+  std::span<Entry> SortByColumns(std::span<Entry> entries, std::span<Entry> other) const;
 
   std::uint32_t columnCount = 0;
   std::vector<std::size_t> begins{0};  // of the rows, then the end
@@ -249,56 +286,84 @@ typename SparseMatrix<Value>::Room SparseMatrix<Value>::Shape(std::vector<std::s
 
 template <typename Value>
 template <typename Merge>
-Status SparseMatrix<Value>::Order(WorkerPool& pool, Merge merge) {
+Status SparseMatrix<Value>::Order(WorkerPool& pool, const RowRanges& ranges,
+                                  std::span<const std::size_t> rangeBegins, Merge merge) {
   constexpr std::size_t kAtHand = 4096;  // entries that stay in a near cache
-  const Room room{{columns.get(), Entries()}, {values.get(), kHasValues ? Entries() : 0}};
-  const std::vector<std::uint32_t> cuts = Cut(Entries() / kAtHand + 1);
-  std::vector<std::size_t> ends(begins.size());
+  const std::vector<std::uint32_t> cuts = CutEvenly(rangeBegins, Entries() / kAtHand + 1);
+  std::vector<std::size_t> sizes(begins.size());
   RETURN_IF_FAILED(RunJobs(pool, cuts.size() - 1, cuts.size() - 1, [&](std::size_t piece) {
-    const std::size_t first = begins[cuts[piece]], count = begins[cuts[piece + 1]] - first;
+    const std::size_t first = rangeBegins[cuts[piece]], count = rangeBegins[cuts[piece + 1]] - first;
     std::vector<Entry> its;
     AskForRoom(its, count);
-    its.resize(count);
-    for (std::uint32_t row = cuts[piece]; row < cuts[piece + 1]; ++row) {
-      for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
-        its[i - first] = {row, columns[i], kHasValues ? values[i] : Value()};
+    its.reserve(count);
+    for (std::uint32_t range = cuts[piece]; range < cuts[piece + 1]; ++range) {
+      for (std::size_t i = rangeBegins[range]; i < rangeBegins[range + 1]; ++i) {
+        const auto [row, column] = ranges.Unpack(range, columns[i]);
+        its.push_back({row, column, kHasValues ? values[i] : Value()});
       }
     }
-    SortByColumns(its);
-    for (const auto& [row, column, value] : its) {
-      std::size_t& size = ends[row + 1];
-      const std::size_t place = begins[row] + size;
-      Value none{};
-      const bool isSame = size > 0 && columns[place - 1] == column;
-      if (isSame && Join(merge, kHasValues ? values[place - 1] : none, value)) continue;
-      room.Put(place, column, value);
-      ++size;
-    }
+    FillRows(ranges.FirstOf(cuts[piece]), ranges.FirstOf(cuts[piece + 1]), first, its, merge, sizes);
     return Status();
   }));
-  std::partial_sum(ends.begin(), ends.end(), ends.begin());
-  for (std::uint32_t row = 0; row < Rows(); ++row) {  // joined ones have left gaps
+  CloseGaps(std::move(sizes));
+  return {};
+}
+
+template <typename Value>
+template <typename Merge>
+void SparseMatrix<Value>::FillRows(std::size_t first, std::size_t end, std::size_t place,
+                                   std::span<Entry> its, Merge& merge, std::vector<std::size_t>& sizes) {
+  for (const Entry& entry : its) ++begins[entry.row];
+  for (std::size_t row = first; row < std::min<std::size_t>(end, Rows()); ++row) {
+    place += std::exchange(begins[row], place);
+  }
+  const Room room = Places();
+  const auto other = std::make_unique_for_overwrite<Entry[]>(its.size());
+  for (const auto& [row, column, value] : SortByColumns(its, {other.get(), its.size()})) {
+    std::size_t& size = sizes[row + 1];
+    const std::size_t next = begins[row] + size;
+    Value none{};
+    const bool isSame = size > 0 && columns[next - 1] == column;
+    if (isSame && Join(merge, kHasValues ? values[next - 1] : none, value)) continue;
+    room.Put(next, column, value);
+    ++size;
+  }
+}
+
+template <typename Value>
+void SparseMatrix<Value>::CloseGaps(std::vector<std::size_t> sizes) {
+  std::partial_sum(sizes.begin(), sizes.end(), sizes.begin());
+  const std::vector<std::size_t>& ends = sizes;
+  const Room room = Places();
+  for (std::uint32_t row = 0; row < Rows() && ends.back() < Entries(); ++row) {
     if (ends[row] == begins[row]) continue;
     const auto [its, itsValues] = (*this)[row];
     const std::size_t size = ends[row + 1] - ends[row];
     room.Put(ends[row], {its.first(size), itsValues.first(kHasValues ? size : 0)});
   }
-  begins = std::move(ends);
-  return {};
+  const bool areFew = ends.back() < Entries() / 2;
+  begins = std::move(sizes);
+  if (!areFew) return;
+  SparseMatrix exact;
+  Copy(exact);
+  *this = std::move(exact);
 }
 
 template <typename Value>
-void SparseMatrix<Value>::SortByColumns(std::vector<Entry>& entries) const {
+std::span<SparseEntry<Value>> SparseMatrix<Value>::SortByColumns(std::span<Entry> entries,
+                                                                 std::span<Entry> other) const {
   constexpr int kBits = 8;
-  std::vector<Entry> sorted(entries.size());
+  constexpr std::size_t kFew = 64;  // for which it isn't worth counting
+  if (entries.size() <= kFew) return std::ranges::stable_sort(entries, {}, &Entry::column), entries;
   for (int shift = 0; std::uint64_t{columnCount} >> shift > 0; shift += kBits) {
     const auto digitOf = [shift](const Entry& entry) { return entry.column >> shift & ((1u << kBits) - 1); };
     std::array<std::size_t, (1u << kBits) + 1> next{};
     for (const Entry& entry : entries) ++next[digitOf(entry) + 1];
     std::partial_sum(next.begin(), next.end(), next.begin());
-    for (const Entry& entry : entries) sorted[next[digitOf(entry)]++] = entry;
-    entries.swap(sorted);
+    for (const Entry& entry : entries) other[next[digitOf(entry)]++] = entry;
+    std::swap(entries, other);
   }
+  return entries;
 }
 
 template <typename Value>
@@ -340,82 +405,38 @@ template <typename Value>
 template <typename Visit, typename Merge>
 Status SparseMatrix<Value>::Sort(WorkerPool& pool, std::size_t lists, Visit visit, std::uint32_t rows,
                                  std::uint32_t itsColumns, Merge merge) {
-  constexpr int kBitsOfRange = 10;
-  const int shift = std::max(static_cast<int>(std::bit_width(rows)) - kBitsOfRange, 0);
-  const std::size_t ranges = (std::size_t{rows} >> shift) + 1;
-
-  // First into ranges of rows, each of which is one worker's then.
+  const RowRanges ranges(rows);                         // each of which is one worker's in the end
   std::vector<std::vector<std::size_t>> places(lists);  // where each list has its entries of each range
   RETURN_IF_FAILED(RunJobs(pool, lists, lists, [&](std::size_t list) {
-    places[list].resize(ranges);
-    visit(list, [&, counts = places[list].data()](const Entry& entry) { ++counts[entry.row >> shift]; });
+    places[list].resize(ranges.Size());
+    visit(list, [&, counts = places[list].data()](const Entry& entry) { ++counts[ranges.Of(entry.row)]; });
     return Status();
   }));
-  std::vector<std::size_t> edges;
-  std::size_t count = 0;
-  for (std::size_t range = 0; range < ranges; ++range) {
-    edges.push_back(count);
+  std::vector<std::size_t> edges{0};
+  for (std::size_t range = 0; range < ranges.Size(); ++range) {
+    std::size_t count = edges.back();
     for (std::vector<std::size_t>& its : places) count += std::exchange(its[range], count);
+    edges.push_back(count);
   }
-  edges.push_back(count);
+  const std::size_t count = edges.back();
   CheckInterruption(count * sizeof(Entry));
-  const auto entries = std::make_unique_for_overwrite<Entry[]>(count);
+  const Array<Entry> entries = MakeArray<Entry>(count);
   RETURN_IF_FAILED(RunJobs(pool, lists, lists, [&](std::size_t list) {
     visit(list, [&, next = places[list].data()](const Entry& entry) {
-      entries[next[entry.row >> shift]++] = entry;
+      entries[next[ranges.Of(entry.row)]++] = entry;
     });
     return Status();
   }));
 
-  std::vector<std::size_t> ends(std::size_t{rows} + 1);
-  const std::size_t jobs = count / 4096;
-  RETURN_IF_FAILED(RunJobs(pool, ranges, jobs, [&](std::size_t range) {
-    const std::size_t first = range << shift, last = std::min<std::size_t>((range + 1) << shift, rows);
-    if (first < last) {
-      SortRows({&entries[edges[range]], edges[range + 1] - edges[range]}, static_cast<std::uint32_t>(first),
-               std::span(ends).subspan(first + 1, last - first), merge);
-    }
+  (void)ShapeFor(count, rows, itsColumns);
+  std::vector<std::size_t> sizes(begins.size());
+  RETURN_IF_FAILED(RunJobs(pool, ranges.Size(), count / 4096, [&](std::size_t range) {
+    const std::span its(&entries[edges[range]], edges[range + 1] - edges[range]);
+    FillRows(ranges.FirstOf(range), ranges.FirstOf(range + 1), edges[range], its, merge, sizes);
     return Status();
   }));
-  std::partial_sum(ends.begin(), ends.end(), ends.begin());
-
-  const Room room = Shape(std::move(ends), itsColumns);
-  return RunJobs(pool, ranges, jobs, [&](std::size_t range) {
-    const std::size_t first = range << shift, last = std::min<std::size_t>((range + 1) << shift, rows);
-    const Entry* entry = &entries[edges[range]];
-    for (std::size_t i = begins[std::min<std::size_t>(first, rows)]; i < begins[last]; ++i, ++entry) {
-      room.Put(i, entry->column, entry->value);
-    }
-    return Status();
-  });
-}
-
-template <typename Value>
-template <typename Merge>
-SparseEntry<Value>* SparseMatrix<Value>::SortRow(std::span<Entry> its, Merge& merge, Entry* to) {
-  if (!std::ranges::is_sorted(its, {}, &Entry::column)) std::ranges::stable_sort(its, {}, &Entry::column);
-  Entry* end = to;
-  for (const Entry& entry : its) {
-    const bool isSame = end != to && end[-1].column == entry.column;
-    if (!isSame || !Join(merge, end[-1].value, entry.value)) *end++ = entry;
-  }
-  return end;
-}
-
-template <typename Value>
-template <typename Merge>
-void SparseMatrix<Value>::SortRows(std::span<Entry> entries, std::uint32_t first,
-                                   std::span<std::size_t> sizes, Merge merge) {
-  std::vector<std::size_t> ends(sizes.size() + 1);
-  for (const Entry& entry : entries) ++ends[entry.row - first + 1];
-  std::partial_sum(ends.begin(), ends.end(), ends.begin());
-  const auto sorted = std::make_unique_for_overwrite<Entry[]>(entries.size());
-  for (const Entry& entry : entries) sorted[ends[entry.row - first]++] = entry;
-  Entry* next = entries.data();
-  for (std::size_t row = 0, begin = 0; row < sizes.size(); begin = ends[row++]) {
-    sizes[row] = static_cast<std::size_t>(SortRow({&sorted[begin], ends[row] - begin}, merge, next) - next);
-    next += sizes[row];
-  }
+  CloseGaps(std::move(sizes));
+  return {};
 }
 
 }  // namespace zolt

@@ -214,7 +214,8 @@ Status RatingRows::OrderRepeated(WorkerPool& pool) {
       pool, [&](std::uint32_t, std::span<const std::uint32_t> items, std::span<double> values) {
         for (std::size_t begin = 0, end; begin < items.size(); begin = end) {
           for (end = begin + 1; end < items.size() && items[end] == items[begin];) ++end;
-          if (end - begin > 1) std::ranges::stable_sort(values.subspan(begin, end - begin), isBetter);
+          const std::span<double> its = values.subspan(begin, end - begin);
+          if (!std::ranges::is_sorted(its, isBetter)) std::ranges::stable_sort(its, isBetter);
         }
       });
 }

@@ -24,17 +24,22 @@ Dense ToDense(const SparseMatrix<double>& matrix) {
   return all;
 }
 
-// Each row has its entries in the order of the lists.
-void FillAsTheyCome(const std::vector<std::vector<SparseEntry<double>>>& lists, std::uint32_t rows,
-                    std::uint32_t columns, SparseMatrix<double>& made) {
+// As those do who get entries one by one.
+Status MakeOneByOne(WorkerPool& pool, const std::vector<std::vector<SparseEntry<double>>>& lists,
+                    std::uint32_t rows, std::uint32_t columns, SparseMatrix<double>& made) {
   std::vector<SparseEntry<double>> all;
   for (const auto& list : lists) all.insert(all.end(), list.begin(), list.end());
   std::erase_if(all, [&](const auto& entry) { return entry.row >= rows || entry.column >= columns; });
-  std::vector<std::size_t> next(rows + 1);
-  for (const auto& entry : all) ++next[entry.row + 1];
-  std::partial_sum(next.begin(), next.end(), next.begin());
-  const SparseMatrix<double>::Room room = made.Shape(next, columns);
-  for (const auto& [row, column, value] : all) room.Put(next[row]++, column, value);
+  const RowRanges ranges(rows, columns);
+  std::vector<std::size_t> begins(ranges.Size() + 1);
+  for (const auto& entry : all) ++begins[ranges.Of(entry.row) + 1];
+  std::partial_sum(begins.begin(), begins.end(), begins.begin());
+  std::vector<std::size_t> next = begins;
+  const SparseMatrix<double>::Room room = made.ShapeFor(all.size(), rows, columns);
+  for (const auto& [row, column, value] : all) {
+    room.Put(next[ranges.Of(row)]++, ranges.Pack(row, column), value);
+  }
+  return made.Order(pool, ranges, begins, [](double& mine, double its) { mine = its; });
 }
 
 class SparseMatrixTest : public testing::Test {
@@ -84,10 +89,20 @@ TEST_F(SparseMatrixTest, HoldsWhatADenseOneWould) {
     EXPECT_EQ(ToDense(other), transposed);
     ASSERT_TRUE(other.Make(pool, lists, rows, columns, [](double& mine, double next) { mine = next; }).Ok());
     EXPECT_EQ(ToDense(other), last);
-    FillAsTheyCome(lists, rows, columns, other);
-    ASSERT_TRUE(other.Order(pool, [](double& mine, double next) { mine = next; }).Ok());
+    ASSERT_TRUE(MakeOneByOne(pool, lists, rows, columns, other).Ok());
     EXPECT_EQ(ToDense(other), last);
   }
+}
+
+// Their numbers leave no bits for those of rows.
+TEST_F(SparseMatrixTest, HasManyColumns) {
+  constexpr std::uint32_t rows = 20'000, columns = 0xFFFFFFF0;
+  const auto lists = Random(rows, columns, 50'000);
+  SparseMatrix<double> matrix, other;
+  ASSERT_TRUE(matrix.Make(pool, lists, rows, columns).Ok());
+  ASSERT_TRUE(MakeOneByOne(pool, lists, rows, columns, other).Ok());
+  EXPECT_GT(matrix.Entries(), 30'000u);
+  EXPECT_EQ(ToDense(other), ToDense(matrix));
 }
 
 struct Cells {
