@@ -1,6 +1,6 @@
 // A matrix of which each process of a grid has some rows, made of entries that lie anywhere. Who has rows
-// hears first how long these are, so entries go straight to their places: beside them little is under way at
-// a time.
+// hears first how many entries there are for ranges of them, so these go straight to where they are put in
+// order: beside them little is under way at a time.
 #pragma once
 
 #include <algorithm>
@@ -16,8 +16,8 @@
 
 namespace zolt {
 
-// Brings something of all entries to the processes that `ownerOf(entry)` tells, some at a time. All know
-// ahead how much will come in each turn, so the room for it is made once.
+// Brings entries to the processes that `ownerOf(entry)` tells, some at a time. All know ahead how many will
+// come in each turn, so the room for them is made once.
 template <typename Lists, typename OwnerOf>
 class EntriesForOwners {
  public:
@@ -47,12 +47,11 @@ class EntriesForOwners {
     return ExchangeLists(grid, received);
   }
 
-  // `use` gets `told(entry)` of those that are this process's.
-  template <typename Told, typename Use>
-  Status Tell(Told told, Use use) const {
-    using Record = decltype(told(Entry()));
-    AreaVector<Record> gone, come;
-    std::vector<Record*> next(members);
+  // `use` gets those that are this process's.
+  template <typename Use>
+  Status Bring(Use use) const {
+    AreaVector<Entry> gone, come;
+    std::vector<Entry*> next(members);
     std::vector<Communicator::Bytes> out(members);
     std::vector<Communicator::Room> in(members);
     Place place;
@@ -68,11 +67,11 @@ class EntriesForOwners {
           out[i] = std::as_bytes(std::span(gone).subspan(from, sent[i][turn]));
           in[i] = std::as_writable_bytes(std::span(come).subspan(to, received[i][turn]));
         }
-        ForNext(place, [&](std::size_t owner, const Entry& entry) { *next[owner]++ = told(entry); });
+        ForNext(place, [&](std::size_t owner, const Entry& entry) { *next[owner]++ = entry; });
         return Status();
       }));
       grid.AllToAll(out, in);
-      for (const Record& record : std::span(come).first(size)) use(record);
+      for (const Entry& entry : std::span(come).first(size)) use(entry);
     }
     return {};
   }
@@ -146,8 +145,7 @@ Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, Ow
     room = made.ShapeFor(begins.back(), mine.count, columns);
     return Status();
   }));
-  const auto whole = [](const Entry& entry) { return entry; };
-  RETURN_IF_FAILED(entries.Tell(whole, [&](const Entry& entry) {
+  RETURN_IF_FAILED(entries.Bring([&](const Entry& entry) {
     const std::uint32_t row = entry.row - mine.first;
     room.Put(next[own.Of(row)]++, own.Pack(row, entry.column), entry.value);
   }));
