@@ -17,6 +17,8 @@ namespace {
 Status CutFewEdges(const GraphView& graph, std::uint32_t count, std::span<std::uint32_t> parts) {
   static_assert(sizeof(idx_t) == sizeof(std::uint32_t));
   if (graph.Ends() > std::numeric_limits<idx_t>::max()) return ZOLT_E_NO_MEMORY;
+  // The library asks nobody, and takes about 60 bytes for each end of an edge.
+  AskForRoom(std::vector<std::uint64_t>(), 4 * graph.Ends());
   std::vector<idx_t> begins;
   AskForRoom(begins, std::size_t{graph.size} + 1);
   for (std::uint32_t i = 0; i <= graph.size; ++i) {

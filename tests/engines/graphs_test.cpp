@@ -395,6 +395,16 @@ TEST_F(GraphsAlone, AreDividedIntoPartsWithFewEdgesBetween) {
   }
 }
 
+TEST_F(GraphsAlone, AreDividedOnlyWhereThereIsRoomForIt) {
+  constexpr std::uint32_t kSize = 20'000;
+  Pairs ring;
+  for (std::uint32_t i = 0; i < kSize; ++i) ring.push_back({i, (i + 1) % kSize});
+  const GraphParts parts = Parts(ring, kSize);
+  const Interruption limit([](std::size_t bytes) { return bytes > 0 ? ZOLT_E_MEMORY_LIMIT : Status(); });
+  std::vector<std::uint32_t> found(kSize);
+  EXPECT_EQ(Attempt([&] { return DivideGraph(parts[0], 4, Border::None, found); }), ZOLT_E_MEMORY_LIMIT);
+}
+
 TEST_F(GraphsAlone, AreDividedHoweverFewVerticesThereAre) {
   for (const std::uint32_t size : {2u, 5u, 60u}) {
     Pairs star;
