@@ -156,7 +156,7 @@ class DensitySearch {
       return FindsEnough(node.Left(), seeker, found) || FindsEnough(node.Right(), seeker, found);
     }
     tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
-      if (distance > rules.radius || IsEnough(found)) return;
+      if (!(distance <= rules.radius) || IsEnough(found)) return;  // infinity is no distance from itself
       found.rows += rowsBefore[place + 1] - rowsBefore[place];
       ++found.points;
     });

@@ -245,6 +245,16 @@ TEST_F(DensityTest, FindsTheSameWhereverPointsLie) {
   }
 }
 
+TEST_F(DensityTest, FindsNothingAtInfinity) {
+  Points points = Draw(1500, 2, 0.1);
+  for (std::size_t i = 0; i < points.numbers.size(); i += 30) {
+    points.numbers[i] = std::numeric_limits<double>::infinity();
+  }
+  const DenseClusters found = Find(points, Distance::Euclidean, std::vector<double>(points.Size()), {0.5, 4});
+  EXPECT_GT(found.count, 0U);
+  for (std::size_t i = 0; i < points.Size(); i += 15) EXPECT_EQ(found.clusters[i], found.kNoise);
+}
+
 // None of this may take the square of a million.
 TEST_F(DensityTest, ComparesNoPointsThatAreEqual) {
   const Points points{2, std::vector<double>(2'000'000, 3.5)};
