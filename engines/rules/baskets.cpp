@@ -10,10 +10,10 @@ namespace {
 
 constexpr double kNoise = 1.110223024625157e-13;  // relative
 
-// Of a row. It counts only where there is a weight.
+// Of a row. It counts only where there is a weight. -0 is 0, so that it doesn't matter which one comes first.
 Weight WeightOf(double frequency, double value) {
   const bool isThere = !IsMissing(value) && frequency >= 0;
-  return isThere ? Weight{frequency, value * frequency} : Weight();
+  return isThere ? Weight{frequency, value * frequency + 0.0} : Weight();
 }
 
 constexpr auto kKeepBoth = [](auto&, const auto&) { return false; };

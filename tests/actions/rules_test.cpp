@@ -469,6 +469,17 @@ TEST_P(RulesTest, FindsWhatWeighsNothingInAll) {
   EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"_Score_"}), ElementsAre("a 0"));
 }
 
+// In a grid nobody can tell which of them is met first.
+TEST_P(RulesTest, TellsNoZeroFromAnother) {
+  AddTable("T", {{U"basket", {1}}, {U"item", {}, {"a"}}, {U"profit", {-3}}, {U"units", {0}}});
+  BasketQuestion question = Ask(ARMParms::kItemsetTable, 1, 1);
+  question.weight = U"profit";
+  FillField(question.parameters.freqName, U"units");
+  const QJTable sets = AskRows(address, {{AskRules(address, {"T"}, question).kept.at(0)}, {U"_Score_"}});
+  ASSERT_EQ(sets.Columns()[0].Numbers()[0], 0);
+  EXPECT_FALSE(std::signbit(sets.Columns()[0].Numbers()[0]));
+}
+
 // What clients can ask for beside the usual, on the baskets abc, ab, ac, bd and abcd.
 TEST_P(RulesTest, KeepsToWhatIsWanted) {
   AddBaskets("T", {"abc", "ab", "ac", "bd", "abcd"});
