@@ -46,10 +46,6 @@ class SequenceList {
   RowLayout Layout(std::uint32_t largest) const;
   void Write(const Items& items, const Sequences::Tally& tally, const Expectation& expected,
              std::uint32_t largest, RowWriter& row) const;
-  double ScoreOf(const Sequences::Tally& tally) const {
-    const bool isMean = question.columns.weights[kSequenceWeight].ofBaskets == Combining::Mean;
-    return isMean ? tally.weight.Mean() : tally.weight.value;
-  }
   bool HasSetScore() const {
     return question.sequItemsetFilter != kNoFilter && question.columns.weights[kItemsetWeight].value;
   }
@@ -88,9 +84,9 @@ bool SequenceList::IsExpected(const Items& items, Expectation& expected) const {
 
 bool SequenceList::IsWanted(std::uint32_t size, std::uint32_t number, Items& items,
                             Expectation& expected) const {
-  const Sequences::Tally& tally = found.tallies[size - 1][number];
-  if (tally.count == 0 || !IsWithin(tally.count, question.sequMinSupport, question.sequMaxSupport) ||
-      !IsWithin(ScoreOf(tally), question.sequMinScore, question.sequMaxScore)) {
+  const auto [count, score] = found.TallyOf(size, number);
+  if (count == 0 || !IsWithin(count, question.sequMinSupport, question.sequMaxSupport) ||
+      !IsWithin(score, question.sequMinScore, question.sequMaxScore)) {
     return false;
   }
   found.tree.ItemsOf(size, number, items);
@@ -111,7 +107,7 @@ void SequenceList::Write(const Items& items, const Sequences::Tally& tally, cons
     row.Add(support / expected.probability).Add(support / expected.lift);
   }
   if (HasSetScore()) row.Add(expected.score);
-  if (question.columns.weights[kSequenceWeight].value) row.Add(ScoreOf(tally));
+  if (question.columns.weights[kSequenceWeight].value) row.Add(tally.score);
   std::string text;
   for (std::size_t i = 0; i < largest; ++i) {
     const bool isThere = i < items.size();
@@ -137,7 +133,7 @@ std::int64_t SequenceList::Visit(const SizedPiece& piece, Use use) const {
     effort.Spend(20);
     if (!IsWanted(piece.size, i, items, expected)) continue;
     ++count;
-    use(items, found.tallies[piece.size - 1][i], expected);
+    use(items, found.TallyOf(piece.size, i), expected);
   }
   return count;
 }
@@ -171,8 +167,8 @@ RowLayout SequenceList::Layout(std::uint32_t largest) const {
 // How many columns there are is known when all sequences have been counted.
 Status SequenceList::List(RequestContext& ccx, ArmAnswer& answer) const {
   const std::vector<SizedPiece> pieces = CutBySize(
-      static_cast<std::uint32_t>(question.sequMinNumItems), static_cast<std::uint32_t>(found.tallies.size()),
-      [this](std::uint32_t size) { return found.tallies[size - 1].size(); });
+      static_cast<std::uint32_t>(question.sequMinNumItems), static_cast<std::uint32_t>(found.levels.size()),
+      [this](std::uint32_t size) { return found.levels[size - 1].counts.size(); });
   std::atomic<std::uint32_t> largest = 0;
   const auto measure = [&](std::size_t piece, RowWriter*) {
     return Visit(pieces[piece], [&](const Items& items, const Sequences::Tally&, const Expectation&) {

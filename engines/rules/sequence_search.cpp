@@ -168,15 +168,16 @@ class OrderSearch {
 Status ListFindings(std::span<Findings> found, Sequences& sequences) {
   for (const std::size_t count : CountBySize(found)) {
     if (count >= SequenceTree::kNone) return ZOLT_E_NO_MEMORY;
-    CheckInterruption(count * (sizeof(Sequences::Tally) + sizeof(std::uint64_t)));
-    sequences.tallies.emplace_back().reserve(count);
+    CheckInterruption(count * (sizeof(std::uint32_t) + sizeof(std::uint64_t)));
+    sequences.levels.emplace_back().counts.reserve(count);
   }
   GrowingLists lists;
   TakeFindings(found, [&](const Found& each, const Weights*) {
     const auto [size, item, count] = each;
-    const auto before = size > 1 ? static_cast<std::uint32_t>(sequences.tallies[size - 2].size() - 1) : 0;
+    const auto before =
+        size > 1 ? static_cast<std::uint32_t>(sequences.levels[size - 2].counts.size() - 1) : 0;
     sequences.tree.List(size - 1, before, SequenceItem::OfWord(item));
-    lists.Add(sequences.tallies[size - 1], {.count = count, .beginning = count});
+    lists.Add(sequences.levels[size - 1].counts, count);
   });
   return {};
 }

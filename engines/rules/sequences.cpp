@@ -135,7 +135,13 @@ namespace {
 
 // How often sequences of one length come that begin as known ones do.
 struct Counter {
-  using Tally = Sequences::Tally;
+  struct Tally {
+    std::uint32_t count = 0;      // of baskets
+    std::uint32_t beginning = 0;  // that have it or could have a longer one
+    std::uint32_t last = 0;       // basket that was counted, from 1 on
+    std::uint32_t lastBeginning = 0;
+    Weight weight{};
+  };
 
   Combining ofBaskets;
   Numbering keys{sizeof(std::uint64_t)};
@@ -201,7 +207,7 @@ Status CountSize(WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Va
       walk.Run(matrix[number - 1], [&](const SequenceWalk::Step& step) {
         if (!wish.items.empty() && !wish.items[step.next.Item()]) return SequenceTree::kNone;
         if (step.size + 1 < size) return tree.Find(step.size, step.number, step.next);
-        Sequences::Tally& tally = part.Of(SequenceTree::KeyOf(step.number, step.next));
+        Counter::Tally& tally = part.Of(SequenceTree::KeyOf(step.number, step.next));
         if (std::exchange(tally.lastBeginning, number) != number) ++tally.beginning;
         if (step.counts) {
           if (std::exchange(tally.last, number) != number) ++tally.count;
@@ -220,7 +226,8 @@ Status CountSize(WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Va
 Status FindSequences(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
                      Sequences& found) {
   if (baskets.items->All().Size() >= SequenceItem::kMostItems) return ZOLT_E_NO_MEMORY;
-  if (wish.rules.AreOrdersAlone() && !baskets.columns.weights[kSequenceWeight].value) {
+  const bool isWeighed = baskets.columns.weights[kSequenceWeight].value.has_value();
+  if (wish.rules.AreOrdersAlone() && !isWeighed) {
     bool isDone = false;
     RETURN_IF_FAILED(FindOrders(grid, pool, baskets, wish, found, isDone));
     if (isDone) return {};
@@ -243,18 +250,22 @@ Status FindSequences(Communicator& grid, WorkerPool& pool, const Baskets& basket
         if (!IsBelow(counter.tallies[i].beginning, wish.leastCount)) order.push_back(i);
       }
       std::ranges::sort(order, {}, [&](std::uint32_t i) { return counter.KeyAt(i); });
-      std::vector<Sequences::Tally>& tallies = found.tallies.emplace_back();
-      AskForRoom(tallies, order.size());
+      Sequences::Level& level = found.levels.emplace_back();
+      AskForRoom(level.counts, order.size());
+      if (isWeighed) AskForRoom(level.scores, order.size());
       for (const std::uint32_t i : order) {
         const std::uint64_t key = counter.KeyAt(i);
         const SequenceItem next = SequenceItem::OfWord(static_cast<std::uint32_t>(key));
         (void)found.tree.FindOrAdd(size - 1, static_cast<std::uint32_t>(key >> 32), next);
-        tallies.push_back(counter.tallies[i]);
+        level.counts.push_back(counter.tallies[i].count);
+        if (!isWeighed) continue;
+        const Weight& weight = counter.tallies[i].weight;
+        level.scores.push_back(counter.ofBaskets == Combining::Mean ? weight.Mean() : weight.value);
       }
       return Status();
     };
     RETURN_IF_FAILED(Agreed(grid, take));
-    if (found.tallies.back().empty()) break;
+    if (found.levels.back().counts.empty()) break;
   }
   return {};
 }

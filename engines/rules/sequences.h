@@ -187,15 +187,21 @@ struct SequenceWish {
 
 struct Sequences {
   struct Tally {
-    std::uint32_t count = 0;      // of baskets
-    std::uint32_t beginning = 0;  // that have it or could have a longer one
-    std::uint32_t last = 0;       // basket that was counted, from 1 on
-    std::uint32_t lastBeginning = 0;
-    Weight weight{};
+    std::uint32_t count;  // of baskets
+    double score;
+  };
+  struct Level {  // of one size, by number
+    AreaVector<std::uint32_t> counts{};
+    AreaVector<double> scores{};  // none where nothing is weighed
   };
 
+  Tally TallyOf(std::uint32_t size, std::uint32_t number) const {
+    const Level& its = levels[size - 1];
+    return {its.counts[number], its.scores.empty() ? kMissing : its.scores[number]};
+  }
+
   SequenceTree tree;
-  std::vector<std::vector<Tally>> tallies;  // by size and number
+  std::vector<Level> levels;
 };
 
 // Collective.
