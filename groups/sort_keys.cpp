@@ -145,8 +145,8 @@ Levels SortKeys::ListValues(std::size_t i, const std::uint64_t* rows, std::size_
   const std::size_t ofLevel = column.words->OfLevel(), ofValue = column.words->OfValue();
   Levels levels(groupBy.keys[i]);
   if (columns.size() == 1 && !ofRows.empty()) {  // the rows have their groups, which are the levels
-    levels.Reserve(ofRows.back() + 1);
     levels.EndSearch();
+    levels.Reserve(ofRows.back() + 1);
   }
   Numbering known(ofLevel * sizeof(std::uint64_t));
   std::uint64_t words[2 * kMostWords * kBatch], last[kMostWords] = {};

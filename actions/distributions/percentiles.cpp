@@ -58,6 +58,7 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
   const auto isOne = [](double percentage) { return percentage >= 0 && percentage <= 100; };
   if (!std::ranges::all_of(question.percentages, isOne)) return ccx.journal->Report(ZOLT_E_PERCENTILE_RANGE);
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
+  answer.groupBy.KeepLongTextsShort();
   answer.groupBy.maySort = true;
   const bool isTable = WantsTable(ccx);
   const Cuts cuts{.percentages = question.percentages, .withStats = false};

@@ -448,6 +448,7 @@ void AggregateQuestion::Describe(ParameterList& list) {
 Status PlanAggregation(RequestContext& ccx, AggregateQuestion& question, GroupBy& groupBy,
                        AggregatePlan& plan) {
   RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
+  groupBy.KeepLongTextsShort();
   RETURN_IF_FAILED(FindItems(ccx, question, plan));
   RETURN_IF_FAILED(AddSteps(ccx, question, groupBy, plan));
   const bool isGrouped = !groupBy.keys.empty();

@@ -116,6 +116,7 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question,
   for (const FormattedColumn& column : question.columns) answer.columns.push_back(column.column);
   const DistinctQuestion counted{question.columns};
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
+  answer.groupBy.KeepLongTextsShort();
   answer.groupBy.mergeLimit = 0;  // groups are no bins here
   if (answer.groupBy.limit < std::numeric_limits<std::int64_t>::max())
     ++answer.groupBy.limit;  // and may reach it

@@ -256,8 +256,8 @@ CutLine::Section CutLine::SectionOf(std::size_t part, const Aggregates& fullest)
   AskForRoom(items, all);
   items.reserve(all);
   std::vector<Levels> levels{Levels(question.Time())};
-  levels.front().Reserve(steps);
   levels.front().EndSearch();  // nobody looks for them
+  levels.front().Reserve(steps);
   Effort effort;
   const auto add = [&](const WindowItem& item) {
     effort.Spend(5);

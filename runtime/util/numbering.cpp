@@ -40,7 +40,7 @@ std::uint32_t Numbering::Add(std::uint64_t word, const char* value, std::uint32_
 
 void Numbering::Reserve(std::size_t count) {
   const std::size_t wanted = std::bit_ceil(count * 4 / 3 + 1);
-  if (wanted > slots.size()) Grow(wanted);
+  if (mask > 0 && wanted > slots.size()) Grow(wanted);
   values.reserve(count * room);
 }
 

@@ -73,7 +73,7 @@ class Numbering {
   // there are such.
   template <typename ValueAt>
   bool FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const;
-  void Reserve(std::size_t count);  // room for as many values
+  void Reserve(std::size_t count);  // room for as many values, and to find them unless that has ended
   // Of a value that isn't known yet. FindMany can show another number for it.
   std::uint32_t Add(std::uint64_t word, const char* value) {
     return Add(word, value, static_cast<std::uint32_t>(size));

@@ -1,10 +1,12 @@
 // What requests take beside the rows of tables.
 #include <numeric>
 
+#include "client/aggregates.h"
 #include "client/clusters.h"
 #include "client/distributions.h"
 #include "client/forecasts.h"
 #include "client/graphs.h"
+#include "client/groups.h"
 #include "client/networks.h"
 #include "client/pairs.h"
 #include "client/rules.h"
@@ -128,17 +130,43 @@ TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
   RowWriter writer(layout);
   for (std::size_t i = kGroups; i-- > 0;) writer.Add(keyOf(i)).Add(static_cast<double>(i));
   Publish("T", layout, {writer.Take()});
-  GiveBackMemory();
-  const MemoryPeak peak(getpid());
+  const Selection rows{.table = "T", .by = {{U"key"}}};
+  const std::array columns{Text(U"x")};
   std::size_t next = 0;
-  AskGroupSummary(address, {.table = "T", .by = {{U"key"}}}, std::array{Text(U"x")},
-                  [&](const GroupStatistics& group) {
-                    EXPECT_EQ(TrimRight(group.keys.at(0)), keyOf(next));
-                    EXPECT_EQ(group.columns.at(0).keyLength, std::int32_t{kWidth + 1});
-                    EXPECT_EQ(group.columns.at(0).sum, static_cast<double>(next++));
-                  });
-  EXPECT_EQ(next, kGroups);
-  EXPECT_LT(peak.Growth(), std::int64_t{kGroups * kWidth / 2});
+  const auto expectNext = [&](std::string_view key) {  // returns the value of its only row
+    EXPECT_EQ(TrimRight(key), keyOf(next));
+    return static_cast<double>(next++);
+  };
+  const auto expectLittle = [&](auto ask) {
+    next = 0;
+    GiveBackMemory();
+    const MemoryPeak peak(getpid());
+    ask();
+    EXPECT_EQ(next, kGroups);
+    EXPECT_LT(peak.Growth(), std::int64_t{kGroups * kWidth / 2});
+  };
+  expectLittle([&] {
+    AskGroupSummary(address, rows, columns, [&](const GroupStatistics& group) {
+      EXPECT_EQ(group.columns.at(0).keyLength, std::int32_t{kWidth + 1});
+      EXPECT_EQ(group.columns.at(0).sum, expectNext(group.keys.at(0)));
+    });
+  });
+  expectLittle([&] {
+    AskPercentiles(address, rows, columns, std::array{50.0}, [&](const PercentileInGroup& group) {
+      EXPECT_EQ(group.value, expectNext(group.keys.at(0)));
+    });
+  });
+  expectLittle([&] {
+    AskDistinct(address, rows, columns, {}, 0, [&](const DistinctInGroup& group) {
+      EXPECT_EQ(group.columns.at(0).distinct, 1);
+      expectNext(group.keys.at(0));
+    });
+  });
+  expectLittle([&] {
+    const QJTable table = AskAggregates(address, rows, {.items = {{columns[0]}}}).at(0);
+    for (std::size_t i = 0; i < table.Rows(); ++i)
+      EXPECT_EQ(table.Columns()[3].Numbers()[i], expectNext(table.Columns()[1].TextAt(i)));
+  });
 }
 
 TEST_F(MemoryLimitTest, HoldsForNetworksBeforeTheyAreMade) {
