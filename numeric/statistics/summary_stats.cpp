@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <numeric>
 
 #include "host/api/clones.h"
 #include "host/api/missing.h"
@@ -66,21 +67,27 @@ inline Deviations DeviationsFrom(double value, const SummaryStats& stats) {
   return {stats.sumDev + stats.n * delta, stats.sumSqDev + delta * (2 * stats.sumDev + stats.n * delta)};
 }
 
+// Any value close to the mean will do where the sum has passed the range of doubles.
+inline double CentreOf(const SummaryStats& stats, const SummaryStats& other, double sum, double n) {
+  if (!std::isfinite(sum)) [[unlikely]]
+    return std::midpoint(stats.shift, other.shift);
+  return n > 0 ? sum / n : stats.shift;  // weights may add up to nothing
+}
+
 // Inlined, so that what many values have added up to needn't leave the registers.
 __attribute__((always_inline)) inline void Join(const SummaryStats& other, SummaryStats& stats) {
   stats.nMiss += other.nMiss;
   if (other.n == 0 && other.min > other.max)
     return;  // weighted values may count as none, and texts have no ends
   if (stats.min > stats.max) stats.min = other.min, stats.max = other.max, stats.shift = other.shift;
-  const double n = stats.n + other.n;  // weights may add up to nothing
-  const double sum = stats.sum + other.sum;
-  const double mean = n > 0 ? sum / n : stats.shift;
-  const Deviations mine = DeviationsFrom(mean, stats), others = DeviationsFrom(mean, other);
+  const double n = stats.n + other.n, sum = stats.sum + other.sum;
+  const double centre = CentreOf(stats, other, sum, n);
+  const Deviations mine = DeviationsFrom(centre, stats), others = DeviationsFrom(centre, other);
   stats.n = n;
   stats.min = std::min(stats.min, other.min);
   stats.max = std::max(stats.max, other.max);
   stats.sum = sum;
-  stats.shift = mean;
+  stats.shift = centre;
   stats.sumDev = mine.sum + others.sum;
   stats.sumSqDev = mine.squares + others.squares;
 }
@@ -102,7 +109,7 @@ ZOLT_CLONES void AddUp(std::span<const double> values, double first, SummaryStat
   constexpr std::size_t kStep = 2 * kLanes;
   SummaryStats added;
   added.min = added.max = first;
-  added.shift = stats.n == 0 ? first : stats.sum / stats.n;
+  added.shift = stats.n == 0 ? first : stats.shift;
   LaneSums even, odd;
   std::size_t i = 0;
   if (stats.nMiss == 0) i = AddPairs<true>(values, added.shift, even, odd);  // most columns miss none

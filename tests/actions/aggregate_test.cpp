@@ -10,6 +10,7 @@
 #include "client/changes.h"
 #include "client/derived.h"
 #include "client/rows.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/calendar.h"
 #include "tests/row_lines.h"
@@ -626,6 +627,21 @@ TEST_P(AggregateTest, TellsTheSameWhateverElseIsWanted) {
     EXPECT_EQ(ask({.items = {{U"x", code}}}, code), ask({.items = {{U"x", code}, {U"x", a::std}}}, code))
         << code;
   }
+}
+
+TEST_P(AggregateTest, HasMeansBesideTheirSpreadWhereSumsAreNoNumbers) {
+  constexpr std::size_t kRows = 3000;
+  std::vector<double> x(kRows);
+  for (std::size_t i = 0; i < kRows; ++i) x[i] = i % 2 == 0 ? 1.5e308 : 1.5001e308;
+  AddTable("T", {{U"x", x}, {U"g", std::vector<double>(kRows, 1)}});
+  const AggregationQuestion question{.items = {{U"x", aggregator::mean}, {U"x", aggregator::std}}};
+  for (const std::vector<Text>& by : {std::vector<Text>(), {U"g"}}) {
+    const QJTable table = AskAggregates(address, {.table = "T", .by = {.columns = by}}, question).at(0);
+    const auto means = std::ranges::find(table.Columns(), U"MEAN", &QJTabColumn::Name);
+    ASSERT_NE(means, table.Columns().end());
+    EXPECT_NEAR(means->Numbers()[0] / 1.50005e308, 1, 1e-12);
+  }
+  EXPECT_NEAR(AskSummary(address, {"T"}, std::array{Text(U"x")}).at(0).mean / 1.50005e308, 1, 1e-12);
 }
 
 // From the third time on, columns of few numbers come as codes. Some miss values in a few of the pieces only.
