@@ -263,6 +263,7 @@ class SharedColumns {
     if (!shared) {
       GroupBy alone;
       RETURN_IF_FAILED(alone.Add(ccx, ccx.work, column));
+      alone.KeepLongTextsShort();
       AggregatedColumn made{.column = std::move(alone.keys.front()),
                             .isText = IsTextLike(column),
                             .lowest = item.rangeLow,

@@ -3,6 +3,7 @@
 
 #include "engines/aggregates/aggregates.h"
 #include "groups/bytes.h"
+#include "host/api/language.h"
 #include "runtime/util/number_order.h"
 #include "scan/present_rows.h"
 
@@ -42,11 +43,11 @@ class ValueCodes {
 
   int Compare(double a, double b) const {
     if (!texts || IsMissing(a) || IsMissing(b)) return CompareDoubleFuzzy(a, b);
-    return TextOf(a).compare(TextOf(b));
+    return CompareBytes(TextOf(a), TextOf(b));
   }
   // Compares as long as the text is.
   int Compare(double value, double number, std::string_view text) const {
-    return texts ? TextOf(value).substr(0, text.size()).compare(text.substr(0, TextOf(value).size()))
+    return texts ? CompareBytes(TextOf(value).substr(0, text.size()), text.substr(0, column->column.width))
                  : CompareDoubleFuzzy(value, number);
   }
   bool IsBlank(double value) const { return texts && TrimRight(TextOf(value)).empty(); }

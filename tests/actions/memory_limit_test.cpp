@@ -163,9 +163,12 @@ TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
     });
   });
   expectLittle([&] {
-    const QJTable table = AskAggregates(address, rows, {.items = {{columns[0]}}}).at(0);
-    for (std::size_t i = 0; i < table.Rows(); ++i)
-      EXPECT_EQ(table.Columns()[3].Numbers()[i], expectNext(table.Columns()[1].TextAt(i)));
+    const AggregationQuestion question{.items = {{columns[0]}, {U"key", aggregator::max}}};
+    const std::vector<QJTable> tables = AskAggregates(address, rows, question);
+    for (std::size_t i = 0; i < tables.at(0).Rows(); ++i) {
+      EXPECT_EQ(tables[1].Columns()[3].TextAt(i), keyOf(i));
+      EXPECT_EQ(tables[0].Columns()[3].Numbers()[i], expectNext(tables[0].Columns()[1].TextAt(i)));
+    }
   });
 }
 
