@@ -168,7 +168,8 @@ SimpleStats FinishSimpleStats(const SummaryStats& stats) {
   // Of 0 and -0 stays whichever came first, and that depends on who has which rows: both are told as 0.
   const double min = stats.min + 0.0, max = stats.max + 0.0;
   const bool isConstant = min == max;
-  const double mean = isConstant ? min : stats.shift + stats.sumDev / n;
+  // Deviations are rounded, and what is left of them in the place of 0 would have a coefficient of variation.
+  const double mean = isConstant ? min : stats.sum == 0 ? 0 : stats.shift + stats.sumDev / n;
   const double spread = stats.sumSqDev - stats.sumDev * stats.sumDev / n;
   const double css = isConstant || spread < 0 ? 0 : spread;  // a NaN when the squares have passed the range
   const double uss = css + stats.sum * mean;

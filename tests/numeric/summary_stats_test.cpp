@@ -109,6 +109,20 @@ TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
   EXPECT_EQ(Summarize({1e15 + 1, 1e15 + 3}).var, 2);
 }
 
+TEST(SummaryStatsTest, HasNoVariationAroundAMeanOfZeroHoweverTheDataIsSplit) {
+  for (double x = 1; x < 200; ++x) {
+    SummaryStats all;
+    for (const Values& part : {Values{100, 3, x}, Values{7}, Values{-x, -100, 2}, Values{-12}}) {
+      SummaryStats its;
+      for (const double value : part) its.Add(value);
+      all.Merge(its);
+    }
+    const SimpleStats stats = FinishSimpleStats(all);
+    EXPECT_EQ(stats.mean, 0) << x;
+    EXPECT_TRUE(IsMissing(stats.cv)) << x;
+  }
+}
+
 TEST(SummaryStatsTest, AddsEachValueWhereItBelongsAsIfItCameAlone) {
   const Values values{3, kMissing, 0.1, -2.5, INFINITY, 7e100, 0.1, 1e-300, 3, MissingOfRank(2), -0.0};
   const std::vector<std::uint32_t> places{0, 1, 2, 0, 3, 1, 2, SummaryStats::kNoPlace, 1, 2, 1};
