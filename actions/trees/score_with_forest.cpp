@@ -38,7 +38,7 @@ class ForestVotes {
     std::ranges::fill(ends, TreeWalker::End{-1});
     isJudged = false;
     winner = 0;
-    answers = sum = squares = 0;
+    answers = sum = 0;
     least = most = kMissing;
   }
 
@@ -53,7 +53,13 @@ class ForestVotes {
   double Mean() const { return isJudged && answers > 0 ? sum / answers : kMissing; }
   double Deviation() const {
     const double mean = Mean();
-    return IsMissing(mean) ? kMissing : std::sqrt(std::max(squares / answers - mean * mean, 0.0));
+    if (IsMissing(mean)) return kMissing;
+    double squares = 0;
+    for (std::size_t tree = 0; tree < ends.size(); ++tree) {
+      const double answer = Answer(tree);
+      if (!IsMissing(answer)) squares += (answer - mean) * (answer - mean);
+    }
+    return std::sqrt(squares / answers);
   }
   std::string_view WinnersText() const {
     for (std::size_t tree = 0; tree < ends.size(); ++tree) {
@@ -71,7 +77,6 @@ class ForestVotes {
     if (IsMissing(mean)) return;
     ++answers;
     sum += mean;
-    squares += mean * mean;
     least = IsMissing(least) ? mean : std::min(least, mean);
     most = IsMissing(most) ? mean : std::max(most, mean);
   }
@@ -79,7 +84,7 @@ class ForestVotes {
   const Forest& forest;
   std::vector<TreeWalker::End> ends;  // node -1: no answer
   std::vector<double> counts;
-  double answers = 0, sum = 0, squares = 0;
+  double answers = 0, sum = 0;
 };
 
 struct ForestPass {

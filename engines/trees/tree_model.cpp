@@ -200,27 +200,22 @@ Status CheckTrees(std::span<const TreeModel> trees) {
 }
 
 Importance ComputeVarImp(const TreeDesign& design, std::span<const GrownTree> trees) {
-  const std::size_t columns = design.columns.size();
-  Importance found{std::vector<double>(columns), std::vector<double>(columns)};
-  std::vector<double> squares(columns), counts(columns);
+  std::vector<std::vector<double>> taken(design.columns.size());  // by each split
   for (const GrownTree& tree : trees) {
     for (const GrownNode& node : tree.nodes) {
       if (node.children.empty()) continue;
-      double taken = Impurity(design, node);
-      for (const std::int32_t child : node.children) {
-        taken -= Impurity(design, tree.At(child));
-      }
-      const auto column = static_cast<std::size_t>(node.column);
-      found.means[column] += taken;
-      squares[column] += taken * taken;
-      ++counts[column];
+      double& its = taken[static_cast<std::size_t>(node.column)].emplace_back(Impurity(design, node));
+      for (const std::int32_t child : node.children) its -= Impurity(design, tree.At(child));
     }
   }
-  for (std::size_t i = 0; i < columns; ++i) {
-    if (counts[i] == 0) continue;
-    const double mean = found.means[i] / counts[i];
-    found.deviations[i] = std::sqrt(std::max(squares[i] / counts[i] - mean * mean, 0.0));
-    found.means[i] /= static_cast<double>(trees.size());
+  Importance found;
+  for (const std::vector<double>& ofColumn : taken) {
+    const double sum = std::accumulate(ofColumn.begin(), ofColumn.end(), 0.0),
+                 count = std::max(static_cast<double>(ofColumn.size()), 1.0);
+    double squares = 0;
+    for (const double each : ofColumn) squares += (each - sum / count) * (each - sum / count);
+    found.means.push_back(sum / static_cast<double>(trees.size()));
+    found.deviations.push_back(std::sqrt(squares / count));
   }
   return found;
 }

@@ -555,6 +555,39 @@ TEST_P(TreesTest, KeptForestsTellWhatTheirLastLeavesCouldGain) {
   EXPECT_GT(AskNumRows(address, {forest, U"_NodeType_ = 'LEAF' and _Gain_ > 0"}), 0);
 }
 
+// Times are as large as these numbers, and their squares have no digits left for small differences.
+TEST_P(TreesTest, SpreadsOfLargeNumbersKeepTheirDigits) {
+  std::mt19937 random(6);
+  Column x{U"x", {}}, y{U"y", {}};
+  for (int i = 0; i < 300; ++i) {
+    x.values.push_back(static_cast<double>(random() % 100));
+    y.values.push_back(2e9 + x.values.back() + static_cast<double>(random() % 9));
+  }
+  AddTable("T", {x, y});
+  TreeWish wish{.target = U"y", .inputs = {U"x"}};
+  wish.parameters.treeFlag = Parms::kRegression;
+  wish.parameters.bins = 10;
+  wish.parameters.maxLevel = 2;
+  wish.forest.nTree = 3;
+  wish.forest.seed = 1;
+  TreeWish scoring{.target = U"y", .model = AskForest(address, {"T"}, wish, true).made};
+  scoring.parameters.treeFlag = Parms::kRegression;
+  scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
+  const QJTable rows = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
+  const std::vector<double> trees[] = {Numbers(rows, U"_Tree0_"), Numbers(rows, U"_Tree1_"),
+                                       Numbers(rows, U"_Tree2_")};
+  const auto spreads = Numbers(rows, U"_Vote_Std_");
+  ASSERT_THAT(spreads, SizeIs(300));
+  for (std::size_t i = 0; i < spreads.size(); ++i) {
+    double sum = 0, squares = 0;
+    for (const auto& answers : trees) {
+      const double rest = answers[i] - 2e9;
+      sum += rest, squares += rest * rest;
+    }
+    EXPECT_NEAR(spreads[i], std::sqrt(squares / 3 - sum * sum / 9), 1e-4);
+  }
+}
+
 TEST_P(TreesTest, ForestsCutLongNamesInTablesAsInPrograms) {
   const Text name = U"a_target_with_31_letters_in_all", cut = U"RF_a_target_with_31_letters_in_";
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {name, {0, 0, 1, 1}}});
