@@ -10,6 +10,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -90,6 +91,12 @@ class ServerProgram {
   pid_t process = 0;
   std::unique_ptr<FILE, int (*)(FILE*)> lines{nullptr, fclose};
   ServerAddress address;
+};
+
+// Of grids that start meanwhile all processes answer about small tables, too.
+struct AllTogether {
+  AllTogether() { setenv("ZOLT_SMALL_TABLE", "0", 1); }
+  ~AllTogether() { unsetenv("ZOLT_SMALL_TABLE"); }
 };
 
 inline const auto kProgramBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -49,11 +50,14 @@ class ServiceTest : public testing::TestWithParam<int> {
   // One of each kind for all tests that a program runs.
   static ServerProgram& Server(int processes) {
     static std::map<int, ServerProgram> servers;
+    std::optional<AllTogether> together;
+    if (processes > 2) together.emplace();
     return servers.try_emplace(processes, processes).first->second;
   }
 };
 
-// Alone, a General with one worker, one with more workers than some tables have rows.
+// Alone, a General with one worker, one with more workers than some tables have rows. The last one shares all
+// work with these, while the other makes models of small tables by itself.
 inline const auto kProcesses = testing::Values(1, 2, 5);
 
 }  // namespace zolt

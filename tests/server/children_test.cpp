@@ -106,12 +106,7 @@ class ChildrenTest : public testing::Test {
     return sum;
   }
 
-  // Without this the grid itself would answer about small tables.
-  struct Setting {
-    Setting() { setenv("ZOLT_SMALL_TABLE", "0", 1); }
-    ~Setting() { unsetenv("ZOLT_SMALL_TABLE"); }
-  };
-  const Setting setting;
+  const AllTogether together;  // or the first process of the grid would answer about small tables
   ServerProgram grid;
   const ServerAddress server = grid.Address();
 
