@@ -1,7 +1,6 @@
 #include "server/at_hand.h"
 
 #include <algorithm>
-#include <bit>
 #include <utility>
 #include <vector>
 
@@ -17,15 +16,12 @@
 #include "request/tables.h"
 #include "request/terms.h"
 #include "runtime/process/clock.h"
-#include "runtime/process/named_values.h"
 #include "server/children/copy.h"
 #include "server/errands.h"
 #include "tables/columns/computed.h"
 
 namespace zolt {
 namespace {
-
-constexpr double kIdle = 60;  // seconds without a question after which a copy goes
 
 // Tables of groups have partitions, which only all processes together can make.
 bool WantsNoMore(const RequestContext& ccx) {
@@ -93,33 +89,6 @@ bool DependsOnProcesses(const std::shared_ptr<const ComputedColumns>& columns) {
 
 }  // namespace
 
-TablesAtHand::TablesAtHand(InstanceState& instance) : mostBytes(std::int64_t{1} << 20) {
-  const std::int64_t wanted = qjnrstol(Option(instance.host, U"OSENV.ZOLT_SMALL_TABLE"));
-  if (wanted >= 0) mostBytes = wanted;
-}
-
-void TablesAtHand::Housekeep() {
-  const std::lock_guard guard(lock);
-  const double end = SteadyTime() - kIdle;
-  std::erase_if(
-      entries, [end](const auto& entry) { return entry.first.expired() || entry.second.lastQuestion < end; });
-}
-
-SharedTable TablesAtHand::Find(const SharedTable& table, bool isMuchWork, bool& isWanted) {
-  const std::lock_guard guard(lock);
-  Entry& entry = entries[table];
-  entry.lastQuestion = SteadyTime();
-  // Who asks little once may never come again. Where it can't be made others try, less and less often.
-  isWanted = !entry.copy && (isMuchWork || (++entry.questions > 1 && std::has_single_bit(entry.questions)));
-  return entry.copy;
-}
-
-void TablesAtHand::Keep(const SharedTable& table, SharedTable copy) {
-  const std::lock_guard guard(lock);
-  std::erase_if(entries, [](const auto& entry) { return entry.first.expired(); });
-  entries[table].copy = std::move(copy);
-}
-
 SharedTable FindAtHand(RequestContext& ccx, bool& isWanted) {
   isWanted = false;
   const SharedTable table = ccx.work.table;
@@ -170,9 +139,9 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
 }
 
 SharedTable BringToHand(RequestContext& ccx) {
-  SharedTable copy = FetchCopy(ccx);
-  if (copy) ccx.instance.Kept<TablesAtHand>().Keep(ccx.work.table, copy);
-  return copy;
+  std::vector<std::byte> rows;
+  if (FetchRows(ccx, rows).Failed()) return nullptr;
+  return ccx.instance.Kept<TablesAtHand>().Keep(ccx.work.table, rows);
 }
 
 }  // namespace zolt

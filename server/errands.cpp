@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "engines/new_tables/dealer.h"
-#include "engines/values/class_levels.h"
 #include "request/body.h"
 #include "request/forced_failure.h"
 #include "request/lone_tables.h"
@@ -85,20 +84,6 @@ Status BringRows(InstanceState& instance, Communicator& grid, std::string_view n
   return GatherRows(grid, *table->file, rows);
 }
 
-SharedTable MakeCopy(const ServerTable& table, std::span<const std::byte> rows) {
-  const auto copy = std::make_shared<ServerTable>(table);
-  copy->keys = nullptr;  // their files go with the table, and the right is proved already
-  copy->file = std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
-  if (copy->file->AddBufToFile(rows).Failed()) return nullptr;
-  copy->file->globalRows = copy->file->liveRows = copy->file->LocalRows();
-  if (table.levels && table.levels->file.lock() == table.file) {
-    const auto levels = std::make_shared<KeptLevels>(*table.levels);
-    levels->file = copy->file;
-    copy->levels = levels;
-  }
-  return copy;
-}
-
 // All there is to know of a table that is made of one that has a copy: it has no partitions.
 struct NewTableWords {
   struct Numbers {
@@ -169,16 +154,10 @@ LoneTables::Publish ToCaptains(RequestContext& ccx) {
 
 }  // namespace
 
-SharedTable FetchCopy(RequestContext& ccx) {
-  const SharedTable& table = ccx.work.table;
-  RowBytes rows;
-  SharedTable copy;
-  const auto bring = [&](Communicator& grid) {
-    return BringRows(ccx.instance, grid, ccx.header.TableName(), table, rows);
-  };
-  if (WithCaptains(ccx, Call::kGiveRows, bring).Failed()) return nullptr;
-  (void)Attempt([&] { return copy = MakeCopy(*table, rows), Status(); });
-  return copy;
+Status FetchRows(RequestContext& ccx, RowBytes& rows) {
+  return WithCaptains(ccx, Call::kGiveRows, [&](Communicator& grid) {
+    return BringRows(ccx.instance, grid, ccx.header.TableName(), ccx.work.table, rows);
+  });
 }
 
 Status HandOverNamedTables(RequestContext& ccx) {

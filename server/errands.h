@@ -2,15 +2,17 @@
 // rows of a small table, and take those of the tables that it has made. They hear nothing of the client.
 #pragma once
 
+#include <cstddef>
+#include <vector>
+
 #include "request/request.h"
 #include "server/call.h"
-#include "tables/table.h"
 
 namespace zolt {
 
-// The table of the request with all its rows in this process. Null when there is no memory for it, or the
-// table is being changed.
-SharedTable FetchCopy(RequestContext& ccx);
+// All rows of the request's table, in their order. Fails when there is no memory for them, or the table is
+// being changed.
+Status FetchRows(RequestContext& ccx, std::vector<std::byte>& rows);
 
 // Those of request/lone_tables.h become tables of all processes: the ones that the request can't do without,
 // and as many as there is room for.

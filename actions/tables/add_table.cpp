@@ -1,4 +1,5 @@
 #include "actions/tables/upload.h"
+#include "engines/new_tables/tables_at_hand.h"
 #include "engines/values/class_levels.h"
 #include "request/finish_table.h"
 #include "request/flags.h"
@@ -9,12 +10,12 @@
 namespace zolt {
 namespace {
 
-Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
+Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table, std::vector<std::byte>& few) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   ccx.client.Write(std::int32_t{0});
   RETURN_IF_FAILED(Agreed(ccx, [&] { return HandOverKeys(ccx, *table); }));
   ccx.explainsFailure = ccx.header.flags & flag::readByGeneral;
-  RETURN_IF_FAILED(ReceiveTableData(ccx, table));
+  RETURN_IF_FAILED(ReceiveTableData(ccx, table, few));
   FinishTable(ccx, *table);
   return KeepLevels(ccx, table);
 }
@@ -25,8 +26,10 @@ Status AddTable(RequestContext& ccx) {
   TableList::Reservation name;
   RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
-  RETURN_IF_FAILED(Upload(ccx, table));
-  ShowTable(ccx, std::move(name), std::move(table));
+  std::vector<std::byte> few;
+  RETURN_IF_FAILED(Upload(ccx, table, few));
+  ShowTable(ccx, std::move(name), table);
+  if (!few.empty()) (void)ccx.instance.Kept<TablesAtHand>().Keep(table, few);
   return {};
 }
 

@@ -9,6 +9,7 @@
 #include "actions/tables/wire.h"
 #include "engines/new_tables/choose.h"
 #include "engines/new_tables/receiver.h"
+#include "engines/new_tables/tables_at_hand.h"
 #include "request/body.h"
 #include "request/columns.h"
 #include "request/flags.h"
@@ -92,21 +93,38 @@ void TurnNumbers(const qjVarList& columns, std::span<std::byte> rows, std::size_
   }
 }
 
+// Rows of a table, as long as it is small.
+struct FewRows {
+  std::vector<std::byte>& bytes;
+  std::size_t most;
+
+  void Add(std::span<const std::byte> rows) {
+    if (bytes.size() + rows.size() < most) {
+      bytes.insert(bytes.end(), rows.begin(), rows.end());
+    } else {
+      most = 0;
+      bytes = {};
+    }
+  }
+};
+
 // Takes the rows of a client as they come, without a copy in between.
 class UploadReceiver {
  public:
-  UploadReceiver(RequestContext& ccx, const ServerTable& owner)
+  UploadReceiver(RequestContext& ccx, const ServerTable& owner, FewRows& itsFew)
       : client(ccx.client),
         // Clients that feed the processes themselves send what these can read.
         isForeign(IsDealt(ccx) && ccx.body.representation.byteOrder == RepresentationDescriptor::kBigEndian),
         columns(*owner.columns),
         table(*owner.file),
+        few(itsFew),
         rows(IsDealt(ccx) ? ccx.Grid() : ccx.instance.alone->World(), owner) {}
 
   Status Receive(std::int64_t bytes) {
     return rows.Add(bytes, [this](std::span<std::byte> target) {
       RETURN_IF_FAILED(client.Read(target));
       if (isForeign) TurnNumbers(columns, target, table.RowLength());
+      few.Add(target);
       return Status();
     });
   }
@@ -138,6 +156,7 @@ class UploadReceiver {
   const bool isForeign;
   const qjVarList& columns;
   TableFile& table;
+  FewRows& few;
   RowReceiver rows;
 };
 
@@ -150,9 +169,9 @@ void Acknowledge(RequestContext& ccx, Status status) {
   if (IsAcknowledged(ccx)) ccx.client.Write(status.Code());
 }
 
-Status ReceiveRows(RequestContext& ccx, const ServerTable& table, std::uint32_t flags) {
+Status ReceiveRows(RequestContext& ccx, const ServerTable& table, std::uint32_t flags, FewRows& few) {
   const bool compressed = flags & upload::compressed, isNumbered = flags & upload::numbered;
-  UploadReceiver receiver(ccx, table);
+  UploadReceiver receiver(ccx, table, few);
   for (;;) {
     std::int64_t bytes, plainBytes = 0, number = -1;
     RETURN_IF_FAILED(ccx.client.Read(bytes));
@@ -168,10 +187,10 @@ Status ReceiveRows(RequestContext& ccx, const ServerTable& table, std::uint32_t 
 }
 
 // The rows and the client's last word on them.
-Status ReceiveFile(RequestContext& ccx, const ServerTable& table, std::uint32_t flags) {
+Status ReceiveFile(RequestContext& ccx, const ServerTable& table, std::uint32_t flags, FewRows few) {
   if (IsDealt(ccx) && !ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
   const ClientLink::Alone alone(ccx.client);
-  Status status = Attempt([&] { return ReceiveRows(ccx, table, flags); });
+  Status status = Attempt([&] { return ReceiveRows(ccx, table, flags, few); });
   if (IsDealt(ccx)) return status;
   if (status.Failed()) {
     Acknowledge(ccx, status);  // for the block
@@ -221,7 +240,8 @@ Status Define(const RequestContext& ccx, UploadedTable& definition, ServerTable&
 
 }  // namespace
 
-Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>& made) {
+Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>& made,
+                        std::vector<std::byte>& few) {
   ServerTable& table = *made;
   UploadedTable definition;
   RETURN_IF_FAILED(ReadDefinition(ccx, definition));
@@ -239,11 +259,14 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   const bool compress = definition.flags & (upload::compress | upload::compressed);
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
                                            TablesOf(ccx).Limit(), compress && !isPartitioned);
+  const bool staysInOrder = IsDealt(ccx) && !isPartitioned && !wanted.clause;
+  const std::int64_t most = staysInOrder ? ccx.instance.Kept<TablesAtHand>().mostBytes : 0;
   {
     std::optional<ClientLink::Silence> silence;
     if (ccx.client.IsReadByAll()) silence.emplace(ccx.client);  // most rows are for the others
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      const Status received = ReceiveFile(ccx, table, definition.flags);
+      const Status received =
+          ReceiveFile(ccx, table, definition.flags, {few, static_cast<std::size_t>(most)});
       if (definition.flags & upload::numbered) table.file = OrderedByNumber(*table.file);
       return received;
     }));

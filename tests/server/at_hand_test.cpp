@@ -18,6 +18,7 @@
 #include "client/trees.h"
 #include "request/action_codes.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "results/model_tables.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
@@ -82,6 +83,26 @@ TEST_F(AtHandTest, LeavesProgramsWithAnOrderToTheOthers) {
       EXPECT_EQ(found.sum, expected.sum);
     }
   }
+}
+
+TEST_F(AtHandTest, KnowsSmallTablesThatClientsLoad) {
+  const auto asksOthers = [this](const std::string& table, double sum) {
+    const std::int64_t before = Process(0).connections;
+    EXPECT_EQ(AskSummary(address, {table}).front().sum, sum);
+    return Process(0).connections > before;
+  };
+  Load("FEW", {1, 2, 3});
+  EXPECT_FALSE(asksOthers("FEW", 6));
+  Load("MANY", std::vector<double>(125, 1));
+  EXPECT_TRUE(asksOthers("MANY", 125));
+
+  TableUpload chosen(address, "CHOSEN", *layout.Columns(), {.recordLength = 8, .where = U"x > 1"});
+  const double rows[] = {1, 2, 3};
+  chosen.Send(std::as_bytes(std::span(rows)));
+  chosen.Finish();
+  EXPECT_TRUE(asksOthers("CHOSEN", 5));
+  (void)AskUpdate(address, {"FEW"}, U"x = 2 * x");
+  EXPECT_TRUE(asksOthers("FEW", 12));
 }
 
 // The others hear of a model only when it is to be stored.

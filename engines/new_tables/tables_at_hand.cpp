@@ -1,0 +1,63 @@
+#include "engines/new_tables/tables_at_hand.h"
+
+#include <bit>
+
+#include "engines/values/class_levels.h"
+#include "runtime/process/clock.h"
+#include "runtime/process/named_values.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kIdle = 60;  // seconds without a question after which a copy goes
+
+SharedTable MakeCopy(const ServerTable& table, std::span<const std::byte> rows) {
+  const auto copy = std::make_shared<ServerTable>(table);
+  copy->keys = nullptr;  // their files go with the table, and the right is proved already
+  copy->file = std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
+  if (copy->file->AddBufToFile(rows).Failed()) return nullptr;
+  copy->file->globalRows = copy->file->liveRows = copy->file->LocalRows();
+  if (table.levels && table.levels->file.lock() == table.file) {
+    const auto levels = std::make_shared<KeptLevels>(*table.levels);
+    levels->file = copy->file;
+    copy->levels = levels;
+  }
+  return copy;
+}
+
+}  // namespace
+
+TablesAtHand::TablesAtHand(InstanceState& instance) : mostBytes(std::int64_t{1} << 20) {
+  const std::int64_t wanted = qjnrstol(Option(instance.host, U"OSENV.ZOLT_SMALL_TABLE"));
+  if (wanted >= 0) mostBytes = wanted;
+}
+
+void TablesAtHand::Housekeep() {
+  const std::lock_guard guard(lock);
+  const double end = SteadyTime() - kIdle;
+  std::erase_if(
+      entries, [end](const auto& entry) { return entry.first.expired() || entry.second.lastQuestion < end; });
+}
+
+SharedTable TablesAtHand::Find(const SharedTable& table, bool isMuchWork, bool& isWanted) {
+  const std::lock_guard guard(lock);
+  Entry& entry = entries[table];
+  entry.lastQuestion = SteadyTime();
+  // Who asks little once may never come again. Where it can't be made others try, less and less often.
+  isWanted = !entry.copy && (isMuchWork || (++entry.questions > 1 && std::has_single_bit(entry.questions)));
+  return entry.copy;
+}
+
+SharedTable TablesAtHand::Keep(const SharedTable& table, std::span<const std::byte> rows) {
+  SharedTable copy;
+  (void)Attempt([&] { return copy = MakeCopy(*table, rows), Status(); });
+  if (!copy) return nullptr;
+  const std::lock_guard guard(lock);
+  std::erase_if(entries, [](const auto& entry) { return entry.first.expired(); });
+  Entry& entry = entries[table];
+  entry.copy = copy;
+  entry.lastQuestion = SteadyTime();
+  return copy;
+}
+
+}  // namespace zolt
