@@ -123,13 +123,12 @@ bool AreKept(const MemoryLimit& limits, const IsKept& isKept) {
   return machine && isBelow(*machine, ofMachine) && (!group || isBelow(*group, ofGroup));
 }
 
-// Who takes what the process keeps at hand needs no more from the system. It counts as used until then.
+// Who takes what the process keeps at hand needs no more from the system. But not all that is asked for comes
+// from there: once a limit is reached it has to go.
 bool IsAtHand(const MemoryLimit& limits, double bytes) {
   static SharedPromises promises;
-  const double spare = MemoryAtHand();
-  return promises.Admit(bytes, -spare, 0, 0) &&
-         AreKept(limits,
-                 [=](double used, double most, SharedPromises&) { return used - spare + bytes < most; });
+  return promises.Admit(bytes, -MemoryAtHand(), 0, 0) &&
+         AreKept(limits, [](double used, double most, SharedPromises&) { return used < most; });
 }
 
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {

@@ -13,6 +13,10 @@
 #include <random>
 #include <thread>
 
+#include "runtime/process/heap.h"
+#include "runtime/process/machine_memory.h"
+#include "tests/memory_peak.h"
+
 namespace zolt {
 namespace {
 
@@ -142,6 +146,27 @@ TEST(MemoryLimit, IsKeptByAllProcessesTogether) {
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
   }
   GTEST_SKIP() << "Others take the memory.";
+}
+
+// Small pieces don't come from large areas that were freed.
+TEST(MemoryLimit, HoldsForThoseWhoLeaveWhatIsAtHand) {
+  constexpr std::size_t kPiece = 1 << 20;
+  const auto used = [] { return 1024. * static_cast<double>(Look(getpid(), "VmSize:")); };
+  const auto isKept = [&] {
+    KeepMemoryAtHand();
+    { const RowMemory freed(100 * kPiece); }
+    if (MemoryAtHand() < 100. * kPiece) return false;
+    const MemoryLimit limit{.percent = 100, .virtualBytes = used() + 20. * kPiece};
+    for (std::vector<std::vector<char>> taken; taken.size() < 80; taken.emplace_back(kPiece)) {
+      if (limit.CheckMemLimit(kPiece).Failed() || used() > limit.virtualBytes + 5. * kPiece) return false;
+    }
+    return true;
+  };
+  const pid_t other = fork();  // other tests would find there what this one frees
+  if (other == 0) _exit(isKept() ? 0 : 1);
+  int end = 1;
+  waitpid(other, &end, 0);
+  EXPECT_EQ(end, 0);
 }
 
 TEST(MemoryLimit, RefusesWhatWouldPassALimit) {
