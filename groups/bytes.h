@@ -12,23 +12,24 @@
 
 namespace zolt {
 
-inline void Append(std::vector<std::byte>& bytes, std::string_view text) {
-  const auto added = std::as_bytes(std::span(text));
+inline void AppendBytes(std::vector<std::byte>& bytes, std::span<const std::byte> added) {
+  AskForRoom(bytes, bytes.size() + added.size());
   bytes.insert(bytes.end(), added.begin(), added.end());
+}
+inline void Append(std::vector<std::byte>& bytes, std::string_view text) {
+  AppendBytes(bytes, std::as_bytes(std::span(text)));
 }
 template <typename Value>
 requires std::is_trivially_copyable_v<Value>
 void Append(std::vector<std::byte>& bytes, const Value& value) {
-  const auto added = std::as_bytes(std::span(&value, 1));
-  bytes.insert(bytes.end(), added.begin(), added.end());
+  AppendBytes(bytes, std::as_bytes(std::span(&value, 1)));
 }
 
 template <typename Value>
 requires std::is_trivially_copyable_v<Value>
 void Append(std::vector<std::byte>& bytes, const std::vector<Value>& values) {
-  const auto added = std::as_bytes(std::span(values));
   Append(bytes, std::uint64_t{values.size()});
-  bytes.insert(bytes.end(), added.begin(), added.end());
+  AppendBytes(bytes, std::as_bytes(std::span(values)));
 }
 
 // Take values off the front, unless there are fewer bytes.

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "groups/bytes.h"
 #include "results/table_records.h"
 
 namespace zolt {
@@ -60,7 +61,7 @@ Status Pack(RequestContext& ccx, const QJTable& table, bool rowsSeparately, std:
 struct BytesToSend {
   std::vector<std::byte>& bytes;
 
-  void Write(std::span<const std::byte> more) { bytes.insert(bytes.end(), more.begin(), more.end()); }
+  void Write(std::span<const std::byte> more) { AppendBytes(bytes, more); }
   template <WireRecord Record>
   void Write(const Record& record) {
     Write(std::as_bytes(std::span(&record, 1)));

@@ -40,6 +40,7 @@ Status MergeObjects(Communicator& grid, Object& mine) {
 template <typename Object>
 Status ShareObject(Communicator& grid, Object& object) {
   const int last = grid.Size() - 1;
+  if (last == 0) return {};
   std::vector<std::byte> bytes;
   Status status;
   if (grid.Rank() == last) status = Attempt([&] { return object.Save(bytes), Status(); });

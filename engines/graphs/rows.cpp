@@ -215,6 +215,7 @@ void GraphRows::Renumber(std::size_t begin, std::size_t end, NumberOf numberOf) 
 Status GraphRows::FindEdges(std::vector<std::vector<GraphEdge>>& edges) const {
   edges.assign((rowCount + kRowsOfAJob - 1) / kRowsOfAJob, {});
   return ForRows([&](std::size_t job, std::size_t begin, std::size_t end) {
+    AskForRoom(edges[job], end - begin);
     edges[job].reserve(end - begin);
     for (std::size_t row = begin; row < end; ++row) {
       RowVertices::ForEachEdge(columns, &numbers[row * columns.columns.size()],

@@ -228,7 +228,7 @@ void CellRanges::Add(const RowValues& values, std::span<const std::uint16_t> row
 }
 
 void CellRanges::Merge(std::uint32_t cell, std::span<const NumberRange> other) {
-  ranges.resize(std::max(ranges.size(), (cell + std::size_t{1}) * numbers.size()));
+  if (const std::size_t cells = cell + std::size_t{1}; cells * numbers.size() > ranges.size()) Grow(cells);
   for (std::size_t i = 0; i < other.size(); ++i) ranges[cell * numbers.size() + i].Merge(other[i]);
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engines/models/row_values.h"
+#include "host/api/interruption.h"
 
 namespace zolt {
 
@@ -39,7 +40,10 @@ class CellRanges {
   // Adds the effects that have one value in each cell.
   void ListFixed(std::vector<std::size_t>& effects) const;
 
-  void Grow(std::size_t cells) { ranges.resize(cells * numbers.size()); }
+  void Grow(std::size_t cells) {
+    AskForRoom(ranges, cells * numbers.size());
+    ranges.resize(cells * numbers.size());
+  }
   // `cells` has one for each of the `rows`.
   void Add(const RowValues& values, std::span<const std::uint16_t> rows, const std::uint32_t* cells);
   void Merge(std::uint32_t cell, std::span<const NumberRange> other);

@@ -7,7 +7,6 @@
 
 #include "engines/models/row_values.h"
 #include "groups/bytes.h"
-#include "request/tables.h"
 #include "scan/merge_objects.h"
 #include "scan/scan.h"
 
@@ -17,9 +16,7 @@ namespace {
 // What one thread finds.
 class CellSearch {
  public:
-  CellSearch(const ModelDesign& design, const std::vector<ClassColumns::Effect>& effects,
-             const MemoryLimit& itsLimit)
-      : values(design), limit(itsLimit) {
+  CellSearch(const ModelDesign& design, const std::vector<ClassColumns::Effect>& effects) : values(design) {
     for (const ClassColumns::Effect& effect : effects) {
       cells.emplace_back(effect.keys);
       ranges.push_back(effect.ranges);
@@ -37,17 +34,12 @@ class CellSearch {
     }
     const SelectedRows taken = count < rows.Size() ? rows.Choose({chosen, count}, room) : rows;
     std::uint32_t found[SelectedRows::kMost];
-    std::size_t size = 0, bytes = 0;
     for (std::size_t i = 0; i < cells.size(); ++i) {
       cells[i].Find(taken, found);
       ranges[i].Grow(cells[i].Size());
       ranges[i].Add(values, {chosen, count}, found);
-      size += cells[i].Size();
-      bytes += cells[i].Size() * (kBytesOfCell + ranges[i].Numbers().size() * sizeof(NumberRange));
     }
-    if (size < asked + kWorthACheck) return {};
-    asked = size;
-    return limit.CheckMemLimit(static_cast<double>(bytes));  // it may double at the next step
+    return {};
   }
 
   // By the effects.
@@ -55,12 +47,7 @@ class CellSearch {
   std::vector<CellRanges> ranges;
 
  private:
-  static constexpr std::size_t kWorthACheck = std::size_t{1} << 18;  // cells
-  static constexpr std::size_t kBytesOfCell = 128;                   // about
-
   RowValues values;
-  const MemoryLimit limit;
-  std::size_t asked = 0;
 };
 
 // Which worker finds a cell makes no difference, so each of them goes on with one search.
@@ -108,10 +95,8 @@ Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design, bool w
 Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, design.rows, rows));
-  const MemoryLimit limit = TablesOf(ccx).Limit();
   PerWorker<CellSearch> searches(ccx.Workers());
-  CellPass pass{
-      [&](const Worker& worker) -> CellSearch& { return searches.Of(worker, design, effects, limit); }};
+  CellPass pass{[&](const Worker& worker) -> CellSearch& { return searches.Of(worker, design, effects); }};
   RETURN_IF_FAILED(ScanRows(ccx.Workers(), rows, pass));
   searches.ForEach([&](const CellSearch& search) {
     for (std::size_t i = 0; i < effects.size(); ++i) {

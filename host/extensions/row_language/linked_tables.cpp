@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/api/interruption.h"
 #include "host/extensions/row_language/lexer.h"
 #include "host/extensions/row_language/operations.h"
 
@@ -14,7 +15,9 @@ LinkedIndex::LinkedIndex(const LinkedTable& table,
     size += operations::kKeyHeader + static_cast<std::size_t>(column->length);
   std::string room(size, ' ');
   const Buffer buffer{room.data(), room.size()};
+  constexpr std::size_t kOfEntry = 64;
   for (const LinkedTable::Chunk& chunk : table.chunks) {
+    CheckInterruption(chunk.count * (kOfEntry + size));
     for (std::size_t i = 0; i < chunk.count; ++i) {
       const char* row = chunk.rows + i * table.rowLength;
       Slice key;
