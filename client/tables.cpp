@@ -300,6 +300,7 @@ void TableUpload::Finish() {
   connection.Write(std::int64_t{0});
   connection.Write(std::int32_t{0});  // all is well here too
   connection.Expect();
+  connection.EndWriting();  // or the server waits for more as long as this object lives
 }
 
 }  // namespace zolt
