@@ -50,13 +50,12 @@ class Marker {
   const bool hasClause;
 };
 
-// Serves one worker.
-class BlockMarker {
+class BlockMarker final : public BlockChanger {
  public:
   BlockMarker(const RequestContext& ccx, const RowSource& source, Counts& total)
       : file(*ccx.work.table->file), marker(ccx), reader(source), counts(total) {}
 
-  Status Change(TableFile::Place& place) {
+  Status Change(TableFile::Place& place) override {
     std::vector<RowMark> marks;  // none as long as all rows stay as they are, which those of most blocks do
     if (place.marks || marker.ChangesLiveRows()) RETURN_IF_FAILED(Mark(place, marks));
     if (marks.empty()) {
@@ -98,11 +97,8 @@ class BlockMarker {
 Status MarkRows(RequestContext& ccx, ServerTable& next, Counts& counts) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, source));
-  const auto begin = [&](Worker&) -> ChangeBlock {
-    const auto marker = std::make_shared<BlockMarker>(ccx, source, counts);
-    return [marker](TableFile::Place& place) { return marker->Change(place); };
-  };
-  return ChangeBlocks(ccx.Workers(), ccx.work, begin, next, ccx.Workers().Size());
+  const auto begin = [&](Worker&) { return std::make_unique<BlockMarker>(ccx, source, counts); };
+  return ChangeBlocks(ccx.Workers(), ccx.work, begin, next);
 }
 
 // Who may not see all rows hears of those only that he has changed.

@@ -78,8 +78,7 @@ struct Update {
   std::map<std::int64_t, std::vector<std::byte>> moved{};  // by the first row of their block
 };
 
-// Serves one worker.
-class BlockUpdater {
+class BlockUpdater final : public BlockChanger {
  public:
   BlockUpdater(RequestContext& request, Update& itsUpdate, Worker& itsWorker)
       : ccx(request),
@@ -93,7 +92,7 @@ class BlockUpdater {
     program = changes.program->CreateProgram({journal.get(), [] { return true; }});
   }
 
-  Status Change(TableFile::Place& place) {
+  Status Change(TableFile::Place& place) override {
     const TableFile::Place old = place;
     RowMemory copy;
     std::vector<std::byte> rowsToMove;
@@ -132,6 +131,8 @@ class BlockUpdater {
     }
     return DropPurgedRows(*old.block, marks, file, place);
   }
+  std::string Kept() const override { return program->SaveKept(); }
+  void GoOn(std::string_view kept) override { program->GoOn(kept); }
 
  private:
   Status CopyBlock(const FileBlock& block, const char* rows, RowMemory& copy) const {
@@ -173,22 +174,23 @@ class BlockUpdater {
   std::vector<char> computed;      // their values
 };
 
+// Collective.
 Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next, std::int64_t& updated) {
   RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, source));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, source); }));
   Update update{changes, source, next.partitions && next.partitions->order->IsNeeded()};
-  const auto begin = [&](Worker& worker) -> ChangeBlock {
-    const auto updater = std::make_shared<BlockUpdater>(ccx, update, worker);
-    return [updater](TableFile::Place& place) { return updater->Change(place); };
-  };
-  // A program that goes from row to row needs them in their order.
-  const bool inTurn = changes.program && changes.program->HasOrder();
-  RETURN_IF_FAILED(ChangeBlocks(ccx.Workers(), ccx.work, begin, next, inTurn ? 1 : ccx.Workers().Size()));
-  updated = update.rows;
-  if (update.moved.empty()) return {};
-  const auto moved = std::make_shared<TableFile>(next.file->RowLength(), next.file->Limit());
-  for (const auto& [firstRow, rows] : update.moved) RETURN_IF_FAILED(moved->AddBufToFile(rows));
-  return AppendRows(ccx.Workers(), next, moved);
+  const auto begin = [&](Worker& worker) { return std::make_unique<BlockUpdater>(ccx, update, worker); };
+  const bool inOrder = changes.program && changes.program->HasOrder();
+  if (inOrder) RETURN_IF_FAILED(ChangeInOrder(ccx, ccx.work, begin, next));
+  const Status changed = Agreed(ccx, [&]() -> Status {
+    if (!inOrder) RETURN_IF_FAILED(ChangeBlocks(ccx.Workers(), ccx.work, begin, next));
+    if (update.moved.empty()) return {};
+    const auto moved = std::make_shared<TableFile>(next.file->RowLength(), next.file->Limit());
+    for (const auto& [firstRow, rows] : update.moved) RETURN_IF_FAILED(moved->AddBufToFile(rows));
+    return AppendRows(ccx.Workers(), next, moved);
+  });
+  updated = ccx.Grid().Sum(update.rows);
+  return changed;
 }
 
 }  // namespace
@@ -200,8 +202,7 @@ Status UpdateTableData(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, given, changes); }));
   const auto next = std::make_shared<ServerTable>(*ccx.work.table);
   std::int64_t updated = 0;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return UpdateRows(ccx, changes, *next, updated); }));
-  updated = ccx.Grid().Sum(updated);
+  RETURN_IF_FAILED(UpdateRows(ccx, changes, *next, updated));
   if (updated > 0) RETURN_IF_FAILED(PublishRows(ccx, next));
 
   SendRCAndMessages(ccx, {});

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "engines/new_tables/turns.h"
 #include "request/finish_table.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
@@ -43,30 +44,60 @@ std::shared_ptr<const PartitionIndex> CountBlocks(const PartitionIndex& old, con
   return index;
 }
 
-}  // namespace
-
-Status ChangeBlocks(WorkerPool& pool, const Work& work,
-                    const std::function<ChangeBlock(Worker& worker)>& begin, ServerTable& next,
-                    std::size_t workers) {
-  const TableFile& old = *work.table->file;
-  Places places(old.Blocks().begin(), old.Blocks().end());
-  const std::span<TableFile::Place> chosen = ChosenBlocks(work, places);
-  std::atomic<std::size_t> turn = 0;
-  const auto task = [&](Worker& worker) -> Status {
-    const ChangeBlock change = begin(worker);
-    for (std::size_t i; (i = turn++) < chosen.size() && !worker.MustStop();) {
-      RETURN_IF_FAILED(change(chosen[i]));
-    }
-    return {};
-  };
-  RETURN_IF_FAILED(pool.Run(std::clamp(chosen.size(), std::size_t{1}, workers), task));
-
+void TakeBlocks(const TableFile& old, const Places& places, ServerTable& next) {
   next.file = std::make_shared<TableFile>(old.RowLength(), old.Limit(), old.IsCompressed());
   for (const TableFile::Place& place : places) {
     if (place.block) next.file->ShareBlock(place.block, place.marks, place.numbers);
   }
   if (next.partitions) next.partitions = CountBlocks(*next.partitions, places);
+}
+
+class ChangeWalker final : public BlockWalker {
+ public:
+  ChangeWalker(std::unique_ptr<BlockChanger> its, std::span<TableFile::Place> places)
+      : changer(std::move(its)), blocks(places) {}
+
+  Status Take(std::size_t block) override { return changer->Change(blocks[block]); }
+  std::string Kept() const override { return changer->Kept(); }
+  void GoOn(std::string_view kept) override { changer->GoOn(kept); }
+
+ private:
+  const std::unique_ptr<BlockChanger> changer;
+  const std::span<TableFile::Place> blocks;
+};
+
+}  // namespace
+
+Status ChangeBlocks(WorkerPool& pool, const Work& work, const NewChanger& begin, ServerTable& next) {
+  const TableFile& old = *work.table->file;
+  Places places(old.Blocks().begin(), old.Blocks().end());
+  const std::span<TableFile::Place> chosen = ChosenBlocks(work, places);
+  std::atomic<std::size_t> turn = 0;
+  const auto task = [&](Worker& worker) -> Status {
+    const std::unique_ptr<BlockChanger> changer = begin(worker);
+    for (std::size_t i; (i = turn++) < chosen.size() && !worker.MustStop();) {
+      RETURN_IF_FAILED(changer->Change(chosen[i]));
+    }
+    return {};
+  };
+  RETURN_IF_FAILED(pool.Run(std::clamp(chosen.size(), std::size_t{1}, pool.Size()), task));
+  TakeBlocks(old, places, next);
   return {};
+}
+
+Status ChangeInOrder(RequestContext& ccx, const Work& work, const NewChanger& begin, ServerTable& next) {
+  const TableFile& old = *work.table->file;
+  Places places(old.Blocks().begin(), old.Blocks().end());
+  const auto walk = [&](Worker& worker, std::unique_ptr<BlockWalker>& walker) {
+    walker = std::make_unique<ChangeWalker>(begin(worker), ChosenBlocks(work, places));
+    return Status();
+  };
+  const Status status = WalkInTurns(ccx, *work.file, walk);
+  return Agreed(ccx, [&] {
+    RETURN_IF_FAILED(status);
+    TakeBlocks(old, places, next);
+    return Status();
+  });
 }
 
 Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {

@@ -8,13 +8,13 @@
 #include <utility>
 #include <vector>
 
+#include "engines/new_tables/turns.h"
 #include "request/columns.h"
 #include "request/copied_columns.h"
 #include "request/tables.h"
 #include "scan/computed.h"
 #include "scan/row_reader.h"
 #include "tables/partitions.h"
-#include "tables/stretches.h"
 
 namespace zolt {
 namespace {
@@ -172,52 +172,6 @@ std::vector<std::span<CopiedPiece>> Group(const Work& work, std::vector<CopiedPi
   return groups;
 }
 
-// Rows that this process makes when another one has made those before them.
-struct Leg {
-  std::int64_t rows;
-  int before = -1, next = -1;  // processes, where it is another one
-};
-
-// Collective.
-std::vector<Leg> FindLegs(Communicator& grid, const TableFile& file) {
-  std::vector<Leg> legs;
-  const std::vector<PlacedStretch> order = PutInOrder(grid, StretchesOf(file, CountedRows::All));
-  for (std::size_t i = 0; i < order.size(); ++i) {
-    if (order[i].owner != grid.Rank()) continue;
-    Leg& leg = legs.emplace_back(Leg{order[i].rows});
-    if (i > 0 && order[i - 1].owner != grid.Rank()) leg.before = order[i - 1].owner;
-    if (i + 1 < order.size() && order[i + 1].owner != grid.Rank()) leg.next = order[i + 1].owner;
-  }
-  return legs;
-}
-
-// Calls make(rows, kept) for one stretch after the other. `kept` is what goes on from row to row. Whoever has
-// failed hands on that, so that nobody waits.
-template <typename Make>
-Status TakeTurns(Communicator& grid, std::span<const Leg> legs, Status status, Make make) {
-  constexpr int kTag = 0;
-  std::vector<std::byte> message;
-  std::string kept;
-  for (const Leg& leg : legs) {
-    if (leg.before >= 0) {
-      KeepFirst(status, ReceiveWhole(grid, message, leg.before, kTag));
-      if (message.empty()) KeepFirst(status, QJ_E_OTHER_PROCESS_FAILED);
-    }
-    if (status.Ok()) {
-      status = Attempt([&]() -> Status {
-        if (leg.before >= 0)
-          kept.assign(reinterpret_cast<const char*>(message.data()) + 1, message.size() - 1);
-        RETURN_IF_FAILED(make(leg.rows, kept));
-        return kept.insert(0, 1, '+'), Status();
-      });
-    }
-    const std::string_view next = status.Ok() ? std::string_view(kept) : std::string_view();
-    if (leg.next >= 0) SendWhole(grid, std::as_bytes(std::span(next)), leg.next, kTag);
-    if (!kept.empty()) kept.erase(0, 1);
-  }
-  return status;
-}
-
 void ShareCopies(std::span<const CopiedPiece> pieces, TableFile& target) {
   for (const auto& [rows, copy, size] : pieces) {
     if (copy) target.ShareBlock(copy, nullptr, rows.place->NumbersOf(rows.begin, rows.end));
@@ -259,43 +213,50 @@ Status MakeHere(RequestContext& ccx, const Work& work, ServerTable& target, cons
   return {};
 }
 
-// Where each row depends on all before it, and others have some of these. Collective.
+class PieceWalker final : public BlockWalker {
+ public:
+  PieceWalker(Worker& itsWorker, const RowSource& source, const TableFile& target,
+              std::unique_ptr<RowMaker> itsMaker, std::span<CopiedPiece> pieces)
+      : worker(itsWorker),
+        blocks(source.file->Blocks().data()),
+        maker(*itsMaker),
+        copier(source, target, std::move(itsMaker)),
+        left(pieces) {}
+
+  Status Begin() { return copier.Begin(left); }
+
+  Status Take(std::size_t block) override {
+    for (; !left.empty() && left.front().rows.place == blocks + block; left = left.subspan(1)) {
+      RETURN_IF_FAILED(copier.Copy(worker, left.front(), false));
+    }
+    return {};
+  }
+  std::string Kept() const override { return maker.Kept(); }
+  void GoOn(std::string_view kept) override { maker.GoOn(kept); }
+
+ private:
+  Worker& worker;
+  const TableFile::Place* const blocks;
+  RowMaker& maker;
+  BlockCopier copier;
+  std::span<CopiedPiece> left;
+};
+
+// Collective.
 Status MakeInTurns(RequestContext& ccx, const Work& work, ServerTable& target, const NewMaker& newMaker) {
   RowSource source;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
-  const std::vector<Leg> legs = FindLegs(ccx.Grid(), *work.file);
   std::vector<CopiedPiece> pieces;
-  for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
-  bool hasBegun = false;
-  Status status = Attempt([&] {
-    return ccx.Workers().Run(1, [&](Worker& worker) {
-      std::optional<BlockCopier> copier;
-      std::unique_ptr<RowMaker> maker;
-      const Status prepared = Attempt([&] {
-        maker = newMaker(worker);
-        return Status();
-      });
-      RowMaker* const its = maker.get();
-      const Status begun = prepared.Failed() ? prepared : Attempt([&] {
-        copier.emplace(source, *target.file, std::move(maker));
-        return copier->Begin(pieces);
-      });
-      hasBegun = true;
-      std::span<CopiedPiece> left = pieces;
-      return TakeTurns(ccx.Grid(), legs, begun, [&](std::int64_t rows, std::string& kept) -> Status {
-        if (!kept.empty()) its->GoOn(kept);
-        for (std::int64_t done = 0; done < rows; left = left.subspan(1)) {
-          done += left.front().rows.end - left.front().rows.begin;
-          RETURN_IF_FAILED(copier->Copy(worker, left.front(), false));
-        }
-        kept = its->Kept();
-        return {};
-      });
-    });
-  });
-  if (!hasBegun) {
-    status = TakeTurns(ccx.Grid(), legs, status, [](std::int64_t, const std::string&) { return Status(); });
-  }
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
+    return FindRows(ccx, work, source);
+  }));
+  const auto begin = [&](Worker& worker, std::unique_ptr<BlockWalker>& walker) {
+    auto made = std::make_unique<PieceWalker>(worker, source, *target.file, newMaker(worker), pieces);
+    PieceWalker& its = *made;
+    walker = std::move(made);
+    return its.Begin();
+  };
+  const Status status = WalkInTurns(ccx, *work.file, begin);
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(status);
     ShareCopies(pieces, *target.file);

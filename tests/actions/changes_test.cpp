@@ -133,6 +133,25 @@ TEST_P(ChangesTest, UpdateRows) {
   EXPECT_EQ(AskUpdate(address, {"T", U"id > 5000"}, U"x = 1"), 0);
 }
 
+// Also from process to process.
+TEST_P(ChangesTest, GoOnFromRowToRow) {
+  constexpr int kRows = 1000;
+  Load("T", kRows);
+  Append("T", kRows, 2 * kRows);
+  const Text program =
+      U"length mark $2; retain total 0; retain mark 'no'; total = total + id; x = total; kind = mark; mark = "
+      U"'go';";
+  EXPECT_EQ(AskUpdate(address, {"T", U"id > 0"}, program), 2 * kRows - 1);
+  Values totals(2 * kRows);
+  std::iota(totals.begin(), totals.end(), 0);
+  std::partial_sum(totals.begin(), totals.end(), totals.begin());
+  EXPECT_EQ(Column("T", U"x"), totals);
+  EXPECT_THAT(Column("T", U"id", U"kind = 'no'"), ElementsAre(1));
+  EXPECT_EQ(
+      FailureOf([&] { AskUpdate(address, {"T"}, U"array a{2} x id; retain n 0; n = n + 1; a{n} = 1;"); }),
+      ZOLT_E_PROGRAM_FAILED);
+}
+
 TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
   Load("T", 300, Text(U"kind\0", 5));
   AskAddColumn(address, "T", U"half", U"half = x / 2");
