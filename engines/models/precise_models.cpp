@@ -83,8 +83,7 @@ class PreciseFitter {
     PreciseProblem problem{.columns = static_cast<std::int32_t>(its.from.size()),
                            .products = sums.Curvatures(its.from),
                            .hasIntercept = design.hasIntercept,
-                           .weight = sums.Of(sums.kRows).high,
-                           .mayUseCoordinates = !likelihood};
+                           .weight = sums.Of(sums.kRows).high};
     std::ranges::copy(sums.Slopes(its.from), std::back_inserter(problem.products));
     problem.products.push_back(sums.Of(sums.kValue));
     for (std::size_t i = 0; i < its.columns.ranges.size(); ++i) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <utility>
 
 #include "numeric/linear/shifted_columns.h"
 #include "numeric/linear/sweep.h"
@@ -23,14 +25,25 @@ DoubleDouble LongDot(std::span<const DoubleDouble> few, const DoubleDouble* othe
   return sum;
 }
 
-// The packed products of sums of columns, each of which has weights up to its own place at most.
+void AddTimes(const DoubleDouble& factor, std::span<const DoubleDouble> numbers, LongNumbers& sum) {
+  for (std::size_t i = 0; i < numbers.size(); ++i) sum[i] += factor * numbers[i];
+}
+
+DoubleDouble Root(const DoubleDouble& square) {
+  const double root = std::sqrt(square.high);
+  return DoubleDouble{root} + (square - DoubleDouble::Product(root, root)) * (0.5 / root);
+}
+
+// The packed products of sums of columns.
 LongNumbers ProductsOfSums(std::span<const LongNumbers> sums, std::span<const DoubleDouble> products) {
   LongNumbers found, line;
+  std::size_t longest = 0;  // up to here
   for (std::size_t a = 0; a < sums.size(); ++a) {
     AskBetweenSteps(std::ssize(products));
-    line.assign(a + 1, {});
+    longest = std::max(longest, sums[a].size());
+    line.assign(longest, {});
     for (std::size_t i = 0; i < sums[a].size(); ++i) {
-      for (std::size_t k = 0; k <= a && sums[a][i].high != 0; ++k) {
+      for (std::size_t k = 0; k < longest && sums[a][i].high != 0; ++k) {
         line[k] += sums[a][i] * products[PackedPlace(std::max(i, k), std::min(i, k))];
       }
     }
@@ -62,7 +75,7 @@ PreciseFit::PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnR
   }
   columns.push_back(problem.columns);
   for (const std::int32_t column : columns) Free(column);
-  if (isTangled && problem.mayUseCoordinates) FreeByCoordinates(columns);
+  if (isTangled) FreeByCoordinates(columns);
 }
 
 PreciseFit::PreciseFit(const PreciseProblem& itsProblem)
@@ -126,64 +139,87 @@ void PreciseFit::Judge(std::int32_t column, const Terms& terms, double rounding)
   estimated.push_back(column);
 }
 
-// By the columns of the design.
-struct PreciseFit::Coordinates {
-  std::vector<Numbers> vectors;
-  std::vector<double> rounding;  // the squares of what they may be off
-};
+// Some columns of a design, freed with the classes in front. The response is the last one.
+struct PreciseFit::Axes {
+  std::vector<std::int32_t> columns;
+  PreciseProblem sorted;
+  std::optional<PreciseFit> fit{};
 
-// The response is the last of the columns.
-PreciseFit::Coordinates PreciseFit::FindCoordinates(std::vector<std::int32_t> columns) const {
-  std::stable_partition(columns.begin(), columns.end(), [&](std::int32_t column) {
-    return problem.isOfClass[static_cast<std::size_t>(column)] || (column == 0 && problem.hasIntercept);
-  });
-  PreciseProblem sorted{.columns = static_cast<std::int32_t>(columns.size()) - 1,
-                        .products = {},
-                        .isOfClass = std::vector<char>(columns.size())};
-  AskForRoom(sorted.products, 4 * problem.products.size());  // with their fit and the vectors
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    for (std::size_t k = 0; k <= i; ++k) sorted.products.push_back(problem.At(columns[i], columns[k]));
+  Axes(const PreciseProblem& problem, std::span<const std::int32_t> wanted)
+      : columns(wanted.begin(), wanted.end()),
+        sorted{.columns = static_cast<std::int32_t>(columns.size()) - 1,
+               .products = {},
+               .isOfClass = std::vector<char>(columns.size())} {
+    std::stable_partition(columns.begin(), columns.end(), [&](std::int32_t column) {
+      return problem.isOfClass[static_cast<std::size_t>(column)] || (column == 0 && problem.hasIntercept);
+    });
+    AskForRoom(sorted.products, 4 * problem.products.size());  // with their fit and the vectors
+    sorted.products = Sort(problem.products, columns.size());
+    fit.emplace(PreciseFit(sorted));
   }
-  const PreciseFit axes(sorted);
-  Coordinates found{std::vector<Numbers>(freed.size()), std::vector<double>(freed.size())};
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    const auto place = static_cast<std::size_t>(columns[i]);
-    Numbers& vector = found.vectors[place];
-    vector.resize(columns.size());
-    // Behind the axes that explain a column there is nothing but rounding.
-    const double own = kLongRounding * sorted.products[PackedPlace(i, i)].high;
+
+  DoubleDouble Length(std::size_t axis) const { return Root(fit->freed[axis].squares); }
+
+  // Of products of all columns those of the first ones here.
+  Numbers Sort(std::span<const DoubleDouble> products, std::size_t count) const {
+    Numbers found;
+    for (std::size_t i = 0; i < count; ++i) {
+      for (std::size_t k = 0; k <= i; ++k)
+        found.push_back(products[PackedShape().Place(columns[i], columns[k])]);
+    }
+    return found;
+  }
+
+  // Behind the axes that explain a column there is nothing but rounding.
+  Vector VectorOf(std::int32_t column) const {
+    const auto place = static_cast<std::size_t>(std::ranges::find(columns, column) - columns.begin());
+    Vector found{Numbers(columns.size())};
+    const double own = kLongRounding * sorted.products[PackedPlace(place, place)].high;
     double behind = 0;
-    for (std::size_t k = i + 1; k-- > 0;) {
-      const double squares = axes.freed[k].squares.high;
-      if (squares == 0) continue;
-      const DoubleDouble length = (k < i ? axes.freed[i].shares[k] : DoubleDouble{1}) * std::sqrt(squares);
+    for (std::size_t k = place + 1; k-- > 0;) {
+      if (fit->freed[k].squares.high == 0) continue;
+      const DoubleDouble length = (k < place ? fit->freed[place].shares[k] : DoubleDouble{1}) * Length(k);
       behind += length.high * length.high;
       if (behind <= kBeyondRounding * own) continue;
-      vector[k] = length;
-      found.rounding[place] += own * axes.freed[k].lost;
+      found.place[k] = length;
+      found.rounding += own * fit->freed[k].lost;
     }
+    return found;
   }
-  return found;
-}
+
+  // The axes as sums of the columns here.
+  std::vector<Numbers> Sums() const {
+    std::vector<Numbers> sums(columns.size() - 1);
+    for (std::size_t k = 0; k < sums.size(); ++k) {
+      if (fit->freed[k].squares.high == 0) continue;
+      for (const DoubleDouble& weight : fit->freed[k].weights) sums[k].push_back(weight / Length(k));
+    }
+    return sums;
+  }
+};
 
 void PreciseFit::FreeByCoordinates(std::span<const std::int32_t> columns) {
-  auto [vectors, rounding] = FindCoordinates({columns.begin(), columns.end()});
+  const auto found = std::make_shared<const Axes>(problem, columns);
+  vectors.resize(freed.size());
+  for (const std::int32_t column : columns)
+    vectors[static_cast<std::size_t>(column)] = found->VectorOf(column);
+  axes = found;
   estimated.clear();
   for (const std::int32_t column : columns) {
     AskBetweenSteps(std::ssize(problem.products));
     Freed& its = freed[static_cast<std::size_t>(column)];
-    Numbers& vector = vectors[static_cast<std::size_t>(column)];
+    Numbers& vector = vectors[static_cast<std::size_t>(column)].place;
     std::ranges::fill(its.shares, DoubleDouble());
     for (const std::int32_t before : estimated) {
       const auto i = static_cast<std::size_t>(before);
-      its.shares[i] = LongDot(vectors[i], vector.data()) / freed[i].squares;
-      for (std::size_t k = 0; k < vector.size(); ++k) vector[k] -= its.shares[i] * vectors[i][k];
+      its.shares[i] = LongDot(vectors[i].place, vector.data()) / freed[i].squares;
+      AddTimes(-its.shares[i], vectors[i].place, vector);
     }
     its.squares = LongDot(vector, vector.data());
     const Terms terms = FindWeights(column);
     double off = 0;
     for (std::size_t i = 0; i < its.weights.size(); ++i)
-      off += its.weights[i].high * its.weights[i].high * rounding[i];
+      off += its.weights[i].high * its.weights[i].high * vectors[i].rounding;
     Judge(column, terms, off);
   }
 }
@@ -261,34 +297,54 @@ ExplainedColumn PreciseFit::Explain(std::int32_t column) const {
   return {column, std::move(shares)};
 }
 
-LongNumbers PreciseFit::DesignParameters(std::span<const double> parameters) const {
-  LongNumbers found(parameters.size());
+std::vector<LongNumbers> PreciseFit::OrthogonalSums() const {
+  std::vector<LongNumbers> sums(static_cast<std::size_t>(problem.columns));
   for (const std::int32_t column : estimated) {
-    const Freed& its = Of(column);
-    const DoubleDouble times = DoubleDouble::Product(parameters[static_cast<std::size_t>(column)], its.scale);
-    for (std::size_t i = 0; i < its.weights.size(); ++i) found[i] += its.weights[i] * times;
+    const auto place = static_cast<std::size_t>(column);
+    for (const DoubleDouble& weight : axes ? vectors[place].place : freed[place].weights)
+      sums[place].push_back(weight * freed[place].scale);
+    if (axes) sums[place].pop_back();  // the response
   }
+  return sums;
+}
+
+LongNumbers PreciseFit::DesignParameters(std::span<const double> parameters) const {
+  const auto addUp = [](std::span<const LongNumbers> sums, const auto& times) {
+    LongNumbers found(sums.size());
+    for (std::size_t i = 0; i < sums.size(); ++i) {
+      for (std::size_t k = 0; k < sums[i].size(); ++k) found[k] += sums[i][k] * times[i];
+    }
+    return found;
+  };
+  LongNumbers found = addUp(OrthogonalSums(), parameters);
+  if (!axes) return found;
+  const LongNumbers sorted = addUp(axes->Sums(), found);
+  std::ranges::fill(found, DoubleDouble());
+  for (std::size_t i = 0; i < sorted.size(); ++i)
+    found[static_cast<std::size_t>(axes->columns[i])] = sorted[i];
   return found;
 }
 
 std::vector<double> PreciseFit::OrthogonalSlopes(std::span<const DoubleDouble> slopes) const {
-  std::vector<double> found;
-  for (const Freed& its : std::span(freed).first(slopes.size())) {
-    found.push_back(LongDot(its.weights, slopes.data()).high * its.scale);
+  LongNumbers along(slopes.begin(), slopes.end());
+  if (axes) {
+    LongNumbers sorted;
+    for (const std::int32_t column : std::span(axes->columns).first(axes->columns.size() - 1))
+      sorted.push_back(slopes[static_cast<std::size_t>(column)]);
+    along.clear();
+    for (const LongNumbers& axis : axes->Sums()) along.push_back(LongDot(axis, sorted.data()));
   }
+  std::vector<double> found;
+  for (const LongNumbers& sum : OrthogonalSums()) found.push_back(LongDot(sum, along.data()).high);
   return found;
 }
 
 std::vector<double> PreciseFit::OrthogonalCurvatures(std::span<const DoubleDouble> curvatures) const {
-  std::vector<LongNumbers> sums(static_cast<std::size_t>(problem.columns));
-  for (const std::int32_t column : estimated) {
-    const Freed& its = Of(column);
-    for (const DoubleDouble& weight : its.weights) {
-      sums[static_cast<std::size_t>(column)].push_back(weight * its.scale);
-    }
-  }
+  LongNumbers along;
+  if (axes) along = ProductsOfSums(axes->Sums(), axes->Sort(curvatures, axes->columns.size() - 1));
   std::vector<double> found;
-  for (const DoubleDouble& each : ProductsOfSums(sums, curvatures)) found.push_back(each.high);
+  for (const DoubleDouble& each : ProductsOfSums(OrthogonalSums(), axes ? along : curvatures))
+    found.push_back(each.high);
   return found;
 }
 

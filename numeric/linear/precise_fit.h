@@ -6,10 +6,12 @@
 //
 // Where numbers stand before the classes that nearly explain them, the losses of several columns multiply.
 // Then all are first given coordinates along columns that are freed with the classes in front, and are freed
-// as such vectors, which loses half as many digits as products do.
+// as such vectors, which loses half as many digits as products do. Whatever searches learn in products passes
+// through these coordinates, too.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -27,8 +29,6 @@ struct PreciseProblem {
   bool hasIntercept = false;           // in column 0
   std::vector<char> isOfClass{};       // for each column, and the response
   double weight = 1;                   // of all rows
-  // Not for searches: at each step they have only products, which hold no digit of what coordinates save.
-  bool mayUseCoordinates = false;
 
   const DoubleDouble& At(std::int64_t i, std::int64_t j) const { return products[PackedShape().Place(i, j)]; }
   // As LinearFit has it.
@@ -74,7 +74,11 @@ class PreciseFit {
     double scale = 0;      // that makes an orthogonal column of it; 0 where others explain it
   };
 
-  struct Coordinates;
+  struct Axes;
+  struct Vector {
+    Numbers place{};
+    double rounding = 0;  // the square of what it may be off
+  };
 
   // All columns in their order, of which none is given up that has anything left.
   explicit PreciseFit(const PreciseProblem& itsProblem);
@@ -87,13 +91,16 @@ class PreciseFit {
   };
   Terms FindWeights(std::int32_t column);
   void Judge(std::int32_t column, const Terms& terms, double rounding);
-  Coordinates FindCoordinates(std::vector<std::int32_t> columns) const;
   void FreeByCoordinates(std::span<const std::int32_t> columns);
+  // The orthogonal columns, as sums of those of the design or of the axes.
+  std::vector<Numbers> OrthogonalSums() const;
   ExplainedColumn Explain(std::int32_t column) const;
 
   const PreciseProblem& problem;
   std::vector<Freed> freed;  // the columns, then the response
   std::vector<std::int32_t> estimated;
+  std::shared_ptr<const Axes> axes;  // where columns were freed by coordinates
+  std::vector<Vector> vectors;       // of the freed columns there
   bool isDelicate = false;
   bool isTangled = false;  // a column was freed from others that had lost most of their digits themselves
   bool keepsAll = false;

@@ -312,9 +312,13 @@ TEST_P(FarLevelsTest, LoseNoColumnInAnyOrder) {
   EffectNames effects{{U"g"}, {U"h"}, {U"x"}, {U"z"}};
   do {
     SCOPED_TRACE(ToUtf8(effects[0][0] + effects[1][0] + effects[2][0] + effects[3][0]));
-    const ModelAnswer answer = FitAll(its, {.response = U"y", .effects = effects});
+    ModelQuestion question{.response = U"y", .effects = effects};
+    const ModelAnswer answer = FitAll(its, question);
     EXPECT_EQ(Numbers(answer, U"OverallAnova", U"DF", 0).at(1), kRows - exact.rank);
     EXPECT_NEAR(Numbers(answer, U"OverallAnova", U"SS", 0).at(1) / double(exact.errorSS), 1, 1e-6);
+    question.parameters.distribution = Family::kNormal;
+    const double scale = Numbers(FitAll(its, question), U"ParameterEstimates", U"Estimate").back();
+    EXPECT_NEAR(scale * kRows / double(exact.errorSS), 1, 1e-6);
   } while (std::ranges::next_permutation(effects).found);
 }
 
