@@ -121,6 +121,19 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
   const auto share = [](const ExplainedColumn* of, std::size_t in) {
     return of && in < of->shares.size() ? of->shares[in] : 0;
   };
+  // A small share of numbers that lie far apart may explain a whole level: shares in columns that must have
+  // no weight are told by what varies most here, in terms of what varies most there.
+  double most = 0;
+  for (const std::int32_t column : hypothesis.columns)
+    most = std::max(most, fit.variation[static_cast<std::size_t>(column)]);
+  std::vector<double> factors;
+  for (const ExplainedColumn* const each : forbidden) {
+    double largest = 0;
+    for (std::size_t i = 0; i < each->shares.size(); ++i)
+      largest = std::max(largest, each->shares[i] * each->shares[i] * fit.variation[i]);
+    const double times = most / largest;
+    factors.push_back(times > 1 && std::isfinite(times) ? std::sqrt(times) : 1);
+  }
   Rows rows;
   for (const std::int32_t column : hypothesis.columns) {
     const auto place = static_cast<std::size_t>(column);
@@ -129,7 +142,7 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
     for (const std::int32_t other : hypothesis.columns) {
       row.push_back(other == column ? 1 : share(explained[static_cast<std::size_t>(other)], place));
     }
-    for (const ExplainedColumn* const each : forbidden) row.push_back(share(each, place));
+    for (std::size_t i = 0; i < forbidden.size(); ++i) row.push_back(factors[i] * share(forbidden[i], place));
   }
 
   Row pivot;

@@ -1,4 +1,6 @@
 // Models whose numbers lie far apart from level to level, beside the textbook's way with 34 digits.
+#include <gmock/gmock.h>
+
 #include <cmath>
 #include <numeric>
 
@@ -320,6 +322,23 @@ TEST_P(FarLevelsTest, LoseNoColumnInAnyOrder) {
     const double scale = Numbers(FitAll(its, question), U"ParameterEstimates", U"Estimate").back();
     EXPECT_NEAR(scale * kRows / double(exact.errorSS), 1, 1e-6);
   } while (std::ranges::next_permutation(effects).found);
+}
+
+// However small its share is in the last level, which it explains together with the others.
+TEST_P(FarLevelsTest, LeaveNothingToTestOfWhatTheyExplain) {
+  constexpr std::size_t kRows = 240;
+  const FarCase its{"told by g", {0, 5, 9}};
+  FarRows rows(its, kRows);
+  for (std::size_t i = 0; i < kRows; ++i) rows.columns[4].values[i] = 3e9 * double(i % 3 * (i % 3)) - 7e10;
+  AddTable("F", rows.columns);
+  const PreciseRows design = rows.Design(0, {{U"g"}, {U"x"}}, U"y");
+  const std::vector<Precise> ones(kRows, 1);
+  const auto lost = double(SweepPrecisely(rows.Design(0, {{U"z"}, {U"x"}}, U"y"), ones).errorSS -
+                           SweepPrecisely(design, ones).errorSS);
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}, {U"g"}}};
+  const ModelAnswer answer = FitAll(its, question);
+  EXPECT_THAT(Numbers(answer, U"ModelAnova", U"DF", 0), testing::ElementsAre(1, 0, 1));
+  EXPECT_NEAR(Numbers(answer, U"ModelAnova", U"SS", 0).at(2), lost, 1e-4 * lost);
 }
 
 // Of many groups each is fitted where its rows have been brought, of few all are fitted together.
