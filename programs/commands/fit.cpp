@@ -151,10 +151,15 @@ ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& argum
   return question;
 }
 
+const QJTable* TableOf(const ModelAnswer::Group& group, TextView name) {
+  const auto found = std::ranges::find(group.tables, name, &QJTable::Name);
+  return found == group.tables.end() ? nullptr : &*found;
+}
+
 // None unless there are two.
-std::vector<std::string> LevelsOf(const ModelAnswer& answer) {
+std::vector<std::string> LevelsOf(const ModelAnswer::Group& group) {
   std::vector<std::string> levels;
-  const QJTable* const profile = answer.Find(U"ResponseProfile");
+  const QJTable* const profile = TableOf(group, U"ResponseProfile");
   if (!profile) return levels;
   const auto order = std::ranges::find(profile->Columns(), U"OrderedValue", &QJTabColumn::Name);
   if (order == profile->Columns().end()) return levels;
@@ -166,21 +171,18 @@ std::vector<std::string> LevelsOf(const ModelAnswer& answer) {
 }
 
 // Models tell how many rows have taught them, here or, if that is wanted, in a table of results.
-bool HasLearnt(const ServerAddress& server, const FitQuestion& arguments, const ModelAnswer& answer) {
-  const std::string_view used = GetMessageText(ZOLT_T_ANNTAB_8D7);
-  if (!arguments.results.empty()) {
-    const std::string& results = answer.kept.at(!arguments.residuals.empty());
-    return AskNumRows(server, {results}) > 0 &&  // without groups it has no such columns
-           AskNumRows(server, {results, U"Descr = '" + Decode(used) + U"' and NumValue > 0"}) > 0;
+std::string_view LabelOfUsed() { return GetMessageText(ZOLT_T_ANNTAB_8D7); }
+bool HasLearnt(const ModelAnswer::Group& group) {
+  const QJTable& dimensions = *TableOf(group, U"Dimensions");
+  const auto facts = dimensions.Columns().last(2);
+  for (std::size_t row = 0; row < dimensions.Rows(); ++row) {
+    if (facts[0].TextAt(row) == LabelOfUsed()) return facts[1].Numbers()[row] > 0;
   }
-  return std::ranges::any_of(answer.groups, [&](const ModelAnswer::Group& group) {
-    const QJTable& dimensions = *std::ranges::find(group.tables, U"Dimensions", &QJTable::Name);
-    const auto facts = dimensions.Columns().last(2);
-    for (std::size_t row = 0; row < dimensions.Rows(); ++row) {
-      if (facts[0].TextAt(row) == used) return facts[1].Numbers()[row] > 0;
-    }
-    return true;
-  });
+  return true;
+}
+bool HasLearnt(const ServerAddress& server, const std::string& results) {
+  return AskNumRows(server, {results}) > 0 &&  // without groups it has no such columns
+         AskNumRows(server, {results, U"Descr = '" + Decode(LabelOfUsed()) + U"' and NumValue > 0"}) > 0;
 }
 
 [[noreturn]] void Refuse(const ServerAddress& server, const FitQuestion& arguments,
@@ -206,46 +208,95 @@ bool AreNumbers(const ServerAddress& server, const FitQuestion& arguments, const
   });
 }
 
-// Programs get the groups as rows of one table.
-void PrintModels(const ServerAddress& server, const FitQuestion& arguments, const ModelQuestion& question,
-                 const ModelAnswer& answer) {
-  const KeyCells shown(server, arguments.table, arguments.by);
-  const bool isLine = question.parameters.distribution == Family::kNone && arguments.trials.empty() &&
-                      TextTable::IsForPeople() && AreNumbers(server, arguments, question);
-  const auto tablesOf = [](const ModelAnswer::Group& group, TextView name) {
-    const auto found = std::ranges::find(group.tables, name, &QJTable::Name);
-    return found == group.tables.end() ? nullptr : &*found;
-  };
-  const auto print = [&](std::span<const ModelAnswer::Group> groups) {
-    for (const auto& [table, name] : kTables) {
-      std::vector<const QJTable*> found;
-      for (const ModelAnswer::Group& group : groups) {
-        if (const QJTable* const its = tablesOf(group, table)) found.push_back(its);
-      }
-      if (found.empty()) continue;
-      if (isLine && NamedTables::wanted.empty() && table == kTables[0].first) {
-        const std::string formula = FormulaOf(question.response, *found.front());
-        if (!formula.empty()) std::printf("%s\n\n", WithoutControls(formula).c_str());
-      }
-      if (NamedTables::Begin(name)) Print(found, TextTable::IsForPeople() ? 1 + arguments.by.size() : 1);
-    }
-  };
-  if (!TextTable::IsForPeople()) return print(answer.groups);
-  for (const ModelAnswer::Group& group : answer.groups) {
-    if (&group != answer.groups.data()) PrintGap();
-    PrintGroupName(arguments.by, group, shown);
-    print(std::span(&group, 1));
+// Prints the models of groups. There may be more of them than there is memory for their tables: people get
+// those of many groups as they come, and programs the groups as rows of one table.
+class ModelPrinter {
+ public:
+  ModelPrinter(const ServerAddress& server, const FitQuestion& itsArguments, const ModelQuestion& itsQuestion)
+      : arguments(itsArguments), question(itsQuestion), shown(server, arguments.table, arguments.by) {
+    isLine = question.parameters.distribution == Family::kNone && arguments.trials.empty() &&
+             TextTable::IsForPeople() && AreNumbers(server, arguments, question);
   }
-  const QJTable* const info = answer.Find(U"ModelInfo");  // the distribution and the link
-  if (info && NamedTables::Begin("model")) Print(*info, 1);
-}
+
+  void Take(ModelAnswer::Group group) {
+    constexpr std::size_t kMany = 1000;
+    if (!hasAny) levels = LevelsOf(group);
+    hasAny = true;
+    hasLearnt = hasLearnt || HasLearnt(group);
+    if (arguments.wantsProgram) return;
+    if (!TextTable::IsForPeople()) return AddRows(group);
+    waiting.push_back(std::move(group));
+    if (hasLearnt && waiting.size() >= kMany) PrintWaiting();
+  }
+  bool HasAny() const { return hasAny; }
+  bool HaveLearnt() const { return hasLearnt; }
+  // Of the response, unless it is a number.
+  const std::vector<std::string>& Levels() const { return levels; }
+
+  // With the distribution and the link.
+  void Finish(const QJTable* info) {
+    if (TextTable::IsForPeople()) {
+      PrintWaiting();
+      if (info && NamedTables::Begin("model")) Print(*info, 1);
+      return;
+    }
+    for (std::size_t i = 0; i < std::size(kTables); ++i) {
+      if (!rows[i].IsEmpty() && NamedTables::Begin(kTables[i].second)) rows[i].Print();
+    }
+  }
+
+ private:
+  void PrintWaiting() {
+    for (const ModelAnswer::Group& group : waiting) {
+      if (std::exchange(hasPrinted, true)) PrintGap();
+      PrintGroupName(arguments.by, group, shown);
+      for (const auto& [table, name] : kTables) {
+        const QJTable* const its = TableOf(group, table);
+        if (!its) continue;
+        if (isLine && NamedTables::wanted.empty() && table == kTables[0].first) {
+          const std::string formula = FormulaOf(question.response, *its);
+          if (!formula.empty()) std::printf("%s\n\n", WithoutControls(formula).c_str());
+        }
+        if (NamedTables::Begin(name)) Print(*its, 1 + arguments.by.size());
+      }
+    }
+    waiting.clear();
+  }
+
+  // Of the tables that nobody will see only that they are there.
+  void AddRows(const ModelAnswer::Group& group) {
+    bool isFirst = true;
+    for (std::size_t i = 0; i < std::size(kTables); ++i) {
+      const auto& [table, name] = kTables[i];
+      const QJTable* const its = TableOf(group, table);
+      if (!its) continue;
+      const bool isShown = NamedTables::wanted.empty() ? isFirst : NamedTables::wanted == name;
+      if (isShown || rows[i].IsEmpty()) rows[i].Add(*its);
+      isFirst = false;
+    }
+  }
+
+  const FitQuestion& arguments;
+  const ModelQuestion& question;
+  const KeyCells shown;
+  bool isLine;
+  bool hasAny = false, hasLearnt = false, hasPrinted = false;
+  std::vector<std::string> levels;
+  std::vector<ModelAnswer::Group> waiting;
+  std::vector<ResultRows> rows = std::vector(std::size(kTables), ResultRows(1));
+};
 
 void Run(const ServerAddress& server, const FitQuestion& arguments) {
   const ModelQuestion question = MakeQuestion(server, arguments);
   Selection rows = arguments.Selected(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 |= flag2::resultAsTable;
-  const ModelAnswer answer = AskFitModel(server, rows, question);
-  if (!HasLearnt(server, arguments, answer)) Refuse(server, arguments, question, answer);
+  ModelPrinter printer(server, arguments, question);
+  const ModelAnswer answer =
+      AskFitModel(server, rows, question, [&](ModelAnswer::Group group) { printer.Take(std::move(group)); });
+  const bool hasLearnt = arguments.results.empty()
+                             ? printer.HaveLearnt()
+                             : HasLearnt(server, answer.kept.at(!arguments.residuals.empty()));
+  if (!hasLearnt) Refuse(server, arguments, question, answer);
   std::vector<std::pair<std::string, std::string>> made;
   for (const std::string& name : {arguments.residuals, arguments.results}) {
     if (!name.empty()) made.emplace_back(answer.kept.at(made.size()), name);
@@ -260,12 +311,12 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   }
   if (code && arguments.kept.IsWanted()) {
     const KeptProgram kept = MakeKeptProgram(server, arguments.table, Decode(program), question.response,
-                                             LevelsOf(answer), answer.Find(U"Estimates"));
+                                             printer.Levels(), answer.Find(U"Estimates"));
     arguments.kept.Finish(server, arguments.Selected(), kept);
   }
-  PrintModels(server, arguments, question, answer);
+  printer.Finish(answer.Find(U"ModelInfo"));
   const auto scale = kScales.find(question.parameters.distribution);
-  if (scale != kScales.end() && !answer.groups.empty() && TextTable::IsForPeople()) {
+  if (scale != kScales.end() && printer.HasAny() && TextTable::IsForPeople()) {
     std::printf("Scale is %s.\n", scale->second);
   }
 }

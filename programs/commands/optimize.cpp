@@ -36,14 +36,14 @@ void Print(const ModelAnswer& answer, bool withDetails) {
     if (tables.empty()) PrintNote(WithoutControls(key) + " has no result.");
   }
   for (const auto& [table, name] : kTables) {
-    std::vector<const QJTable*> found;
+    ResultRows found(1);
     for (const auto& [key, tables] : answer.groups) {
       const auto its = std::ranges::find(tables, table, &QJTable::Name);
-      if (its != tables.end()) found.push_back(&*its);
+      if (its != tables.end()) found.Add(*its);
     }
     const bool isDetail = &table == &std::end(kTables)[-1].first;
-    if (found.empty() || (isDetail && !withDetails && NamedTables::wanted != name)) continue;
-    if (NamedTables::Begin(name)) Print(found, 1);
+    if (found.IsEmpty() || (isDetail && !withDetails && NamedTables::wanted != name)) continue;
+    if (NamedTables::Begin(name)) found.Print();
   }
 }
 

@@ -364,49 +364,59 @@ std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
 }
 
 void Print(const QJTable& table, std::size_t firstColumn, const ShowNumber& show) {
-  Print(std::vector{&table}, firstColumn, show);
+  ResultRows rows(firstColumn, show);
+  rows.Add(table);
+  rows.Print();
 }
 
-void Print(const std::vector<const QJTable*>& tables, std::size_t firstColumn, const ShowNumber& show) {
+std::span<const QJTabColumn> ResultRows::ColumnsOf(const QJTable& table) const {
+  return table.Columns().subspan(std::min(firstColumn, table.Columns().size()));
+}
+
+std::string ResultRows::TextOf(const QJTabColumn& column, double value) const {
   constexpr int kNothing = MissingRank(skMissVal('_'));  // the column doesn't apply
-  static const Text kColumn = U"Column";                 // as other tables call it
-  const auto text = [&](const QJTabColumn& column, double value) {
-    if (IsMissing(value) && MissingRank(value) == kNothing) return std::string();
-    if (column.Label().starts_with(U"Pr >") && !IsMissing(value)) return ProbabilityText(value);
-    const auto its = show ? show(column, value) : std::nullopt;
-    return its ? *its : NumberText(value);
-  };
-  const auto columnsOf = [&](const QJTable& table) {
-    return table.Columns().subspan(std::min(firstColumn, table.Columns().size()));
-  };
-  const QJTable& first = *tables.front();
-  std::vector<Heading> headings;
-  for (const QJTabColumn& column : columnsOf(first)) {
+  if (IsMissing(value) && MissingRank(value) == kNothing) return "";
+  if (column.Label().starts_with(U"Pr >") && !IsMissing(value)) return ProbabilityText(value);
+  const auto its = show ? show(column, value) : std::nullopt;
+  return its ? *its : NumberText(value);
+}
+
+void ResultRows::Begin(const QJTable& first) {
+  static const Text kColumn = U"Column";  // as other tables call it
+  for (const QJTabColumn& column : ColumnsOf(first)) {
     const Text& name = column.Name() == U"VarName" ? kColumn : column.Name();
     const Text& heading = column.Label().empty() ? name : column.Label();
     const bool isDescription = column.Name() == U"Descr" && column.Label().empty();
     headings.push_back({isDescription ? (TextTable::IsForPeople() ? "" : "Description") : Encode(heading),
                         column.IsNumeric() || HasNumbers(column, first.Rows())});
   }
-  TextTable lines(headings);
-  for (const QJTable* const table : tables) {
-    for (std::size_t row = 0; row < table->Rows(); ++row) {
-      std::vector<std::string> cells;
-      for (const QJTabColumn& column : columnsOf(*table)) {
-        // The levels of a class stand there as wide as its column.
-        const bool hasLevels = column.Name() == U"Parameter";
-        cells.push_back(column.IsNumeric()                     ? text(column, column.Numbers()[row])
-                        : hasLevels                            ? WithoutGaps(std::string(column.TextAt(row)))
-                        : headings[cells.size()].isOverNumbers ? Trimmed(column.TextAt(row))
-                                                               : std::string(column.TextAt(row)));
-      }
-      lines.AddRow(cells);
+  lines.emplace(headings);
+  label = first.label;
+  notes = first.notes;
+}
+
+void ResultRows::Add(const QJTable& table) {
+  if (!lines) Begin(table);
+  for (std::size_t row = 0; row < table.Rows(); ++row) {
+    std::vector<std::string> cells;
+    for (const QJTabColumn& column : ColumnsOf(table)) {
+      // The levels of a class stand there as wide as its column.
+      const bool hasLevels = column.Name() == U"Parameter";
+      cells.push_back(column.IsNumeric()                     ? TextOf(column, column.Numbers()[row])
+                      : hasLevels                            ? WithoutGaps(std::string(column.TextAt(row)))
+                      : headings[cells.size()].isOverNumbers ? Trimmed(column.TextAt(row))
+                                                             : std::string(column.TextAt(row)));
     }
+    lines->AddRow(cells);
   }
-  if (!TextTable::IsForPeople()) return lines.Print();
-  if (!first.label.empty()) std::printf("%s\n\n", Encode(first.label).c_str());
-  lines.Print();
-  for (const Text& note : first.notes) std::printf("\n%s\n", Encode(note).c_str());
+}
+
+void ResultRows::Print() {
+  if (!lines) return;
+  if (!TextTable::IsForPeople()) return lines->Print();
+  if (!label.empty()) std::printf("%s\n\n", Encode(label).c_str());
+  lines->Print();
+  for (const Text& note : notes) std::printf("\n%s\n", Encode(note).c_str());
 }
 
 bool NamedTables::Begin(const std::string& name) {

@@ -105,9 +105,29 @@ std::vector<Heading> KeyHeadings(const std::vector<std::string>& by);
 // ones can be left out. `show` may know other texts of numbers than the usual ones.
 using ShowNumber = std::function<std::optional<std::string>(const QJTabColumn& column, double value)>;
 void Print(const QJTable& table, std::size_t firstColumn = 0, const ShowNumber& show = {});
+
 // The rows of several with the same columns, such as those of groups, below one heading.
-void Print(const std::vector<const QJTable*>& tables, std::size_t firstColumn = 0,
-           const ShowNumber& show = {});
+class ResultRows {
+ public:
+  explicit ResultRows(std::size_t itsFirstColumn = 0, ShowNumber itsShow = {})
+      : firstColumn(itsFirstColumn), show(std::move(itsShow)) {}
+
+  void Add(const QJTable& table);
+  bool IsEmpty() const { return !lines; }
+  void Print();
+
+ private:
+  std::span<const QJTabColumn> ColumnsOf(const QJTable& table) const;
+  std::string TextOf(const QJTabColumn& column, double value) const;
+  void Begin(const QJTable& first);
+
+  std::size_t firstColumn;
+  ShowNumber show;
+  std::vector<Heading> headings;
+  std::optional<TextTable> lines;
+  Text label;
+  std::vector<Text> notes;
+};
 // A line that stands where a table would, or behind one. Programs, which expect tables alone, get it apart.
 void PrintRemark(const std::string& text);
 // A line for people alone that isn't part of an answer, but belongs behind it.

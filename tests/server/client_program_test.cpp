@@ -403,6 +403,19 @@ TEST_F(ClientProgram, PredictsByManyGroups) {
             " k y_predicted\n11999 12013\n12000 .\n 5 .\n");
 }
 
+// The tables of each take 10 kB.
+TEST_F(ClientProgram, PrintsManyModelsInLittleMemory) {
+  Run("(echo k,x,y; seq 120000 | awk '{print int($1 / 3) \",\" $1 % 3 \",\" $1 * 7 % 11}') > " + file +
+      "; zolt load " + file + " t");
+#ifdef __SANITIZE_ADDRESS__
+  const std::string limit;  // the sanitizer takes more
+#else
+  const std::string limit = "ulimit -v 350000; ";
+#endif
+  EXPECT_EQ(Run(limit + "zolt fit t y = x --by k --csv | wc -l").text, "80003\n");
+  EXPECT_EQ(Run(limit + "zolt fit t y = x --by k | grep -c -e '^k = ' -e '^estimates$'").text, "80002\n");
+}
+
 // Models of groups look their estimates up, and say what their programs say with all of them spelt out.
 TEST_F(ClientProgram, PredictsByGroupsAsTheirProgramsDo) {
   {
