@@ -101,6 +101,11 @@ void Connection::Write(std::span<const std::byte> data) {
   if (socket->WriteAll(data).status.Failed()) throw ConnectionLost("The server closed the connection.");
 }
 
+void Connection::Write(QJPLIM_ACTION header) {
+  if (!address.keys.empty()) header.flags2 |= flag2::hasCopiesOfKeys;
+  Write(std::as_bytes(std::span(&header, 1)));
+}
+
 void Connection::Read(std::span<std::byte> target) {
   for (;;) {
     const std::size_t count = std::min(target.size(), unread.size());

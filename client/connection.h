@@ -70,6 +70,7 @@ class Connection {
   void Write(const Record& record) {
     Write(std::as_bytes(std::span(&record, 1)));
   }
+  void Write(QJPLIM_ACTION header);                     // which tells of copies of keys
   void EndWriting() { (void)socket->ShutdownWrite(); }  // a lost server shows when it is read
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
 

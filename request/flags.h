@@ -45,6 +45,7 @@ inline constexpr std::uint32_t countAnew = 0x4000;     // what the table knows a
 inline constexpr std::uint32_t groupLimit = 0x8000;    // actionCount is the largest number of groups
 inline constexpr std::uint32_t textsByLocale =
     0x10000;  // texts are ordered by the rules of the client's locale
+inline constexpr std::uint32_t hasCopiesOfKeys = 0x80000;  // and may not see the files themselves
 // value1 is a token that the client says first to each worker of a grid. Without it they go by its address.
 inline constexpr std::uint32_t workersAskForToken = 0x100000;
 inline constexpr std::uint32_t debugTable = 0x200000;

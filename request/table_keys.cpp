@@ -57,7 +57,8 @@ const ProtectionEntry& RightTo(const RequestContext& ccx, const SharedRights& ke
                                const SharedRights& sources, std::size_t right) {
   const ProtectionEntry& its = KeysTo(right, keys, sources)->Entries()[right];
   const bool isChild = ccx.instance.options.parent.port != 0;  // its grid knows all keys, wherever it is
-  if (isChild || !ccx.client.IsElsewhere()) return its;
+  const bool maySeeFiles = !ccx.client.IsElsewhere() && !(ccx.header.flags2 & flag2::hasCopiesOfKeys);
+  if (isChild || maySeeFiles) return its;
   const ProtectionEntry& ours = ccx.instance.protection[right];
   const bool isNoSecret = Readers(ToSystemPath(its.name)).Include(Readers(ToSystemPath(ours.name)));
   return isNoSecret ? ours : its;

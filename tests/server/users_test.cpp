@@ -112,6 +112,29 @@ TEST_P(UsersTest, CopiesOfKeysAreForWhomTheyWereMade) {
   EXPECT_EQ(AskNumRows(server, {"T"}), 3);
 }
 
+// Nor may who comes through a tunnel, or has a server's files hidden from him, see those of his own tables.
+TEST(ServiceOfMany, TakesCopiesOfKeysForWhatTheirUserHasMade) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  const fs::path folder = fs::path(testing::TempDir()) / ("hidden_" + std::to_string(getpid())),
+                 hidden = folder / "keys", copies = folder / "copies";
+  fs::create_directories(hidden);
+  fs::permissions(hidden, fs::perms::owner_all);
+  {
+    const ServerProgram program(1, {"--keys", hidden});
+    fs::copy(hidden, copies);
+    fs::permissions(copies, fs::perms::all);
+    for (const auto& file : fs::directory_iterator(copies)) fs::permissions(file, fs::perms::all);
+    ServerAddress server = program.Address();
+    server.keys = copies;
+    As(kOtherUser, [&server] {
+      Upload(server, "T", TestRows({{U"x", {1, 2, 3}}}));
+      EXPECT_EQ(AskNumRows(server, {"T"}), 3);
+      EXPECT_NO_THROW(AskDrop(server, "T"));
+    }).join();
+  }
+  fs::remove_all(folder);
+}
+
 // A service has a user of its own, its tables belong to those who load them, and others may read them, too.
 TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
