@@ -167,7 +167,7 @@ void ModelProgram::AddVariables() {
   }
   text.Add(product + " = 0;");
   text.Add(index + " = 0;");
-  if (!fitted.family.PredictsMean()) text.Add("drop " + scale + ';');
+  if (!fitted.family.PredictsMean()) text.Add("drop " + scale + "; " + scale + " = 1;");
   text.Add();
 }
 

@@ -444,6 +444,15 @@ TEST_F(ClientProgram, PredictsByGroupsAsTheirProgramsDo) {
   EXPECT_EQ(AskTables(address).size(), 3u);  // none with estimates is left
 }
 
+// None has left a scale, from which the mean would follow.
+TEST_F(ClientProgram, RunsProgramsOfGroupsWithoutModels) {
+  Run("printf 'k,x,y\\n1,1,2\\n1,2,2\\n2,3,5\\n2,4,5\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt fit t y = x --by k --distribution weibull --code > " + file +
+                "; zolt derive t --read " + file + " --csv")
+                .text,
+            "P_y\n\"\"\n\"\"\n\"\"\n\"\"\n");
+}
+
 // Other tables have longer texts, which aren't those that they begin with.
 TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   Run("printf 'side,y\\nnorth,1\\nsouth,5\\nnorth,2\\n' > " + file + "; zolt load " + file + " t");
