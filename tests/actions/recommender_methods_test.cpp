@@ -278,8 +278,11 @@ TEST_P(RecommenderMethodsTest, FollowsRulesFromWhatUsersHaveNotRated) {
   MethodParts parts;
   parts.rules.maxItems = 2;
   parts.rules.minConfidence = 0.5;
-  BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.66667"));
+  parameters.recomFlags |= parameters.kGoOn;
+  for (int i = 0; i < 2; ++i) {  // whether there are rules already or not
+    BuildMethod(address, "R", parameters, {}, parts);
+    EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.66667"));
+  }
 }
 
 TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherInSeveralTables) {

@@ -11,6 +11,7 @@
 #include "request/flags.h"
 #include "request/wire.h"
 #include "tests/actions/recommender_fixture.h"
+#include "tests/relay.h"
 
 namespace zolt {
 namespace {
@@ -339,6 +340,21 @@ TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
   clients.clear();
   EXPECT_GT(answered, 150);
   (void)FailureOf([&] { DropRecommender(address, "S"); });
+}
+
+TEST_P(RecommenderTablesTest, BuildsMethodsAnewWhoeverBuildsThemMeanwhile) {
+  Learn(kKnown);
+  for (const MethodKind kind : {MethodKind::SlopeOne, MethodKind::Knn}) {
+    const RecommendParms method = UsualRecommendParms(kind);
+    const std::string label(UsualLabel(kind));
+    // Whoever wants to know what a user would like builds a method that is missing.
+    const Relay busy(geteuid(), address, [&, left = 6]() mutable {
+      if (left-- > 0) (void)Best(method, "a");
+    });
+    BuildMethod(busy.address, "R", method, U"user ne 'c'");
+    const QJTable known = AskRecommender(address, "R", {label}).at(0);
+    EXPECT_EQ(known.Columns()[2].TextAt(known.Rows() - 1), "user ne 'c'") << label;
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Processes, RecommenderTablesTest, kProcesses);

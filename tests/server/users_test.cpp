@@ -11,46 +11,13 @@
 #include "client/load.h"
 #include "client/recommender.h"
 #include "client/rows.h"
-#include "tests/other_user.h"
+#include "tests/relay.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
 namespace {
 
 namespace fs = std::filesystem;
-
-// Takes a port for a user, and passes on what clients and the true server say to each other.
-class Relay {
- public:
-  Relay(uid_t user, const ServerAddress& server) {
-    EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
-    address.port = listener->Port();
-    thread = As(user, [this, server] {
-      while (const auto client = listener->Accept()) {
-        const auto other = QJSocket::Connect(server.host, server.port);
-        const std::jthread answers([&] { Pass(*other, *client); });
-        Pass(*client, *other);
-      }
-    });
-  }
-  ~Relay() { listener->Shutdown(); }
-  Relay(const Relay&) = delete;
-  Relay& operator=(const Relay&) = delete;
-
-  ServerAddress address;
-
- private:
-  static void Pass(QJSocket& from, QJSocket& to) {
-    std::vector<std::byte> words(1 << 16);
-    for (Transfer heard; (heard = from.Read(words)).moved > 0;) {
-      (void)to.WriteAll(std::span(words).first(heard.moved));
-    }
-    (void)to.ShutdownWrite();
-  }
-
-  std::unique_ptr<QJListener> listener;
-  std::jthread thread;
-};
 
 class UsersTest : public ServiceTest {
  protected:

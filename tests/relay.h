@@ -1,0 +1,56 @@
+// What stands between clients and their server.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "client/connection.h"
+#include "host/api/sockets.h"
+#include "tests/other_user.h"
+
+namespace zolt {
+
+// Takes a port for a user, and passes on what clients and the true server say to each other. Before each
+// request something else may happen.
+class Relay {
+ public:
+  Relay(
+      uid_t user, const ServerAddress& server, std::function<void()> before = [] {}) {
+    EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
+    address.port = listener->Port();
+    thread = As(user, [this, server, before = std::move(before)] {
+      std::vector<std::jthread> conversations;
+      while (std::shared_ptr<QJSocket> client = listener->Accept()) {
+        before();
+        const std::shared_ptr<QJSocket> other = QJSocket::Connect(server.host, server.port);
+        conversations.emplace_back([=] { Pass(*client, *other); });
+        conversations.emplace_back([=] { Pass(*other, *client); });
+      }
+    });
+  }
+  ~Relay() { listener->Shutdown(); }
+  Relay(const Relay&) = delete;
+  Relay& operator=(const Relay&) = delete;
+
+  ServerAddress address;
+
+ private:
+  static void Pass(QJSocket& from, QJSocket& to) {
+    std::vector<std::byte> words(1 << 16);
+    for (Transfer heard; (heard = from.Read(words)).moved > 0;) {
+      (void)to.WriteAll(std::span(words).first(heard.moved));
+    }
+    (void)to.ShutdownWrite();
+  }
+
+  std::unique_ptr<QJListener> listener;
+  std::jthread thread;
+};
+
+}  // namespace zolt
