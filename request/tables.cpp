@@ -125,7 +125,9 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
     // Who may read by a grant alone couldn't use his own table any more.
     if (isNamed || hasKeys) KeepSources(ccx, *next);
     if (!isNamed) RETURN_IF_FAILED(CheckOwner(ccx, next->wideName, next->keys, next->sources));
-    return tables.Replace(*found, next);
+    const Status replaced = tables.Replace(*found, next);
+    const bool isTaken = replaced == ZOLT_E_TABLE_NAME_IN_USE;  // by somebody who was faster
+    return isTaken ? ccx.journal->Report(replaced, {next->name}) : replaced;
   });
   if (status.Ok()) {
     ccx.instance.lastTableChange = qjzdttme();
