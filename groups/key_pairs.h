@@ -49,7 +49,7 @@ class KeyPairs {
     if (!places.shareKeys) columns = std::make_shared<SharedKeys>(pool);
     std::vector<Blocks> blocks(pool.Size());
     Found found{this, &places, blocks.data(), places.dealRows && !places.shareKeys && grid.Size() > 1};
-    std::vector<std::vector<std::uint32_t>> rowsOf;  // of each worker's keys
+    std::vector<AreaVector<std::uint32_t>> rowsOf;  // of each worker's keys
     const Status read = Agreed(grid, [&] {
       PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
       found.finders = &finders;
@@ -178,8 +178,8 @@ class KeyPairs {
     }
     void Merge(Found& other) { pieces.insert(pieces.end(), other.pieces.begin(), other.pieces.end()); }
     // That have the keys of each worker.
-    std::vector<std::vector<std::uint32_t>> CountRows(std::size_t workers) const {
-      std::vector<std::vector<std::uint32_t>> counts(workers);
+    std::vector<AreaVector<std::uint32_t>> CountRows(std::size_t workers) const {
+      std::vector<AreaVector<std::uint32_t>> counts(workers);
       for (std::size_t i = 0; i < workers; ++i) counts[i].resize(pairs->rows->CountOf(i));
       for (const Piece& piece : pieces) {
         for (const Entry& entry : piece.entries) ++counts[piece.worker][entry.row];

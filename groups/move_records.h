@@ -15,26 +15,26 @@
 namespace zolt {
 
 // List i goes to process i; the lists that come are in the order of the processes. Collective.
-template <typename Record>
-Status ExchangeLists(Communicator& grid, std::vector<std::vector<Record>>& lists) {
+template <typename List>
+Status ExchangeLists(Communicator& grid, std::vector<List>& lists) {
   const std::size_t members = lists.size();
   std::vector<std::uint64_t> sent, received(members);
   std::vector<Communicator::Bytes> out;
   std::vector<Communicator::Room> in;
-  for (const std::vector<Record>& list : lists) sent.push_back(list.size());
+  for (const List& list : lists) sent.push_back(list.size());
   for (std::size_t i = 0; i < members; ++i) {
     out.push_back(std::as_bytes(std::span(sent).subspan(i, 1)));
     in.push_back(std::as_writable_bytes(std::span(received).subspan(i, 1)));
   }
   grid.AllToAll(out, in);
   const auto own = static_cast<std::size_t>(grid.Rank());
-  std::vector<std::vector<Record>> come(members);
+  std::vector<List> come(members);
   RETURN_IF_FAILED(Agreed(grid, [&] {
     for (std::size_t i = 0; i < members; ++i) {
       const std::size_t count = i == own ? 0 : received[i];
       AskForRoom(come[i], count);
       come[i].reserve(count);
-      UseHugePages(come[i].data(), count * sizeof(Record));
+      UseHugePages(come[i].data(), count * sizeof(typename List::value_type));
       come[i].resize(count);
       out[i] = std::as_bytes(std::span(lists[i]));
       in[i] = std::as_writable_bytes(std::span(come[i]));

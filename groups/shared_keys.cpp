@@ -22,7 +22,7 @@ constexpr std::uint32_t kAhead = 16;  // keys whose places are fetched before th
 // All keys of some lists without repetition, in lists by their words: each can be made by another worker.
 // `places` tells for each key of each list where it is then.
 Status FindDistinct(WorkerPool& pool, std::span<const TextKeys> lists, std::vector<TextKeys>& parts,
-                    std::vector<std::vector<KeyPlace>>& places) {
+                    std::vector<AreaVector<KeyPlace>>& places) {
   constexpr std::size_t kMostParts = 64;
   std::size_t count = 0;
   for (const TextKeys& keys : lists) count += keys.Size();
@@ -64,7 +64,7 @@ Status FindDistinct(WorkerPool& pool, std::span<const TextKeys> lists, std::vect
 
 // What each member has, of any length, for all.
 Status GatherWhole(Communicator& grid, std::span<const std::byte> mine,
-                   std::vector<std::vector<std::byte>>& all) {
+                   std::vector<AreaVector<std::byte>>& all) {
   const std::vector<std::uint64_t> sizes = GatherOverGrid(grid, std::uint64_t{mine.size()});
   RETURN_IF_FAILED(Agreed(grid, [&] {
     all.clear();
@@ -82,7 +82,7 @@ Status GatherWhole(Communicator& grid, std::span<const std::byte> mine,
 
 // The same of all processes. `places` tells where the keys of this one are then, by its parts before.
 Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys>& parts,
-                      std::vector<std::vector<KeyPlace>>& places) {
+                      std::vector<AreaVector<KeyPlace>>& places) {
   std::vector<std::byte> mine;
   RETURN_IF_FAILED(Agreed(grid, [&] {
     for (const TextKeys& part : parts) {
@@ -92,7 +92,7 @@ Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys
     }
     return Status();
   }));
-  std::vector<std::vector<std::byte>> gathered;
+  std::vector<AreaVector<std::byte>> gathered;
   RETURN_IF_FAILED(GatherWhole(grid, mine, gathered));
   return Agreed(grid, [&]() -> Status {
     std::vector<std::span<const std::byte>> saved;
@@ -133,13 +133,11 @@ struct PartKey {
 };
 
 // A radix sort, by the bytes in which they differ. It takes as much memory again.
-void SortByBeginnings(std::vector<PartKey>& entries) {
+void SortByBeginnings(AreaVector<PartKey>& entries) {
   std::uint64_t differing = 0;
   for (const PartKey& entry : entries) differing |= entry.beginning ^ entries[0].beginning;
-  std::vector<PartKey> sorted;
+  AreaVector<PartKey> sorted;
   AskForRoom(sorted, entries.size());
-  sorted.reserve(entries.size());
-  UseHugePages(sorted.data(), entries.size() * sizeof(PartKey));
   sorted.resize(entries.size());
   for (int shift = 0; shift < 64; shift += 8) {
     if ((differing >> shift & 255) == 0) continue;
@@ -155,14 +153,13 @@ void SortByBeginnings(std::vector<PartKey>& entries) {
 // Several may have the same.
 template <typename Keys>
 Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
-                  std::vector<std::vector<std::uint32_t>>& numbers) {
+                  std::vector<AreaVector<std::uint32_t>>& numbers) {
   const std::size_t common = FindCommon(parts);
   std::size_t count = 0;
   for (const Keys& part : parts) count += part.Size();
-  std::vector<PartKey> entries;
+  AreaVector<PartKey> entries;
   AskForRoom(entries, count);
   entries.reserve(count);
-  UseHugePages(entries.data(), count * sizeof(PartKey));
   bool areWhole = true;  // their beginnings are all that tells them apart
   for (std::uint32_t part = 0; part < parts.size(); ++part) {
     for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
@@ -206,7 +203,7 @@ Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
 
 // Keys on their way to another process.
 std::size_t PackedSize(const TextKey& key) { return 2 * sizeof(std::uint32_t) + key.text.size(); }
-void Pack(const TextKey& key, std::vector<std::byte>& bytes) {
+void Pack(const TextKey& key, AreaVector<std::byte>& bytes) {
   const std::uint32_t head[] = {static_cast<std::uint32_t>(key.text.size()), key.kind};
   const std::size_t begin = bytes.size();
   AskForRoom(bytes, begin + PackedSize(key));
@@ -220,18 +217,18 @@ void Pack(const TextKey& key, std::vector<std::byte>& bytes) {
 // keys.
 template <typename Keys>
 Status FindCuts(Communicator& grid, std::span<const Keys> parts,
-                std::span<const std::vector<std::uint32_t>> rows, DealtTo owners, TextKeys& cuts) {
+                std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners, TextKeys& cuts) {
   constexpr std::uint64_t kShown = 1024;
   struct Shown {
     TextKey key;
     std::uint64_t rows;  // for which it stands
   };
   std::uint64_t count = 0;
-  for (const std::vector<std::uint32_t>& its : rows) count = std::accumulate(its.begin(), its.end(), count);
+  for (const AreaVector<std::uint32_t>& its : rows) count = std::accumulate(its.begin(), its.end(), count);
   const std::uint64_t step = count / kShown + 1;
-  std::vector<std::byte> bytes;
+  AreaVector<std::byte> bytes;
   std::vector<std::uint64_t> rowsOfShown;
-  std::vector<std::vector<std::byte>> gathered;
+  std::vector<AreaVector<std::byte>> gathered;
   const auto show = [&] {  // each key as often as one of so many rows has it
     std::uint64_t before = 0;
     for (std::size_t part = 0; part < parts.size(); ++part) {
@@ -272,8 +269,8 @@ Status FindCuts(Communicator& grid, std::span<const Keys> parts,
 }
 
 // Of keys that stay where they are.
-std::vector<KeyPlace> PlacesIn(std::uint32_t part, std::uint32_t count) {
-  std::vector<KeyPlace> places;
+AreaVector<KeyPlace> PlacesIn(std::uint32_t part, std::uint32_t count) {
+  AreaVector<KeyPlace> places;
   AskForRoom(places, count);
   places.reserve(count);
   for (std::uint32_t i = 0; i < count; ++i) places.push_back({part, i});
@@ -289,7 +286,7 @@ std::uint32_t PackedKeys::Add(const TextKey& key) {
   return Size() - 1;
 }
 
-Status PackedKeys::Read(std::vector<std::byte> packed) {
+Status PackedKeys::Read(AreaVector<std::byte> packed) {
   bytes = std::move(packed);
   Effort effort;
   for (std::span<const std::byte> rest = bytes; !rest.empty();) {
@@ -445,7 +442,7 @@ std::vector<SharedKeys::Found*> SharedKeys::Lists() {
 
 // Keys that have waited are in one share each, and those of a single worker come once: they needn't be looked
 // for again.
-Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::vector<KeyPlace>>& places) {
+Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVector<KeyPlace>>& places) {
   std::vector<TextKeys> keys;
   for (Found* const list : Lists()) keys.push_back(std::exchange(list->keys, {}));
   const auto areSome = [](const TextKeys& its) { return its.Size() > 0; };
@@ -464,12 +461,12 @@ Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::v
 
 Status SharedKeys::Agree(Communicator& grid) {
   std::vector<TextKeys> parts;
-  std::vector<std::vector<KeyPlace>> places, placesOfAll;  // among those here, and among those of all
+  std::vector<AreaVector<KeyPlace>> places, placesOfAll;  // among those here, and among those of all
   RETURN_IF_FAILED(Agreed(grid, [&] { return TakeDistinct(parts, places); }));
   if (grid.Size() > 1) RETURN_IF_FAILED(GatherDistinct(grid, pool, parts, placesOfAll));
   return Agreed(grid, [&]() -> Status {
     all = {};
-    std::vector<std::vector<std::uint32_t>> numbers;
+    std::vector<AreaVector<std::uint32_t>> numbers;
     RETURN_IF_FAILED(PutInOrder<TextKeys>(pool, parts, all, numbers));
     dealt = {{all.Size()}, 0};
     const std::vector<Found*> lists = Lists();
@@ -485,12 +482,11 @@ Status SharedKeys::Agree(Communicator& grid) {
   });
 }
 
-Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows,
-                        DealtTo owners) {
+Status SharedKeys::Deal(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners) {
   if (grid.Size() == 1) return Agree(grid);
   std::vector<TextKeys> parts;
   std::vector<PackedKeys> listed;
-  std::vector<std::vector<KeyPlace>> places;  // of the keys of each list among these
+  std::vector<AreaVector<KeyPlace>> places;  // of the keys of each list among these
   RETURN_IF_FAILED(Agreed(grid, [&] {
     if (std::ranges::none_of(found, [](const Found& each) { return each.listed.Size() > 0; })) {
       return TakeDistinct(parts, places);
@@ -509,10 +505,10 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const std::vector<std::uin
 // and answers with the numbers.
 template <typename Keys>
 Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
-                             std::span<const std::vector<KeyPlace>> places,
-                             std::span<const std::vector<std::uint32_t>> rows, DealtTo owners) {
+                             std::span<const AreaVector<KeyPlace>> places,
+                             std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners) {
   const auto members = static_cast<std::size_t>(grid.Size());
-  std::vector<std::vector<std::uint32_t>> rowsOf;  // the keys of the parts
+  std::vector<AreaVector<std::uint32_t>> rowsOf;  // the keys of the parts
   const Status weighed = Agreed(grid, [&] {
     constexpr std::uint32_t kOfKey = 3;  // rows that take as long as to number it
     for (const Keys& part : parts) rowsOf.emplace_back(part.Size(), kOfKey);
@@ -527,8 +523,8 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
 
   TextKeys cuts;
   RETURN_IF_FAILED(FindCuts<Keys>(grid, parts, rowsOf, owners, cuts));
-  std::vector<std::vector<std::byte>> questions(members);
-  std::vector<std::vector<KeyPlace>> asked(parts.size());  // of each key: whom, and where among his
+  std::vector<AreaVector<std::byte>> questions(members);
+  std::vector<AreaVector<KeyPlace>> asked(parts.size());  // of each key: whom, and where among his
   RETURN_IF_FAILED(Agreed(grid, [&] {
     std::vector<TextKey> begins;
     for (std::uint32_t i = 0; i < cuts.Size(); ++i) begins.push_back(cuts[i]);
@@ -559,7 +555,7 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
   }));
   RETURN_IF_FAILED(ExchangeLists(grid, questions));
 
-  std::vector<std::vector<std::uint32_t>> answers;  // for the processes that have asked
+  std::vector<AreaVector<std::uint32_t>> answers;  // for the processes that have asked
   const Status numbered = Agreed(grid, [&] {
     std::vector<PackedKeys> sent(members);
     RETURN_IF_FAILED(RunJobs(pool, members, members,
@@ -576,7 +572,7 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
   }
   if (end >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
 
-  for (std::vector<std::uint32_t>& its : answers) {
+  for (AreaVector<std::uint32_t>& its : answers) {
     for (std::uint32_t& number : its) number += First();
   }
   RETURN_IF_FAILED(ExchangeLists(grid, answers));

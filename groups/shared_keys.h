@@ -85,7 +85,7 @@ class WaitingKeys {
 class PackedKeys {
  public:
   std::uint32_t Add(const TextKey& key);
-  Status Read(std::vector<std::byte> packed);
+  Status Read(AreaVector<std::byte> packed);
 
   std::uint32_t Size() const { return static_cast<std::uint32_t>(begins.size()); }
   TextKey operator[](std::uint32_t number) const {
@@ -96,7 +96,7 @@ class PackedKeys {
   }
 
  private:
-  std::vector<std::byte> bytes;
+  AreaVector<std::byte> bytes;
   AreaVector<std::uint64_t> begins;
 };
 
@@ -151,7 +151,7 @@ class SharedKeys {
   // other in the order of all: `All()` are those of this process then, of which the first is number First().
   // Others know no more of theirs than their numbers. `rows` tells for each worker how many have his keys, so
   // that processes get as much to do as others; or each key counts the same. Collective.
-  Status Deal(Communicator& grid, std::span<const std::vector<std::uint32_t>> rows = {},
+  Status Deal(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows = {},
               DealtTo owners = DealtTo::Workers);
   const DealtNumbers& Dealt() const { return dealt; }
   std::uint32_t First() const { return dealt.First(); }
@@ -169,7 +169,7 @@ class SharedKeys {
   struct alignas(64) Found {  // a cache line of its own
     TextKeys keys;
     PackedKeys listed;
-    std::vector<std::uint32_t> numbers;
+    AreaVector<std::uint32_t> numbers;
   };
 
   std::vector<Found*> Lists();
@@ -180,11 +180,10 @@ class SharedKeys {
                 std::vector<std::vector<std::uint32_t>>& answers);
   Status ShareNumbers(Communicator& grid);
   // All keys here without repetition, which leave their lists, and where those of each list are then.
-  Status TakeDistinct(std::vector<TextKeys>& parts, std::vector<std::vector<KeyPlace>>& places);
+  Status TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVector<KeyPlace>>& places);
   template <typename Keys>
-  Status DealParts(Communicator& grid, std::vector<Keys>& parts,
-                   std::span<const std::vector<KeyPlace>> places,
-                   std::span<const std::vector<std::uint32_t>> rows, DealtTo owners);
+  Status DealParts(Communicator& grid, std::vector<Keys>& parts, std::span<const AreaVector<KeyPlace>> places,
+                   std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners);
 
   WorkerPool& pool;
   std::vector<Found> found;   // by each worker
@@ -232,6 +231,49 @@ class ColumnKeys {
   template <typename NumberOf>
   requires std::invocable<NumberOf, TextKey>
   void Find(const SelectedRows& rows, std::uint32_t* numbers, NumberOf numberOf) {
+    std::uint32_t wholes[SelectedRows::kMost];
+    if (!areWhole || !FindWholes(rows, wholes)) return FindAny(rows, numbers, numberOf);
+    std::uint16_t unknown[SelectedRows::kMost], places[SelectedRows::kMost];
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      numbers[i] = ofWhole[wholes[i]];
+      unknown[count] = static_cast<std::uint16_t>(i);
+      count += numbers[i] == kUnknown;
+    }
+    std::uint32_t found[SelectedRows::kMost];
+    if (count > 0) FindAny(rows.Choose({unknown, count}, places), found, numberOf);
+    for (std::size_t k = 0; k < count; ++k) {
+      numbers[unknown[k]] = ofWhole[wholes[unknown[k]]] = found[k];
+    }
+  }
+
+ private:
+  static constexpr std::uint32_t kUnknown = TextKeys::kNone - 1;
+
+  // Most numbers that are keys are whole and not large, and needn't be hashed. False once there are others.
+  bool FindWholes(const SelectedRows& rows, std::uint32_t* wholes) {
+    constexpr double kEnd = 1 << 20;
+    double values[SelectedRows::kMost];
+    rows.Gather(levels.Key().place, values);
+    std::uint32_t most = 0;
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      // Below zero, whose sign may be shown, and of missing values there are greater words.
+      const bool isIn = std::bit_cast<std::uint64_t>(values[i]) < std::bit_cast<std::uint64_t>(kEnd);
+      wholes[i] = static_cast<std::uint32_t>(isIn ? values[i] : 0);
+      areWhole &= isIn && wholes[i] == values[i];
+      most = std::max(most, wholes[i]);
+    }
+    if (!areWhole) {
+      ofWhole = {};
+    } else if (most >= ofWhole.size()) {
+      AskForRoom(ofWhole, std::bit_ceil(most + 1));
+      ofWhole.resize(std::bit_ceil(most + 1), kUnknown);
+    }
+    return areWhole;
+  }
+
+  template <typename NumberOf>
+  void FindAny(const SelectedRows& rows, std::uint32_t* numbers, NumberOf numberOf) {
     if (levels.Key().HidesValue()) {  // their texts needn't be numbered twice
       const auto ofText = [&](std::string_view text) { return numberOf({TrimRight(text), kind}); };
       return levels.Find(rows, ofText, numbers);
@@ -254,12 +296,13 @@ class ColumnKeys {
     }
   }
 
- private:
   Levels levels;
   const std::uint32_t kind;
-  std::vector<std::uint32_t> known;  // by level
-  std::optional<KeyColumn> shown;    // where levels are its values, and keys their texts
-  std::string room;                  // for one of these
+  bool areWhole = !levels.Key().place.isText;  // all values so far, and not too large
+  AreaVector<std::uint32_t> ofWhole;           // their numbers
+  AreaVector<std::uint32_t> known;             // by level
+  std::optional<KeyColumn> shown;              // where levels are its values, and keys their texts
+  std::string room;                            // for one of these
 };
 
 }  // namespace zolt

@@ -9,8 +9,8 @@
 namespace zolt {
 
 // Items that are equal come in any order.
-template <typename Item, typename IsBefore>
-Status SortOnWorkers(WorkerPool& pool, std::vector<Item>& items, IsBefore isBefore) {
+template <typename Items, typename IsBefore>
+Status SortOnWorkers(WorkerPool& pool, Items& items, IsBefore isBefore) {
   constexpr std::size_t kWorthAWorker = 16384;  // items
   const std::size_t pieces = std::clamp(items.size() / kWorthAWorker, std::size_t{1}, pool.Size());
   const auto edge = [&](std::size_t i) {

@@ -67,7 +67,7 @@ struct UnitedUsers {
       return {};
     }
     SharedKeys keys(team.Workers());
-    std::vector<std::uint32_t> ratings;  // of each
+    AreaVector<std::uint32_t> ratings;  // of each
     RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& worker) {
       PackedKeys& all = keys.ListOf(worker);
       for (std::size_t i = 0; i < lists.size(); ++i) {

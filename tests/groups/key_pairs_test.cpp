@@ -105,8 +105,12 @@ class KeyPairsTest : public testing::Test {
     RowWriter writer(layout);
     std::mt19937 random(seed);
     for (int i = 0; i < count; ++i) {
-      const unsigned user = random() % 1000, item = random() % 70, rating = random() % 5;
-      writer.Add(UserText(user)).Add(ItemValue(item, random() % 2)).Add(static_cast<double>(rating));
+      const bool isPlain = i < count / 2;  // as most keys are
+      const unsigned user = random() % 1000, rating = random() % 5;
+      const unsigned item = isPlain ? 1 + random() % 49 : random() % 70;
+      writer.Add(UserText(user))
+          .Add(ItemValue(item, !isPlain && random() % 2))
+          .Add(static_cast<double>(rating));
       if (!UserText(user).empty() && item % 50) expected[{UserText(user), ItemText(item)}] += rating;
     }
     EXPECT_TRUE(file->AddBufToFile(writer.Take()).Ok());
