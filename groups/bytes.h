@@ -25,9 +25,9 @@ void Append(std::vector<std::byte>& bytes, const Value& value) {
   AppendBytes(bytes, std::as_bytes(std::span(&value, 1)));
 }
 
-template <typename Value>
+template <typename Value, typename Allocator>
 requires std::is_trivially_copyable_v<Value>
-void Append(std::vector<std::byte>& bytes, const std::vector<Value>& values) {
+void Append(std::vector<std::byte>& bytes, const std::vector<Value, Allocator>& values) {
   Append(bytes, std::uint64_t{values.size()});
   AppendBytes(bytes, std::as_bytes(std::span(values)));
 }
@@ -48,9 +48,9 @@ bool TakeValue(std::span<const std::byte>& bytes, Value& value) {
   return true;
 }
 
-template <typename Value>
+template <typename Value, typename Allocator>
 requires std::is_trivially_copyable_v<Value>
-bool TakeValue(std::span<const std::byte>& bytes, std::vector<Value>& values) {
+bool TakeValue(std::span<const std::byte>& bytes, std::vector<Value, Allocator>& values) {
   std::uint64_t count;
   if (!TakeValue(bytes, count) || count > bytes.size() / sizeof(Value)) return false;
   values.resize(count);

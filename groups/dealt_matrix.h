@@ -114,7 +114,7 @@ class DealtMatrix {
     FromEach<Value> values;
     RETURN_IF_FAILED(FetchSizes(team, mine, first, sizes));
     firstRow = static_cast<std::uint32_t>(begins[rank]);
-    std::vector<std::size_t> ends{0};
+    AreaVector<std::size_t> ends{0};
     for (std::size_t row = 0; row < sizes[0].size(); ++row) {
       ends.push_back(ends.back());
       for (const auto& its : sizes) ends.back() += its[row];

@@ -48,17 +48,23 @@ class KeyPairs {
               Merge merge) {
     if (!places.shareKeys) columns = std::make_shared<SharedKeys>(pool);
     std::vector<Blocks> blocks(pool.Size());
-    Found found{this, &places, blocks.data(), places.dealRows && !places.shareKeys && grid.Size() > 1};
-    std::vector<AreaVector<std::uint32_t>> rowsOf;  // of each worker's keys
+    const bool isDealt = places.dealRows && grid.Size() > 1;
+    Found found{this, &places, blocks.data(), isDealt && !places.shareKeys};
+    for (std::size_t i = 0; i < pool.Size() && !places.shareKeys; ++i) {
+      rows->FoundBy(i).Expect(places.row, isDealt);
+      columns->FoundBy(i).Expect(places.column, false);
+    }
+    std::vector<AreaVector<std::uint32_t>> rowsOf(grid.Size() > 1 ? pool.Size() : 0);  // of his keys
     const Status read = Agreed(grid, [&] {
       PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
       found.finders = &finders;
-      const Status scanned = RowScan(pool, source).Run(found);
-      if (places.dealRows) rowsOf = found.CountRows(pool.Size());
-      return scanned;
+      found.rowsOf = rowsOf;
+      RETURN_IF_FAILED(RowScan(pool, source).Run(found));
+      for (std::size_t i = 0; i < rowsOf.size(); ++i) rowsOf[i].resize(rows->FoundBy(i).Size());
+      return Status();
     });
     RETURN_IF_FAILED(read);
-    RETURN_IF_FAILED(places.dealRows ? rows->Deal(grid, rowsOf, places.owners) : rows->Agree(grid));
+    RETURN_IF_FAILED(isDealt ? rows->Deal(grid, rowsOf, places.owners) : rows->Agree(grid));
     if (!places.shareKeys) RETURN_IF_FAILED(columns->Agree(grid));
     std::vector<std::span<Entry>> lists;
     RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -74,16 +80,22 @@ class KeyPairs {
       });
     }));
     const std::uint32_t count = rows->All().Size();
-    const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
-    const auto ownerOf = [&](const Entry& entry) -> std::size_t {
-      if (places.dealRows) return rows->Dealt().OwnerOf(entry.row);
-      return where == GroupsAt::TheirOwner ? ((entry.row + std::uint64_t{1}) * workers - 1) / count : workers;
+    const auto workers = static_cast<std::size_t>(grid.Size() - 1);
+    const auto ownerOf = [=, isDealt = places.dealRows, dealt = rows->Dealt()](std::uint32_t row) {
+      if (isDealt) return dealt.OwnerOf(row);
+      return where == GroupsAt::TheirOwner ? ((row + std::size_t{1}) * workers - 1) / count : workers;
+    };
+    const auto forEachRow = [&](auto see) {
+      for (std::size_t i = 0; i < rowsOf.size(); ++i) {
+        const std::span<const std::uint32_t> numbers = rows->NumbersOf(i);
+        for (std::size_t key = 0; key < numbers.size(); ++key) see(numbers[key], rowsOf[i][key]);
+      }
     };
     if (grid.Size() == 1) {
       return Agreed(grid, [&] { return matrix.Make(pool, lists, count, columns->All().Size(), merge); });
     }
-    return MakeAtOwners(grid, pool, lists, ownerOf, {rows->First(), count}, columns->All().Size(), merge,
-                        matrix);
+    return MakeAtOwners(grid, pool, lists, ownerOf, forEachRow, {rows->First(), count}, columns->All().Size(),
+                        merge, matrix);
   }
   template <typename Merge>
   Status Read(RequestContext& ccx, const Work& work, const PairColumns& places, GroupsAt where, Merge merge) {
@@ -124,34 +136,40 @@ class KeyPairs {
     const PairColumns* places;
     Blocks* blocks;  // of each worker
     bool listsRows;  // their owners look for their keys
+    std::span<AreaVector<std::uint32_t>> rowsOf{};  // of the keys of each worker, if somebody wants to know
     PerWorker<Finder>* finders = nullptr;
     Finder* finder = nullptr;
-    TextKeys *rowKeys = nullptr, *columnKeys = nullptr;
-    PackedKeys* listed = nullptr;
+    FoundKeys *rowKeys = nullptr, *columnKeys = nullptr;
     std::vector<Piece> pieces{};
 
     void Begin(Worker& worker) {
       finder = &finders->Of(worker, *places, listsRows);
-      listed = &pairs->rows->ListOf(worker);
-      rowKeys = &pairs->rows->Of(worker);
-      columnKeys = &pairs->columns->Of(worker);
+      rowKeys = &pairs->rows->FoundBy(worker.Index());
+      columnKeys = &pairs->columns->FoundBy(worker.Index());
       pieces.assign(1, {worker.Index(), {}});
     }
     void Add(const SelectedRows& some) {
       std::uint32_t row[SelectedRows::kMost], column[SelectedRows::kMost];
       Value values[SelectedRows::kMost];
-      finder->rows.Find(some, row, [&](const TextKey& key) {
-        return listsRows ? listed->Add(key) : rowKeys->FindOrAdd(key);
-      });
+      finder->rows.Find(some, *rowKeys, row);
       finder->columns.Find(some, *columnKeys, column);
       ReadValues(some, values, row);
       AreaVector<Entry>& block = BlockFor(some.Size());
-      const std::size_t begin = block.size() - pieces.back().entries.size();
+      const std::size_t before = block.size(), begin = before - pieces.back().entries.size();
       for (std::size_t i = 0; i < some.Size(); ++i) {
         if (row[i] == TextKeys::kNone || column[i] == TextKeys::kNone) continue;
         block.push_back({row[i], column[i], values[i]});
       }
       pieces.back().entries = std::span(block).subspan(begin);
+      if (!rowsOf.empty()) Count(std::span(block).last(block.size() - before));
+    }
+    void Count(std::span<const Entry> entries) {
+      AreaVector<std::uint32_t>& counts = rowsOf[pieces.back().worker];
+      if (counts.size() < rowKeys->Size()) {
+        AskForRoom(counts, std::bit_ceil(rowKeys->Size()));
+        counts.resize(std::bit_ceil(rowKeys->Size()));
+      }
+      for (const Entry& entry : entries) ++counts[entry.row];
     }
     // One with room for so many more entries, which ends with the last piece.
     AreaVector<Entry>& BlockFor(std::size_t count) {
@@ -177,15 +195,6 @@ class KeyPairs {
       }
     }
     void Merge(Found& other) { pieces.insert(pieces.end(), other.pieces.begin(), other.pieces.end()); }
-    // That have the keys of each worker.
-    std::vector<AreaVector<std::uint32_t>> CountRows(std::size_t workers) const {
-      std::vector<AreaVector<std::uint32_t>> counts(workers);
-      for (std::size_t i = 0; i < workers; ++i) counts[i].resize(pairs->rows->CountOf(i));
-      for (const Piece& piece : pieces) {
-        for (const Entry& entry : piece.entries) ++counts[piece.worker][entry.row];
-      }
-      return counts;
-    }
   };
 
   WorkerPool& pool;

@@ -16,119 +16,89 @@
 
 namespace zolt {
 
-// Brings entries to the processes that `ownerOf(entry)` tells, some at a time. All know ahead how many will
-// come in each turn, so the room for them is made once.
-template <typename Lists, typename OwnerOf>
-class EntriesForOwners {
- public:
+// Brings entries to the processes that `ownerOf(entry)` tells, some at a time, and shows `use` those that are
+// this process's. Collective.
+template <typename Lists, typename OwnerOf, typename Use>
+Status BringToOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, Use use) {
   using Entry = typename Lists::value_type::value_type;
-
-  // Collective, as those below.
-  EntriesForOwners(Communicator& itsGrid, const Lists& itsLists, OwnerOf itsOwnerOf)
-      : grid(itsGrid), lists(itsLists), ownerOf(itsOwnerOf) {
-    std::int64_t count = 0;
-    for (const auto& list : lists) count += std::ssize(list);
-    turns = (static_cast<std::size_t>(grid.Maximum(count)) + kAtOnce - 1) / kAtOnce;
-  }
-
-  // To be called first. `see(owner, entry)` gets those of this process.
-  template <typename See>
-  Status Count(See see) {
-    RETURN_IF_FAILED(Agreed(grid, [&] {
-      sent.assign(members, std::vector<std::size_t>(turns));
-      Place place;
-      for (std::size_t turn = 0; turn < turns; ++turn) {
-        ForNext(place,
-                [&](std::size_t owner, const Entry& entry) { ++sent[owner][turn], see(owner, entry); });
-      }
-      received = sent;
-      return Status();
-    }));
-    return ExchangeLists(grid, received);
-  }
-
-  // `use` gets those that are this process's.
-  template <typename Use>
-  Status Bring(Use use) const {
-    AreaVector<Entry> gone, come;
-    std::vector<Entry*> next(members);
-    std::vector<Communicator::Bytes> out(members);
-    std::vector<Communicator::Room> in(members);
-    Place place;
-    for (std::size_t turn = 0; turn < turns; ++turn) {
-      const std::size_t size = SumOf(received, turn);
-      RETURN_IF_FAILED(Agreed(grid, [&] {
-        gone.resize(std::max(gone.size(), SumOf(sent, turn)));
-        AskForRoom(come, size);
-        come.resize(std::max(come.size(), size));
-        for (std::size_t i = 0, from = 0, to = 0; i < members;
-             from += sent[i][turn], to += received[i++][turn]) {
-          next[i] = gone.data() + from;
-          out[i] = std::as_bytes(std::span(gone).subspan(from, sent[i][turn]));
-          in[i] = std::as_writable_bytes(std::span(come).subspan(to, received[i][turn]));
-        }
-        ForNext(place, [&](std::size_t owner, const Entry& entry) { *next[owner]++ = entry; });
-        return Status();
-      }));
-      grid.AllToAll(out, in);
-      for (const Entry& entry : std::span(come).first(size)) use(entry);
-    }
-    return {};
-  }
-
- private:
-  static constexpr std::size_t kAtOnce = (std::size_t{2} << 20) / sizeof(Entry);
-  using Sizes = std::vector<std::vector<std::size_t>>;  // by processes and turns
-  struct Place {
-    std::size_t list = 0, entry = 0;
+  constexpr std::size_t kAtOnce = (std::size_t{4} << 20) / sizeof(Entry);
+  struct Sent {
+    std::uint64_t count;
+    bool isLast;
   };
-
-  static std::size_t SumOf(const Sizes& sizes, std::size_t turn) {
-    std::size_t sum = 0;
-    for (const std::vector<std::size_t>& its : sizes) sum += its[turn];
-    return sum;
-  }
-  // Calls visit(owner, entry) for those of one turn.
-  template <typename Visit>
-  void ForNext(Place& place, Visit visit) const {
-    CheckInterruption();
-    for (std::size_t left = kAtOnce; left > 0 && place.list < lists.size();) {
-      const std::span<const Entry> rest = std::span(lists[place.list]).subspan(place.entry);
-      const std::size_t some = std::min(rest.size(), left);
-      for (const Entry& entry : rest.first(some)) visit(ownerOf(entry), entry);
-      left -= some;
-      place = some == rest.size() ? Place{place.list + 1, 0} : Place{place.list, place.entry + some};
+  std::int64_t count = 0;
+  for (const auto& list : lists) count += std::ssize(list);
+  const auto members = static_cast<std::size_t>(grid.Size()), all = static_cast<std::size_t>(grid.Maximum(count));
+  const std::size_t most = std::clamp(all, std::size_t{1}, kAtOnce / members);  // for each of them
+  AreaVector<Entry> gone, come;
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    for (AreaVector<Entry>* const each : {&gone, &come}) {
+      AskForRoom(*each, members * most);
+      each->resize(members * most);
     }
-  }
-
-  Communicator& grid;
-  const Lists& lists;
-  const OwnerOf ownerOf;
-  const std::size_t members = static_cast<std::size_t>(grid.Size());
-  std::size_t turns;
-  Sizes sent, received;
-};
+    return Status();
+  }));
+  std::vector<Sent> sent(members), received(members);
+  std::vector<Communicator::Bytes> out(members);
+  std::vector<Communicator::Room> in(members);
+  const auto exchange = [&](auto outOf, auto inOf) {
+    for (std::size_t i = 0; i < members; ++i) {
+      out[i] = std::as_bytes(outOf(i));
+      in[i] = std::as_writable_bytes(inOf(i));
+    }
+    grid.AllToAll(out, in);
+  };
+  std::size_t list = 0, next = 0;
+  const auto fill = [&, room = gone.data(), all = sent.data()] {
+    std::ranges::fill(sent, Sent{});
+    for (; list < lists.size(); ++list, next = 0) {
+      for (const Entry& entry : std::span(lists[list]).subspan(next)) {
+        Sent& his = all[ownerOf(entry)];
+        if (his.count == most) return void(next = static_cast<std::size_t>(&entry - lists[list].data()));
+        room[static_cast<std::size_t>(&his - all) * most + his.count++] = entry;
+      }
+    }
+    for (Sent& each : sent) each.isLast = true;
+  };
+  do {
+    RETURN_IF_FAILED(Agreed(grid, [&] {
+      CheckInterruption();
+      return fill(), Status();
+    }));
+    exchange([&](std::size_t i) { return std::span(sent).subspan(i, 1); },
+             [&](std::size_t i) { return std::span(received).subspan(i, 1); });
+    exchange([&](std::size_t i) { return std::span(gone).subspan(i * most, sent[i].count); },
+             [&](std::size_t i) { return std::span(come).subspan(i * most, received[i].count); });
+    for (std::size_t i = 0; i < members; ++i) {
+      for (const Entry& entry : std::span(come).subspan(i * most, received[i].count)) use(entry);
+    }
+  } while (!std::ranges::all_of(received, &Sent::isLast));
+  return {};
+}
 
 // Rows that follow each other.
 struct OwnedRows {
   std::uint32_t first, count;
 };
 
-// `merge` is that of SparseMatrix::Make; it gets the entries of each process in their order. Collective.
-template <typename Lists, typename OwnerOf, typename Merge, typename Value>
-Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, OwnerOf ownerOf, OwnedRows mine,
-                    std::uint32_t columns, Merge merge, SparseMatrix<Value>& made) {
+// `ownerOf(row)` tells whose it is, and `forEachRow(see)` calls see(row, count) for the entries here, row by row
+// or one by one. `merge` is that of SparseMatrix::Make; it gets the entries of each process in their order.
+// Collective.
+template <typename Lists, typename OwnerOf, typename ForEachRow, typename Merge, typename Value>
+Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, OwnerOf ownerOf,
+                    ForEachRow forEachRow, OwnedRows mine, std::uint32_t columns, Merge merge,
+                    SparseMatrix<Value>& made) {
   using Entry = SparseEntry<Value>;
-  EntriesForOwners entries(grid, lists, ownerOf);
   const std::vector<OwnedRows> owned = GatherOverGrid(grid, mine);
   std::vector<RowRanges> ranges;                 // of each process
   std::vector<std::vector<std::size_t>> counts;  // of entries there
   RETURN_IF_FAILED(Agreed(grid, [&] {
     for (const OwnedRows& its : owned) counts.emplace_back(ranges.emplace_back(its.count, columns).Size());
+    forEachRow([&](std::uint32_t row, std::size_t count) {
+      const std::size_t owner = ownerOf(row);
+      counts[owner][ranges[owner].Of(row - owned[owner].first)] += count;
+    });
     return Status();
-  }));
-  RETURN_IF_FAILED(entries.Count([&](std::size_t owner, const Entry& entry) {
-    ++counts[owner][ranges[owner].Of(entry.row - owned[owner].first)];
   }));
   RETURN_IF_FAILED(ExchangeLists(grid, counts));
 
@@ -145,7 +115,8 @@ Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, Ow
     room = made.ShapeFor(begins.back(), mine.count, columns);
     return Status();
   }));
-  RETURN_IF_FAILED(entries.Bring([&](const Entry& entry) {
+  const auto ownerOfEntry = [&](const Entry& entry) { return ownerOf(entry.row); };
+  RETURN_IF_FAILED(BringToOwners(grid, lists, ownerOfEntry, [&](const Entry& entry) {
     const std::uint32_t row = entry.row - mine.first;
     room.Put(next[own.Of(row)]++, own.Pack(row, entry.column), entry.value);
   }));

@@ -18,6 +18,7 @@ namespace {
 constexpr std::size_t kWorthAJob = 4096;  // keys
 constexpr std::uint32_t kShares = WaitingKeys::kShares;
 constexpr std::uint32_t kAhead = 16;  // keys whose places are fetched before they are looked for
+constexpr std::uint64_t kShown = 1024;  // keys by which processes find where to cut their order
 
 // All keys of some lists without repetition, in lists by their words: each can be made by another worker.
 // `places` tells for each key of each list where it is then.
@@ -218,7 +219,6 @@ void Pack(const TextKey& key, AreaVector<std::byte>& bytes) {
 template <typename Keys>
 Status FindCuts(Communicator& grid, std::span<const Keys> parts,
                 std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners, TextKeys& cuts) {
-  constexpr std::uint64_t kShown = 1024;
   struct Shown {
     TextKey key;
     std::uint64_t rows;  // for which it stands
@@ -304,7 +304,7 @@ Status PackedKeys::Read(AreaVector<std::byte> packed) {
 
 Status SharedKeys::NumberShare(std::size_t share, std::span<const char> texts,
                                std::vector<std::uint32_t>& numbers) {
-  TextKeys& keys = shares[share].keys;
+  TextKeys& keys = shares[share].keys.texts;
   Effort effort;
   for (std::size_t at = 0; at < texts.size();) {
     WaitingKeys::Header header;
@@ -444,7 +444,7 @@ std::vector<SharedKeys::Found*> SharedKeys::Lists() {
 // for again.
 Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVector<KeyPlace>>& places) {
   std::vector<TextKeys> keys;
-  for (Found* const list : Lists()) keys.push_back(std::exchange(list->keys, {}));
+  for (Found* const list : Lists()) keys.push_back(std::exchange(list->keys.texts, {}));
   const auto areSome = [](const TextKeys& its) { return its.Size() > 0; };
   const bool isFromWorkers = std::ranges::any_of(std::span(keys).first(found.size()), areSome);
   if (isFromWorkers && std::ranges::count_if(keys, areSome) > 1) {
@@ -459,7 +459,87 @@ Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVe
   return {};
 }
 
+Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows,
+                                 const DealtTo* owners, bool& areDone) {
+  struct Seen {
+    std::uint64_t texts = 0, wholes = 0, end = 0, rows = 0;
+  } seen;
+  for (const Found* const list : Lists()) {
+    seen.texts += list->keys.HasTexts();
+    seen.wholes += list->keys.wholes.size();
+    for (const std::uint64_t whole : list->keys.wholes) seen.end = std::max(seen.end, whole + 1);
+  }
+  for (const AreaVector<std::uint32_t>& its : rows) seen.rows = std::accumulate(its.begin(), its.end(), seen.rows);
+  for (const Seen& its : GatherOverGrid(grid, std::exchange(seen, {}))) {
+    seen = {seen.texts + its.texts, seen.wholes + its.wholes, std::max(seen.end, its.end), seen.rows + its.rows};
+  }
+  constexpr std::uint64_t kClose = 16;
+  areDone = seen.texts == 0 && seen.wholes > 0 && seen.end <= kClose * seen.wholes;
+  if (!areDone) {
+    return Agreed(grid, [&] {
+      for (Found& each : found) each.keys.WriteWholes();
+      return Status();
+    });
+  }
+
+  constexpr std::uint32_t kBits = 64;
+  std::vector<std::uint64_t> areThere;  // a bit for each
+  std::vector<std::uint32_t> shown;    // each as often as one of so many rows here has it
+  RETURN_IF_FAILED(Agreed(grid, [&] {
+    areThere.resize(seen.end / kBits + 1);
+    AreaVector<std::uint64_t> weights(owners ? seen.end : 0);
+    for (std::size_t i = 0; i < found.size(); ++i) {
+      const AreaVector<std::uint32_t>& wholes = found[i].keys.wholes;
+      for (std::size_t k = 0; k < wholes.size(); ++k) {
+        areThere[wholes[k] / kBits] |= std::uint64_t{1} << wholes[k] % kBits;
+        if (owners) weights[wholes[k]] += 1 + (i < rows.size() ? rows[i][k] : 0);  // the key itself is some work, too
+      }
+    }
+    const std::uint64_t step = (seen.rows + seen.wholes) / kShown + 1;
+    std::uint64_t before = 0;
+    for (std::uint32_t whole = 0; whole < weights.size(); ++whole) {
+      const std::uint64_t next = before + weights[whole];
+      shown.insert(shown.end(), next / step - before / step, whole);
+      before = next;
+    }
+    return Status();
+  }));
+  UniteOverGrid(grid, std::as_writable_bytes(std::span(areThere)));
+  std::vector<std::uint32_t> ofAll, cuts;  // with which the next owner's begin
+  for (const std::vector<std::uint32_t>& its : GatherLists(grid, shown)) {
+    ofAll.insert(ofAll.end(), its.begin(), its.end());
+  }
+  std::ranges::sort(ofAll);
+  const auto members = static_cast<std::size_t>(grid.Size());
+  const std::size_t takers = members - (owners && *owners == DealtTo::Workers);
+  for (std::size_t i = 0; i < ofAll.size(); ++i) {
+    const bool isNew = cuts.empty() || cuts.back() != ofAll[i];
+    if (isNew && i * takers >= ofAll.size() * (cuts.size() + 1)) cuts.push_back(ofAll[i]);
+  }
+  return Agreed(grid, [&] {
+    AreaVector<std::uint32_t> numbers(seen.end);
+    std::uint32_t count = 0;
+    all = {};
+    dealt = {{}, owners ? static_cast<std::size_t>(grid.Rank()) : 0};
+    for (std::uint32_t whole = 0; whole < seen.end; ++whole) {
+      if ((areThere[whole / kBits] >> whole % kBits & 1) == 0) continue;
+      while (dealt.ends.size() < cuts.size() && cuts[dealt.ends.size()] <= whole) dealt.ends.push_back(count);
+      if (dealt.ends.size() == dealt.own) (void)all.FindOrAdd({found[0].keys.TextOf(whole)});
+      numbers[whole] = count++;
+    }
+    dealt.ends.resize(owners ? members : 1, count);
+    return RunJobs(pool, found.size(), found.size(), [&](std::size_t i) {
+      found[i].numbers = std::exchange(found[i].keys.wholes, {});
+      for (std::uint32_t& number : found[i].numbers) number = numbers[number];
+      return Status();
+    });
+  });
+}
+
 Status SharedKeys::Agree(Communicator& grid) {
+  bool areDone = false;
+  RETURN_IF_FAILED(AgreeOnWholes(grid, {}, nullptr, areDone));
+  if (areDone) return {};
   std::vector<TextKeys> parts;
   std::vector<AreaVector<KeyPlace>> places, placesOfAll;  // among those here, and among those of all
   RETURN_IF_FAILED(Agreed(grid, [&] { return TakeDistinct(parts, places); }));
@@ -484,16 +564,19 @@ Status SharedKeys::Agree(Communicator& grid) {
 
 Status SharedKeys::Deal(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners) {
   if (grid.Size() == 1) return Agree(grid);
+  bool areDone = false;
+  RETURN_IF_FAILED(AgreeOnWholes(grid, rows, &owners, areDone));
+  if (areDone) return {};
   std::vector<TextKeys> parts;
   std::vector<PackedKeys> listed;
   std::vector<AreaVector<KeyPlace>> places;  // of the keys of each list among these
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    if (std::ranges::none_of(found, [](const Found& each) { return each.listed.Size() > 0; })) {
+    if (std::ranges::none_of(found, [](const Found& each) { return each.keys.listed.Size() > 0; })) {
       return TakeDistinct(parts, places);
     }
     for (Found* const list : Lists()) {
-      places.push_back(PlacesIn(static_cast<std::uint32_t>(listed.size()), list->listed.Size()));
-      listed.push_back(std::exchange(list->listed, {}));
+      places.push_back(PlacesIn(static_cast<std::uint32_t>(listed.size()), list->keys.listed.Size()));
+      listed.push_back(std::exchange(list->keys.listed, {}));
     }
     return Status();
   }));

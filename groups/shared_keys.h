@@ -100,6 +100,93 @@ class PackedKeys {
   AreaVector<std::uint64_t> begins;
 };
 
+// The key of a number that is told apart by its value: such keys are in the order of their numbers.
+inline std::array<char, 8> KeyOfNumber(double number) {
+  return std::bit_cast<std::array<char, 8>>(__builtin_bswap64(OrderWord(number)));
+}
+inline double NumberOfKey(std::string_view key) {
+  std::uint64_t word = 0;
+  std::copy_n(key.data(), std::min(key.size(), sizeof word), reinterpret_cast<char*>(&word));
+  word = __builtin_bswap64(word);
+  const double number = NumberOfWord(word);
+  return IsMissing(number) ? MissingOfRank(static_cast<int>(word)) : number;
+}
+
+// The keys of a column that one worker finds. Most numbers that are keys are whole and not large: they need
+// no text before all agree, and perhaps none in this process.
+class FoundKeys {
+ public:
+  static constexpr std::uint32_t kEndOfWholes = 1 << 20;
+
+  // To be called first. Keys that are to be dealt to other processes are only listed: these find out which are
+  // the same.
+  void Expect(const KeyColumn& itsColumn, bool areToBeListed) {
+    column = itsColumn;
+    areListed = areToBeListed;
+    const bool isNumber = !column.place.isText && !column.IsDivided();
+    const bool isShown = column.ShowsNumbers() && column.IsShownWhole(kEndOfWholes - 1);
+    takesWholes = isNumber && (column.byValue || isShown);
+  }
+  // Whether such numbers are in the order of their texts.
+  bool TakesWholes() const { return takesWholes; }
+
+  std::uint32_t Add(const TextKey& key) {
+    if (!wholes.empty()) WriteWholes();
+    return areListed ? listed.Add(key) : texts.FindOrAdd(key);
+  }
+  // Of numbers of which `known` tells the keys, or `unknown` until they come. Without branches: nobody can foresee
+  // which ones are new.
+  void AddWholes(std::span<const std::uint32_t> some, std::uint32_t unknown, std::uint32_t* known,
+                 std::uint32_t* numbers) {
+    if (HasTexts()) {
+      for (std::size_t i = 0; i < some.size(); ++i) {
+        std::uint32_t& its = known[some[i]];
+        numbers[i] = its = its == unknown ? Add({TextOf(some[i])}) : its;
+      }
+      return;
+    }
+    auto next = static_cast<std::uint32_t>(wholes.size());
+    AskForRoom(wholes, next + some.size());
+    wholes.resize(next + some.size());
+    for (std::size_t i = 0; i < some.size(); ++i) {
+      const std::uint32_t its = known[some[i]];
+      numbers[i] = known[some[i]] = its == unknown ? next : its;
+      wholes[next] = some[i];
+      next += its == unknown;
+    }
+    wholes.resize(next);
+  }
+  std::uint32_t Size() const {
+    return texts.Size() + listed.Size() + static_cast<std::uint32_t>(wholes.size());
+  }
+
+ private:
+  friend class SharedKeys;
+
+  bool HasTexts() const { return texts.Size() + listed.Size() > 0; }
+
+  std::string_view TextOf(std::uint32_t whole) {
+    const double number = whole;
+    if (column.byValue) {
+      const std::array<char, 8> key = KeyOfNumber(number);
+      return room.assign(key.data(), key.size());
+    }
+    room.resize(column.width);
+    column.Write(reinterpret_cast<const char*>(&number), room);
+    return TrimRight(room);
+  }
+  void WriteWholes() {
+    for (const std::uint32_t whole : std::exchange(wholes, {})) Add({TextOf(whole)});
+  }
+
+  KeyColumn column;
+  bool areListed = false, takesWholes = false;
+  AreaVector<std::uint32_t> wholes;  // unless there are others
+  TextKeys texts;
+  PackedKeys listed;
+  std::string room;  // for the text of one
+};
+
 // Where a key is among those of all.
 struct KeyPlace {
   std::uint32_t part, number;
@@ -131,12 +218,11 @@ class SharedKeys {
       : pool(workers), found(workers.Size()), shares(WaitingKeys::kShares) {}
 
   // Those that a worker has found, until all agree.
-  TextKeys& Of(const Worker& worker) { return found[worker.Index()].keys; }
+  TextKeys& Of(const Worker& worker) { return found[worker.Index()].keys.texts; }
   // In their place, for keys that are to be dealt to other processes: these find out which are the same.
-  PackedKeys& ListOf(const Worker& worker) { return found[worker.Index()].listed; }
-  std::uint32_t CountOf(std::size_t worker) const {
-    return found[worker].keys.Size() + found[worker].listed.Size();
-  }
+  PackedKeys& ListOf(const Worker& worker) { return found[worker.Index()].keys.listed; }
+  // The same for those of a column, whichever they are.
+  FoundKeys& FoundBy(std::size_t worker) { return found[worker].keys; }
 
   // Gives keys that wait their numbers. Not collective.
   Status Number(std::span<WaitingKeys> waiting);
@@ -167,8 +253,7 @@ class SharedKeys {
 
  private:
   struct alignas(64) Found {  // a cache line of its own
-    TextKeys keys;
-    PackedKeys listed;
+    FoundKeys keys;
     AreaVector<std::uint32_t> numbers;
   };
 
@@ -179,6 +264,10 @@ class SharedKeys {
   Status Answer(std::size_t rank, std::span<const std::vector<char>> questions,
                 std::vector<std::vector<std::uint32_t>>& answers);
   Status ShareNumbers(Communicator& grid);
+  // Agrees on keys that are small whole numbers in all processes, and close to each other: counted by number,
+  // they needn't be looked for nor sent. Others get their texts. `owners` is null where all know all.
+  Status AgreeOnWholes(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows,
+                       const DealtTo* owners, bool& areDone);
   // All keys here without repetition, which leave their lists, and where those of each list are then.
   Status TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVector<KeyPlace>>& places);
   template <typename Keys>
@@ -192,18 +281,6 @@ class SharedKeys {
   TextKeys all;
   DealtNumbers dealt;  // one process has them all, or each thinks so
 };
-
-// The key of a number that is told apart by its value: such keys are in the order of their numbers.
-inline std::array<char, 8> KeyOfNumber(double number) {
-  return std::bit_cast<std::array<char, 8>>(__builtin_bswap64(OrderWord(number)));
-}
-inline double NumberOfKey(std::string_view key) {
-  std::uint64_t word = 0;
-  std::copy_n(key.data(), std::min(key.size(), sizeof word), reinterpret_cast<char*>(&word));
-  word = __builtin_bswap64(word);
-  const double number = NumberOfWord(word);
-  return IsMissing(number) ? MissingOfRank(static_cast<int>(word)) : number;
-}
 
 // Which keys rows have in a column: their texts without the blanks behind them, or their numbers. Values are
 // formatted when they are first seen. Serves one thread, always with the same keys.
@@ -226,6 +303,14 @@ class ColumnKeys {
   // The same for keys that all agree on: TextKeys::kNone for others, too.
   void Find(const SelectedRows& rows, const TextKeys& keys, std::uint32_t* numbers) {
     Find(rows, numbers, [&](const TextKey& key) { return keys.Find(key); });
+  }
+  // The same for those of a worker, who expects this column.
+  void Find(const SelectedRows& rows, FoundKeys& keys, std::uint32_t* numbers) {
+    const auto numberOf = [&](const TextKey& key) { return keys.Add(key); };
+    if (!keys.TakesWholes()) return Find(rows, numbers, numberOf);
+    std::uint32_t wholes[SelectedRows::kMost];
+    if (!areWhole || !FindWholes(rows, wholes)) return FindAny(rows, numbers, numberOf);
+    keys.AddWholes({wholes, rows.Size()}, kUnknown, ofWhole.data(), numbers);
   }
   // The same with the numbers that `numberOf(key)` has. It may be asked for a key again.
   template <typename NumberOf>
@@ -252,7 +337,7 @@ class ColumnKeys {
 
   // Most numbers that are keys are whole and not large, and needn't be hashed. False once there are others.
   bool FindWholes(const SelectedRows& rows, std::uint32_t* wholes) {
-    constexpr double kEnd = 1 << 20;
+    constexpr double kEnd = FoundKeys::kEndOfWholes;
     double values[SelectedRows::kMost];
     rows.Gather(levels.Key().place, values);
     std::uint32_t most = 0;

@@ -168,11 +168,11 @@ class SparseMatrix {
   };
   // For those who know where the rows begin, and then their end, and fill them themselves. The memory of what
   // it was before serves again.
-  Room Shape(std::vector<std::size_t> itsBegins, std::uint32_t itsColumns);
+  Room Shape(AreaVector<std::size_t> itsBegins, std::uint32_t itsColumns);
   // The same for so many entries that wait in ranges of rows, packed, until Order() puts them into their
   // rows. `rangeBegins` tells where they lie, then their end, and `merge` is that of Make.
   Room ShapeFor(std::size_t entries, std::uint32_t rows, std::uint32_t itsColumns) {
-    std::vector<std::size_t> its(std::size_t{rows} + 1);
+    AreaVector<std::size_t> its(std::size_t{rows} + 1);
     its.back() = entries;
     return Shape(std::move(its), itsColumns);
   }
@@ -254,22 +254,22 @@ class SparseMatrix {
   // room from `place` on, and `sizes[row + 1]` will tell how much of it a row needs.
   template <typename Merge>
   void FillRows(std::size_t first, std::size_t end, std::size_t place, std::span<Entry> its, Merge& merge,
-                std::vector<std::size_t>& sizes);
+                AreaVector<std::size_t>& sizes);
   // Closes the gaps that joined entries have left, and gives back their memory where it is much.
-  void CloseGaps(std::vector<std::size_t> sizes);
+  void CloseGaps(AreaVector<std::size_t> sizes);
   // Those of one column stay in their order. A radix sort, for which it doesn't matter how long rows are. It
   // ends in one of the two.
   std::span<Entry> SortByColumns(std::span<Entry> entries, std::span<Entry> other) const;
 
   std::uint32_t columnCount = 0;
-  std::vector<std::size_t> begins{0};  // of the rows, then the end
+  AreaVector<std::size_t> begins{0};  // of the rows, then the end
   Array<std::uint32_t> columns;
   Array<Value> values;
   std::size_t capacity = 0;  // of these two, where there are any
 };
 
 template <typename Value>
-typename SparseMatrix<Value>::Room SparseMatrix<Value>::Shape(std::vector<std::size_t> itsBegins,
+typename SparseMatrix<Value>::Room SparseMatrix<Value>::Shape(AreaVector<std::size_t> itsBegins,
                                                               std::uint32_t itsColumns) {
   const std::size_t count = itsBegins.back(), valueCount = kHasValues ? count : 0;
   if (!columns || count > capacity) {
@@ -290,10 +290,10 @@ Status SparseMatrix<Value>::Order(WorkerPool& pool, const RowRanges& ranges,
                                   std::span<const std::size_t> rangeBegins, Merge merge) {
   constexpr std::size_t kAtHand = 4096;  // entries that stay in a near cache
   const std::vector<std::uint32_t> cuts = CutEvenly(rangeBegins, Entries() / kAtHand + 1);
-  std::vector<std::size_t> sizes(begins.size());
+  AreaVector<std::size_t> sizes(begins.size());
   RETURN_IF_FAILED(RunJobs(pool, cuts.size() - 1, cuts.size() - 1, [&](std::size_t piece) {
     const std::size_t first = rangeBegins[cuts[piece]], count = rangeBegins[cuts[piece + 1]] - first;
-    std::vector<Entry> its;
+    AreaVector<Entry> its;
     AskForRoom(its, count);
     its.reserve(count);
     for (std::uint32_t range = cuts[piece]; range < cuts[piece + 1]; ++range) {
@@ -312,13 +312,13 @@ Status SparseMatrix<Value>::Order(WorkerPool& pool, const RowRanges& ranges,
 template <typename Value>
 template <typename Merge>
 void SparseMatrix<Value>::FillRows(std::size_t first, std::size_t end, std::size_t place,
-                                   std::span<Entry> its, Merge& merge, std::vector<std::size_t>& sizes) {
+                                   std::span<Entry> its, Merge& merge, AreaVector<std::size_t>& sizes) {
   for (const Entry& entry : its) ++begins[entry.row];
   for (std::size_t row = first; row < std::min<std::size_t>(end, Rows()); ++row) {
     place += std::exchange(begins[row], place);
   }
   const Room room = Places();
-  const auto other = std::make_unique_for_overwrite<Entry[]>(its.size());
+  const Array<Entry> other = MakeArray<Entry>(its.size());
   for (const auto& [row, column, value] : SortByColumns(its, {other.get(), its.size()})) {
     std::size_t& size = sizes[row + 1];
     const std::size_t next = begins[row] + size;
@@ -331,9 +331,9 @@ void SparseMatrix<Value>::FillRows(std::size_t first, std::size_t end, std::size
 }
 
 template <typename Value>
-void SparseMatrix<Value>::CloseGaps(std::vector<std::size_t> sizes) {
+void SparseMatrix<Value>::CloseGaps(AreaVector<std::size_t> sizes) {
   std::partial_sum(sizes.begin(), sizes.end(), sizes.begin());
-  const std::vector<std::size_t>& ends = sizes;
+  const AreaVector<std::size_t>& ends = sizes;
   const Room room = Places();
   for (std::uint32_t row = 0; row < Rows() && ends.back() < Entries(); ++row) {
     if (ends[row] == begins[row]) continue;
@@ -375,24 +375,27 @@ Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made, std:
   const std::vector<std::uint32_t> cuts = Cut(std::clamp(wanted, std::size_t{1}, kMostPieces));
   const std::size_t pieces = cuts.size() - 1;
 
-  std::vector<std::vector<std::uint32_t>> places(pieces);  // in each column
+  AreaVector<std::uint32_t> places(pieces * columnCount);  // of each piece in each column
+  const auto placesOf = [&](std::size_t piece) { return places.data() + piece * columnCount; };
   RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
-    places[piece].resize(columnCount);
-    for (std::size_t i = begins[cuts[piece]]; i < begins[cuts[piece + 1]]; ++i) ++places[piece][columns[i]];
+    std::uint32_t* const its = placesOf(piece);
+    for (std::size_t i = begins[cuts[piece]]; i < begins[cuts[piece + 1]]; ++i) ++its[columns[i]];
     return Status();
   }));
-  std::vector<std::size_t> ends(std::size_t{columnCount} + 1);
+  AreaVector<std::size_t> ends(std::size_t{columnCount} + 1);
   for (std::uint32_t column = 0; column < columnCount; ++column) {
     std::uint32_t count = 0;
-    for (std::vector<std::uint32_t>& its : places) count += std::exchange(its[column], count);
+    for (std::size_t piece = 0; piece < pieces; ++piece)
+      count += std::exchange(placesOf(piece)[column], count);
     ends[column + 1] = ends[column] + (isWanted(column) ? count : 0);
   }
   const Room room = made.Shape(ends, first + Rows());
   return RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
+    std::uint32_t* const its = placesOf(piece);
     for (std::uint32_t row = cuts[piece]; row < cuts[piece + 1]; ++row) {
       for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
         if (!isWanted(columns[i])) continue;
-        const std::size_t place = ends[columns[i]] + places[piece][columns[i]]++;
+        const std::size_t place = ends[columns[i]] + its[columns[i]]++;
         room.columns[place] = first + row;
         if constexpr (kHasValues) room.values[place] = values[i];
       }
@@ -429,7 +432,7 @@ Status SparseMatrix<Value>::Sort(WorkerPool& pool, std::size_t lists, Visit visi
   }));
 
   (void)ShapeFor(count, rows, itsColumns);
-  std::vector<std::size_t> sizes(begins.size());
+  AreaVector<std::size_t> sizes(begins.size());
   RETURN_IF_FAILED(RunJobs(pool, ranges.Size(), count / 4096, [&](std::size_t range) {
     const std::span its(&entries[edges[range]], edges[range + 1] - edges[range]);
     FillRows(ranges.FirstOf(range), ranges.FirstOf(range + 1), edges[range], its, merge, sizes);

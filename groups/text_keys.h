@@ -80,9 +80,9 @@ class TextKeys {
   // Each key has the number of its word. Should another key have the same, it takes the next one that is
   // free.
   Numbering words{sizeof(std::uint64_t)};
-  std::vector<char> texts;  // one behind the other
-  std::vector<std::uint64_t> ends;
-  std::vector<std::uint32_t> kinds;
+  AreaVector<char> texts;  // one behind the other
+  AreaVector<std::uint64_t> ends;
+  AreaVector<std::uint32_t> kinds;
 };
 
 }  // namespace zolt

@@ -72,12 +72,12 @@ class Team {
     return begins;
   }
   // What each process has, one after the other, for all.
-  template <typename Record>
-  Status Gather(std::vector<Record>& records) const {
+  template <typename List>
+  Status Gather(List& records) const {
     if (!grid) return {};
     RETURN_IF_FAILED(Agree());
     const std::vector<std::size_t> begins = BeginsOf(records.size());
-    std::vector<Record> all;
+    List all;
     AskForRoom(all, begins.back());
     all.resize(begins.back());
     std::ranges::copy(records, all.data() + begins[static_cast<std::size_t>(Rank())]);

@@ -108,7 +108,7 @@ class Clusters final : public RecommenderMethod {
 
  private:
   using Neighbour = SimilarUsers::One;
-  using Neighbours = std::vector<Neighbour>;
+  using Neighbours = SimilarUsers::List;
   static constexpr double kIdentical = std::numeric_limits<double>::max();  // nothing is between them
   static constexpr auto IsNearer = [](const Neighbour& a, const Neighbour& b) {
     return a.similarity != b.similarity ? a.similarity > b.similarity : a.member < b.member;

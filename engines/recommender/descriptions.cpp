@@ -17,8 +17,8 @@ struct FirstRows {
   const RowMap* map;
   std::shared_ptr<ColumnKeys> finder{};  // of a piece of the rows
   TextKeys names{};
-  std::vector<char> rows{};
-  std::vector<std::int64_t> places{};  // of these among the rows of all processes
+  AreaVector<char> rows{};
+  AreaVector<std::int64_t> places{};  // of these among the rows of all processes
 
   void Begin(Worker&) { finder = std::make_shared<ColumnKeys>(*key); }
   void Add(const SelectedRows& some) {

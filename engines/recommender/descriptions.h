@@ -47,8 +47,8 @@ class Descriptions {
   NameForm form;
   SharedTable table;
   std::size_t rowLength = 0;
-  std::vector<char> rows;  // in the order of the names
-  std::vector<std::int64_t> places;
+  AreaVector<char> rows;  // in the order of the names
+  AreaVector<std::int64_t> places;
 };
 
 using SharedDescriptions = std::shared_ptr<const Descriptions>;

@@ -33,8 +33,9 @@ struct SimilarUsers {
     double similarity;
     std::uint32_t member;
   };
+  using List = AreaVector<One>;
   const RecommenderMethod* method;
-  std::vector<std::vector<One>> ofEach;
+  std::vector<List> ofEach;
 };
 
 // A user as methods see him. Serves one thread, one user after the other.
@@ -52,7 +53,7 @@ class Profile {
     return found == factors.end() ? nullptr : found->second;
   }
   // Null where that method hasn't looked for them.
-  const std::vector<SimilarUsers::One>* SimilarBy(const RecommenderMethod& method) const {
+  const SimilarUsers::List* SimilarBy(const RecommenderMethod& method) const {
     const auto found = std::ranges::find(similar, &method, &SimilarUsers::method);
     return found == similar.end() ? nullptr : &found->ofEach[place];
   }

@@ -22,7 +22,7 @@ Status RatingBlocks::Cut() {
     std::vector<std::size_t> begins{0};
     for (const Count& each : counts) begins.push_back(begins.back() + each.count);
     const std::size_t wanted =
-        std::clamp(begins.back() / kWorthABlock, std::size_t{1}, static_cast<std::size_t>(team.Size()));
+        std::clamp(begins.back() / kWorthABlock, std::size_t{1}, std::size_t{3});
     for (std::uint32_t cut : CutEvenly(begins, wanted)) {
       cut = cut / OwnItems::kInARow * OwnItems::kInARow;
       if (cut > cuts.back()) cuts.push_back(cut);
@@ -50,7 +50,8 @@ Status RatingBlocks::Gather() {
   const auto ofBlock = [&](std::uint32_t row) { return known.byUser[row].Between(Begin(), End()); };
   const std::uint32_t rows = known.byUser.Rows();
   RETURN_IF_FAILED(team.Agree());
-  std::vector<std::size_t> places = team.BeginsOf(rows), begins;  // of the processes, and of all users
+  std::vector<std::size_t> places = team.BeginsOf(rows);  // of the processes
+  AreaVector<std::size_t> begins;                         // of all users
   AskForRoom(begins, places.back() + 1);
   begins.resize(places.back() + 1);
   for (std::uint32_t row = 0; row < rows; ++row) begins[known.first + row + 1] = ofBlock(row).columns.size();

@@ -119,9 +119,14 @@ Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
   const std::uint32_t count = users.ends[users.own] - made.first;
   if (team.IsAlone()) return made.byUser.Make(team.Workers(), lists, count, items, kKeepBoth);
   RETURN_IF_FAILED(team.Agree());
-  const auto ownerOf = [&](const Rating& rating) { return users.OwnerOf(rating.row); };
-  return MakeAtOwners(*team.Grid(), team.Workers(), lists, ownerOf, {made.first, count}, items, kKeepBoth,
-                      made.byUser);
+  const auto ownerOf = [&](std::uint32_t user) { return users.OwnerOf(user); };
+  const auto forEachRating = [&](auto see) {
+    for (const std::vector<Rating>& list : lists) {
+      for (const Rating& rating : list) see(rating.row, 1);
+    }
+  };
+  return MakeAtOwners(*team.Grid(), team.Workers(), lists, ownerOf, forEachRating, {made.first, count}, items,
+                      kKeepBoth, made.byUser);
 }
 
 // Brings ratings to the processes of their items, those of some users at a time. Users follow each other as
@@ -174,7 +179,7 @@ class RatingsByItem {
     }
     RETURN_IF_FAILED(team.Agree());
     RETURN_IF_FAILED(ExchangeLists(*team.Grid(), lengths));
-    std::vector<std::size_t> begins{0};
+    AreaVector<std::size_t> begins{0};
     AskForRoom(begins, std::size_t{users.Total()} + 1);
     begins.reserve(std::size_t{users.Total()} + 1);
     for (const std::vector<std::uint32_t>& its : lengths) {
@@ -209,13 +214,19 @@ class RatingsByItem {
 }  // namespace
 
 Status RatingRows::OrderRepeated(WorkerPool& pool) {
+  constexpr std::size_t kFew = 16;  // as most are: to sort them takes less than to make room for that
   const auto isBetter = [](double a, double b) { return std::isnan(b) ? !std::isnan(a) : a > b; };
+  const auto insert = [&](std::span<double> its) {
+    for (std::size_t i = 1; i < its.size(); ++i) {
+      for (std::size_t k = i; k > 0 && isBetter(its[k], its[k - 1]); --k) std::swap(its[k], its[k - 1]);
+    }
+  };
   return byUser.ChangeEachRow(
       pool, [&](std::uint32_t, std::span<const std::uint32_t> items, std::span<double> values) {
         for (std::size_t begin = 0, end; begin < items.size(); begin = end) {
           for (end = begin + 1; end < items.size() && items[end] == items[begin];) ++end;
           const std::span<double> its = values.subspan(begin, end - begin);
-          if (!std::ranges::is_sorted(its, isBetter)) std::ranges::stable_sort(its, isBetter);
+          its.size() <= kFew ? insert(its) : void(std::ranges::stable_sort(its, isBetter));
         }
       });
 }
@@ -230,7 +241,7 @@ Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, Ratin
       if (next == some.end() || CellOf(*next) != cell) use(row.columns[i], row.values[i]);
     }
   };
-  std::vector<std::size_t> begins(std::size_t{byUser.Rows()} + 1);
+  AreaVector<std::size_t> begins(std::size_t{byUser.Rows()} + 1);
   RETURN_IF_FAILED(byUser.ForEachRow(pool, [&](std::uint32_t user, const SparseRow<double>& row) {
     forEachLeft(user, row, [&](std::uint32_t, double) { ++begins[user + 1]; });
   }));
@@ -351,7 +362,7 @@ Status Ratings::Find(const Team& team, const Ratings& some, RatingRows& found) c
 Status Ratings::Describe(const Team& team) {
   struct Sums {
     PerWorker<std::vector<RatingSum>>* all;
-    std::vector<RatingMean>* ofUsers;
+    AreaVector<RatingMean>* ofUsers;
     std::uint32_t items;
     std::vector<RatingSum>* ofItems = nullptr;
 

@@ -151,7 +151,7 @@ struct Ratings {
   NameForm userNames, itemNames;
   const Transcoder* encoding = nullptr;  // of the texts
   RatingRows rows;
-  std::vector<RatingMean> ofUsers, ofItems;  // of this process's users and of all items
+  AreaVector<RatingMean> ofUsers, ofItems;  // of this process's users and of all items
   RatingMean ofAll;
   double count = 0;                                                        // with those that are missing
   double least = -std::numeric_limits<double>::infinity(), most = -least;  // of all, where there are any

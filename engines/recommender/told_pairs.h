@@ -74,7 +74,7 @@ class ToldPairs {
   }
 
  private:
-  using Words = std::vector<std::uint32_t>;
+  using Words = AreaVector<std::uint32_t>;
 
   const Team& team;
   const std::size_t size, strips, width;

@@ -349,7 +349,6 @@ class HashedBaskets {
       const std::size_t expected = count * partitions / done * 9 / 8;
       AskForRoom(ends, expected);
       ends.reserve(expected);
-      UseHugePages(ends.data(), expected * sizeof ends[0]);
     }
     for (const std::vector<std::uint32_t>& its : sizes) {
       for (const std::uint32_t size : its) ends.push_back(ends.back() + size);
@@ -369,7 +368,7 @@ class HashedBaskets {
   std::vector<double> counts;             // of the rows of each partition
   std::vector<std::size_t> begins;        // of those of this process, in its room
   typename SparseMatrix<Value>::Room room;
-  std::vector<std::size_t> ends{0};  // of its baskets there
+  AreaVector<std::size_t> ends{0};  // of its baskets there
   PerWorker<BasketPacker<Value>> packers{pool};
 };
 
