@@ -134,8 +134,8 @@ class KeyPairs {
     };
     KeyPairs* pairs;
     const PairColumns* places;
-    Blocks* blocks;  // of each worker
-    bool listsRows;  // their owners look for their keys
+    Blocks* blocks;                                 // of each worker
+    bool listsRows;                                 // their owners look for their keys
     std::span<AreaVector<std::uint32_t>> rowsOf{};  // of the keys of each worker, if somebody wants to know
     PerWorker<Finder>* finders = nullptr;
     Finder* finder = nullptr;

@@ -28,7 +28,8 @@ Status BringToOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, Us
   };
   std::int64_t count = 0;
   for (const auto& list : lists) count += std::ssize(list);
-  const auto members = static_cast<std::size_t>(grid.Size()), all = static_cast<std::size_t>(grid.Maximum(count));
+  const auto members = static_cast<std::size_t>(grid.Size()),
+             all = static_cast<std::size_t>(grid.Maximum(count));
   const std::size_t most = std::clamp(all, std::size_t{1}, kAtOnce / members);  // for each of them
   AreaVector<Entry> gone, come;
   RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -81,9 +82,9 @@ struct OwnedRows {
   std::uint32_t first, count;
 };
 
-// `ownerOf(row)` tells whose it is, and `forEachRow(see)` calls see(row, count) for the entries here, row by row
-// or one by one. `merge` is that of SparseMatrix::Make; it gets the entries of each process in their order.
-// Collective.
+// `ownerOf(row)` tells whose it is, and `forEachRow(see)` calls see(row, count) for the entries here, row by
+// row or one by one. `merge` is that of SparseMatrix::Make; it gets the entries of each process in their
+// order. Collective.
 template <typename Lists, typename OwnerOf, typename ForEachRow, typename Merge, typename Value>
 Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, OwnerOf ownerOf,
                     ForEachRow forEachRow, OwnedRows mine, std::uint32_t columns, Merge merge,
@@ -93,7 +94,7 @@ Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, Ow
   std::vector<RowRanges> ranges;                 // of each process
   std::vector<std::vector<std::size_t>> counts;  // of entries there
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (const OwnedRows& its : owned) counts.emplace_back(ranges.emplace_back(its.count, columns).Size());
+    for (const OwnedRows& its : owned) counts.emplace_back(ranges.emplace_back(its.count).Size());
     forEachRow([&](std::uint32_t row, std::size_t count) {
       const std::size_t owner = ownerOf(row);
       counts[owner][ranges[owner].Of(row - owned[owner].first)] += count;
@@ -104,7 +105,7 @@ Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, Ow
 
   const RowRanges& own = ranges[static_cast<std::size_t>(grid.Rank())];
   std::vector<std::size_t> begins{0}, next;
-  typename SparseMatrix<Value>::Room room;
+  typename SparseMatrix<Value>::template Array<Entry> entries;
   RETURN_IF_FAILED(Agreed(grid, [&] {
     for (std::size_t range = 0; range < own.Size(); ++range) {
       std::size_t end = begins.back();
@@ -112,15 +113,16 @@ Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, Ow
       begins.push_back(end);
     }
     next = begins;
-    room = made.ShapeFor(begins.back(), mine.count, columns);
+    CheckInterruption(begins.back() * sizeof(Entry));
+    entries = made.template MakeArray<Entry>(begins.back());
     return Status();
   }));
   const auto ownerOfEntry = [&](const Entry& entry) { return ownerOf(entry.row); };
   RETURN_IF_FAILED(BringToOwners(grid, lists, ownerOfEntry, [&](const Entry& entry) {
     const std::uint32_t row = entry.row - mine.first;
-    room.Put(next[own.Of(row)]++, own.Pack(row, entry.column), entry.value);
+    entries[next[own.Of(row)]++] = {row, entry.column, entry.value};
   }));
-  return Agreed(grid, [&] { return made.Order(pool, own, begins, merge); });
+  return Agreed(grid, [&] { return made.MakeFrom(pool, entries, own, begins, mine.count, columns, merge); });
 }
 
 }  // namespace zolt

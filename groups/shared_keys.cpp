@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::size_t kWorthAJob = 4096;  // keys
 constexpr std::uint32_t kShares = WaitingKeys::kShares;
-constexpr std::uint32_t kAhead = 16;  // keys whose places are fetched before they are looked for
+constexpr std::uint32_t kAhead = 16;    // keys whose places are fetched before they are looked for
 constexpr std::uint64_t kShown = 1024;  // keys by which processes find where to cut their order
 
 // All keys of some lists without repetition, in lists by their words: each can be made by another worker.
@@ -469,9 +469,11 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
     seen.wholes += list->keys.wholes.size();
     for (const std::uint64_t whole : list->keys.wholes) seen.end = std::max(seen.end, whole + 1);
   }
-  for (const AreaVector<std::uint32_t>& its : rows) seen.rows = std::accumulate(its.begin(), its.end(), seen.rows);
+  for (const AreaVector<std::uint32_t>& its : rows)
+    seen.rows = std::accumulate(its.begin(), its.end(), seen.rows);
   for (const Seen& its : GatherOverGrid(grid, std::exchange(seen, {}))) {
-    seen = {seen.texts + its.texts, seen.wholes + its.wholes, std::max(seen.end, its.end), seen.rows + its.rows};
+    seen = {seen.texts + its.texts, seen.wholes + its.wholes, std::max(seen.end, its.end),
+            seen.rows + its.rows};
   }
   constexpr std::uint64_t kClose = 16;
   areDone = seen.texts == 0 && seen.wholes > 0 && seen.end <= kClose * seen.wholes;
@@ -482,9 +484,9 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
     });
   }
 
-  constexpr std::uint32_t kBits = 64;
-  std::vector<std::uint64_t> areThere;  // a bit for each
-  std::vector<std::uint32_t> shown;    // each as often as one of so many rows here has it
+  constexpr std::uint32_t kBits = 64, kOfKey = 2;  // rows that take as long as what is done for a key itself
+  std::vector<std::uint64_t> areThere;             // a bit for each
+  std::vector<std::uint32_t> shown;                // each as often as one of so many rows here has it
   RETURN_IF_FAILED(Agreed(grid, [&] {
     areThere.resize(seen.end / kBits + 1);
     AreaVector<std::uint64_t> weights(owners ? seen.end : 0);
@@ -492,10 +494,10 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
       const AreaVector<std::uint32_t>& wholes = found[i].keys.wholes;
       for (std::size_t k = 0; k < wholes.size(); ++k) {
         areThere[wholes[k] / kBits] |= std::uint64_t{1} << wholes[k] % kBits;
-        if (owners) weights[wholes[k]] += 1 + (i < rows.size() ? rows[i][k] : 0);  // the key itself is some work, too
+        if (owners) weights[wholes[k]] += kOfKey + (i < rows.size() ? rows[i][k] : 0);
       }
     }
-    const std::uint64_t step = (seen.rows + seen.wholes) / kShown + 1;
+    const std::uint64_t step = (seen.rows + kOfKey * seen.wholes) / kShown + 1;
     std::uint64_t before = 0;
     for (std::uint32_t whole = 0; whole < weights.size(); ++whole) {
       const std::uint64_t next = before + weights[whole];

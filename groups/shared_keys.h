@@ -118,8 +118,8 @@ class FoundKeys {
  public:
   static constexpr std::uint32_t kEndOfWholes = 1 << 20;
 
-  // To be called first. Keys that are to be dealt to other processes are only listed: these find out which are
-  // the same.
+  // To be called first. Keys that are to be dealt to other processes are only listed: these find out which
+  // are the same.
   void Expect(const KeyColumn& itsColumn, bool areToBeListed) {
     column = itsColumn;
     areListed = areToBeListed;
@@ -134,8 +134,8 @@ class FoundKeys {
     if (!wholes.empty()) WriteWholes();
     return areListed ? listed.Add(key) : texts.FindOrAdd(key);
   }
-  // Of numbers of which `known` tells the keys, or `unknown` until they come. Without branches: nobody can foresee
-  // which ones are new.
+  // Of numbers of which `known` tells the keys, or `unknown` until they come. Without branches: nobody can
+  // foresee which ones are new.
   void AddWholes(std::span<const std::uint32_t> some, std::uint32_t unknown, std::uint32_t* known,
                  std::uint32_t* numbers) {
     if (HasTexts()) {

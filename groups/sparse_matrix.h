@@ -70,29 +70,18 @@ std::vector<std::uint32_t> CutEvenly(std::span<const std::size_t> begins, std::s
 // Ranges of rows that follow each other, for entries that come in any order: there they wait for the others.
 class RowRanges {
  public:
-  // Where an entry has no room for its row, this must find some in the bits that its column leaves.
-  explicit RowRanges(std::uint32_t rows, std::uint32_t columns = 0)
-      : bits(static_cast<int>(std::bit_width(columns))),
-        shift(std::clamp(static_cast<int>(std::bit_width(rows)) - kBits, 0, 32 - bits)),
+  explicit RowRanges(std::uint32_t rows)
+      : shift(std::max(static_cast<int>(std::bit_width(rows)) - kBits, 0)),
         count((std::size_t{rows} >> shift) + 1) {}
 
   std::size_t Size() const { return count; }
   std::size_t Of(std::uint32_t row) const { return row >> shift; }
   std::size_t FirstOf(std::size_t range) const { return range << shift; }
 
-  std::uint32_t Pack(std::uint32_t row, std::uint32_t column) const {
-    const std::uint64_t inRange = row & ((std::uint64_t{1} << shift) - 1);
-    return static_cast<std::uint32_t>(inRange << bits | column);
-  }
-  std::pair<std::uint32_t, std::uint32_t> Unpack(std::size_t range, std::uint64_t packed) const {
-    return {static_cast<std::uint32_t>(FirstOf(range) + (packed >> bits)),
-            static_cast<std::uint32_t>(packed & ((std::uint64_t{1} << bits) - 1))};
-  }
-
  private:
   static constexpr int kBits = 10;  // so many that a processor writes to all of them at once
 
-  int bits, shift;
+  int shift;
   std::size_t count;
 };
 
@@ -169,16 +158,24 @@ class SparseMatrix {
   // For those who know where the rows begin, and then their end, and fill them themselves. The memory of what
   // it was before serves again.
   Room Shape(AreaVector<std::size_t> itsBegins, std::uint32_t itsColumns);
-  // The same for so many entries that wait in ranges of rows, packed, until Order() puts them into their
-  // rows. `rangeBegins` tells where they lie, then their end, and `merge` is that of Make.
-  Room ShapeFor(std::size_t entries, std::uint32_t rows, std::uint32_t itsColumns) {
-    AreaVector<std::size_t> its(std::size_t{rows} + 1);
-    its.back() = entries;
-    return Shape(std::move(its), itsColumns);
+
+  // Not filled ahead, as a vector would be. Large ones come in huge pages, and serve the next one.
+  struct FreeArray {
+    std::size_t bytes;
+    void operator()(void* items) const { FreeListMemory(items, bytes); }
+  };
+  template <typename Item>
+  using Array = std::unique_ptr<Item[], FreeArray>;
+  template <typename Item>
+  static Array<Item> MakeArray(std::size_t count) {
+    return {static_cast<Item*>(TakeListMemory(count * sizeof(Item))), {count * sizeof(Item)}};
   }
+  // From entries that lie in ranges of rows already, where they are sorted: `edges` tells where each range
+  // begins, then the end. `merge` is as above.
   template <typename Merge>
-  Status Order(WorkerPool& pool, const RowRanges& ranges, std::span<const std::size_t> rangeBegins,
-               Merge merge);
+  Status MakeFrom(WorkerPool& pool, const Array<Entry>& entries, const RowRanges& ranges,
+                  std::span<const std::size_t> edges, std::uint32_t rows, std::uint32_t itsColumns,
+                  Merge merge);
 
   // Takes little memory beside that of both. The columns of the one that is made begin with `first`. Its rows
   // are empty unless they are wanted.
@@ -227,18 +224,6 @@ class SparseMatrix {
   static constexpr bool kHasValues = !std::is_empty_v<Value>;
   static constexpr std::uint32_t kRowsBetweenQuestions = 1024;
 
-  // Not filled ahead, as a vector would be. Large ones come in huge pages, and serve the next one.
-  struct FreeArray {
-    std::size_t bytes;
-    void operator()(void* items) const { FreeListMemory(items, bytes); }
-  };
-  template <typename Item>
-  using Array = std::unique_ptr<Item[], FreeArray>;
-  template <typename Item>
-  static Array<Item> MakeArray(std::size_t count) {
-    return {static_cast<Item*>(TakeListMemory(count * sizeof(Item))), {count * sizeof(Item)}};
-  }
-
   // `visit(list, use)` shows all entries of a list.
   template <typename Visit, typename Merge>
   Status Sort(WorkerPool& pool, std::size_t lists, Visit visit, std::uint32_t rows, std::uint32_t itsColumns,
@@ -286,23 +271,15 @@ typename SparseMatrix<Value>::Room SparseMatrix<Value>::Shape(AreaVector<std::si
 
 template <typename Value>
 template <typename Merge>
-Status SparseMatrix<Value>::Order(WorkerPool& pool, const RowRanges& ranges,
-                                  std::span<const std::size_t> rangeBegins, Merge merge) {
-  constexpr std::size_t kAtHand = 4096;  // entries that stay in a near cache
-  const std::vector<std::uint32_t> cuts = CutEvenly(rangeBegins, Entries() / kAtHand + 1);
-  AreaVector<std::size_t> sizes(begins.size());
-  RETURN_IF_FAILED(RunJobs(pool, cuts.size() - 1, cuts.size() - 1, [&](std::size_t piece) {
-    const std::size_t first = rangeBegins[cuts[piece]], count = rangeBegins[cuts[piece + 1]] - first;
-    AreaVector<Entry> its;
-    AskForRoom(its, count);
-    its.reserve(count);
-    for (std::uint32_t range = cuts[piece]; range < cuts[piece + 1]; ++range) {
-      for (std::size_t i = rangeBegins[range]; i < rangeBegins[range + 1]; ++i) {
-        const auto [row, column] = ranges.Unpack(range, columns[i]);
-        its.push_back({row, column, kHasValues ? values[i] : Value()});
-      }
-    }
-    FillRows(ranges.FirstOf(cuts[piece]), ranges.FirstOf(cuts[piece + 1]), first, its, merge, sizes);
+Status SparseMatrix<Value>::MakeFrom(WorkerPool& pool, const Array<Entry>& entries, const RowRanges& ranges,
+                                     std::span<const std::size_t> edges, std::uint32_t rows,
+                                     std::uint32_t itsColumns, Merge merge) {
+  AreaVector<std::size_t> ends(std::size_t{rows} + 1), sizes(std::size_t{rows} + 1);
+  ends.back() = edges.back();  // of those that lie there
+  (void)Shape(std::move(ends), itsColumns);
+  RETURN_IF_FAILED(RunJobs(pool, ranges.Size(), edges.back() / 4096, [&](std::size_t range) {
+    const std::span its(&entries[edges[range]], edges[range + 1] - edges[range]);
+    FillRows(ranges.FirstOf(range), ranges.FirstOf(range + 1), edges[range], its, merge, sizes);
     return Status();
   }));
   CloseGaps(std::move(sizes));
@@ -431,15 +408,7 @@ Status SparseMatrix<Value>::Sort(WorkerPool& pool, std::size_t lists, Visit visi
     return Status();
   }));
 
-  (void)ShapeFor(count, rows, itsColumns);
-  AreaVector<std::size_t> sizes(begins.size());
-  RETURN_IF_FAILED(RunJobs(pool, ranges.Size(), count / 4096, [&](std::size_t range) {
-    const std::span its(&entries[edges[range]], edges[range + 1] - edges[range]);
-    FillRows(ranges.FirstOf(range), ranges.FirstOf(range + 1), edges[range], its, merge, sizes);
-    return Status();
-  }));
-  CloseGaps(std::move(sizes));
-  return {};
+  return MakeFrom(pool, entries, ranges, edges, rows, itsColumns, merge);
 }
 
 }  // namespace zolt

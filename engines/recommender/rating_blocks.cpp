@@ -21,8 +21,7 @@ Status RatingBlocks::Cut() {
     team.Merge(std::span(counts));
     std::vector<std::size_t> begins{0};
     for (const Count& each : counts) begins.push_back(begins.back() + each.count);
-    const std::size_t wanted =
-        std::clamp(begins.back() / kWorthABlock, std::size_t{1}, std::size_t{3});
+    const std::size_t wanted = std::clamp(begins.back() / kWorthABlock, std::size_t{1}, std::size_t{3});
     for (std::uint32_t cut : CutEvenly(begins, wanted)) {
       cut = cut / OwnItems::kInARow * OwnItems::kInARow;
       if (cut > cuts.back()) cuts.push_back(cut);

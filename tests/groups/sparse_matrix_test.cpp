@@ -30,16 +30,15 @@ Status MakeOneByOne(WorkerPool& pool, const std::vector<std::vector<SparseEntry<
   std::vector<SparseEntry<double>> all;
   for (const auto& list : lists) all.insert(all.end(), list.begin(), list.end());
   std::erase_if(all, [&](const auto& entry) { return entry.row >= rows || entry.column >= columns; });
-  const RowRanges ranges(rows, columns);
-  std::vector<std::size_t> begins(ranges.Size() + 1);
-  for (const auto& entry : all) ++begins[ranges.Of(entry.row) + 1];
-  std::partial_sum(begins.begin(), begins.end(), begins.begin());
-  std::vector<std::size_t> next = begins;
-  const SparseMatrix<double>::Room room = made.ShapeFor(all.size(), rows, columns);
-  for (const auto& [row, column, value] : all) {
-    room.Put(next[ranges.Of(row)]++, ranges.Pack(row, column), value);
-  }
-  return made.Order(pool, ranges, begins, [](double& mine, double its) { mine = its; });
+  const RowRanges ranges(rows);
+  std::vector<std::size_t> edges(ranges.Size() + 1);
+  for (const auto& entry : all) ++edges[ranges.Of(entry.row) + 1];
+  std::partial_sum(edges.begin(), edges.end(), edges.begin());
+  std::vector<std::size_t> next = edges;
+  const auto entries = made.MakeArray<SparseEntry<double>>(all.size());
+  for (const auto& entry : all) entries[next[ranges.Of(entry.row)]++] = entry;
+  const auto takeLast = [](double& mine, double its) { mine = its; };
+  return made.MakeFrom(pool, entries, ranges, edges, rows, columns, takeLast);
 }
 
 class SparseMatrixTest : public testing::Test {
