@@ -105,9 +105,9 @@ class KeyPairsTest : public testing::Test {
     RowWriter writer(layout);
     std::mt19937 random(seed);
     for (int i = 0; i < count; ++i) {
-      const bool isPlain = i < count / 2;  // as most keys are
+      const bool isPlain = areWhole || i < count / 2;  // as most keys are
       const unsigned user = random() % 1000, rating = random() % 5;
-      const unsigned item = isPlain ? 1 + random() % 49 : random() % 70;
+      const unsigned item = step * (isPlain ? 1 + random() % 49 : random() % 70);
       writer.Add(UserText(user))
           .Add(ItemValue(item, !isPlain && random() % 2))
           .Add(static_cast<double>(rating));
@@ -119,6 +119,10 @@ class KeyPairsTest : public testing::Test {
 
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache cache{*host};
+
+ protected:
+  bool areWhole = false;  // all numbers of items
+  unsigned step = 1;      // between these
 };
 
 TEST_F(KeyPairsTest, AreThoseOfAPlainLoop) {
@@ -137,6 +141,21 @@ TEST_F(KeyPairsTest, AreThoseOfAPlainLoop) {
     Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true);
     Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true, true);  // several numbers have one text
     Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true, false, DealtTo::All);
+  }
+}
+
+// Such numbers are told apart by themselves where they are close to each other in all processes.
+TEST_F(KeyPairsTest, AreTheSameWhereAllNumbersAreWhole) {
+  areWhole = true;
+  for (const unsigned distance : {1, 7, 20'011}) {
+    step = distance;
+    for (const bool isTurned : {false, true}) {
+      Compare({20'000}, 3, GroupsAt::General, false, false, isTurned);
+      Compare({9000, 0, 3, 5000, 0}, 3, GroupsAt::General, false, false, isTurned);
+      Compare({9000, 0, 3, 5000, 0}, 3, GroupsAt::TheirOwner, false, true, isTurned);
+      Compare({300, 200, 0}, 2, GroupsAt::TheirOwner, false, true, isTurned, DealtTo::All);
+      Compare({1, 0, 0}, 1, GroupsAt::TheirOwner, false, true, isTurned, DealtTo::All);
+    }
   }
 }
 
