@@ -268,6 +268,21 @@ Status FindCuts(Communicator& grid, std::span<const Keys> parts,
   });
 }
 
+// The same for numbers, of which `shown` has some from this process.
+std::vector<std::uint32_t> FindCuts(Communicator& grid, const std::vector<std::uint32_t>& shown,
+                                    std::size_t takers) {
+  std::vector<std::uint32_t> all, cuts;
+  for (const std::vector<std::uint32_t>& its : GatherLists(grid, shown)) {
+    all.insert(all.end(), its.begin(), its.end());
+  }
+  std::ranges::sort(all);
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    const bool isNew = cuts.empty() || cuts.back() != all[i];
+    if (isNew && i * takers >= all.size() * (cuts.size() + 1)) cuts.push_back(all[i]);
+  }
+  return cuts;
+}
+
 // Of keys that stay where they are.
 AreaVector<KeyPlace> PlacesIn(std::uint32_t part, std::uint32_t count) {
   AreaVector<KeyPlace> places;
@@ -460,7 +475,7 @@ Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVe
 }
 
 Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows,
-                                 const DealtTo* owners, bool& areDone) {
+                                 std::optional<DealtTo> owners, bool& areDone) {
   struct Seen {
     std::uint64_t texts = 0, wholes = 0, end = 0, rows = 0;
   } seen;
@@ -507,17 +522,8 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
     return Status();
   }));
   UniteOverGrid(grid, std::as_writable_bytes(std::span(areThere)));
-  std::vector<std::uint32_t> ofAll, cuts;  // with which the next owner's begin
-  for (const std::vector<std::uint32_t>& its : GatherLists(grid, shown)) {
-    ofAll.insert(ofAll.end(), its.begin(), its.end());
-  }
-  std::ranges::sort(ofAll);
   const auto members = static_cast<std::size_t>(grid.Size());
-  const std::size_t takers = members - (owners && *owners == DealtTo::Workers);
-  for (std::size_t i = 0; i < ofAll.size(); ++i) {
-    const bool isNew = cuts.empty() || cuts.back() != ofAll[i];
-    if (isNew && i * takers >= ofAll.size() * (cuts.size() + 1)) cuts.push_back(ofAll[i]);
-  }
+  const std::vector<std::uint32_t> cuts = FindCuts(grid, shown, members - (owners == DealtTo::Workers));
   return Agreed(grid, [&] {
     AreaVector<std::uint32_t> numbers(seen.end);
     std::uint32_t count = 0;
@@ -540,7 +546,7 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
 
 Status SharedKeys::Agree(Communicator& grid) {
   bool areDone = false;
-  RETURN_IF_FAILED(AgreeOnWholes(grid, {}, nullptr, areDone));
+  RETURN_IF_FAILED(AgreeOnWholes(grid, {}, {}, areDone));
   if (areDone) return {};
   std::vector<TextKeys> parts;
   std::vector<AreaVector<KeyPlace>> places, placesOfAll;  // among those here, and among those of all
@@ -567,7 +573,7 @@ Status SharedKeys::Agree(Communicator& grid) {
 Status SharedKeys::Deal(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners) {
   if (grid.Size() == 1) return Agree(grid);
   bool areDone = false;
-  RETURN_IF_FAILED(AgreeOnWholes(grid, rows, &owners, areDone));
+  RETURN_IF_FAILED(AgreeOnWholes(grid, rows, owners, areDone));
   if (areDone) return {};
   std::vector<TextKeys> parts;
   std::vector<PackedKeys> listed;

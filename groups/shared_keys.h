@@ -265,9 +265,9 @@ class SharedKeys {
                 std::vector<std::vector<std::uint32_t>>& answers);
   Status ShareNumbers(Communicator& grid);
   // Agrees on keys that are small whole numbers in all processes, and close to each other: counted by number,
-  // they needn't be looked for nor sent. Others get their texts. `owners` is null where all know all.
+  // they needn't be looked for nor sent. Others get their texts. Without `owners` all know all.
   Status AgreeOnWholes(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows,
-                       const DealtTo* owners, bool& areDone);
+                       std::optional<DealtTo> owners, bool& areDone);
   // All keys here without repetition, which leave their lists, and where those of each list are then.
   Status TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVector<KeyPlace>>& places);
   template <typename Keys>

@@ -5,7 +5,8 @@
 
 namespace zolt {
 
-// Each block has about as many ratings as the others.
+// Each block has about as many ratings as the others. It is twice a process's part of all: with smaller ones
+// what users have said would be looked at more often.
 Status RatingBlocks::Cut() {
   constexpr std::size_t kWorthABlock = std::size_t{1} << 18;
   const std::uint32_t items = known.byUser.Columns();
@@ -21,15 +22,16 @@ Status RatingBlocks::Cut() {
     team.Merge(std::span(counts));
     std::vector<std::size_t> begins{0};
     for (const Count& each : counts) begins.push_back(begins.back() + each.count);
-    const std::size_t wanted = std::clamp(begins.back() / kWorthABlock, std::size_t{1}, std::size_t{3});
+    const std::size_t most = (static_cast<std::size_t>(team.Size()) + 1) / 2;
+    const std::size_t wanted = std::clamp(begins.back() / kWorthABlock, std::size_t{1}, most);
     for (std::uint32_t cut : CutEvenly(begins, wanted)) {
       cut = cut / OwnItems::kInARow * OwnItems::kInARow;
       if (cut > cuts.back()) cuts.push_back(cut);
     }
-    std::size_t most = begins.back() - begins[cuts.back()];
+    std::size_t largest = begins.back() - begins[cuts.back()];
     for (std::size_t i = 1; i < cuts.size(); ++i)
-      most = std::max(most, begins[cuts[i]] - begins[cuts[i - 1]]);
-    (void)gathered.Shape({0, most}, items);  // the same memory serves all
+      largest = std::max(largest, begins[cuts[i]] - begins[cuts[i - 1]]);
+    (void)gathered.Shape({0, largest}, items);  // the same memory serves all
   }
   if (cuts.back() < items) cuts.push_back(items);
   return {};
