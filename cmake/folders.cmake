@@ -285,7 +285,8 @@ endfunction()
 # Programs find the modules in ../lib/zolt from where they are, so that the whole may be moved.
 function(zolt_install)
   install(CODE "set(CMAKE_INSTALL_DO_STRIP ON)")  # or it would be twelve times as large
-  install(TARGETS program_zolt program_zoltserver program_smpzolt program_zoltexternal DESTINATION bin)
+  install(TARGETS program_zolt program_zoltserver program_smpzolt program_zoltexternal program_zoltdivider
+    DESTINATION bin)
   install(PROGRAMS programs/zoltgrid DESTINATION bin)
   install(TARGETS module mpi_module DESTINATION lib/zolt)
   install(FILES modules/zolt_module.h DESTINATION include/zolt/modules)

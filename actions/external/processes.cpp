@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <csignal>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <utility>
 
@@ -26,8 +25,7 @@ constexpr Milliseconds kLastWords{1'000};
 // Beside the program of the server, unless its owner has another one that starts it.
 std::string ProgramPath(const QJHandle& host) {
   const Text own = Option(host, U"OSENV.ZOLT_EXTERNAL");
-  if (!own.empty()) return ToUtf8(own);
-  return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "zoltexternal";
+  return own.empty() ? QJProgram::Beside("zoltexternal") : ToUtf8(own);
 }
 
 template <typename Record>

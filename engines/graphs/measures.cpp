@@ -39,9 +39,11 @@ class Measuring {
         MeasureParts(hypergroups, kOfHypergroups, wishes.places, wishes.centrality, wishes.layout));
     if (wishes.colors) {
       Labels colors;
-      const auto divide = [&](const Team&, const GraphView& graph, auto labels) {
+      const auto divide = [&](const Team& team, const GraphView& graph, auto labels) {
         const auto most = std::clamp<std::int64_t>(wishes.mostColors, 1, graph.size);
-        return DivideGraph(graph, static_cast<std::uint32_t>(most), wishes.border, labels);
+        return team.Workers().Run(1, [&](Worker&) {  // who is asked whether to go on
+          return DivideGraph(graph, static_cast<std::uint32_t>(most), wishes.border, labels);
+        });
       };
       RETURN_IF_FAILED(Label(Measure::Color, colors, false, divide));
       if (wishes.colorStructure) RETURN_IF_FAILED(ShareStructure(colors, found.colors));

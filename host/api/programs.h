@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "host/api/sockets.h"
@@ -19,6 +20,9 @@ class QJProgram {
   // as NAME=VALUE, in the place of others of their names.
   static std::unique_ptr<QJProgram> Start(const std::vector<std::string>& words,
                                           const std::vector<std::string>& variables = {});
+
+  // The file of a program that lies beside that of this process.
+  static std::string Beside(std::string_view name);
 
   QJProgram(pid_t started, int stream) : process(started), socket(stream) {}
   // Lets it read the end and waits for it, if it hasn't been let go. One that doesn't end by itself within

@@ -27,7 +27,7 @@ std::string ProgramPath(const QJHandle& host) {
       std::filesystem::path(ToSystemPath(Option(host, U"OSENV.QJMPI_DIR"))) / "bin" / "smpzolt";
   std::error_code ignored;
   if (installed.is_absolute() && std::filesystem::exists(installed, ignored)) return installed;
-  return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "smpzolt";
+  return QJProgram::Beside("smpzolt");
 }
 
 template <typename Value>

@@ -1,5 +1,6 @@
 // Graphs by themselves.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <array>
@@ -8,6 +9,7 @@
 #include <set>
 #include <thread>
 
+#include "engines/graphs/edge_cut.h"
 #include "engines/graphs/measures.h"
 #include "engines/graphs/path_measures.h"
 #include "host/api/interruption.h"
@@ -403,6 +405,22 @@ TEST_F(GraphsAlone, AreDividedOnlyWhereThereIsRoomForIt) {
   const Interruption limit([](std::size_t bytes) { return bytes > 0 ? ZOLT_E_MEMORY_LIMIT : Status(); });
   std::vector<std::uint32_t> found(kSize);
   EXPECT_EQ(Attempt([&] { return DivideGraph(parts[0], 4, Border::None, found); }), ZOLT_E_MEMORY_LIMIT);
+}
+
+TEST_F(GraphsAlone, AreDividedBesideAsTheyAreHere) {
+  constexpr std::uint32_t kSize = 50'000, kParts = 4;
+  Pairs ring;
+  for (std::uint32_t i = 0; i < kSize; ++i) ring.push_back({i, (i + 1) % kSize});
+  const GraphParts parts = Parts(ring, kSize);
+  const GraphView graph = parts[0];
+  std::vector<std::uint32_t> here(kSize), beside(kSize);
+  const std::vector<std::uint32_t> begins(graph.begins, graph.begins + kSize + 1);
+  ASSERT_TRUE(CutFewEdges(begins, {graph.neighbours, graph.Ends()}, kParts, here));
+  ASSERT_TRUE(DivideGraph(graph, kParts, Border::None, beside).Ok());
+  EXPECT_EQ(here, beside);
+  rusage ofPrograms;
+  getrusage(RUSAGE_CHILDREN, &ofPrograms);
+  EXPECT_GT(ofPrograms.ru_minflt, 0) << "No program was started.";
 }
 
 TEST_F(GraphsAlone, AreDividedHoweverFewVerticesThereAre) {

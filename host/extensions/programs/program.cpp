@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
-#include <string_view>
+#include <filesystem>
 
 #include "host/api/folder.h"
 #include "host/extensions/sockets/deadline.h"
@@ -85,6 +85,10 @@ std::unique_ptr<QJProgram> QJProgram::Start(const std::vector<std::string>& word
   if (isStarted) return std::make_unique<QJProgram>(process, ends[0]);
   close(ends[0]);
   return nullptr;
+}
+
+std::string QJProgram::Beside(std::string_view name) {
+  return std::filesystem::read_symlink("/proc/self/exe").replace_filename(name);
 }
 
 QJProgram::~QJProgram() {
