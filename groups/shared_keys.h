@@ -56,7 +56,10 @@ class WaitingKeys {
     const auto share = static_cast<std::uint8_t>(word >> (64 - kBitsOfShare));
     std::vector<char>& its = texts[share];
     const Header header{word, static_cast<std::uint32_t>(key.text.size()), key.kind};
-    AskForRoom(its, its.size() + sizeof header + key.text.size());
+    constexpr std::size_t kWorthAsking = std::size_t{64} << 10;  // no list is long, but there are many
+    if ((unasked += sizeof header + key.text.size()) >= kWorthAsking) {
+      CheckInterruption(std::exchange(unasked, 0));
+    }
     const char* const bytes = reinterpret_cast<const char*>(&header);
     its.insert(its.end(), bytes, bytes + sizeof header);
     its.insert(its.end(), key.text.begin(), key.text.end());
@@ -76,6 +79,7 @@ class WaitingKeys {
     std::uint32_t length, kind;
   };
 
+  std::size_t unasked = 0;                    // bytes
   std::vector<std::uint8_t> shares;           // of each
   std::vector<char> texts[kShares];           // behind their headers
   std::vector<std::uint32_t> found[kShares];  // numbers

@@ -4,7 +4,9 @@
 #include <numeric>
 
 #include "engines/graphs/path_measures.h"
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
+#include "request/tables.h"
 #include "runtime/process/agree.h"
 #include "runtime/process/heap.h"
 
@@ -311,6 +313,10 @@ Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vecto
 }
 
 Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& rows, GraphFindings& found) {
+  // Between its passes this thread takes much, too, but only in steps on which all processes agree.
+  const MemoryLimit limit = TablesOf(ccx).Limit();
+  const Interruption asked(
+      [&limit](std::size_t bytes) { return limit.CheckForWork(static_cast<double>(bytes)); });
   RETURN_IF_FAILED(rows.Read(ccx));
   std::vector<double> vertices(rows.columns.groups ? rows.columns.groups->Size() : 1);  // of each group
   for (std::uint32_t i = 0; i < rows.Known(); ++i) ++vertices[rows.GroupOf(rows.FirstKnown() + i)];

@@ -52,6 +52,22 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
   }
 }
 
+// Each thread has them in many lists, none of which is long.
+TEST_F(MemoryLimitTest, HoldsForTheTextsOfGraphs) {
+  constexpr std::size_t kRows = 100'000, kWidth = 300;
+  std::vector<std::string> from, to;
+  for (std::size_t i = 0; i < kRows; ++i) {
+    from.push_back(std::to_string(i) + std::string(kWidth, 'x'));
+    to.push_back(std::to_string(i) + std::string(kWidth, 'y'));
+  }
+  AddTable("T", {{U"from", {}, from}, {U"to", {}, to}});
+  instance->memoryPercent = 1e-6;
+  GiveBackMemory();
+  const MemoryPeak peak(getpid());
+  EXPECT_EQ(FailureOf([&] { AskLinks(address, {"T"}, {.columns = {U"from", U"to"}}); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_LT(peak.Growth(), 20'000'000);
+}
+
 // However much tables may take: a client may ask for more periods than any machine has room for.
 TEST_F(MemoryLimitTest, HoldsForForecastsWithoutALimit) {
   AddTable("T", {{U"id", {1, 2, 3, 4}}});

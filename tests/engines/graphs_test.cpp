@@ -12,9 +12,12 @@
 #include "engines/graphs/edge_cut.h"
 #include "engines/graphs/measures.h"
 #include "engines/graphs/path_measures.h"
+#include "engines/graphs/rows.h"
 #include "host/api/interruption.h"
 #include "numeric/random/hash.h"
+#include "request/columns.h"
 #include "runtime/process/agree.h"
+#include "tests/test_rows.h"
 #include "tests/thread_grid.h"
 
 namespace zolt {
@@ -40,6 +43,39 @@ class GraphsAlone : public testing::Test {
     std::vector<std::uint32_t> byVertex(found.size());
     for (std::size_t i = 0; i < found.size(); ++i) byVertex[parts.Vertices(0)[i]] = found[i];
     return byVertex;
+  }
+
+  // One process after the other refuses to take more, each time a bit later.
+  template <typename Step>
+  void ExpectToEndTogether(int processes, Step step) {
+    for (int refusing = 0; refusing < processes; ++refusing) {
+      int allowed = 0;
+      for (Status status; (status = Refuse(processes, refusing, allowed, step)).Failed(); ++allowed) {
+        ASSERT_EQ(status, ZOLT_E_MEMORY_LIMIT) << refusing << " " << allowed;
+      }
+      EXPECT_GE(allowed, 3);
+    }
+  }
+  template <typename Step>
+  Status Refuse(int processes, int refusing, int allowed, Step step) {
+    std::atomic<int> questions = 0;
+    std::vector<Status> statuses(static_cast<std::size_t>(processes));
+    const auto group = std::make_shared<ThreadCommunicator::Shared>(processes);
+    const auto take = [&](int rank) {
+      ThreadGrid grid(group, rank);
+      const auto ask = [&, rank](std::size_t bytes) {
+        return bytes > 0 && rank == refusing && questions++ >= allowed ? ZOLT_E_MEMORY_LIMIT : Status();
+      };
+      const Interruption asked(ask);
+      WorkerPool its(threads, 2, {}, ask);
+      statuses[static_cast<std::size_t>(rank)] = Attempt([&] { return step(grid.World(), its); });
+    };
+    {
+      std::vector<std::jthread> members;
+      for (int rank = 0; rank < processes; ++rank) members.emplace_back(take, rank);
+    }
+    EXPECT_THAT(statuses, Each(statuses[0]));
+    return statuses[0];
   }
 
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
@@ -178,49 +214,46 @@ TEST_F(GraphsAlone, AskForNoMemoryWhenTheyAreSmall) {
   EXPECT_EQ(questions, 0);  // there may be a million, and each answer takes longer than one of them
 }
 
-// One process after the other refuses to take more, each time a bit later.
 TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsSize) {
   constexpr std::uint32_t kRays = 70'000;
-  constexpr int kProcesses = 2;
   const std::vector<std::uint32_t> firstVertices{0, kRays + 1};
-  GraphWishes wishes;
-  const auto measure = [&](int refusing, int allowed) {
-    std::atomic<int> questions = 0;
-    std::array<Status, kProcesses> statuses;
-    const auto group = std::make_shared<ThreadCommunicator::Shared>(kProcesses);
-    const auto take = [&](int rank) {
-      ThreadGrid grid(group, rank);
-      const auto ask = [&, rank](std::size_t bytes) {
-        return bytes > 0 && rank == refusing && questions++ >= allowed ? ZOLT_E_MEMORY_LIMIT : Status();
-      };
-      const Interruption asked(ask);
-      WorkerPool its(threads, 2, {}, ask);
+  for (const bool withPaths : {true, false}) {  // for which all processes get all edges
+    GraphWishes wishes{.places = true, .centrality = withPaths, .communities = true, .colors = true};
+    wishes.communityPlaces = wishes.colorStructure = wishes.communityStructure = !withPaths;
+    wishes.layout.mostRounds = 1;
+    ExpectToEndTogether(2, [&](Communicator& grid, WorkerPool& its) {
       std::vector<std::vector<GraphEdge>> edges(1);
-      for (std::uint32_t ray = 1; rank == kProcesses - 1 && ray <= kRays; ++ray) {
+      for (std::uint32_t ray = 1; grid.Rank() == grid.Size() - 1 && ray <= kRays; ++ray) {
         edges[0].push_back({ray, 0, {}});
       }
       GraphFindings found;
-      statuses[static_cast<std::size_t>(rank)] =
-          Attempt([&] { return MeasureGraph(grid.World(), its, edges, firstVertices, wishes, found); });
-    };
-    {
-      std::vector<std::jthread> processes;
-      for (int rank = 0; rank < kProcesses; ++rank) processes.emplace_back(take, rank);
+      return MeasureGraph(grid, its, edges, firstVertices, wishes, found);
+    });
+  }
+}
+
+TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsTexts) {
+  constexpr int kRows = 10'000, kProcesses = 3;  // the last one has no rows
+  std::vector<std::unique_ptr<TableFile>> files(kProcesses);
+  GraphColumns columns;
+  for (int rank = 0; rank < kProcesses - 1; ++rank) {
+    std::vector<std::string> from, to;
+    for (int row = 0; row < kRows; ++row) {
+      from.push_back(std::to_string(row * kProcesses + rank) + std::string(40, 'x'));
+      to.push_back(std::to_string(row) + std::string(40, 'y'));
     }
-    EXPECT_EQ(statuses[0], statuses[1]);
-    return statuses[0];
-  };
-  for (const bool withPaths : {true, false}) {  // for which all processes get all edges
-    wishes = {.places = true, .centrality = withPaths, .communities = withPaths, .colors = true};
-    wishes.layout.mostRounds = 1;
-    for (int refusing = 0; refusing < kProcesses; ++refusing) {
-      int allowed = 0;
-      for (Status status; (status = measure(refusing, allowed)).Failed(); ++allowed) {
-        ASSERT_EQ(status, ZOLT_E_MEMORY_LIMIT) << refusing << " " << allowed;
-      }
-      EXPECT_GT(allowed, 3);
+    const TestRows rows({{U"from", {}, from}, {U"to", {}, to}});
+    auto& file = files[static_cast<std::size_t>(rank)];
+    file = std::make_unique<TableFile>(rows.Layout().RowLength(), MemoryLimit{.percent = 0});
+    ASSERT_TRUE(file->AddBufToFile(rows.Bytes(0, kRows)).Ok());
+    columns.columns.clear();
+    for (const std::size_t column : {1, 2}) {
+      columns.columns.push_back({{.place = PlaceOf((*rows.Layout().Columns())[column])}});
     }
   }
+  ExpectToEndTogether(kProcesses, [&](Communicator& grid, WorkerPool& its) {
+    return GraphRows(its, columns).Read(grid, {.file = files[static_cast<std::size_t>(grid.Rank())].get()});
+  });
 }
 
 // One large part, which no process measures alone, beside small ones.
