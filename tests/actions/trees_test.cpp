@@ -833,6 +833,29 @@ TEST_P(TreesTest, GrowFromNoRows) {
     // Each row misses a value, but all of them are scored.
     wish.parameters.treeFlag = Parms::kGrow | Parms::kSkipMissing | Parms::kAsTable | Parms::kShares | flags;
     EXPECT_EQ(AskTree(address, {"T"}, wish).score->nRowsRead, 2);
+
+    // What is kept or sent back knows as little.
+    wish.parameters.treeFlag = Parms::kGrow | Parms::kAsTable | Parms::kDontScore | flags;
+    TreeWish scoring{.target = Text(target), .model = AskTree(address, {"T", U"x > 2"}, wish).model};
+    scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
+    const auto score = [&] { return AskRows(address, {.rows = {AskTree(address, {"T"}, scoring).scored}}); };
+    const QJTable scored = score();
+    ASSERT_EQ(scored.Rows(), 2u);
+    EXPECT_EQ(scored.Columns()[0].Name(), bins > 0                      ? U"_TargetLowerbd_"
+                                          : flags == Parms::kRegression ? U"_TargetMean_"
+                                                                        : U"_TargetName_");
+    scoring.model.clear();
+    scoring.nodes = tree.nodes;
+    EXPECT_EQ(RowLines(score()), RowLines(scored));
+
+    wish.parameters.treeFlag = flags;
+    scoring = {.target = Text(target), .model = AskForest(address, {"T", U"x > 2"}, wish, true).made};
+    scoring.forest.flags = RandomForestOptions::kScore;
+    const QJTable voted = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
+    ASSERT_EQ(voted.Rows(), 2u);
+    EXPECT_EQ(voted.Columns()[0].Name(), bins > 0                      ? U"_TargetLowerbd_"
+                                         : flags == Parms::kRegression ? U"_Vote_Min_"
+                                                                       : U"RF_" + Text(target));
   }
 }
 
