@@ -570,14 +570,21 @@ TEST_P(TreesTest, SpreadsOfLargeNumbersKeepTheirDigits) {
   wish.parameters.maxLevel = 2;
   wish.forest.nTree = 3;
   wish.forest.seed = 1;
-  TreeWish scoring{.target = U"y", .model = AskForest(address, {"T"}, wish, true).made};
+  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  const ForestReply forest = AskForest(address, {"T"}, wish, true);
+  TreeWish scoring{.target = U"y", .model = forest.made};
   scoring.parameters.treeFlag = Parms::kRegression;
   scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
   const QJTable rows = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
   const std::vector<double> trees[] = {Numbers(rows, U"_Tree0_"), Numbers(rows, U"_Tree1_"),
                                        Numbers(rows, U"_Tree2_")};
   const auto spreads = Numbers(rows, U"_Vote_Std_");
+  const Text program = ProgramOf(forest.tables.back());
+  const auto computed =
+      Numbers(Collect(*OpenScores(address, {.rows = {"T"}, .program = program, .variables = {U"RF_y_std"}})),
+              U"RF_y_std");
   ASSERT_THAT(spreads, SizeIs(300));
+  ASSERT_THAT(computed, SizeIs(300));
   for (std::size_t i = 0; i < spreads.size(); ++i) {
     double sum = 0, squares = 0;
     for (const auto& answers : trees) {
@@ -585,6 +592,7 @@ TEST_P(TreesTest, SpreadsOfLargeNumbersKeepTheirDigits) {
       sum += rest, squares += rest * rest;
     }
     EXPECT_NEAR(spreads[i], std::sqrt(squares / 3 - sum * sum / 9), 1e-4);
+    EXPECT_NEAR(computed[i], spreads[i], 1e-5);
   }
 }
 
