@@ -97,8 +97,6 @@ class Connection {
   std::string FromUtf8(std::span<const std::string> texts);  // each ended by a NUL
 
   bool HasAnswer() const { return !unread.empty() || socket->BytesAvailable() > 0; }
-  // Whether the server has said all. Waits until it says more or ends.
-  bool IsOver() const { return unread.empty() && socket->WaitReadable() && !HasAnswer(); }
   StatusReply ReadStatus() { return ReadMessage(Status(Read<std::uint32_t>())); }
   StatusReply ReadMessage(Status status);  // when the status itself has been read
   void Expect();                           // a status of 0

@@ -131,65 +131,24 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
   return ReadAnswer(connection);
 }
 
-namespace {
-
-bool HasMethod(const ServerAddress& server, std::string_view name, MethodKind kind) {
-  const std::vector<QJTable> told = AskRecommender(server, name);
-  const QJTable& methods = told.at(1);
-  for (std::size_t row = 0; row < methods.Rows(); ++row) {
-    if (methods.Columns()[2].TextAt(row) == UsualLabel(kind)) return true;
-  }
-  return false;
-}
-
-// Somebody else may have done it already.
-void DropMethod(const ServerAddress& server, std::string_view name, const RecommendParms& parameters) {
-  Connection connection = Open(server, name, recommender::dropMethod);
-  connection.ProveRight();
-  connection.Write(parameters);
-  const StatusReply dropped = connection.ReadStatus();
-  if (dropped.status.Failed() && dropped.status != ZOLT_E_RECOM_METHOD_NOT_FOUND)
-    throw RequestFailed(dropped);
-}
-
-Connection AskToBuild(const ServerAddress& server, std::string_view name, RecommendParms parameters,
-                      const Text& where, const MethodParts& parts) {
-  Connection connection = Open(server, name, recommender::build, where);
-  connection.ProveRight();
-  const std::string members = JoinTexts(parts.members);
-  parameters.memberLabelCount = static_cast<std::int32_t>(parts.members.size());
-  parameters.memberLabelsLength = static_cast<std::int32_t>(members.size());
-  connection.Write(parameters);
-  connection.Write(std::as_bytes(std::span(members)));
-  if (parameters.methodKind == MethodKind::Cluster) WriteWish(connection, parts.clusters);
-  if (parameters.methodKind == MethodKind::Arm) connection.Write(parts.rules);
-  return connection;
-}
-
-}  // namespace
-
-// A server that has the method already may leave it as it is, so it is dropped first, but for those that go
-// on from what they know. Neighbours don't. Who may only read builds methods that are missing.
-//
-// Then the server asks for a right to the tables, unless rules go on or others have built the method since it
-// was dropped. An answer without tables begins like that question. What follows tells them apart: nothing, or
-// the status that ends a request on a road.
+// Neighbours never go on from what they know. Who may only read builds methods that are missing.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where,
                                  const MethodParts& parts) {
-  const MethodKind kind = parameters.methodKind;
-  const bool goesOn = parameters.recomFlags & parameters.kGoOn && kind != MethodKind::Knn;
-  const bool mayAskNothing = !goesOn || kind == MethodKind::Arm;
-  bool isThere = !goesOn && HasMethod(server, name, kind);
-  do {
-    if (isThere) DropMethod(server, name, parameters);
-    Connection connection = AskToBuild(server, name, parameters, where, parts);
-    connection.AnswerChallenge();
-    if (!connection.IsOver()) connection.Expect();
-    isThere = mayAskNothing && connection.IsOver() && HasMethod(server, name, kind);
-    if (!isThere) return ReadAnswer(connection);
-  } while (!goesOn);
-  return {};
+  Connection connection = Open(server, name, recommender::build, where);
+  connection.ProveRight();
+  const std::string members = JoinTexts(parts.members);
+  RecommendParms record = parameters;
+  record.recomFlags |= record.kInAnyCase;
+  if (record.methodKind == MethodKind::Knn) record.recomFlags &= ~record.kGoOn;
+  record.memberLabelCount = static_cast<std::int32_t>(parts.members.size());
+  record.memberLabelsLength = static_cast<std::int32_t>(members.size());
+  connection.Write(record);
+  connection.Write(std::as_bytes(std::span(members)));
+  if (record.methodKind == MethodKind::Cluster) WriteWish(connection, parts.clusters);
+  if (record.methodKind == MethodKind::Arm) connection.Write(parts.rules);
+  connection.ProveRight();
+  return ReadAnswer(connection);
 }
 
 QJTable AskRecommendations(const ServerAddress& server, std::string_view name, RecommendParms parameters,

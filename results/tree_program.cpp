@@ -180,8 +180,9 @@ class TreeProgram {
     } else if (IsMissing(leaf.low)) {
       text.AddComment("---Dont count votes with missing values---");
     } else {
+      // The squares are those of the distances from the mean: those of times have no digits left for them.
+      text.Add("_sumx2_ + (_i_*(" + mean + ") - _sumx_)**2/(max(_i_,1)*(_i_+1));");
       text.Add("_sumx_  + " + mean + ';');
-      text.Add("_sumx2_ + (" + mean + ")*(" + mean + ");");
       text.Add("_i_     + 1;");
     }
   }
@@ -251,7 +252,7 @@ class TreeProgram {
       text.Add("if _i_ > 0 then do;");
       text.Indent(1);
       text.Add(Result() + " = _sumx_/_i_;");
-      text.Add(Result(U"_std") + "  = sqrt(max(0, _sumx2_/_i_ - _sumx_*_sumx_/_i_/_i_));");
+      text.Add(Result(U"_std") + "  = sqrt(_sumx2_/_i_);");
       text.Indent(-1);
       text.Add("end;");
       text.Add("drop _sumx_;");

@@ -94,6 +94,7 @@ Status TeachRecommender(RequestContext& ccx) {
   return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) {
     next.methods = known.methods;  // others have gone on
     known = std::move(next);
+    return Status();
   });
 }
 

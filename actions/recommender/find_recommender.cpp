@@ -17,11 +17,12 @@ namespace zolt {
 namespace {
 
 // The keys that requests need for the recommender in their header. Whoever renews one gets all of them.
-constexpr int kNone = -1;
-constexpr std::pair<std::int32_t, int> kKeys[] = {{recommender::tell, kNone},   {recommender::build, 0},
-                                                  {recommender::buildAgain, 0}, {recommender::recommend, 0},
-                                                  {recommender::dropMethod, 1}, {recommender::drop, 1},
-                                                  {recommender::createAgain, 1}};
+constexpr int kNone = -1, kToUse = 0, kToChange = 1;
+constexpr std::pair<std::int32_t, int> kKeys[] = {
+    {recommender::tell, kNone},           {recommender::build, kToUse},
+    {recommender::buildAgain, kToUse},    {recommender::recommend, kToUse},
+    {recommender::dropMethod, kToChange}, {recommender::drop, kToChange},
+    {recommender::createAgain, kToChange}};
 
 const int* FindKey(std::int32_t wanted) {  // null for requests whose headers name no recommender
   const auto found = std::ranges::find(kKeys, wanted, &std::pair<std::int32_t, int>::first);
@@ -30,14 +31,13 @@ const int* FindKey(std::int32_t wanted) {  // null for requests whose headers na
 
 // The grant of a signed request has been verified for the name in its header. Any other name needs one, too,
 // and the client answers the question whatever it says.
-Status AskForRight(RequestContext& ccx, std::string_view name, const ProtectionEntry& right) {
+Status AskForRight(RequestContext& ccx, std::string_view name, int key, const ProtectionEntry& right) {
   if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, right);
   const Status asked = AskForKey(ccx, {});
   if (asked.Failed() && asked != ZOLT_E_NOT_AUTHORIZED) return asked;
   // Keys that last are for nobody whose right may end, and who sees a part drops nothing.
-  const std::int32_t wanted = ccx.header.subAction;
-  const bool drops = wanted == recommender::drop || wanted == recommender::dropMethod;
-  if (wanted == recommender::createAgain || (drops && HidesSome(ccx.work))) return ZOLT_E_NOT_AUTHORIZED;
+  const bool getsKeys = ccx.header.subAction == recommender::createAgain;
+  if (getsKeys || (key == kToChange && HidesSome(ccx.work))) return ZOLT_E_NOT_AUTHORIZED;
   if (name.data() == ccx.header.TableName().data()) return {};
   std::shared_ptr<const Grant> grant;
   const bool isGranted = VerifySignature(ccx, ccx.body.signature, ccx.header.action, name, grant).Ok();
@@ -46,10 +46,10 @@ Status AskForRight(RequestContext& ccx, std::string_view name, const ProtectionE
 
 Status ProveRight(RequestContext& ccx, std::string_view name, const KeptRecommender& recommender, int key) {
   const ServerTable& identity = recommender.identity;
-  if (key == kNone) return AskForRight(ccx, name, {});
+  if (key == kNone) return AskForRight(ccx, name, key, {});
   const KeptRecommender::SharedKnowledge known = recommender.Now();
   const Status proved =
-      AskForRight(ccx, name, RightTo(ccx, identity.keys, known->sources, static_cast<std::size_t>(key)));
+      AskForRight(ccx, name, key, RightTo(ccx, identity.keys, known->sources, static_cast<std::size_t>(key)));
   if (proved == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(proved, {TextView(identity.wideName)});
   return proved;
 }
@@ -102,20 +102,27 @@ Status FindRecommender(RequestContext& ccx, FoundRecommender& found) {
 
 Status FindRecommender(RequestContext& ccx, std::string_view name, FoundRecommender& found) {
   RETURN_IF_FAILED(Find(ccx, name, found));
-  RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, name, *found.recommender, 0); }));
-  return GoOn(ccx, 0);
+  RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, name, *found.recommender, kToUse); }));
+  return GoOn(ccx, kToUse);
 }
 
 Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
-                         const std::function<void(KeptRecommender::Knowledge& known)>& change) {
+                         const std::function<Status(KeptRecommender::Knowledge& known)>& change) {
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
   if (!RecommendersOf(ccx).Has(found.recommender)) {
     return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {found.Name()});
   }
+  Status status;
   found.recommender->Update([&](KeptRecommender::Knowledge& known) {
-    change(known);
-    known.modified = qjzdttme();
+    status = change(known);
+    if (status.Ok()) known.modified = qjzdttme();
   });
+  return status;
+}
+
+Status AskToReplace(RequestContext& ccx, const FoundRecommender& found) {
+  RETURN_IF_FAILED(ProveRight(ccx, ccx.header.TableName(), *found.recommender, kToChange));
+  ccx.client.Write(std::int32_t{0});
   return {};
 }
 

@@ -38,10 +38,13 @@ Status FindRecommender(RequestContext& ccx, FoundRecommender& found);
 // The same for another one, which is to be used.
 Status FindRecommender(RequestContext& ccx, std::string_view name, FoundRecommender& found);
 
-// Changes what a recommender knows, in all processes. Fails when somebody has dropped it meanwhile: whoever
-// only reads may go on. Collective.
+// Changes what a recommender knows, in all processes, unless the change fails. It does when somebody has
+// dropped the recommender meanwhile: whoever only reads may go on. Collective.
 Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
-                         const std::function<void(KeptRecommender::Knowledge& known)>& change);
+                         const std::function<Status(KeptRecommender::Knowledge& known)>& change);
+
+// Whether the client may put something in the place of what others have made. Not collective.
+Status AskToReplace(RequestContext& ccx, const FoundRecommender& found);
 
 // Clients expect to be asked for their rights to the tables that a recommender has read. It needs none of
 // them any more. Not collective.

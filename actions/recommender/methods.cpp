@@ -189,6 +189,11 @@ class MethodBuild {
   SharedMethod judged;             // in the place of one that knows what is held out
 };
 
+// A method of another kind has the name.
+Status ReportTaken(RequestContext& ccx, const FoundRecommender& found, std::string_view label) {
+  return ccx.journal->Report(ZOLT_E_RECOM_METHOD_KIND, {label, found.Name()});
+}
+
 }  // namespace
 
 Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::string_view label) {
@@ -217,8 +222,7 @@ Status CheckIsFree(RequestContext& ccx, const RecommendQuestion& question, const
   const bool isFree = std::ranges::none_of(found.known->methods, [&](const SharedKeptMethod& each) {
     return each->HasNameOf(question.methodKind, label);
   });
-  if (isFree) return {};
-  return ccx.journal->Report(ZOLT_E_RECOM_METHOD_KIND, {std::string_view(label), found.Name()});
+  return isFree ? Status() : ReportTaken(ccx, found, label);
 }
 
 Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const Text& where,
@@ -241,14 +245,22 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const
   return {};
 }
 
-Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built) {
+Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built,
+                  Stays ofOther) {
   if (built->kind == MethodKind::Avg) return {};
-  return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) {
-    std::erase_if(known.methods,
-                  [&](const SharedKeptMethod& old) { return old->HasNameOf(built->kind, built->label); });
+  return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) -> Status {
+    const auto other = std::ranges::find_if(known.methods, [&](const SharedKeptMethod& each) {
+      return each->HasNameOf(built->kind, built->label);
+    });
+    if (other != known.methods.end()) {
+      if (ofOther == Stays::Method) return {};
+      if ((*other)->kind != built->kind) return ReportTaken(ccx, found, built->label);
+      ofOther == Stays::Nothing ? DropMethod(*built, known) : (void)known.methods.erase(other);
+    }
     known.methods.push_back(built);
     std::stable_partition(known.methods.begin(), known.methods.end(),
                           [](const SharedKeptMethod& each) { return each->kind != MethodKind::Arm; });
+    return {};
   });
 }
 

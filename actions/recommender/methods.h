@@ -21,8 +21,11 @@ Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::st
 Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const Text& where,
                    const FoundRecommender& found, SharedKeptMethod& built, std::vector<QJTable>& tables);
 
-// Keeps it in the place of one with the same label. Collective.
-Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built);
+// What stays of a method that has the same label by now.
+enum class Stays { Method, Ensembles, Nothing };
+// Keeps it, unless the other one stays. Fails when that is of another kind. Collective.
+Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built,
+                  Stays ofOther);
 
 // With all that are made of it.
 void DropMethod(const KeptMethod& old, KeptRecommender::Knowledge& known);

@@ -54,7 +54,8 @@ Status ProvideMethod(RequestContext& ccx, const RecommendQuestion& question, con
   RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
   std::vector<QJTable> tables;
   RETURN_IF_FAILED(BuildMethod(ccx, question, {}, found, method, tables));
-  (void)KeepMethod(ccx, found, method);  // fails when there is nobody any more who could use it
+  // Fails when there is nobody any more who could use it.
+  (void)KeepMethod(ccx, found, method, Stays::Method);
   return {};
 }
 

@@ -12,7 +12,7 @@ namespace {
 // Whether a method stays as it is when it is asked for again. Clients rely on it: they aren't asked for their
 // rights to its tables then.
 bool IsBuiltForGood(const RecommendQuestion& question, const SharedKeptMethod& method) {
-  if (!method) return false;
+  if (!method || question.Has(question.kInAnyCase)) return false;
   if (method->kind == MethodKind::SlopeOne) return !question.Has(question.kGoOn);
   return method->kind == MethodKind::Knn && !method->question.Neighbours().byThreshold;
 }
@@ -25,18 +25,23 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
   if (!method) RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
   if (IsBuiltForGood(question, method)) return {};
-  const bool looksAtTables = !method || method->kind != MethodKind::Arm || !question.Has(question.kGoOn);
-  if (looksAtTables) RETURN_IF_FAILED(AtClient(ccx, [&] { return AskForNothing(ccx); }));
-  if (method && method->kind == MethodKind::Svd && !question.Has(question.kGoOn)) return {};
-  if (!method && question.methodKind == MethodKind::Ensemble && question.Has(question.kGoOn)) {
+  const bool goesOn = question.Has(question.kGoOn), isInAnyCase = question.Has(question.kInAnyCase);
+  const bool replaces = isInAnyCase && !goesOn;
+  const bool looksAtTables = isInAnyCase || !method || method->kind != MethodKind::Arm || !goesOn;
+  if (looksAtTables) {
+    RETURN_IF_FAILED(
+        AtClient(ccx, [&] { return replaces && method ? AskToReplace(ccx, found) : AskForNothing(ccx); }));
+  }
+  if (method && method->kind == MethodKind::Svd && !goesOn && !replaces) return {};
+  if (!method && question.methodKind == MethodKind::Ensemble && goesOn) {
     const std::string label = question.LabelOf(question.methodKind);
     return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
   }
   RecommendQuestion wanted = question;
-  if (method && method->kind == MethodKind::Knn) wanted.KeepNeighbours(method->question);
-  if (!question.Has(question.kGoOn)) method = nullptr;  // nothing of it stays
+  if (method && method->kind == MethodKind::Knn && !replaces) wanted.KeepNeighbours(method->question);
+  if (!goesOn) method = nullptr;  // nothing of it stays
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.work.where, found, method, tables));
-  return KeepMethod(ccx, found, method);
+  return KeepMethod(ccx, found, method, replaces ? Stays::Nothing : Stays::Ensembles);
 }
 
 }  // namespace
@@ -67,7 +72,10 @@ Status ForgetMethod(RequestContext& ccx) {
     SharedKeptMethod old;
     RETURN_IF_FAILED(FindMethod(ccx, question, found, old));
     if (!old) return ReportMissing(ccx, found, question.LabelOf(question.methodKind));
-    return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) { DropMethod(*old, known); });
+    return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) {
+      DropMethod(*old, known);
+      return Status();
+    });
   };
   return SendTables(ccx, forget());
 }

@@ -30,7 +30,6 @@ void NodeRow::Describe(ModelRow& row, const TableForm& form) {
   std::int32_t isNumeric = node.isNumeric, kind = node.isNominal ? 1 : 2;
   row.Value(U"_Target_", target);
   const std::size_t classes = row.Count(U"_NumClassLevel_", node.shares.size());
-  row.Check(classes > 0);
   row.List(U"_CI", node.shares, classes);
   row.Value(U"_VarType_", isNumeric);
   row.Value(U"_DTreeVarType_", kind);

@@ -14,7 +14,9 @@ constexpr double kNotCompared = -4;
 class ForestVotes {
  public:
   explicit ForestVotes(const Forest& itsForest)
-      : forest(itsForest), ends(forest.trees.size()), counts(forest.First().nodes.front().shares.size()) {}
+      : forest(itsForest),
+        ends(forest.trees.size()),
+        counts(std::max<std::size_t>(forest.First().nodes.front().shares.size(), 1)) {}  // for no answer, too
 
   void Take(TreeWalker& walker, std::size_t row) {
     Clear();

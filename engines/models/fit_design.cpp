@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "groups/scan_groups.h"
+#include "numeric/linear/precise_tests.h"
 #include "request/tables.h"
 
 namespace zolt {
@@ -130,10 +131,13 @@ std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const
   return effects;
 }
 
-void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model) {
+void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model,
+                 const PreciseProblem* precise) {
   const auto& effects = design.effects.Effects();
+  const bool isFirst = model.tests.empty();
+  model.tests.resize(effects.size(), {0, kMissing});
   for (std::size_t i = 0; i < effects.size(); ++i) {
-    HypothesisTest& test = model.tests.emplace_back(HypothesisTest{0, kMissing});
+    HypothesisTest& test = model.tests[i];
     if (!model.isIn[i]) continue;
     if (!model.HasErrors() || model.ranges[i].count > options.testColumnLimit) test.df = kMissing;
     const bool isWanted = !IsIntercept(design, i) || options.testIntercept;
@@ -146,7 +150,10 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
                                             : contains ? Standing::Contains
                                                        : Standing::Other});
     }
-    test = TestHypothesis(model.fit, TypeIIIHypothesis(model.fit, standings));
+    std::optional<HypothesisTest> found;
+    if (precise) found = TestPrecisely(*precise, standings, model.fit.rank);
+    if (!found && isFirst) found = TestHypothesis(model.fit, TypeIIIHypothesis(model.fit, standings));
+    if (found) test = *found;
   }
 }
 

@@ -8,6 +8,7 @@
 #include "engines/models/fit_options.h"
 #include "engines/models/fitted_model.h"
 #include "groups/by_group.h"
+#include "numeric/linear/precise_fit.h"
 #include "numeric/linear/selection.h"
 
 namespace zolt {
@@ -46,6 +47,8 @@ inline bool IsIntercept(const ModelDesign& design, std::size_t effect) {
 // Of the effects that are in the model.
 std::vector<ColumnRange> RangesOf(const FittedModel& model);
 std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model);
-void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model);
+// Tests that were made before stay where a precise problem tells nothing.
+void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model,
+                 const PreciseProblem* precise = nullptr);
 
 }  // namespace zolt

@@ -87,31 +87,37 @@ class PreciseFitter {
     std::ranges::copy(sums.Slopes(its.from), std::back_inserter(problem.products));
     problem.products.push_back(sums.Of(sums.kValue));
     for (std::size_t i = 0; i < its.columns.ranges.size(); ++i) {
-      const bool isOfClass = !design.effects.Effects()[i]->classVars.empty();
-      problem.isOfClass.resize(static_cast<std::size_t>(its.columns.ranges[i].End()), isOfClass);
+      const ModelEffect& effect = *design.effects.Effects()[i];
+      const PreciseProblem::Kind kind = effect.classVars.empty()  ? problem.Number
+                                        : effect.contVars.empty() ? problem.Level
+                                                                  : problem.Slope;
+      problem.kinds.resize(static_cast<std::size_t>(its.columns.ranges[i].End()), kind);
     }
-    problem.isOfClass.push_back(false);
+    problem.kinds.push_back(problem.Number);
     return problem;
   }
 
-  // What was found before stays unless these digits are needed.
+  // What was found before stays unless these digits are needed. Tests need them before estimates do.
   void Begin(DoubtfulModel& its, const PreciseSums& sums) const {
     FittedModel& model = its.model;
     PreciseProblem problem = ProblemOf(its, sums);
     const PreciseFit ofAll(problem, model.ranges);
-    if (!ofAll.IsDelicate() && (likelihood || !ofAll.IsNearlyPerfect())) return;
-    model.tests.clear();
+    const bool isFittedAgain = ofAll.IsDelicate() || (!likelihood && ofAll.IsNearlyPerfect());
+    if (isFittedAgain) model.tests.clear();
     if (likelihood) {
+      if (!isFittedAgain) return;
       its.problem = std::move(problem);
       its.search.emplace(design, options, likelihood->options, its.columns, model);
       return its.search->BeginAgain(its.problem);
     }
-    if (options.stayLevel) {
+    if (isFittedAgain && options.stayLevel) {
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), model.counts.observationsUsed,
                                  *options.stayLevel);
     }
-    model.fit = options.stayLevel ? PreciseFit(problem, RangesOf(model)).Fit() : ofAll.Fit();
-    if (options.testEffects) TestEffects(design, options, model);
+    if (isFittedAgain) {
+      model.fit = options.stayLevel ? PreciseFit(problem, RangesOf(model)).Fit() : ofAll.Fit();
+    }
+    if (options.testEffects) TestEffects(design, options, model, &problem);
     model.fit.shifted = nullptr;
   }
 

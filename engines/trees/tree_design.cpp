@@ -103,8 +103,11 @@ Status FindLevels(RequestContext& ccx, TreeDesign& design) {
     const std::int32_t count = isTarget             ? design.targetBins
                                : design.hasNodeBins ? 100 * design.inputBins
                                                     : design.inputBins;
+    const bool hasValues = range.n > 0;
+    // A single interval of the target would mean that its mean is predicted.
     column.bins = std::make_shared<const BinEdges>(
-        range.n > 0 ? EvenBins(range.min, range.max, static_cast<std::size_t>(count)) : EvenBins(0, 0, 1));
+        EvenBins(hasValues ? range.min : 0, hasValues ? range.max : 0,
+                 hasValues || isTarget ? static_cast<std::size_t>(count) : 1));
   }
   const TreeColumn& target = design.Target();
   if (design.isRegression && target.isNominal && target.Levels() > 2) {

@@ -72,6 +72,12 @@ bool IsTree(const std::vector<TreeNode>& nodes) {
   return children == nodes.size() - 1;
 }
 
+// Grown from no rows, it has seen nothing that it could predict.
+bool KnowsNothing(const TreeModel& tree) {
+  const TreeNode& root = tree.nodes.front();
+  return tree.nodes.size() == 1 && root.rows == 0 && root.shares.empty();
+}
+
 // Either texts or intervals, as many as there are shares.
 bool HasLevels(const TreeNode& node, const TargetLevels& levels) {
   const TargetLevels& mine = *node.target;
@@ -194,7 +200,8 @@ Status CheckTrees(std::span<const TreeModel> trees) {
     if (!IsTree(tree.nodes)) return ZOLT_E_DTREE_DAMAGED;
     const TargetLevels& levels = *trees.front().nodes.front().target;
     const auto fits = [&](const TreeNode& node) { return HasLevels(node, levels); };
-    if (levels.Size() == 0 || !std::ranges::all_of(tree.nodes, fits)) return ZOLT_E_DTREE_DAMAGED;
+    const bool isWhole = levels.Size() > 0 ? std::ranges::all_of(tree.nodes, fits) : KnowsNothing(tree);
+    if (!isWhole) return ZOLT_E_DTREE_DAMAGED;
   }
   return trees.empty() ? ZOLT_E_INVALID_ARGUMENT : Status();
 }

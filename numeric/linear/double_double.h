@@ -35,4 +35,9 @@ struct DoubleDouble {
   void operator-=(const DoubleDouble& other) { *this = *this - other; }
 };
 
+inline DoubleDouble Root(const DoubleDouble& square) {
+  const double root = std::sqrt(square.high);
+  return DoubleDouble{root} + (square - DoubleDouble::Product(root, root)) * (0.5 / root);
+}
+
 }  // namespace zolt

@@ -13,9 +13,8 @@ namespace {
 
 using LongNumbers = PreciseFit::Numbers;
 
-// What rounding is likely to leave of the squares of the terms that cancel out in a freed column, and how
-// many times that it surely doesn't.
-constexpr double kLongRounding = 1e-30, kBeyondRounding = 1e4;
+// What rounding is likely to leave of the squares of the terms that cancel out in a freed column.
+constexpr double kLongRounding = 1e-30;
 
 DoubleDouble LongDot(std::span<const DoubleDouble> few, const DoubleDouble* others) {
   DoubleDouble sum;
@@ -27,11 +26,6 @@ DoubleDouble LongDot(std::span<const DoubleDouble> few, const DoubleDouble* othe
 
 void AddTimes(const DoubleDouble& factor, std::span<const DoubleDouble> numbers, LongNumbers& sum) {
   for (std::size_t i = 0; i < numbers.size(); ++i) sum[i] += factor * numbers[i];
-}
-
-DoubleDouble Root(const DoubleDouble& square) {
-  const double root = std::sqrt(square.high);
-  return DoubleDouble{root} + (square - DoubleDouble::Product(root, root)) * (0.5 / root);
 }
 
 // The packed products of sums of columns.
@@ -117,7 +111,7 @@ PreciseFit::Terms PreciseFit::FindWeights(std::int32_t column) {
   for (std::size_t i = 0; i <= place; ++i) {
     const double term = weights[i].high * weights[i].high * problem.products[PackedPlace(i, i)].high;
     terms.all += term;
-    if (problem.isOfClass[i]) terms.ofClasses += term;
+    if (problem.kinds[i] != PreciseProblem::Number) terms.ofClasses += term;
   }
   return terms;
 }
@@ -149,9 +143,10 @@ struct PreciseFit::Axes {
       : columns(wanted.begin(), wanted.end()),
         sorted{.columns = static_cast<std::int32_t>(columns.size()) - 1,
                .products = {},
-               .isOfClass = std::vector<char>(columns.size())} {
+               .kinds = std::vector<PreciseProblem::Kind>(columns.size())} {
     std::stable_partition(columns.begin(), columns.end(), [&](std::int32_t column) {
-      return problem.isOfClass[static_cast<std::size_t>(column)] || (column == 0 && problem.hasIntercept);
+      return problem.kinds[static_cast<std::size_t>(column)] != PreciseProblem::Number ||
+             (column == 0 && problem.hasIntercept);
     });
     AskForRoom(sorted.products, 4 * problem.products.size());  // with their fit and the vectors
     sorted.products = Sort(problem.products, columns.size());
@@ -187,6 +182,13 @@ struct PreciseFit::Axes {
     return found;
   }
 
+  // With the places of the design; the response has the last one.
+  std::vector<Vector> Vectors() const {
+    std::vector<Vector> found(static_cast<std::size_t>(std::ranges::max(columns)) + 1);
+    for (const std::int32_t column : columns) found[static_cast<std::size_t>(column)] = VectorOf(column);
+    return found;
+  }
+
   // The axes as sums of the columns here.
   std::vector<Numbers> Sums() const {
     std::vector<Numbers> sums(columns.size() - 1);
@@ -198,11 +200,15 @@ struct PreciseFit::Axes {
   }
 };
 
+std::vector<PreciseFit::Vector> PreciseFit::FindVectors(const PreciseProblem& problem,
+                                                        std::vector<std::int32_t> columns) {
+  columns.push_back(problem.columns);
+  return Axes(problem, columns).Vectors();
+}
+
 void PreciseFit::FreeByCoordinates(std::span<const std::int32_t> columns) {
   const auto found = std::make_shared<const Axes>(problem, columns);
-  vectors.resize(freed.size());
-  for (const std::int32_t column : columns)
-    vectors[static_cast<std::size_t>(column)] = found->VectorOf(column);
+  vectors = found->Vectors();
   axes = found;
   estimated.clear();
   for (const std::int32_t column : columns) {
@@ -364,8 +370,8 @@ PreciseProblem PreciseFit::DesignProblem(const LeastSquaresProblem& orthogonal) 
   LongNumbers products;
   for (const double product : orthogonal.products) products.push_back({product});
   PreciseProblem found{orthogonal.columns, ProductsOfSums(sums, products), problem.hasIntercept,
-                       problem.isOfClass};
-  found.isOfClass.resize(sums.size());
+                       problem.kinds};
+  found.kinds.resize(sums.size());
   return found;
 }
 

@@ -23,11 +23,16 @@ namespace zolt {
 // Where less than this part is left of a sum of squares, half of the digits of a double are gone.
 inline constexpr double kLittleLeft = 1e-7;
 
+// So many times what rounding is likely to leave surely is something.
+inline constexpr double kBeyondRounding = 1e4;
+
 struct PreciseProblem {
+  enum Kind : char { Number, Slope, Level };
+
   std::int32_t columns = 0;            // without the response
   std::vector<DoubleDouble> products;  // packed, with the response as the last row
   bool hasIntercept = false;           // in column 0
-  std::vector<char> isOfClass{};       // for each column, and the response
+  std::vector<Kind> kinds{};           // of the columns, and of the response
   double weight = 1;                   // of all rows
 
   const DoubleDouble& At(std::int64_t i, std::int64_t j) const { return products[PackedShape().Place(i, j)]; }
@@ -39,6 +44,14 @@ struct PreciseProblem {
 class PreciseFit {
  public:
   using Numbers = std::vector<DoubleDouble>;
+  // By orthogonal axes of length 1.
+  struct Vector {
+    Numbers place{};
+    double rounding = 0;  // the square of what it may be off
+  };
+  // Of some columns, in the places that they have in the design, and of the response behind them. The axes
+  // are these columns, freed in their order but with those of classes in front.
+  static std::vector<Vector> FindVectors(const PreciseProblem& problem, std::vector<std::int32_t> columns);
 
   // As for FitLeastSquares. The problem stays the caller's.
   PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnRange> wanted);
@@ -75,10 +88,6 @@ class PreciseFit {
   };
 
   struct Axes;
-  struct Vector {
-    Numbers place{};
-    double rounding = 0;  // the square of what it may be off
-  };
 
   // All columns in their order, of which none is given up that has anything left.
   explicit PreciseFit(const PreciseProblem& itsProblem);

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <random>
 #include <thread>
@@ -11,6 +12,7 @@
 #include "request/flags.h"
 #include "request/wire.h"
 #include "tests/actions/recommender_fixture.h"
+#include "tests/await.h"
 #include "tests/relay.h"
 
 namespace zolt {
@@ -344,17 +346,79 @@ TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
 
 TEST_P(RecommenderTablesTest, BuildsMethodsAnewWhoeverBuildsThemMeanwhile) {
   Learn(kKnown);
-  for (const MethodKind kind : {MethodKind::SlopeOne, MethodKind::Knn}) {
-    const RecommendParms method = UsualRecommendParms(kind);
-    const std::string label(UsualLabel(kind));
-    // Whoever wants to know what a user would like builds a method that is missing.
+  RecommendParms alike = UsualRecommendParms(MethodKind::Knn), others = alike;
+  alike.neighbourhoodMode = others.neighbourhoodMode = 2;
+  alike.simThreshold = 0.2, others.simThreshold = 0.8;
+  RecommendParms factors = UsualRecommendParms(MethodKind::Svd);
+  factors.factorCount = 2;
+  struct Case {
+    RecommendParms mine, theirs;
+  };
+  const Case cases[] = {
+      {slopeOne, slopeOne},
+      {UsualRecommendParms(MethodKind::Knn), alike},
+      {alike, others},
+      {factors, UsualRecommendParms(MethodKind::Svd)},
+      {UsualRecommendParms(MethodKind::Ensemble), UsualRecommendParms(MethodKind::Ensemble)}};
+  for (const auto& [mine, theirs] : cases) {
+    const std::string label(UsualLabel(mine.methodKind));
+    const auto told = [&] {
+      const QJTable known = AskRecommender(address, "R", {label}).at(0);
+      std::string all;
+      for (std::size_t i = 0; i < known.Rows(); ++i) (all += known.Columns()[2].TextAt(i)) += '\n';
+      return all;
+    };
+    BuildMethod(address, "R", mine, U"user ne 'c'");
+    const std::string expected = told();
     const Relay busy(geteuid(), address, [&, left = 6]() mutable {
-      if (left-- > 0) (void)Best(method, "a");
+      if (left-- > 0) BuildMethod(address, "R", theirs);
     });
-    BuildMethod(busy.address, "R", method, U"user ne 'c'");
-    const QJTable known = AskRecommender(address, "R", {label}).at(0);
-    EXPECT_EQ(known.Columns()[2].TextAt(known.Rows() - 1), "user ne 'c'") << label;
+    BuildMethod(busy.address, "R", mine, U"user ne 'c'");
+    EXPECT_EQ(told(), expected) << label;
   }
+}
+
+// Two clients find that nothing is called X, and then build it.
+TEST_P(RecommenderTablesTest, GivesOneNameToOneKindOfMethod) {
+  Learn(kKnown);
+  const auto begin = [&](MethodKind kind) {
+    QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+    header.subAction = recommender::build;
+    Connection connection = Ask(header);
+    connection.ProveRight();
+    RecommendParms parameters = UsualRecommendParms(kind);
+    parameters.methodLabelLength = 1;
+    connection.Write(parameters);
+    connection.Write('X');
+    Await([&] { return connection.HasAnswer(); });
+    return connection;
+  };
+  const auto end = [](Connection connection) {
+    connection.ProveRight();
+    connection.Expect();
+  };
+  Connection slopes = begin(MethodKind::SlopeOne), factors = begin(MethodKind::Svd),
+             others = begin(MethodKind::Svd);
+  end(std::move(factors));
+  EXPECT_EQ(FailureOf([&] { end(std::move(slopes)); }), ZOLT_E_RECOM_METHOD_KIND);
+  end(std::move(others));
+  EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 1u);
+}
+
+// Who asks what a user would like builds what is missing, but not in the place of what others have built.
+TEST_P(RecommenderTablesTest, KeepsWhatIsBuiltWhileAnAnswerIsFound) {
+  std::mt19937 random(1);
+  Learn(100, 60, [&](int, int) { return random() % 5; });
+  const RecommendParms quick = UsualRecommendParms(MethodKind::Svd);
+  RecommendParms slow = quick;
+  slow.factorCount = 40;
+  slow.maxIterations = 60;
+  std::jthread asking([&] { (void)Best(slow, "1000"); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  BuildMethod(address, "R", quick, U"user ne '1000'");
+  asking.join();
+  const QJTable known = AskRecommender(address, "R", {"SVD"}).at(0);
+  EXPECT_EQ(known.Columns()[2].TextAt(known.Rows() - 1), "user ne '1000'");
 }
 
 INSTANTIATE_TEST_SUITE_P(Processes, RecommenderTablesTest, kProcesses);

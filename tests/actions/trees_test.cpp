@@ -570,14 +570,21 @@ TEST_P(TreesTest, SpreadsOfLargeNumbersKeepTheirDigits) {
   wish.parameters.maxLevel = 2;
   wish.forest.nTree = 3;
   wish.forest.seed = 1;
-  TreeWish scoring{.target = U"y", .model = AskForest(address, {"T"}, wish, true).made};
+  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  const ForestReply forest = AskForest(address, {"T"}, wish, true);
+  TreeWish scoring{.target = U"y", .model = forest.made};
   scoring.parameters.treeFlag = Parms::kRegression;
   scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
   const QJTable rows = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
   const std::vector<double> trees[] = {Numbers(rows, U"_Tree0_"), Numbers(rows, U"_Tree1_"),
                                        Numbers(rows, U"_Tree2_")};
   const auto spreads = Numbers(rows, U"_Vote_Std_");
+  const Text program = ProgramOf(forest.tables.back());
+  const auto computed =
+      Numbers(Collect(*OpenScores(address, {.rows = {"T"}, .program = program, .variables = {U"RF_y_std"}})),
+              U"RF_y_std");
   ASSERT_THAT(spreads, SizeIs(300));
+  ASSERT_THAT(computed, SizeIs(300));
   for (std::size_t i = 0; i < spreads.size(); ++i) {
     double sum = 0, squares = 0;
     for (const auto& answers : trees) {
@@ -585,6 +592,7 @@ TEST_P(TreesTest, SpreadsOfLargeNumbersKeepTheirDigits) {
       sum += rest, squares += rest * rest;
     }
     EXPECT_NEAR(spreads[i], std::sqrt(squares / 3 - sum * sum / 9), 1e-4);
+    EXPECT_NEAR(computed[i], spreads[i], 1e-5);
   }
 }
 
@@ -833,6 +841,29 @@ TEST_P(TreesTest, GrowFromNoRows) {
     // Each row misses a value, but all of them are scored.
     wish.parameters.treeFlag = Parms::kGrow | Parms::kSkipMissing | Parms::kAsTable | Parms::kShares | flags;
     EXPECT_EQ(AskTree(address, {"T"}, wish).score->nRowsRead, 2);
+
+    // What is kept or sent back knows as little.
+    wish.parameters.treeFlag = Parms::kGrow | Parms::kAsTable | Parms::kDontScore | flags;
+    TreeWish scoring{.target = Text(target), .model = AskTree(address, {"T", U"x > 2"}, wish).model};
+    scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
+    const auto score = [&] { return AskRows(address, {.rows = {AskTree(address, {"T"}, scoring).scored}}); };
+    const QJTable scored = score();
+    ASSERT_EQ(scored.Rows(), 2u);
+    EXPECT_EQ(scored.Columns()[0].Name(), bins > 0                      ? U"_TargetLowerbd_"
+                                          : flags == Parms::kRegression ? U"_TargetMean_"
+                                                                        : U"_TargetName_");
+    scoring.model.clear();
+    scoring.nodes = tree.nodes;
+    EXPECT_EQ(RowLines(score()), RowLines(scored));
+
+    wish.parameters.treeFlag = flags;
+    scoring = {.target = Text(target), .model = AskForest(address, {"T", U"x > 2"}, wish, true).made};
+    scoring.forest.flags = RandomForestOptions::kScore;
+    const QJTable voted = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
+    ASSERT_EQ(voted.Rows(), 2u);
+    EXPECT_EQ(voted.Columns()[0].Name(), bins > 0                      ? U"_TargetLowerbd_"
+                                         : flags == Parms::kRegression ? U"_Vote_Min_"
+                                                                       : U"RF_" + Text(target));
   }
 }
 

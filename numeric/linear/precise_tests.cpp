@@ -1,0 +1,160 @@
+#include "numeric/linear/precise_tests.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "host/api/missing.h"
+#include "numeric/linear/sums.h"
+
+namespace zolt {
+namespace {
+
+// Of the squares of a column. The axes themselves lie that far off where many nearly explain each other.
+constexpr double kLeastPart = 1e-39;
+
+using LongRow = PreciseFit::Numbers;
+using LongRows = std::vector<LongRow>;
+
+DoubleDouble LongDot(const LongRow& a, const LongRow& b, std::size_t count) {
+  DoubleDouble sum;
+  for (std::size_t i = 0; i < count; ++i) sum += a[i] * b[i];
+  return sum;
+}
+
+void SubtractLong(LongRow& from, const DoubleDouble& factor, const LongRow& row) {
+  for (std::size_t i = 0; i < row.size(); ++i) from[i] -= factor * row[i];
+}
+
+void Divide(LongRow& row, const DoubleDouble& length) {
+  for (DoubleDouble& each : row) each = each / length;
+}
+
+// Columns that are freed from those before them, where something is left.
+class FreedColumns {
+ public:
+  void Add(const PreciseFit::Vector& column) {
+    constexpr double kLittle = 1e-4;
+    AskBetweenSteps(std::ssize(freed));
+    LongRow left = column.place;
+    std::vector<double> weights(roundings.size());  // of all columns in what is left
+    weights.push_back(1);
+    roundings.push_back(column.rounding);
+    DoubleDouble squares = LongDot(left, left, left.size());
+    const double least = kLeastPart * squares.high;
+    for (double before = HUGE_VAL; squares.high > least && !(squares.high > kLittle * before);) {
+      before = squares.high;  // where little is left of it, rounding has left shares of the others
+      for (const Freed& each : freed) {
+        const DoubleDouble share = LongDot(each.place, left, left.size());
+        SubtractLong(left, share, each.place);
+        for (std::size_t i = 0; i < each.weights.size(); ++i) weights[i] -= share.high * each.weights[i];
+      }
+      squares = LongDot(left, left, left.size());
+    }
+    double rounding = 0;
+    for (std::size_t i = 0; i < weights.size(); ++i) rounding += weights[i] * weights[i] * roundings[i];
+    if (!(squares.high > std::max(kBeyondRounding * rounding, least))) return;
+    Divide(left, Root(squares));
+    for (double& weight : weights) weight /= std::sqrt(squares.high);
+    freed.push_back({std::move(left), std::move(weights)});
+  }
+  std::size_t Size() const { return freed.size(); }
+  // What the columns have of one that was freed.
+  LongRow SharesIn(std::span<const PreciseFit::Vector* const> columns, std::size_t of) const {
+    LongRow shares;
+    for (const PreciseFit::Vector* const each : columns)
+      shares.push_back(LongDot(freed[of].place, each->place, each->place.size()));
+    return shares;
+  }
+
+ private:
+  struct Freed {
+    LongRow place;  // of length 1
+    std::vector<double> weights;
+  };
+  std::vector<Freed> freed;
+  std::vector<double> roundings;
+};
+
+// By their first numbers, from the longest row on. Others are freed from them.
+void MakeOrthonormal(LongRows& rows, std::size_t count, LongRows* others = nullptr) {
+  const auto squares = [count](const LongRow& row) { return LongDot(row, row, count); };
+  for (auto next = rows.begin(); next != rows.end(); ++next) {
+    AskBetweenSteps(std::ssize(rows));
+    std::iter_swap(next, std::ranges::max_element(next, rows.end(), {},
+                                                  [&](const LongRow& row) { return squares(row).high; }));
+    if (!(squares(*next).high > 0)) return;
+    Divide(*next, Root(squares(*next)));
+    const auto free = [&](LongRow& row) { SubtractLong(row, LongDot(row, *next, count), *next); };
+    std::for_each(next + 1, rows.end(), free);
+    if (others) std::ranges::for_each(*others, free);
+  }
+}
+
+// In the places of the design. Levels make the best axes: nothing of them is rounded.
+std::vector<PreciseFit::Vector> VectorsOf(const PreciseProblem& problem, std::vector<std::int32_t> columns) {
+  std::ranges::stable_sort(columns, std::greater(), [&](std::int32_t column) {
+    const bool isIntercept = problem.hasIntercept && column == 0;
+    return isIntercept ? problem.Level : problem.kinds[static_cast<std::size_t>(column)];
+  });
+  return PreciseFit::FindVectors(problem, std::move(columns));
+}
+
+// Of functions of the parameters, once they are orthogonal to others. A row has so many weights, the value,
+// and how much of each independent error is in it.
+double SumOfSquares(LongRows tested, LongRows others, std::size_t weights) {
+  MakeOrthonormal(others, weights, &tested);
+  for (LongRow& row : tested) {
+    std::ranges::rotate(row, row.begin() + static_cast<std::ptrdiff_t>(weights) + 1);
+  }
+  MakeOrthonormal(tested, tested.size() + others.size());
+  double sum = 0;
+  for (const LongRow& row : tested) sum += row.back().high * row.back().high;
+  return std::isfinite(sum) ? sum : kMissing;
+}
+
+}  // namespace
+
+// A freed column is a function of the parameters: each column has the share as its weight that it has of the
+// freed one, and the value is the share in the response. All these functions have errors of the same size
+// that don't depend on each other. Those of the tested effect leave all others alone but those that contain
+// it, if these come last; and they are made orthogonal to the functions of the latter.
+std::optional<HypothesisTest> TestPrecisely(const PreciseProblem& problem,
+                                            std::span<const TestedEffect> effects, std::int32_t rank) {
+  std::vector<std::int32_t> columns;
+  std::vector<std::size_t> ends;
+  for (const Standing standing : {Standing::Other, Standing::Tested, Standing::Contains}) {
+    for (const TestedEffect& each : effects) {
+      for (std::int32_t i = each.columns.first; i < each.columns.End() && each.standing == standing; ++i)
+        columns.push_back(i);
+    }
+    ends.push_back(columns.size());
+  }
+  constexpr std::size_t kMostColumns = 150;
+  if (columns.size() > kMostColumns) return {};
+  const std::vector<PreciseFit::Vector> vectors = VectorsOf(problem, columns);
+  FreedColumns freed;
+  std::vector<std::size_t> ranks;
+  for (std::size_t i = 0; const std::size_t end : ends) {
+    for (; i < end; ++i) freed.Add(vectors[static_cast<std::size_t>(columns[i])]);
+    ranks.push_back(freed.Size());
+  }
+  if (std::cmp_not_equal(ranks[2], rank)) return {};
+  if (ranks[0] == ranks[1]) return HypothesisTest{0, kMissing};
+
+  std::vector<const PreciseFit::Vector*> weighed;
+  for (std::size_t i = ends[1]; i < ends[2]; ++i)
+    weighed.push_back(&vectors[static_cast<std::size_t>(columns[i])]);
+  const std::size_t count = weighed.size(), errors = ranks[2] - ranks[0];
+  weighed.push_back(&vectors.back());
+  LongRows tested, containing;
+  for (std::size_t i = ranks[0]; i < ranks[2]; ++i) {
+    LongRow& row = (i < ranks[1] ? tested : containing).emplace_back(freed.SharesIn(weighed, i));
+    row.resize(count + 1 + errors);
+    row[count + 1 + i - ranks[0]] = {1};
+  }
+  return HypothesisTest{static_cast<double>(tested.size()),
+                        SumOfSquares(std::move(tested), std::move(containing), count)};
+}
+
+}  // namespace zolt
