@@ -173,21 +173,29 @@ Connection AskToBuild(const ServerAddress& server, std::string_view name, Recomm
 //
 // Then the server asks for a right to the tables, unless rules go on or others have built the method since it
 // was dropped. An answer without tables begins like that question. What follows tells them apart: nothing, or
-// the status that ends a request on a road.
+// the status that ends a request on a road. For factors it asks whoever has built them, and then leaves those
+// of others as they are: only these have no details of their search.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where,
                                  const MethodParts& parts) {
   const MethodKind kind = parameters.methodKind;
   const bool goesOn = parameters.recomFlags & parameters.kGoOn && kind != MethodKind::Knn;
   const bool mayAskNothing = !goesOn || kind == MethodKind::Arm;
+  const bool wantsDetails = parameters.recomFlags & parameters.kDetails;
+  const bool needsDetails = !goesOn && kind == MethodKind::Svd;
+  RecommendParms asked = parameters;
+  if (needsDetails) asked.recomFlags |= asked.kDetails;
   bool isThere = !goesOn && HasMethod(server, name, kind);
   do {
     if (isThere) DropMethod(server, name, parameters);
-    Connection connection = AskToBuild(server, name, parameters, where, parts);
+    Connection connection = AskToBuild(server, name, asked, where, parts);
     connection.AnswerChallenge();
     if (!connection.IsOver()) connection.Expect();
     isThere = mayAskNothing && connection.IsOver() && HasMethod(server, name, kind);
-    if (!isThere) return ReadAnswer(connection);
+    if (isThere) continue;
+    std::vector<QJTable> tables = ReadAnswer(connection);
+    isThere = needsDetails && tables.empty();
+    if (!isThere) return needsDetails && !wantsDetails ? std::vector<QJTable>() : tables;
   } while (!goesOn);
   return {};
 }

@@ -344,7 +344,7 @@ TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
 
 TEST_P(RecommenderTablesTest, BuildsMethodsAnewWhoeverBuildsThemMeanwhile) {
   Learn(kKnown);
-  for (const MethodKind kind : {MethodKind::SlopeOne, MethodKind::Knn}) {
+  for (const MethodKind kind : {MethodKind::SlopeOne, MethodKind::Knn, MethodKind::Svd}) {
     const RecommendParms method = UsualRecommendParms(kind);
     const std::string label(UsualLabel(kind));
     // Whoever wants to know what a user would like builds a method that is missing.
