@@ -15,6 +15,7 @@
 #include <new>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "host/api/descriptors.h"
 #include "runtime/process/heap.h"
@@ -43,6 +44,8 @@ class Promises {
     now.promised += bytes;
     return true;
   }
+  // So much was given back, which would hide as much that others have taken.
+  void Lower(double bytes) { last.used -= bytes, now.used -= bytes; }
 
  private:
   struct Moment {
@@ -83,14 +86,21 @@ class SharedPromises {
   SharedPromises& operator=(const SharedPromises&) = delete;
 
   bool Admit(double bytes, double used, double limit, double shareLeft) {
-    const std::lock_guard guard(lock);
-    const bool isLocked = promises != &own && flock(file.Number(), LOCK_EX) == 0;  // ends with the process
-    const bool isAdmitted = promises->Admit(bytes, used, limit, shareLeft);
-    if (isLocked) flock(file.Number(), LOCK_UN);
-    return isAdmitted;
+    return Locked([&] { return promises->Admit(bytes, used, limit, shareLeft); });
+  }
+  void Lower(double bytes) {
+    Locked([&] { return promises->Lower(bytes), true; });
   }
 
  private:
+  template <typename Step>
+  bool Locked(Step step) {
+    const std::lock_guard guard(lock);
+    const bool isLocked = promises != &own && flock(file.Number(), LOCK_EX) == 0;  // ends with the process
+    const bool result = step();
+    if (isLocked) flock(file.Number(), LOCK_UN);
+    return result;
+  }
   // All who share the file hold it for reading, so only the last one gets it for writing.
   bool Hold(int command, short type) const {
     struct flock all {};
@@ -129,6 +139,18 @@ bool IsAtHand(const MemoryLimit& limits, double bytes) {
   static SharedPromises promises;
   return promises.Admit(bytes, -MemoryAtHand(), 0, 0) &&
          AreKept(limits, [](double used, double most, SharedPromises&) { return used < most; });
+}
+
+// All that the process keeps at hand, and tells those who watch what is used.
+void GiveBackFor(const MemoryLimit& limits) {
+  std::vector<double> before;
+  (void)AreKept(limits, [&](double used, double, SharedPromises&) { return before.push_back(used), true; });
+  GiveBackMemory();
+  auto next = before.begin();
+  (void)AreKept(limits, [&](double used, double, SharedPromises& promises) {
+    if (next != before.end()) promises.Lower(std::max(*next++ - used, 0.0));
+    return true;
+  });
 }
 
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
@@ -187,10 +209,10 @@ RowMemory::Area::~Area() {
 
 Status MemoryLimit::CheckMemLimit(double bytes) const {
   if (Admit(bytes).Ok() || IsAtHand(*this, bytes)) return {};
-  GiveBackMemory();
+  GiveBackFor(*this);
   const Status status = Admit(bytes);
   if (status.Ok() || !spare || !spare->GiveBack()) return status;
-  GiveBackMemory();
+  GiveBackFor(*this);
   return Admit(bytes);
 }
 

@@ -44,9 +44,6 @@ class ServiceTest : public testing::TestWithParam<int> {
 
   static std::vector<pid_t> Members() { return Server(GetParam()).Members(); }
 
-  const ServerAddress address = Server(GetParam()).Address();
-
- private:
   // One of each kind for all tests that a program runs.
   static ServerProgram& Server(int processes) {
     static std::map<int, ServerProgram> servers;
@@ -54,6 +51,8 @@ class ServiceTest : public testing::TestWithParam<int> {
     if (processes > 2) together.emplace();
     return servers.try_emplace(processes, processes).first->second;
   }
+
+  const ServerAddress address = Server(GetParam()).Address();
 };
 
 // Alone, a General with one worker, one with more workers than some tables have rows. The last one shares all

@@ -137,7 +137,7 @@ double ValueList::Mode(const ValueCodes& codes, bool always) {
     if (isBetter) best = &each;
   }
   const bool isOne = best && (always || best->count > 1 || counted.size() == 1);
-  return isOne ? best->value : kMissing;
+  return isOne ? best->value + 0.0 : kMissing;  // 0 and -0 are one value, and either may stand for it
 }
 
 SummaryStats ValueList::Sums() const {

@@ -17,7 +17,7 @@ double BoxDistances::Add(Gap gap) const {
       for (std::size_t i = 0; i < dimension; ++i) sum += gap(i);
       return sum;
     case Distance::Chebyshev:
-      for (std::size_t i = 0; i < dimension; ++i) sum = std::max(sum, gap(i));
+      for (std::size_t i = 0; i < dimension; ++i) sum = LargerGap(sum, gap(i));
       return sum;
     default:
       for (std::size_t i = 0; i < dimension; ++i) sum += gap(i) * gap(i);

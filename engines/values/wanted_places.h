@@ -72,10 +72,10 @@ class WantedPlaces {
               slots[slot] = values[at];
             });
   }
-  // The value that two slots tell.
+  // The value that two slots tell. Of 0 and -0 either may stand there: both are told as 0.
   double Between(const double* slots) const {
     const double low = slots[0], high = slots[1];
-    const double middle = low == high ? low : std::midpoint(low, high);
+    const double middle = low == high ? low + 0.0 : std::midpoint(low, high);
     // Infinities of both signs have no middle, but parts still end somewhere between them.
     return cuts.parts > 0 && low < high && std::isnan(middle) ? 0 : middle;
   }

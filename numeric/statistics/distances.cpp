@@ -45,7 +45,7 @@ template <std::size_t kPoints>
       add([](double sum, double a, double b) { return sum + std::abs(a - b); });
       break;
     case Distance::Chebyshev:
-      add([](double most, double a, double b) { return std::max(std::abs(a - b), most); });
+      add([](double most, double a, double b) { return LargerGap(most, a - b); });
       break;
     case Distance::Cosine:
       fromProducts([](double xy, double xx, double yy) {

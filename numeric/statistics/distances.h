@@ -1,6 +1,9 @@
 // How far points are from each other.
 #pragma once
 
+#include <algorithm>
+#include <bit>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 
@@ -16,6 +19,14 @@ enum class Distance : std::int32_t {
   Tanimoto,
   Mismatches,  // coordinates that differ
 };
+
+// The larger one of the largest distance so far and that of two coordinates, for Distance::Chebyshev. What is
+// no number stays, as in a sum, for infinity is no distance from itself: its bits are above those of all
+// others.
+inline double LargerGap(double most, double difference) {
+  const double gap = std::abs(difference);
+  return std::bit_cast<double>(std::max(std::bit_cast<std::int64_t>(most), std::bit_cast<std::int64_t>(gap)));
+}
 
 double ComputeDist(std::size_t dimension, const double* x, const double* y, Distance kind);
 

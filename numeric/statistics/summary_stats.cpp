@@ -158,6 +158,18 @@ ZOLT_CLONES void SummaryStats::AddEach(std::span<const double> values, const std
 
 void SummaryStats::Merge(const SummaryStats& other) { Join(other, *this); }
 
+namespace {
+
+// Deviations keep digits that the sum has lost. But they are rounded: what they leave in the place of 0 would
+// have a coefficient of variation. And from a first value far away they pass the range of doubles sooner.
+double MeanOf(const SummaryStats& stats) {
+  if (stats.sum == 0) return 0;
+  const double mean = stats.shift + stats.sumDev / stats.n;
+  return std::isfinite(mean) ? mean : stats.sum / stats.n;
+}
+
+}  // namespace
+
 SimpleStats FinishSimpleStats(const SummaryStats& stats) {
   SimpleStats result;
   std::fill_n(&result.n, sizeof result / sizeof(double), kMissing);
@@ -168,8 +180,7 @@ SimpleStats FinishSimpleStats(const SummaryStats& stats) {
   // Of 0 and -0 stays whichever came first, and that depends on who has which rows: both are told as 0.
   const double min = stats.min + 0.0, max = stats.max + 0.0;
   const bool isConstant = min == max;
-  // Deviations are rounded, and what is left of them in the place of 0 would have a coefficient of variation.
-  const double mean = isConstant ? min : stats.sum == 0 ? 0 : stats.shift + stats.sumDev / n;
+  const double mean = isConstant ? min : MeanOf(stats);
   const double spread = stats.sumSqDev - stats.sumDev * stats.sumDev / n;
   const double css = isConstant || spread < 0 ? 0 : spread;  // a NaN when the squares have passed the range
   const double uss = css + stats.sum * mean;

@@ -629,6 +629,22 @@ TEST_P(AggregateTest, TellsTheSameWhateverElseIsWanted) {
   }
 }
 
+// Nobody can tell which of them is met first.
+TEST_P(AggregateTest, TellsNoZeroFromAnother) {
+  AddTable("T", {{U"x", {-0.0, -0.0, 5}}, {U"day", {1, 1, 1}}});
+  namespace a = aggregator;
+  AggregationQuestion question;
+  for (const std::uint32_t each : {a::mode, a::q2, a::min}) question.items.push_back({U"x", each});
+  for (const TextView interval : {U"", U"DAY"}) {
+    if (!interval.empty()) question.Every(U"day", Text(interval));
+    const QJTable table = AskAggregates(address, {"T"}, question).at(0);
+    for (const QJTabColumn& column : table.Columns().last(3)) {
+      EXPECT_EQ(column.Numbers()[0], 0);
+      EXPECT_FALSE(std::signbit(column.Numbers()[0])) << ToUtf8(column.Name()) << interval.size();
+    }
+  }
+}
+
 TEST_P(AggregateTest, HasMeansBesideTheirSpreadWhereSumsAreNoNumbers) {
   constexpr std::size_t kRows = 3000;
   std::vector<double> x(kRows);

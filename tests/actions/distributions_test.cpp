@@ -142,6 +142,18 @@ TEST_P(DistributionsTest, PercentilesBecomeATable) {
   EXPECT_THAT(lines[1], testing::MatchesRegex("2 +2 +x +50 7 1"));
 }
 
+// Which of them comes first depends on who has which rows.
+TEST_P(DistributionsTest, PercentilesTellNoZeroFromAnother) {
+  AddTable("T", {{U"g", {1, 1, 1}}, {U"x", {-0.0, -0.0, 5}}});
+  const Text columns[] = {U"x"};
+  const double at[] = {50};
+  for (const std::vector<Text>& by : {std::vector<Text>(), {U"g"}}) {
+    const auto found = AskPercentiles(address, {.table = "T", .by = {.columns = by}}, columns, at);
+    EXPECT_EQ(found.at(0).value, 0);
+    EXPECT_FALSE(std::signbit(found[0].value)) << by.size();
+  }
+}
+
 TEST_P(DistributionsTest, NoPercentileLiesBeyondAHundred) {
   AddTable("T", {{U"x", {1, 2}}});
   for (const double wrong : {-0.1, 100.1, kMissing}) {

@@ -246,13 +246,21 @@ TEST_F(DensityTest, FindsTheSameWhereverPointsLie) {
 }
 
 TEST_F(DensityTest, FindsNothingAtInfinity) {
-  Points points = Draw(1500, 2, 0.1);
-  for (std::size_t i = 0; i < points.numbers.size(); i += 30) {
-    points.numbers[i] = std::numeric_limits<double>::infinity();
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  for (const Distance kind :
+       {Distance::Euclidean, Distance::Squared, Distance::CityBlock, Distance::Chebyshev}) {
+    for (const double far : {kInfinity, -kInfinity}) {
+      for (const std::size_t first : {0, 1}) {
+        Points points = Draw(1500, 2, 0.1);
+        for (std::size_t i = first; i < points.numbers.size(); i += 30)
+          points.numbers[i] = i % 4 == first ? far : kInfinity;
+        const DenseClusters found = Find(points, kind, std::vector<double>(points.Size()), {0.5, 4});
+        EXPECT_GT(found.count, 0U);
+        for (std::size_t i = 0; i < points.Size(); i += 15)
+          EXPECT_EQ(found.clusters[i], found.kNoise) << static_cast<int>(kind) << ' ' << far << ' ' << first;
+      }
+    }
   }
-  const DenseClusters found = Find(points, Distance::Euclidean, std::vector<double>(points.Size()), {0.5, 4});
-  EXPECT_GT(found.count, 0U);
-  for (std::size_t i = 0; i < points.Size(); i += 15) EXPECT_EQ(found.clusters[i], found.kNoise);
 }
 
 // None of this may take the square of a million.

@@ -123,6 +123,13 @@ TEST(SummaryStatsTest, HasNoVariationAroundAMeanOfZeroHoweverTheDataIsSplit) {
   }
 }
 
+TEST(SummaryStatsTest, HasTheSameMeanWhicheverValueComesFirst) {
+  Values values{1.5e308, 0, 0, 0, 0};
+  do {
+    EXPECT_EQ(Summarize(values).mean, 3e307);
+  } while (std::ranges::prev_permutation(values).found);
+}
+
 TEST(SummaryStatsTest, AddsEachValueWhereItBelongsAsIfItCameAlone) {
   const Values values{3, kMissing, 0.1, -2.5, INFINITY, 7e100, 0.1, 1e-300, 3, MissingOfRank(2), -0.0};
   const std::vector<std::uint32_t> places{0, 1, 2, 0, 3, 1, 2, SummaryStats::kNoPlace, 1, 2, 1};

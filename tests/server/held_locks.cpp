@@ -20,6 +20,7 @@ int Forward(pthread_mutex_t* mutex) {
 bool IsOwn(const pthread_mutex_t* mutex) { return (mutex->__data.__kind & 3) != PTHREAD_MUTEX_RECURSIVE_NP; }
 
 constexpr char kLock[] = "pthread_mutex_lock";
+constexpr char kTryLock[] = "pthread_mutex_trylock";
 constexpr char kUnlock[] = "pthread_mutex_unlock";
 
 }  // namespace
@@ -31,6 +32,12 @@ int HeldLocks() { return held; }
 __attribute__((visibility("default"))) int pthread_mutex_lock(pthread_mutex_t* mutex) noexcept {
   const int result = Forward<kLock>(mutex);
   held += IsOwn(mutex);
+  return result;
+}
+
+__attribute__((visibility("default"))) int pthread_mutex_trylock(pthread_mutex_t* mutex) noexcept {
+  const int result = Forward<kTryLock>(mutex);
+  held += result == 0 && IsOwn(mutex);
   return result;
 }
 

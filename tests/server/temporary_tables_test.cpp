@@ -149,6 +149,23 @@ TEST_F(TemporaryTablesTest, BecomeLastingUnderANewName) {
   EXPECT_EQ(AskTable(address, other).info.rows, 1);
 }
 
+// Both have found the name free.
+TEST_F(TemporaryTablesTest, GetNoNameThatAnotherOneHasGotMeanwhile) {
+  const std::string slow = MakeOne(server->Instance(), layout), fast = MakeOne(server->Instance(), layout);
+  QJPLIM_ACTION header = MakeHeader(action::promote, slow);
+  const std::string_view name = "results";
+  std::copy(name.begin(), name.end(), header.tableName + slow.size() + 1);
+  Connection connection = Ask(header);
+  connection.ProveRight();
+  Await([&] { return connection.HasAnswer(); });  // which asks for the right to add tables
+  AskPromote(address, fast, name);
+  connection.ProveRight();
+  const StatusReply reply = connection.ReadStatus();
+  EXPECT_EQ(reply.status, ZOLT_E_TABLE_NAME_IN_USE);
+  EXPECT_THAT(ToUtf8(reply.message), testing::HasSubstr("\"RESULTS\""));
+  EXPECT_EQ(AskTable(address, slow).info.rows, 1);
+}
+
 TEST_F(TemporaryTablesTest, GoTogetherWhenTheServerIsCleaned) {
   MakeOne(server->Instance(), layout);
   MakeOne(server->Instance(), layout);

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <fstream>
 #include <map>
+#include <memory>
 #include <numeric>
 #include <random>
 #include <thread>
@@ -157,7 +158,8 @@ TEST(MemoryLimit, HoldsForThoseWhoLeaveWhatIsAtHand) {
     { const RowMemory freed(100 * kPiece); }
     if (MemoryAtHand() < 100. * kPiece) return false;
     const MemoryLimit limit{.percent = 100, .virtualBytes = used() + 20. * kPiece};
-    for (std::vector<std::vector<char>> taken; taken.size() < 80; taken.emplace_back(kPiece)) {
+    for (std::vector<std::unique_ptr<char[]>> taken; taken.size() < 80;
+         taken.push_back(std::make_unique_for_overwrite<char[]>(kPiece))) {
       if (limit.CheckMemLimit(kPiece).Failed() || used() > limit.virtualBytes + 5. * kPiece) return false;
     }
     return true;
