@@ -155,21 +155,22 @@ class KeyPairs {
       finder->columns.Find(some, *columnKeys, column);
       ReadValues(some, values, row);
       AreaVector<Entry>& block = BlockFor(some.Size());
-      const std::size_t before = block.size(), begin = before - pieces.back().entries.size();
+      const std::size_t begin = block.size() - pieces.back().entries.size();
+      std::uint32_t* const counts = rowsOf.empty() ? nullptr : Counts();
       for (std::size_t i = 0; i < some.Size(); ++i) {
         if (row[i] == TextKeys::kNone || column[i] == TextKeys::kNone) continue;
         block.push_back({row[i], column[i], values[i]});
+        if (counts) ++counts[row[i]];
       }
       pieces.back().entries = std::span(block).subspan(begin);
-      if (!rowsOf.empty()) Count(std::span(block).last(block.size() - before));
     }
-    void Count(std::span<const Entry> entries) {
+    std::uint32_t* Counts() {
       AreaVector<std::uint32_t>& counts = rowsOf[pieces.back().worker];
       if (counts.size() < rowKeys->Size()) {
         AskForRoom(counts, std::bit_ceil(rowKeys->Size()));
         counts.resize(std::bit_ceil(rowKeys->Size()));
       }
-      for (const Entry& entry : entries) ++counts[entry.row];
+      return counts.data();
     }
     // One with room for so many more entries, which ends with the last piece.
     AreaVector<Entry>& BlockFor(std::size_t count) {

@@ -499,9 +499,10 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
     });
   }
 
-  constexpr std::uint32_t kBits = 64, kOfKey = 2;  // rows that take as long as what is done for a key itself
-  std::vector<std::uint64_t> areThere;             // a bit for each
-  std::vector<std::uint32_t> shown;                // each as often as one of so many rows here has it
+  constexpr std::uint64_t kOfKey = 3, kOfRow = 2;  // as much as there is to do for them
+  constexpr std::uint32_t kBits = 64;
+  std::vector<std::uint64_t> areThere;  // a bit for each
+  std::vector<std::uint32_t> shown;     // each as often as one of so many rows here has it
   RETURN_IF_FAILED(Agreed(grid, [&] {
     areThere.resize(seen.end / kBits + 1);
     AreaVector<std::uint64_t> weights(owners ? seen.end : 0);
@@ -509,10 +510,10 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
       const AreaVector<std::uint32_t>& wholes = found[i].keys.wholes;
       for (std::size_t k = 0; k < wholes.size(); ++k) {
         areThere[wholes[k] / kBits] |= std::uint64_t{1} << wholes[k] % kBits;
-        if (owners) weights[wholes[k]] += kOfKey + (i < rows.size() ? rows[i][k] : 0);
+        if (owners) weights[wholes[k]] += kOfKey + kOfRow * (i < rows.size() ? rows[i][k] : 0);
       }
     }
-    const std::uint64_t step = (seen.rows + kOfKey * seen.wholes) / kShown + 1;
+    const std::uint64_t step = (kOfRow * seen.rows + kOfKey * seen.wholes) / kShown + 1;
     std::uint64_t before = 0;
     for (std::uint32_t whole = 0; whole < weights.size(); ++whole) {
       const std::uint64_t next = before + weights[whole];

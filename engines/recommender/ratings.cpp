@@ -214,21 +214,22 @@ class RatingsByItem {
 }  // namespace
 
 Status RatingRows::OrderRepeated(WorkerPool& pool) {
-  constexpr std::size_t kFew = 16;  // as most are: to sort them takes less than to make room for that
+  constexpr std::size_t kFar = 16;
   const auto isBetter = [](double a, double b) { return std::isnan(b) ? !std::isnan(a) : a > b; };
-  const auto insert = [&](std::span<double> its) {
-    for (std::size_t i = 1; i < its.size(); ++i) {
-      for (std::size_t k = i; k > 0 && isBetter(its[k], its[k - 1]); --k) std::swap(its[k], its[k - 1]);
+  return byUser.ChangeEachRow(pool, [&](std::uint32_t, std::span<const std::uint32_t> items,
+                                        std::span<double> values) {
+    for (std::size_t i = 1; i < items.size(); ++i) {
+      std::size_t place = i;
+      for (; place > 0 && items[place - 1] == items[i] && isBetter(values[place], values[place - 1]); --place)
+        std::swap(values[place], values[place - 1]);
+      if (i - place < kFar) continue;
+      // There are many of this item.
+      const auto its = std::ranges::equal_range(items, items[i]);
+      const auto begin = static_cast<std::size_t>(its.begin() - items.begin());
+      std::ranges::stable_sort(values.subspan(begin, its.size()), isBetter);
+      i = begin + its.size() - 1;
     }
-  };
-  return byUser.ChangeEachRow(
-      pool, [&](std::uint32_t, std::span<const std::uint32_t> items, std::span<double> values) {
-        for (std::size_t begin = 0, end; begin < items.size(); begin = end) {
-          for (end = begin + 1; end < items.size() && items[end] == items[begin];) ++end;
-          const std::span<double> its = values.subspan(begin, end - begin);
-          its.size() <= kFew ? insert(its) : void(std::ranges::stable_sort(its, isBetter));
-        }
-      });
+  });
 }
 
 Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const {
