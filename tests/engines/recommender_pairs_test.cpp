@@ -205,6 +205,27 @@ TEST_F(RecommenderPairs, TellWhatSumsOfAllSay) {
   }
 }
 
+// The best one first, however often somebody has rated an item.
+TEST_F(RecommenderPairs, HaveRepeatedRatingsInAnOrderOfTheirOwn) {
+  const auto isBetter = [](double a, double b) { return std::isnan(b) ? !std::isnan(a) : a > b; };
+  for (const Amounts& amounts : {Amounts{3, 1, 2000}, Amounts{20, 9, 2000}, Amounts{50, 600, 1500}}) {
+    RatingRows rows =
+        Compile(amounts.users, amounts.items, Draw(amounts.users, amounts.items, amounts.ratings)).rows;
+    RatingRows sorted = Compile(0, 0, {}).rows;
+    rows.byUser.Copy(sorted.byUser);
+    ASSERT_TRUE(sorted.OrderRepeated(pool).Ok());
+    for (std::uint32_t user = 0; user < amounts.users; ++user) {
+      const auto [items, values] = rows.byUser[user];
+      std::vector<double> expected(values.begin(), values.end());
+      for (std::size_t begin = 0, end; begin < items.size(); begin = end) {
+        end = static_cast<std::size_t>(std::ranges::upper_bound(items, items[begin]) - items.begin());
+        std::ranges::sort(std::span(expected).subspan(begin, end - begin), isBetter);
+      }
+      EXPECT_THAT(sorted.byUser[user].values, Pointwise(testing::NanSensitiveDoubleEq(), expected));
+    }
+  }
+}
+
 TEST_F(RecommenderPairs, AreNotKeptWithoutRoomForAll) {
   const SharedRatings ratings = Learn(50, 600, 1500);
   std::atomic<std::size_t> taken = 0, most = std::numeric_limits<std::size_t>::max();
