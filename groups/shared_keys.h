@@ -138,17 +138,10 @@ class FoundKeys {
     if (!wholes.empty()) WriteWholes();
     return areListed ? listed.Add(key) : texts.FindOrAdd(key);
   }
-  // Of numbers of which `known` tells the keys, or `unknown` until they come. Without branches: nobody can
-  // foresee which ones are new.
+  // Before any others. `known` tells the keys of numbers that have come, and `unknown` for the rest. Without
+  // branches: nobody can foresee which ones are new.
   void AddWholes(std::span<const std::uint32_t> some, std::uint32_t unknown, std::uint32_t* known,
                  std::uint32_t* numbers) {
-    if (HasTexts()) {
-      for (std::size_t i = 0; i < some.size(); ++i) {
-        std::uint32_t& its = known[some[i]];
-        numbers[i] = its = its == unknown ? Add({TextOf(some[i])}) : its;
-      }
-      return;
-    }
     auto next = static_cast<std::uint32_t>(wholes.size());
     AskForRoom(wholes, next + some.size());
     wholes.resize(next + some.size());
