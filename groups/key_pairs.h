@@ -91,11 +91,12 @@ class KeyPairs {
         for (std::size_t key = 0; key < numbers.size(); ++key) see(numbers[key], rowsOf[i][key]);
       }
     };
-    if (grid.Size() == 1) {
-      return Agreed(grid, [&] { return matrix.Make(pool, lists, count, columns->All().Size(), merge); });
-    }
-    return MakeAtOwners(grid, pool, lists, ownerOf, forEachRow, {rows->First(), count}, columns->All().Size(),
-                        merge, matrix);
+    EntriesInRanges<Value> entries(count);
+    RETURN_IF_FAILED(grid.Size() > 1
+                         ? SortAtOwners(grid, lists, ownerOf, forEachRow, rows->First(), entries)
+                         : Agreed(grid, [&] { return entries.Sort(pool, lists, columns->All().Size()); }));
+    blocks.clear();  // the matrix takes their place
+    return Agreed(grid, [&] { return matrix.Make(pool, entries, columns->All().Size(), merge); });
   }
   template <typename Merge>
   Status Read(RequestContext& ccx, const Work& work, const PairColumns& places, GroupsAt where, Merge merge) {

@@ -1,6 +1,6 @@
-// A matrix of which each process of a grid has some rows, made of entries that lie anywhere. Who has rows
-// hears first how many entries there are for ranges of them, so these go straight to where they are put in
-// order: beside them little is under way at a time.
+// For a matrix of which each process of a grid has some rows, while its entries lie anywhere. Who has rows
+// hears first how many entries there are for ranges of them, so these go straight to where they are sorted:
+// beside them little is under way at a time.
 #pragma once
 
 #include <algorithm>
@@ -31,12 +31,10 @@ Status BringToOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, Us
   const auto members = static_cast<std::size_t>(grid.Size()),
              all = static_cast<std::size_t>(grid.Maximum(count));
   const std::size_t most = std::clamp(all, std::size_t{1}, kAtOnce / members);  // for each of them
-  AreaVector<Entry> gone, come;
+  AreaArray<Entry> gone, come;
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (AreaVector<Entry>* const each : {&gone, &come}) {
-      AskForRoom(*each, members * most);
-      each->resize(members * most);
-    }
+    CheckInterruption(2 * members * most * sizeof(Entry));
+    for (AreaArray<Entry>* const each : {&gone, &come}) *each = MakeArray<Entry>(members * most);
     return Status();
   }));
   std::vector<Sent> sent(members), received(members);
@@ -50,7 +48,7 @@ Status BringToOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, Us
     grid.AllToAll(out, in);
   };
   std::size_t list = 0, next = 0;
-  const auto fill = [&, room = gone.data(), all = sent.data()] {
+  const auto fill = [&, room = gone.get(), all = sent.data()] {
     std::ranges::fill(sent, Sent{});
     for (; list < lists.size(); ++list, next = 0) {
       for (const Entry& entry : std::span(lists[list]).subspan(next)) {
@@ -68,10 +66,10 @@ Status BringToOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, Us
     }));
     exchange([&](std::size_t i) { return std::span(sent).subspan(i, 1); },
              [&](std::size_t i) { return std::span(received).subspan(i, 1); });
-    exchange([&](std::size_t i) { return std::span(gone).subspan(i * most, sent[i].count); },
-             [&](std::size_t i) { return std::span(come).subspan(i * most, received[i].count); });
+    const auto its = [&](std::size_t i) { return std::span(&come[i * most], received[i].count); };
+    exchange([&](std::size_t i) { return std::span(&gone[i * most], sent[i].count); }, its);
     for (std::size_t i = 0; i < members; ++i) {
-      for (const Entry& entry : std::span(come).subspan(i * most, received[i].count)) use(entry);
+      for (const Entry& entry : its(i)) use(entry);
     }
   } while (!std::ranges::all_of(received, &Sent::isLast));
   return {};
@@ -82,15 +80,14 @@ struct OwnedRows {
   std::uint32_t first, count;
 };
 
-// `ownerOf(row)` tells whose it is, and `forEachRow(see)` calls see(row, count) for the entries here, row by
-// row or one by one. `merge` is that of SparseMatrix::Make; it gets the entries of each process in their
-// order. Collective.
-template <typename Lists, typename OwnerOf, typename ForEachRow, typename Merge, typename Value>
-Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, OwnerOf ownerOf,
-                    ForEachRow forEachRow, OwnedRows mine, std::uint32_t columns, Merge merge,
-                    SparseMatrix<Value>& made) {
+// Entries of this process's rows, from all processes: those of each in their order. `ownerOf(row)` tells
+// whose it is, and `forEachRow(see)` calls see(row, count) for the entries here, row by row or one by one.
+// Collective.
+template <typename Lists, typename OwnerOf, typename ForEachRow, typename Value>
+Status SortAtOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, ForEachRow forEachRow,
+                    std::uint32_t first, EntriesInRanges<Value>& mine) {
   using Entry = SparseEntry<Value>;
-  const std::vector<OwnedRows> owned = GatherOverGrid(grid, mine);
+  const std::vector<OwnedRows> owned = GatherOverGrid(grid, OwnedRows{first, mine.rows});
   std::vector<RowRanges> ranges;                 // of each process
   std::vector<std::vector<std::size_t>> counts;  // of entries there
   RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -103,26 +100,24 @@ Status MakeAtOwners(Communicator& grid, WorkerPool& pool, const Lists& lists, Ow
   }));
   RETURN_IF_FAILED(ExchangeLists(grid, counts));
 
-  const RowRanges& own = ranges[static_cast<std::size_t>(grid.Rank())];
-  std::vector<std::size_t> begins{0}, next;
-  typename SparseMatrix<Value>::template Array<Entry> entries;
+  std::vector<std::size_t> next;
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    for (std::size_t range = 0; range < own.Size(); ++range) {
-      std::size_t end = begins.back();
+    mine.edges = {0};
+    for (std::size_t range = 0; range < mine.ranges.Size(); ++range) {
+      std::size_t end = mine.edges.back();
       for (const std::vector<std::size_t>& its : counts) end += its[range];
-      begins.push_back(end);
+      mine.edges.push_back(end);
     }
-    next = begins;
-    CheckInterruption(begins.back() * sizeof(Entry));
-    entries = made.template MakeArray<Entry>(begins.back());
+    next = mine.edges;
+    CheckInterruption(next.back() * sizeof(Entry));
+    mine.all = MakeArray<Entry>(next.back());
     return Status();
   }));
   const auto ownerOfEntry = [&](const Entry& entry) { return ownerOf(entry.row); };
-  RETURN_IF_FAILED(BringToOwners(grid, lists, ownerOfEntry, [&](const Entry& entry) {
-    const std::uint32_t row = entry.row - mine.first;
-    entries[next[own.Of(row)]++] = {row, entry.column, entry.value};
-  }));
-  return Agreed(grid, [&] { return made.MakeFrom(pool, entries, own, begins, mine.count, columns, merge); });
+  return BringToOwners(grid, lists, ownerOfEntry, [&, all = mine.all.get()](const Entry& entry) {
+    const std::uint32_t row = entry.row - first;
+    all[next[mine.ranges.Of(row)]++] = {row, entry.column, entry.value};
+  });
 }
 
 }  // namespace zolt

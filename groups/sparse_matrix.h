@@ -85,6 +85,37 @@ class RowRanges {
   std::size_t count;
 };
 
+// Not filled ahead, as a vector would be. Large ones come in huge pages, and serve the next one. Whoever
+// makes one asks the limit first.
+struct FreeArray {
+  std::size_t bytes;
+  void operator()(void* items) const { FreeListMemory(items, bytes); }
+};
+template <typename Item>
+using AreaArray = std::unique_ptr<Item[], FreeArray>;
+template <typename Item>
+AreaArray<Item> MakeArray(std::size_t count) {
+  return {static_cast<Item*>(TakeListMemory(count * sizeof(Item))), {count * sizeof(Item)}};
+}
+
+// Entries that lie in ranges of rows, those of each place in their order. Where they have come from isn't
+// needed any more.
+template <typename Value>
+struct EntriesInRanges {
+  using Entry = SparseEntry<Value>;
+
+  explicit EntriesInRanges(std::uint32_t itsRows) : rows(itsRows), ranges(itsRows) {}
+
+  // From lists; those beyond the rows and columns are left out, such as keys without a number.
+  template <typename Lists>
+  Status Sort(WorkerPool& pool, const Lists& lists, std::uint32_t columns);
+
+  std::uint32_t rows;
+  RowRanges ranges;                  // each of which is one worker's in the end
+  std::vector<std::size_t> edges{};  // where each range begins, then the end
+  AreaArray<Entry> all{};
+};
+
 template <typename Value = double>
 class SparseMatrix {
   static_assert(std::is_trivially_copyable_v<Value>);
@@ -128,13 +159,13 @@ class SparseMatrix {
   template <typename Merge, typename Lists = std::span<const std::vector<Entry>>>
   Status Make(WorkerPool& pool, const Lists& lists, std::uint32_t rows, std::uint32_t itsColumns,
               Merge merge) {
-    const auto visit = [&](std::size_t list, auto use) {
-      for (const Entry& entry : lists[list]) {
-        if (entry.row < rows && entry.column < itsColumns) use(entry);
-      }
-    };
-    return Sort(pool, lists.size(), visit, rows, itsColumns, merge);
+    EntriesInRanges<Value> entries(rows);
+    RETURN_IF_FAILED(entries.Sort(pool, lists, itsColumns));
+    return Make(pool, entries, itsColumns, merge);
   }
+  // The same from sorted ones, which lie in no order then.
+  template <typename Merge>
+  Status Make(WorkerPool& pool, const EntriesInRanges<Value>& entries, std::uint32_t itsColumns, Merge merge);
   // Adds them.
   Status Make(WorkerPool& pool, std::span<const std::vector<Entry>> lists, std::uint32_t rows,
               std::uint32_t itsColumns) {
@@ -158,24 +189,6 @@ class SparseMatrix {
   // For those who know where the rows begin, and then their end, and fill them themselves. The memory of what
   // it was before serves again.
   Room Shape(AreaVector<std::size_t> itsBegins, std::uint32_t itsColumns);
-
-  // Not filled ahead, as a vector would be. Large ones come in huge pages, and serve the next one.
-  struct FreeArray {
-    std::size_t bytes;
-    void operator()(void* items) const { FreeListMemory(items, bytes); }
-  };
-  template <typename Item>
-  using Array = std::unique_ptr<Item[], FreeArray>;
-  template <typename Item>
-  static Array<Item> MakeArray(std::size_t count) {
-    return {static_cast<Item*>(TakeListMemory(count * sizeof(Item))), {count * sizeof(Item)}};
-  }
-  // From entries that lie in ranges of rows already, where they are sorted: `edges` tells where each range
-  // begins, then the end. `merge` is as above.
-  template <typename Merge>
-  Status MakeFrom(WorkerPool& pool, const Array<Entry>& entries, const RowRanges& ranges,
-                  std::span<const std::size_t> edges, std::uint32_t rows, std::uint32_t itsColumns,
-                  Merge merge);
 
   // Takes little memory beside that of both. The columns of the one that is made begin with `first`. Its rows
   // are empty unless they are wanted.
@@ -224,10 +237,6 @@ class SparseMatrix {
   static constexpr bool kHasValues = !std::is_empty_v<Value>;
   static constexpr std::uint32_t kRowsBetweenQuestions = 1024;
 
-  // `visit(list, use)` shows all entries of a list.
-  template <typename Visit, typename Merge>
-  Status Sort(WorkerPool& pool, std::size_t lists, Visit visit, std::uint32_t rows, std::uint32_t itsColumns,
-              Merge merge);
   template <typename Merge>
   static bool Join(Merge& merge, Value& value, const Value& next) {
     if constexpr (!std::is_void_v<decltype(merge(value, next))>) return merge(value, next);
@@ -248,8 +257,8 @@ class SparseMatrix {
 
   std::uint32_t columnCount = 0;
   AreaVector<std::size_t> begins{0};  // of the rows, then the end
-  Array<std::uint32_t> columns;
-  Array<Value> values;
+  AreaArray<std::uint32_t> columns;
+  AreaArray<Value> values;
   std::size_t capacity = 0;  // of these two, where there are any
 };
 
@@ -271,14 +280,15 @@ typename SparseMatrix<Value>::Room SparseMatrix<Value>::Shape(AreaVector<std::si
 
 template <typename Value>
 template <typename Merge>
-Status SparseMatrix<Value>::MakeFrom(WorkerPool& pool, const Array<Entry>& entries, const RowRanges& ranges,
-                                     std::span<const std::size_t> edges, std::uint32_t rows,
-                                     std::uint32_t itsColumns, Merge merge) {
-  AreaVector<std::size_t> ends(std::size_t{rows} + 1), sizes(std::size_t{rows} + 1);
+Status SparseMatrix<Value>::Make(WorkerPool& pool, const EntriesInRanges<Value>& entries,
+                                 std::uint32_t itsColumns, Merge merge) {
+  const std::vector<std::size_t>& edges = entries.edges;
+  AreaVector<std::size_t> ends(std::size_t{entries.rows} + 1), sizes(ends.size());
   ends.back() = edges.back();  // of those that lie there
   (void)Shape(std::move(ends), itsColumns);
+  const RowRanges& ranges = entries.ranges;
   RETURN_IF_FAILED(RunJobs(pool, ranges.Size(), edges.back() / 4096, [&](std::size_t range) {
-    const std::span its(&entries[edges[range]], edges[range + 1] - edges[range]);
+    const std::span its(&entries.all[edges[range]], edges[range + 1] - edges[range]);
     FillRows(ranges.FirstOf(range), ranges.FirstOf(range + 1), edges[range], its, merge, sizes);
     return Status();
   }));
@@ -295,7 +305,7 @@ void SparseMatrix<Value>::FillRows(std::size_t first, std::size_t end, std::size
     place += std::exchange(begins[row], place);
   }
   const Room room = Places();
-  const Array<Entry> other = MakeArray<Entry>(its.size());
+  const AreaArray<Entry> other = MakeArray<Entry>(its.size());
   for (const auto& [row, column, value] : SortByColumns(its, {other.get(), its.size()})) {
     std::size_t& size = sizes[row + 1];
     const std::size_t next = begins[row] + size;
@@ -382,33 +392,33 @@ Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made, std:
 }
 
 template <typename Value>
-template <typename Visit, typename Merge>
-Status SparseMatrix<Value>::Sort(WorkerPool& pool, std::size_t lists, Visit visit, std::uint32_t rows,
-                                 std::uint32_t itsColumns, Merge merge) {
-  const RowRanges ranges(rows);                         // each of which is one worker's in the end
-  std::vector<std::vector<std::size_t>> places(lists);  // where each list has its entries of each range
-  RETURN_IF_FAILED(RunJobs(pool, lists, lists, [&](std::size_t list) {
+template <typename Lists>
+Status EntriesInRanges<Value>::Sort(WorkerPool& pool, const Lists& lists, std::uint32_t columns) {
+  const auto visit = [&](std::size_t list, auto use) {
+    for (const Entry& entry : lists[list]) {
+      if (entry.row < rows && entry.column < columns) use(entry);
+    }
+  };
+  std::vector<std::vector<std::size_t>> places(
+      lists.size());  // where each list has its entries of each range
+  RETURN_IF_FAILED(RunJobs(pool, lists.size(), lists.size(), [&](std::size_t list) {
     places[list].resize(ranges.Size());
     visit(list, [&, counts = places[list].data()](const Entry& entry) { ++counts[ranges.Of(entry.row)]; });
     return Status();
   }));
-  std::vector<std::size_t> edges{0};
+  edges = {0};
   for (std::size_t range = 0; range < ranges.Size(); ++range) {
     std::size_t count = edges.back();
     for (std::vector<std::size_t>& its : places) count += std::exchange(its[range], count);
     edges.push_back(count);
   }
-  const std::size_t count = edges.back();
-  CheckInterruption(count * sizeof(Entry));
-  const Array<Entry> entries = MakeArray<Entry>(count);
-  RETURN_IF_FAILED(RunJobs(pool, lists, lists, [&](std::size_t list) {
-    visit(list, [&, next = places[list].data()](const Entry& entry) {
-      entries[next[ranges.Of(entry.row)]++] = entry;
-    });
+  CheckInterruption(edges.back() * sizeof(Entry));
+  all = MakeArray<Entry>(edges.back());
+  return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t list) {
+    visit(list,
+          [&, next = places[list].data()](const Entry& entry) { all[next[ranges.Of(entry.row)]++] = entry; });
     return Status();
-  }));
-
-  return MakeFrom(pool, entries, ranges, edges, rows, itsColumns, merge);
+  });
 }
 
 }  // namespace zolt

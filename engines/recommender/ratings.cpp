@@ -125,8 +125,9 @@ Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
       for (const Rating& rating : list) see(rating.row, 1);
     }
   };
-  return MakeAtOwners(*team.Grid(), team.Workers(), lists, ownerOf, forEachRating, {made.first, count}, items,
-                      kKeepBoth, made.byUser);
+  EntriesInRanges<double> ratings(count);
+  RETURN_IF_FAILED(SortAtOwners(*team.Grid(), lists, ownerOf, forEachRating, made.first, ratings));
+  return Agreed(*team.Grid(), [&] { return made.byUser.Make(team.Workers(), ratings, items, kKeepBoth); });
 }
 
 // Brings ratings to the processes of their items, those of some users at a time. Users follow each other as

@@ -30,15 +30,14 @@ Status MakeOneByOne(WorkerPool& pool, const std::vector<std::vector<SparseEntry<
   std::vector<SparseEntry<double>> all;
   for (const auto& list : lists) all.insert(all.end(), list.begin(), list.end());
   std::erase_if(all, [&](const auto& entry) { return entry.row >= rows || entry.column >= columns; });
-  const RowRanges ranges(rows);
-  std::vector<std::size_t> edges(ranges.Size() + 1);
-  for (const auto& entry : all) ++edges[ranges.Of(entry.row) + 1];
-  std::partial_sum(edges.begin(), edges.end(), edges.begin());
-  std::vector<std::size_t> next = edges;
-  const auto entries = made.MakeArray<SparseEntry<double>>(all.size());
-  for (const auto& entry : all) entries[next[ranges.Of(entry.row)]++] = entry;
-  const auto takeLast = [](double& mine, double its) { mine = its; };
-  return made.MakeFrom(pool, entries, ranges, edges, rows, columns, takeLast);
+  EntriesInRanges<double> sorted(rows);
+  sorted.edges.resize(sorted.ranges.Size() + 1);
+  for (const auto& entry : all) ++sorted.edges[sorted.ranges.Of(entry.row) + 1];
+  std::partial_sum(sorted.edges.begin(), sorted.edges.end(), sorted.edges.begin());
+  std::vector<std::size_t> next = sorted.edges;
+  sorted.all = MakeArray<SparseEntry<double>>(all.size());
+  for (const auto& entry : all) sorted.all[next[sorted.ranges.Of(entry.row)]++] = entry;
+  return made.Make(pool, sorted, columns, [](double& mine, double its) { mine = its; });
 }
 
 class SparseMatrixTest : public testing::Test {
