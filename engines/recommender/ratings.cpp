@@ -225,10 +225,10 @@ Status RatingRows::OrderRepeated(WorkerPool& pool) {
         std::swap(values[place], values[place - 1]);
       if (i - place < kFar) continue;
       // There are many of this item.
-      const auto its = std::ranges::equal_range(items, items[i]);
-      const auto begin = static_cast<std::size_t>(its.begin() - items.begin());
-      std::ranges::stable_sort(values.subspan(begin, its.size()), isBetter);
-      i = begin + its.size() - 1;
+      const auto begin = std::ranges::lower_bound(items, items[i]) - items.begin();
+      const auto end = std::ranges::upper_bound(items, items[i]) - items.begin();
+      std::stable_sort(values.begin() + begin, values.begin() + end, isBetter);
+      i = static_cast<std::size_t>(end) - 1;
     }
   });
 }

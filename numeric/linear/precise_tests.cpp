@@ -105,7 +105,7 @@ std::vector<PreciseFit::Vector> VectorsOf(const PreciseProblem& problem, std::ve
 double SumOfSquares(LongRows tested, LongRows others, std::size_t weights) {
   MakeOrthonormal(others, weights, &tested);
   for (LongRow& row : tested) {
-    std::ranges::rotate(row, row.begin() + static_cast<std::ptrdiff_t>(weights) + 1);
+    std::rotate(row.begin(), row.begin() + static_cast<std::ptrdiff_t>(weights) + 1, row.end());
   }
   MakeOrthonormal(tested, tested.size() + others.size());
   double sum = 0;
