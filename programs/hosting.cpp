@@ -39,8 +39,7 @@ void AllowManyDescriptors() {
 // allocates: a few hundred idle clients would leave no room for rows.
 void UseFewAddresses() {
   mallopt(M_ARENA_MAX, static_cast<int>(2 * std::max(std::thread::hardware_concurrency(), 1u)));
-  mallopt(M_TOP_PAD, 2 << 20);  // which buffers of a pass use again and again
-#ifndef __SANITIZE_ADDRESS__    // which makes frames several times larger
+#ifndef __SANITIZE_ADDRESS__  // which makes frames several times larger
   constexpr std::size_t kStack = std::size_t{1} << 20;
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);

@@ -25,7 +25,10 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kMapFrom = std::size_t{1} << 19;  // the full blocks of a grid have more
+// Small pieces come from the heap. Those in small pages do for longer: the system counts their areas.
+bool IsInHeap(std::size_t bytes, RowMemory::Pages pages) {
+  return bytes < std::size_t{64} << (pages == RowMemory::Pages::Small ? 13 : 10);
+}
 
 // Memory that somebody has just been admitted to take counts as used until it is. All zeros at first.
 class Promises {
@@ -154,7 +157,7 @@ void GiveBackFor(const MemoryLimit& limits) {
 }
 
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
-  if (bytes < kMapFrom) return static_cast<std::byte*>(::operator new(bytes));
+  if (IsInHeap(bytes, pages)) return static_cast<std::byte*>(::operator new(bytes));
   if (pages != RowMemory::Pages::Small) {
     void* const area = pages == RowMemory::Pages::Large ? TakeArea(bytes) : TakeLastingArea(bytes);
     if (!area) throw std::bad_alloc();
@@ -192,7 +195,8 @@ bool RowMemory::Take(std::size_t begin, std::size_t end) const {
   return end <= size() && area->taken.compare_exchange_strong(begin, end);
 }
 
-RowMemory::Area::Area(std::size_t size, Pages pages) : bytes(size), address(Allocate(size, pages)) {}
+RowMemory::Area::Area(std::size_t size, Pages itsPages)
+    : bytes(size), address(Allocate(size, itsPages)), pages(itsPages) {}
 
 RowMemory::Area::Area(std::span<std::byte> part, std::shared_ptr<const void> itsWhole,
                       const FileMemory* itsFile)
@@ -200,8 +204,10 @@ RowMemory::Area::Area(std::span<std::byte> part, std::shared_ptr<const void> its
 
 RowMemory::Area::~Area() {
   if (whole) return;
-  if (bytes < kMapFrom) {
+  if (IsInHeap(bytes, pages)) {
     ::operator delete(address);
+  } else if (pages == Pages::Small) {
+    munmap(address, bytes);
   } else {
     FreeArea(address, bytes);
   }

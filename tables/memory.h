@@ -43,7 +43,7 @@ class RowMemory {
 
  private:
   struct Area {
-    Area(std::size_t size, Pages pages);
+    Area(std::size_t size, Pages itsPages);
     Area(std::span<std::byte> part, std::shared_ptr<const void> itsWhole, const FileMemory* itsFile);
     ~Area();
     Area(const Area&) = delete;
@@ -56,6 +56,7 @@ class RowMemory {
 
     const std::size_t bytes;
     std::byte* const address;
+    const Pages pages = Pages::Large;
     const std::shared_ptr<const void> whole{};  // that has the bytes; none: they are this area's own
     const FileMemory* const file = nullptr;     // that they lie in
     std::atomic<std::size_t> taken = 0;

@@ -4,6 +4,7 @@
 
 #include "host/api/interruption.h"
 #include "runtime/process/agree.h"
+#include "runtime/process/heap.h"
 
 namespace zolt {
 namespace {
@@ -79,6 +80,7 @@ Status WorkerPool::RunAlone(std::size_t count, const Task& task) {
 }
 
 void WorkerPool::Work(std::size_t index) {
+  MakeRoomForPieces();
   Worker worker(*this, index);
   const Interruption interruption([&](std::size_t bytes) {
     if (worker.MustStop()) return Status(failure);

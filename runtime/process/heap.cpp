@@ -21,6 +21,7 @@ namespace zolt {
 namespace {
 
 constexpr int kMostAtHand = 256 << 20;  // bytes
+constexpr int kTopPad = 2 << 20;        // which buffers of a pass use again and again
 constexpr std::size_t kHugePage = std::size_t{2} << 20;
 // Lists of partitions are seldom longer than a megabyte, but many. Fresh small pages for them would take
 // longer than what is done there.
@@ -33,6 +34,32 @@ constexpr std::size_t kLongList = std::size_t{64} << 10;  // bytes
 std::size_t InPages(std::size_t bytes) {
   const auto page = static_cast<std::size_t>(getpagesize());
   return (bytes + page - 1) / page * page;
+}
+
+using Bytes = std::span<std::byte>;
+
+// Where the next huge page begins, from `begin` on.
+std::size_t ToHugePage(const std::byte* begin) { return -reinterpret_cast<std::uintptr_t>(begin) % kHugePage; }
+
+// Null when the system has none.
+std::byte* Map(std::size_t bytes) {
+  void* const area = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  return area == MAP_FAILED ? nullptr : static_cast<std::byte*>(area);
+}
+
+// The same, and whole ones.
+std::byte* MapHugePages(std::size_t bytes) {
+  std::byte* area = Map(bytes);
+  if (ToHugePage(area) > 0) {  // which newer systems see to
+    munmap(area, bytes);
+    std::byte* const larger = Map(bytes + kHugePage);
+    if (!larger) return nullptr;
+    area = larger + ToHugePage(larger);
+    if (larger < area) munmap(larger, ToHugePage(larger));
+    munmap(area + bytes, kHugePage - ToHugePage(larger));
+  }
+  if (area) madvise(area, bytes, MADV_HUGEPAGE);  // a wish: it works without
+  return area;
 }
 
 // Those that were freed lately. The system clears what it gives, which takes as long as to fill it.
@@ -76,15 +103,24 @@ class SpareAreas {
     const std::lock_guard guard(lock);
     return static_cast<double>(atHand);
   }
+  // Whole huge pages. Of one that others have a part of the system would get nothing, and they would have
+  // slow small ones.
   void GiveBack() {
-    Areas all;
+    std::vector<Bytes> whole;
     {
       const std::lock_guard guard(lock);
-      all.swap(spare);
+      const Areas all = std::exchange(spare, {});
       bySize.clear();
       atHand = 0;
+      for (const auto& [area, bytes] : all) {
+        const std::size_t begin = std::min(ToHugePage(area), bytes);
+        const std::size_t end = begin + (bytes - begin) / kHugePage * kHugePage;
+        if (begin > 0) Add(area, begin);
+        if (begin < end) whole.push_back({area + begin, end - begin});
+        if (end < bytes) Add(area + end, bytes - end);
+      }
     }
-    for (const auto& [area, bytes] : all) munmap(area, bytes);
+    for (const Bytes pages : whole) munmap(pages.data(), pages.size());
   }
 
  private:
@@ -137,13 +173,11 @@ class UntouchedMemory {
     bytes = InPages(bytes);
     const std::lock_guard guard(lock);
     if (bytes > rest.size()) {
-      // The system lets areas of whole huge pages begin with one.
-      const std::size_t whole = bytes < kHugePage ? bytes : (bytes + kHugePage - 1) / kHugePage * kHugePage;
+      const std::size_t whole = (bytes + kHugePage - 1) / kHugePage * kHugePage;
       const std::size_t taken = Spare().HasRoom(kAtOnce) ? std::max(whole, kAtOnce) : whole;
-      void* const area = mmap(nullptr, taken, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-      if (area == MAP_FAILED) return nullptr;
-      UseHugePages(area, taken);
-      Replace({static_cast<std::byte*>(area), taken});
+      std::byte* const pages = MapHugePages(taken);
+      if (!pages) return nullptr;
+      Replace({pages, taken});
     }
     return std::exchange(rest, rest.subspan(bytes)).data();
   }
@@ -153,18 +187,23 @@ class UntouchedMemory {
   }
 
  private:
-  void Replace(std::span<std::byte> other) {
-    if (!rest.empty()) munmap(rest.data(), rest.size());
+  // What is left of a page that others have a part of isn't untouched.
+  void Replace(Bytes other) {
+    const std::size_t touched = std::min(ToHugePage(rest.data()), rest.size());
+    if (touched > 0) Spare().Free(rest.data(), touched);
+    if (touched < rest.size()) munmap(rest.data() + touched, rest.size() - touched);
     rest = other;
   }
 
   BriefMutex lock;
-  std::span<std::byte> rest;
+  Bytes rest;
 };
 UntouchedMemory& Untouched() {
   static UntouchedMemory* const memory = new UntouchedMemory;
   return *memory;
 }
+
+thread_local bool hasRoomForPieces = false;
 
 }  // namespace
 
@@ -205,12 +244,13 @@ void KeepMemoryAtHand() {
   Spare().Begin();
   constexpr int kLargestPiece = 32 << 20;
   mallopt(M_MMAP_THRESHOLD, kLargestPiece);
+  mallopt(M_TOP_PAD, kTopPad);
   mallopt(M_TRIM_THRESHOLD, kMostAtHand);
 }
 
 void GiveBackMemory() {
-  Spare().GiveBack();
   Untouched().GiveBack();
+  Spare().GiveBack();
   malloc_trim(0);
 }
 
@@ -219,13 +259,24 @@ void GiveBackPieces(std::size_t count) {
   if (count >= kWorthIt) GiveBackMemory();
 }
 
+void MakeRoomForPieces() {
+  constexpr std::size_t kMany = std::size_t{8} << 20;
+  if (std::exchange(hasRoomForPieces, true)) return;
+  void* const room = std::malloc(kMany);
+  if (room) UseHugePages(room, kMany);
+  std::free(room);
+}
+
 void GiveBackMemoryOfThread() {
+  hasRoomForPieces = false;
   constexpr std::size_t kMuch = std::size_t{128} << 10;  // when it is freed, heaps look at their ends
   static std::mutex lock;
   const std::lock_guard guard(lock);
   mallopt(M_TRIM_THRESHOLD, 0);
+  mallopt(M_TOP_PAD, 0);
   void* const volatile piece = std::malloc(kMuch);
   std::free(piece);
+  mallopt(M_TOP_PAD, kTopPad);
   mallopt(M_TRIM_THRESHOLD, kMostAtHand);
 }
 

@@ -40,6 +40,9 @@ using AreaVector = std::vector<Item, AreaAllocator<Item>>;
 
 // From now on the process keeps what is freed until somebody gives it back.
 void KeepMemoryAtHand();
+// For small pieces that this thread will ask for. Its heap would grow by a few pages each time, and make all
+// other threads wait that need some from the system.
+void MakeRoomForPieces();
 void GiveBackMemory();
 // To be called after `count` small pieces of memory were freed: the same if they were many.
 void GiveBackPieces(std::size_t count);

@@ -197,7 +197,7 @@ TEST_F(ShortValuesTest, AreNotCountedWithoutMemory) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "Sanitized programs end without memory.";
 #endif
-  constexpr std::size_t kManyRows = 1'000'000;
+  constexpr std::size_t kManyRows = 4'000'000;
   const MemoryLimit noLimit{0, 0};
   const std::vector<double> values(kManyRows, 7);
   TableFile file(sizeof(double), noLimit);

@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <span>
 #include <vector>
 
 #include "runtime/process/heap.h"
@@ -69,6 +71,28 @@ TEST(FreedAreas, BecomeOneAgain) {
   std::memset(whole, 1, static_cast<std::size_t>(all));
   FreeArea(whole, static_cast<std::size_t>(all));
   EXPECT_EQ(MemoryAtHand(), all);
+  GiveBackMemory();
+  EXPECT_EQ(MemoryAtHand(), 0);
+}
+
+// The system would cut the large page in two that lies in both.
+TEST(FreedAreas, KeepPagesOfOthersWhole) {
+  constexpr std::size_t kBytes = std::size_t{5} << 20, kPage = std::size_t{2} << 20;
+  KeepMemoryAtHand();
+  GiveBackMemory();
+  void* const kept = TakeArea(kBytes);
+  std::memset(kept, 1, kBytes);
+  void* const freed = TakeArea(kBytes);
+  FreeArea(freed, kBytes);
+  GiveBackMemory();
+  EXPECT_EQ(MemoryAtHand(), kPage - kBytes % kPage);
+  void* const next = TakeArea(kPage / 4);
+  EXPECT_EQ(next, freed);
+  std::memset(next, 2, kPage / 4);
+  EXPECT_TRUE(std::ranges::all_of(std::span(static_cast<const char*>(kept), kBytes),
+                                  [](char each) { return each == 1; }));
+  FreeArea(next, kPage / 4);
+  FreeArea(kept, kBytes);
   GiveBackMemory();
   EXPECT_EQ(MemoryAtHand(), 0);
 }
