@@ -80,11 +80,7 @@ class KeyPairs {
       });
     }));
     const std::uint32_t count = rows->All().Size();
-    const auto workers = static_cast<std::size_t>(grid.Size() - 1);
-    const auto ownerOf = [=, isDealt = places.dealRows, dealt = rows->Dealt()](std::uint32_t row) {
-      if (isDealt) return dealt.OwnerOf(row);
-      return where == GroupsAt::TheirOwner ? ((row + std::size_t{1}) * workers - 1) / count : workers;
-    };
+    const DealtNumbers owners = places.dealRows ? rows->Dealt() : DealRows(grid, where, count);
     const auto forEachRow = [&](auto see) {
       for (std::size_t i = 0; i < rowsOf.size(); ++i) {
         const std::span<const std::uint32_t> numbers = rows->NumbersOf(i);
@@ -93,7 +89,7 @@ class KeyPairs {
     };
     EntriesInRanges<Value> entries(count);
     RETURN_IF_FAILED(grid.Size() > 1
-                         ? SortAtOwners(grid, lists, ownerOf, forEachRow, rows->First(), entries)
+                         ? SortAtOwners(grid, lists, owners, forEachRow, rows->First(), entries)
                          : Agreed(grid, [&] { return entries.Sort(pool, lists, columns->All().Size()); }));
     blocks.clear();  // the matrix takes their place
     return Agreed(grid, [&] { return matrix.Make(pool, entries, columns->All().Size(), merge); });
@@ -126,6 +122,16 @@ class KeyPairs {
           columns(places.column) {}
     ColumnKeys rows, columns;
   };
+
+  static DealtNumbers DealRows(Communicator& grid, GroupsAt where, std::uint32_t count) {
+    const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
+    DealtNumbers dealt{{}, static_cast<std::size_t>(grid.Rank())};
+    for (std::uint64_t i = 1; i <= workers; ++i) {
+      dealt.ends.push_back(where == GroupsAt::TheirOwner ? static_cast<std::uint32_t>(i * count / workers) : 0);
+    }
+    dealt.ends.push_back(count);
+    return dealt;
+  }
 
   // What is found in pieces of the table, by the numbers that keys have with the workers there.
   struct Found {

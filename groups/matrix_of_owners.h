@@ -10,16 +10,17 @@
 #include <span>
 #include <vector>
 
+#include "groups/dealt_numbers.h"
 #include "groups/move_records.h"
 #include "groups/sparse_matrix.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {
 
-// Brings entries to the processes that `ownerOf(entry)` tells, some at a time, and shows `use` those that are
-// this process's. Collective.
-template <typename Lists, typename OwnerOf, typename Use>
-Status BringToOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, Use use) {
+// Brings entries to the owners of their rows, some at a time, and shows `use` those that are this process's.
+// Collective.
+template <typename Lists, typename Use>
+Status BringToOwners(Communicator& grid, const Lists& lists, const OwnersOfNumbers& owners, Use use) {
   using Entry = typename Lists::value_type::value_type;
   constexpr std::size_t kAtOnce = (std::size_t{4} << 20) / sizeof(Entry);
   struct Sent {
@@ -52,7 +53,7 @@ Status BringToOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, Us
     std::ranges::fill(sent, Sent{});
     for (; list < lists.size(); ++list, next = 0) {
       for (const Entry& entry : std::span(lists[list]).subspan(next)) {
-        Sent& his = all[ownerOf(entry)];
+        Sent& his = all[owners.Of(entry.row)];
         if (his.count == most) return void(next = static_cast<std::size_t>(&entry - lists[list].data()));
         room[static_cast<std::size_t>(&his - all) * most + his.count++] = entry;
       }
@@ -80,20 +81,21 @@ struct OwnedRows {
   std::uint32_t first, count;
 };
 
-// Entries of this process's rows, from all processes: those of each in their order. `ownerOf(row)` tells
-// whose it is, and `forEachRow(see)` calls see(row, count) for the entries here, row by row or one by one.
-// Collective.
-template <typename Lists, typename OwnerOf, typename ForEachRow, typename Value>
-Status SortAtOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, ForEachRow forEachRow,
+// Entries of this process's rows, of which `first` is the first one that it counts, from all processes: those
+// of each in their order. `forEachRow(see)` calls see(row, count) for the entries here, row by row or one by
+// one. Collective.
+template <typename Lists, typename ForEachRow, typename Value>
+Status SortAtOwners(Communicator& grid, const Lists& lists, const DealtNumbers& rows, ForEachRow forEachRow,
                     std::uint32_t first, EntriesInRanges<Value>& mine) {
   using Entry = SparseEntry<Value>;
+  const OwnersOfNumbers owners(rows);
   const std::vector<OwnedRows> owned = GatherOverGrid(grid, OwnedRows{first, mine.rows});
   std::vector<RowRanges> ranges;                 // of each process
   std::vector<std::vector<std::size_t>> counts;  // of entries there
   RETURN_IF_FAILED(Agreed(grid, [&] {
     for (const OwnedRows& its : owned) counts.emplace_back(ranges.emplace_back(its.count).Size());
     forEachRow([&](std::uint32_t row, std::size_t count) {
-      const std::size_t owner = ownerOf(row);
+      const std::size_t owner = owners.Of(row);
       counts[owner][ranges[owner].Of(row - owned[owner].first)] += count;
     });
     return Status();
@@ -113,8 +115,7 @@ Status SortAtOwners(Communicator& grid, const Lists& lists, OwnerOf ownerOf, For
     mine.all = MakeArray<Entry>(next.back());
     return Status();
   }));
-  const auto ownerOfEntry = [&](const Entry& entry) { return ownerOf(entry.row); };
-  return BringToOwners(grid, lists, ownerOfEntry, [&, all = mine.all.get()](const Entry& entry) {
+  return BringToOwners(grid, lists, owners, [&, all = mine.all.get()](const Entry& entry) {
     const std::uint32_t row = entry.row - first;
     all[next[mine.ranges.Of(row)]++] = {row, entry.column, entry.value};
   });

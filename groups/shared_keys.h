@@ -36,6 +36,7 @@
 #include <utility>
 #include <vector>
 
+#include "groups/dealt_numbers.h"
 #include "groups/levels.h"
 #include "groups/text_keys.h"
 #include "host/api/grid.h"
@@ -187,23 +188,6 @@ class FoundKeys {
 // Where a key is among those of all.
 struct KeyPlace {
   std::uint32_t part, number;
-};
-
-// Numbers of which each process has some that follow each other.
-struct DealtNumbers {
-  std::vector<std::uint32_t> ends{0};  // of those of each process
-  std::size_t own = 0;                 // among these
-
-  std::uint32_t First() const { return own == 0 ? 0 : ends[own - 1]; }
-  std::uint32_t Total() const { return ends.back(); }
-  // Without branches: nobody can foresee them.
-  std::size_t OwnerOf(std::uint32_t number) const {
-    std::size_t owner = 0;
-    for (std::size_t left = ends.size(); left > 1; left -= left / 2) {
-      owner += (ends[owner + left / 2 - 1] <= number) * (left / 2);
-    }
-    return owner;
-  }
 };
 
 // The process that talks to clients holds no rows of tables, but may have its part of what is made of them.

@@ -119,14 +119,13 @@ Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
   const std::uint32_t count = users.ends[users.own] - made.first;
   if (team.IsAlone()) return made.byUser.Make(team.Workers(), lists, count, items, kKeepBoth);
   RETURN_IF_FAILED(team.Agree());
-  const auto ownerOf = [&](std::uint32_t user) { return users.OwnerOf(user); };
   const auto forEachRating = [&](auto see) {
     for (const std::vector<Rating>& list : lists) {
       for (const Rating& rating : list) see(rating.row, 1);
     }
   };
   EntriesInRanges<double> ratings(count);
-  RETURN_IF_FAILED(SortAtOwners(*team.Grid(), lists, ownerOf, forEachRating, made.first, ratings));
+  RETURN_IF_FAILED(SortAtOwners(*team.Grid(), lists, users, forEachRating, made.first, ratings));
   return Agreed(*team.Grid(), [&] { return made.byUser.Make(team.Workers(), ratings, items, kKeepBoth); });
 }
 
