@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// Lists grow in turn, so it comes in areas that are soon as large as huge pages need them.
+// Lists grow in turn, so it comes in areas. Larger ones would save no time, and the last one is seldom full.
 class ListRoom {
  public:
   void* Take(std::size_t bytes) {
@@ -23,7 +23,7 @@ class ListRoom {
   std::size_t usualList = 0;  // items, where that is known
 
  private:
-  static constexpr std::size_t kFirstArea = std::size_t{4} << 10, kLargestArea = std::size_t{4} << 20;
+  static constexpr std::size_t kFirstArea = std::size_t{4} << 10, kLargestArea = std::size_t{1} << 20;
 
   void AddArea(std::size_t needed) {
     const std::size_t grown = areas.empty() ? kFirstArea : std::min(2 * areas.back().size(), kLargestArea);
