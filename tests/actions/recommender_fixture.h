@@ -68,6 +68,19 @@ class RecommenderTest : public ServiceTest {
     return names;
   }
 
+  // Says that it is about a method called X, and no more.
+  Connection AskOfX(std::int32_t wanted, MethodKind kind) const {
+    QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+    header.subAction = wanted;
+    Connection connection = Ask(header);
+    connection.ProveRight();
+    RecommendParms parameters = UsualRecommendParms(kind);
+    parameters.methodLabelLength = 1;
+    connection.Write(parameters);
+    connection.Write('X');
+    return connection;
+  }
+
   // Items with what the user would say of them.
   static std::vector<std::string> LinesOf(const QJTable& found) {
     std::vector<std::string> lines;

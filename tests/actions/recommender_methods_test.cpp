@@ -245,14 +245,7 @@ TEST_P(RecommenderMethodsTest, LearnsWhatComesTogether) {
 TEST_P(RecommenderMethodsTest, MayBeCalledLikeRulesButNotLikeOthers) {
   Learn(kKnown);
   const auto ask = [&](std::int32_t wanted, MethodKind kind) {
-    QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
-    header.subAction = wanted;
-    Connection connection = Ask(header);
-    connection.ProveRight();
-    RecommendParms parameters = UsualRecommendParms(kind);
-    parameters.methodLabelLength = 1;
-    connection.Write(parameters);
-    connection.Write('X');
+    Connection connection = AskOfX(wanted, kind);
     if (wanted == recommender::dropMethod) return connection.Expect();
     if (kind == MethodKind::Arm) connection.Write(UsualRecommenderRules());
     connection.ProveRight();

@@ -382,14 +382,7 @@ TEST_P(RecommenderTablesTest, BuildsMethodsAnewWhoeverBuildsThemMeanwhile) {
 TEST_P(RecommenderTablesTest, GivesOneNameToOneKindOfMethod) {
   Learn(kKnown);
   const auto begin = [&](MethodKind kind) {
-    QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
-    header.subAction = recommender::build;
-    Connection connection = Ask(header);
-    connection.ProveRight();
-    RecommendParms parameters = UsualRecommendParms(kind);
-    parameters.methodLabelLength = 1;
-    connection.Write(parameters);
-    connection.Write('X');
+    Connection connection = AskOfX(recommender::build, kind);
     Await([&] { return connection.HasAnswer(); });
     return connection;
   };
