@@ -39,7 +39,11 @@ std::size_t InPages(std::size_t bytes) {
 using Bytes = std::span<std::byte>;
 
 // Where the next huge page begins, from `begin` on.
-std::size_t ToHugePage(const std::byte* begin) { return -reinterpret_cast<std::uintptr_t>(begin) % kHugePage; }
+std::size_t ToHugePage(const std::byte* begin) {
+  return -reinterpret_cast<std::uintptr_t>(begin) % kHugePage;
+}
+std::byte* PageFrom(std::byte* begin) { return begin + ToHugePage(begin); }
+std::byte* PageOf(std::byte* at) { return PageFrom(at + 1) - kHugePage; }
 
 // Null when the system has none.
 std::byte* Map(std::size_t bytes) {
@@ -80,31 +84,33 @@ class SpareAreas {
     Remove(spare.find(area));
     const std::size_t used = InPages(bytes);
     if (size > used + bytes / 4) {
-      Add(area + used, size - used);
+      Add({area + used, size - used});
     } else if (size > used) {
       larger.emplace(area, size);
     }
     return area;
   }
   void Free(void* area, std::size_t bytes) {
-    bytes = InPages(bytes);
+    Bytes whole;
     {
       const std::lock_guard guard(lock);
-      if (const auto known = larger.extract(area)) bytes = known.mapped();
-      if (atHand + bytes <= most) return Join(static_cast<std::byte*>(area), bytes);
+      const auto known = larger.extract(area);
+      const Bytes freed{static_cast<std::byte*>(area), known ? known.mapped() : InPages(bytes)};
+      const bool hasRoom = atHand + freed.size() <= most;
+      const Bytes joined = Join(freed);
+      hasRoom ? Add(joined) : void(whole = AddEdges(joined, freed));
     }
-    munmap(area, bytes);
+    if (!whole.empty()) munmap(whole.data(), whole.size());
   }
   bool HasRoom(std::size_t bytes) {
     const std::lock_guard guard(lock);
     return atHand + bytes <= most;
   }
+  // More than that lies only in edges of pages, where nobody finds room for much.
   double AtHand() {
     const std::lock_guard guard(lock);
-    return static_cast<double>(atHand);
+    return static_cast<double>(std::min(atHand, most));
   }
-  // Whole huge pages. Of one that others have a part of the system would get nothing, and they would have
-  // slow small ones.
   void GiveBack() {
     std::vector<Bytes> whole;
     {
@@ -112,44 +118,53 @@ class SpareAreas {
       const Areas all = std::exchange(spare, {});
       bySize.clear();
       atHand = 0;
-      for (const auto& [area, bytes] : all) {
-        const std::size_t begin = std::min(ToHugePage(area), bytes);
-        const std::size_t end = begin + (bytes - begin) / kHugePage * kHugePage;
-        if (begin > 0) Add(area, begin);
-        if (begin < end) whole.push_back({area + begin, end - begin});
-        if (end < bytes) Add(area + end, bytes - end);
-      }
+      for (const auto& [area, bytes] : all) whole.push_back(AddEdges({area, bytes}, {area, bytes}));
     }
-    for (const Bytes pages : whole) munmap(pages.data(), pages.size());
+    for (const Bytes pages : whole) {
+      if (!pages.empty()) munmap(pages.data(), pages.size());
+    }
   }
 
  private:
   using Areas = std::map<std::byte*, std::size_t>;  // and their sizes
 
-  void Add(std::byte* area, std::size_t bytes) {
-    spare.emplace(area, bytes);
-    bySize.emplace(bytes, area);
-    atHand += bytes;
+  void Add(Bytes area) {
+    if (area.empty()) return;
+    spare.emplace(area.data(), area.size());
+    bySize.emplace(area.size(), area.data());
+    atHand += area.size();
+  }
+  // All but the whole huge pages that `part` has some of: these are to be given back. Of one that others have
+  // a part of the system would get nothing, and they would have slow small ones. It also counts the gaps
+  // between areas: once there are too many it neither takes nor gives memory.
+  Bytes AddEdges(Bytes area, Bytes part) {
+    std::byte* const areaEnd = area.data() + area.size();
+    std::byte* const begin = std::max(PageFrom(area.data()), PageOf(part.data()));
+    std::byte* const end = std::min(PageOf(areaEnd), PageFrom(part.data() + part.size()));
+    if (begin >= end) return Add(area), Bytes();
+    Add({area.data(), begin});
+    Add({end, areaEnd});
+    return {begin, end};
   }
   Areas::iterator Remove(Areas::iterator area) {
     atHand -= area->second;
     bySize.erase({area->second, area->first});
     return spare.erase(area);
   }
-  // Areas that lie side by side become one: many small ones serve whoever wants a large one next.
-  void Join(std::byte* area, std::size_t bytes) {
-    auto next = spare.lower_bound(area);
-    if (next != spare.end() && area + bytes == next->first) {
-      bytes += next->second;
+  // Takes what lies beside an area, so that they become one: many small ones serve whoever wants a large one
+  // next.
+  Bytes Join(Bytes area) {
+    auto next = spare.lower_bound(area.data());
+    if (next != spare.end() && area.data() + area.size() == next->first) {
+      area = {area.data(), area.size() + next->second};
       next = Remove(next);
     }
-    if (next != spare.begin() && std::prev(next)->first + std::prev(next)->second == area) {
+    if (next != spare.begin() && std::prev(next)->first + std::prev(next)->second == area.data()) {
       const auto before = std::prev(next);
-      area = before->first;
-      bytes += before->second;
+      area = {before->first, before->second + area.size()};
       Remove(before);
     }
-    Add(area, bytes);
+    return area;
   }
 
   BriefMutex lock;

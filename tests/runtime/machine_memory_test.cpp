@@ -97,5 +97,25 @@ TEST(FreedAreas, KeepPagesOfOthersWhole) {
   EXPECT_EQ(MemoryAtHand(), 0);
 }
 
+// The system counts them, and gives no memory any more to who has too many.
+TEST(FreedAreas, LeaveNoGapsBetweenThoseOfOthers) {
+  constexpr std::size_t kBytes = std::size_t{64} << 10, kCount = 2000;
+  const auto countAreas = [] { return std::ranges::count(ReadReport("/proc/self/maps"), '\n'); };
+  KeepMemoryAtHand();
+  GiveBackMemory();
+  std::vector<void*> areas;
+  for (std::size_t i = 0; i < kCount; ++i) areas.push_back(TakeArea(kBytes));
+  const auto most = static_cast<std::size_t>(TotalMemory() / 8) - 64 * kBytes;
+  FreeArea(TakeArea(most), most);  // hardly more is kept
+  ASSERT_GE(MemoryAtHand(), most);
+  const auto before = countAreas();
+  for (const std::size_t first : {0, 1}) {
+    for (std::size_t i = first; i < kCount; i += 2) FreeArea(areas[i], kBytes);
+    EXPECT_LT(countAreas(), before + 10);
+  }
+  GiveBackMemory();
+  EXPECT_EQ(MemoryAtHand(), 0);
+}
+
 }  // namespace
 }  // namespace zolt
