@@ -94,12 +94,13 @@ class SharedPromises {
   void Lower(double bytes) {
     Locked([&] { return promises->Lower(bytes), true; });
   }
+  bool AreShared() const { return promises != &own; }
 
  private:
   template <typename Step>
   bool Locked(Step step) {
     const std::lock_guard guard(lock);
-    const bool isLocked = promises != &own && flock(file.Number(), LOCK_EX) == 0;  // ends with the process
+    const bool isLocked = AreShared() && flock(file.Number(), LOCK_EX) == 0;  // ends with the process
     const bool result = step();
     if (isLocked) flock(file.Number(), LOCK_UN);
     return result;
@@ -144,14 +145,21 @@ bool IsAtHand(const MemoryLimit& limits, double bytes) {
          AreKept(limits, [](double used, double most, SharedPromises&) { return used < most; });
 }
 
-// All that the process keeps at hand, and tells those who watch what is used.
+// All that the process keeps at hand, and tells those who watch what is used. Each counts only what he has
+// given back himself: else what others were promised would seem to be taken, and be promised again.
 void GiveBackFor(const MemoryLimit& limits) {
+  static std::mutex lock;
+  const std::lock_guard guard(lock);
+  const auto ofProcess = [] { return 1024 * NumberInReport(ReadReport("/proc/self/status"), "VmRSS:"); };
   std::vector<double> before;
   (void)AreKept(limits, [&](double used, double, SharedPromises&) { return before.push_back(used), true; });
+  const double ownBefore = ofProcess();
   GiveBackMemory();
+  const double own = std::max(ownBefore - ofProcess(), 0.0);
   auto next = before.begin();
   (void)AreKept(limits, [&](double used, double, SharedPromises& promises) {
-    if (next != before.end()) promises.Lower(std::max(*next++ - used, 0.0));
+    const double given = next != before.end() ? std::max(*next++ - used, 0.0) : 0;
+    promises.Lower(promises.AreShared() ? std::min(given, own) : given);
     return true;
   });
 }

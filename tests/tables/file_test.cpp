@@ -4,6 +4,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <barrier>
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
@@ -169,6 +171,40 @@ TEST(MemoryLimit, HoldsForThoseWhoLeaveWhatIsAtHand) {
   int end = 1;
   waitpid(other, &end, 0);
   EXPECT_EQ(end, 0);
+}
+
+// What one of them gives back nobody has taken before.
+TEST(MemoryLimit, HoldsForThreadsThatGiveBackWhatIsAtHandTogether) {
+  constexpr std::size_t kAtHand = 100 << 20, kWanted = 110 << 20;
+  const auto countServed = [] {
+    KeepMemoryAtHand();
+    { std::memset(RowMemory(kAtHand).data(), 1, kAtHand); }
+    std::vector<RowMemory> taken(6);
+    MemoryLimit limit;
+    std::barrier together(std::ssize(taken), [&]() noexcept {
+      const double used = 1024. * static_cast<double>(Look(getpid(), "VmSize:"));
+      limit = {.percent = 100, .virtualBytes = used + 0.3 * kAtHand};
+    });
+    std::vector<std::jthread> threads;
+    for (RowMemory& his : taken) {
+      threads.emplace_back([&] {
+        (void)Look(getpid(), "VmSize:");  // his heap is there
+        together.arrive_and_wait();
+        if (limit.CheckMemLimit(kWanted).Failed()) return;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // pages come one by one
+        his = RowMemory(kWanted);
+      });
+    }
+    threads.clear();
+    return std::ranges::count_if(taken, [](const RowMemory& his) { return bool(his); });
+  };
+  for (int time = 0; time < 3; ++time) {
+    const pid_t other = fork();
+    if (other == 0) _exit(static_cast<int>(countServed()));
+    int end = 0;
+    waitpid(other, &end, 0);
+    EXPECT_EQ(WEXITSTATUS(end), 1);
+  }
 }
 
 TEST(MemoryLimit, RefusesWhatWouldPassALimit) {
