@@ -250,6 +250,7 @@ class ModelPrinter {
     for (const ModelAnswer::Group& group : waiting) {
       if (std::exchange(hasPrinted, true)) PrintGap();
       PrintGroupName(arguments.by, group, shown);
+      bool hasGap = true;
       for (const auto& [table, name] : kTables) {
         const QJTable* const its = TableOf(group, table);
         if (!its) continue;
@@ -257,7 +258,7 @@ class ModelPrinter {
           const std::string formula = FormulaOf(question.response, *its);
           if (!formula.empty()) std::printf("%s\n\n", WithoutControls(formula).c_str());
         }
-        if (NamedTables::Begin(name)) Print(*its, 1 + arguments.by.size());
+        if (NamedTables::Begin(name, std::exchange(hasGap, false))) Print(*its, 1 + arguments.by.size());
       }
     }
     waiting.clear();

@@ -419,12 +419,12 @@ void ResultRows::Print() {
   for (const Text& note : notes) std::printf("\n%s\n", Encode(note).c_str());
 }
 
-bool NamedTables::Begin(const std::string& name) {
+bool NamedTables::Begin(const std::string& name, bool hasGap) {
   const bool isFirst = names.empty();
   names.push_back(name);
   if (!wanted.empty()) return name == wanted;
   if (!TextTable::IsForPeople()) return isFirst;
-  std::printf("%s%s\n", isFirst ? "" : "\n", WithoutControls(name).c_str());
+  std::printf("%s%s\n", isFirst || hasGap ? "" : "\n", WithoutControls(name).c_str());
   return true;
 }
 

@@ -89,8 +89,9 @@ std::size_t WidthOf(std::string_view text);
 // them; other programs get the first, or the one that --show names.
 class NamedTables {
  public:
-  static bool Begin(const std::string& name);  // whether the table that follows is shown
-  static std::string Missing();                // a sentence when none had the wanted name
+  // Whether the table that follows is shown. A blank line may stand above it already.
+  static bool Begin(const std::string& name, bool hasGap = false);
+  static std::string Missing();  // a sentence when none had the wanted name
 
   static inline std::string wanted;
 
