@@ -403,12 +403,12 @@ KeptProgram MakeKeptProgram(const ServerAddress& server, const std::string& tabl
   const Text fitted = GenerateNLiteral(U"P_" + response.substr(0, length)),
              predicted = NameOfPrediction(response);
   KeptProgram kept{WithWholeTexts(server, table, WithoutResponse(program)), {predicted}, estimates};
-  if (levels.size() != 2) {
+  if (levels.empty()) {
     kept.program += Assign(predicted, fitted);
     return kept;
   }
-  const Text no = Decode(levels[0]), yes = Decode(levels[1]), name = GenerateNLiteral(predicted);
-  const std::size_t width = std::max(levels[0].size(), levels[1].size());
+  const Text no = Decode(levels.front()), yes = Decode(levels.back()), name = GenerateNLiteral(predicted);
+  const std::size_t width = std::max(levels.front().size(), levels.back().size());
   // The rows of estimates are as wide as the longest line.
   const auto add = [&](const Text& statement) { kept.program += statement + (estimates ? U"\n" : U""); };
   add(U"length " + name + U" $" + Decode(std::to_string(width)) + U"; ");

@@ -42,8 +42,8 @@ struct KeptProgram {
 // Programs of the server cut texts to the width that their columns had where the model was fitted. With this
 // one "north-east" is no "north", unless a narrower format wants it so.
 Text WithWholeTexts(const ServerAddress& server, const std::string& table, const Text& program);
-// Makes such a program of one that the server has written for a fitted model. Of a response with two levels
-// these are known, and the chance is that of the last one.
+// Makes such a program of one that the server has written for a fitted model. Of a response with levels, two
+// at most, these are known, and the chance is that of the last one.
 KeptProgram MakeKeptProgram(const ServerAddress& server, const std::string& table, const Text& program,
                             const Text& response, const std::vector<std::string>& levels,
                             const QJTable* estimates);
