@@ -45,7 +45,7 @@ bool GroupSearch::HasManyRows() const {
 
 void GroupSearch::Continue() {
   if (!search) return;
-  if (!search->HasConverged()) return FindStart();
+  if (!search->HasConverged() || beforeLargestScale) return FindStart();
   std::vector<double> parameters = search->Best();
   search.emplace(std::move(parameters), startLimits, shape);
 }
@@ -88,6 +88,7 @@ void GroupSearch::Tell(const LikelihoodSums& sums) {
   const double value = factor * (sums.value + model.likelihood.totals.constant);
   search->Tell(std::isfinite(value) ? value : kMissing, slopes, curvatures);
   if (search->HowItEnded() == NewtonSearch::kNoValue) StartFromMean();
+  if (likelihood.family.kind == Family::kBetaBinomial) TryLargestScale();
 }
 
 bool GroupSearch::Select(std::size_t most) {
@@ -148,6 +149,7 @@ void GroupSearch::TakeBest() {
 
 void GroupSearch::FindStart() {
   isFromMean = false;
+  beforeLargestScale.reset();
   if (preciseStart) basis.emplace(*preciseStart, RangesOf(model));
   startFit = basis ? basis->OrthogonalFit() : FitLeastSquares(start, RangesOf(model));
   used.clear();
@@ -167,13 +169,15 @@ void GroupSearch::FindStart() {
     const LikelihoodTotals& totals = model.likelihood.totals;
     parameters.push_back(DetermineScale(likelihood.family, startFit.errorSS, totals.weights,
                                         totals.responses / totals.weights));
-    constexpr double kLargestShape = 1e8, kInfinite = std::numeric_limits<double>::infinity();
+    constexpr double kLargest = 1e8, kInfinite = std::numeric_limits<double>::infinity();
     const double unit = likelihood.family.HasScaleInUnits() ? std::min(parameters.back(), 1.0) : 1;
     const double smallest = 1e-8 * unit;
     limits.lower.assign(parameters.size(), -kInfinite);
     limits.upper.assign(parameters.size(), kInfinite);
     limits.lower.back() = smallest;
-    if (likelihood.family.kind == Family::kGamma) limits.upper.back() = kLargestShape;
+    const bool isPrecision =
+        likelihood.family.kind == Family::kGamma || likelihood.family.kind == Family::kBetaBinomial;
+    if (isPrecision) limits.upper.back() = kLargest;
     parameters.back() = std::clamp(parameters.back(), 2 * smallest, limits.upper.back());
   }
   startLimits = limits;
@@ -195,6 +199,21 @@ void GroupSearch::StartFromMean() {
   }
   for (std::size_t i = 0; i < used.size(); ++i) parameters[i] = predictor * ofOne[used[i]];
   search.emplace(std::move(parameters), startLimits, shape);
+}
+
+// Events that vary no more than those of a binomial distribution ask for an ever larger precision of their
+// chances. With the largest one the search finds what is best for the others. Where it was one of these that
+// grew, nothing is gained by that.
+void GroupSearch::TryLargestScale() {
+  if (search->IsRunning() || search->HasConverged()) return;
+  if (beforeLargestScale) {
+    search.emplace(*beforeLargestScale);
+  } else if (search->HowItEnded() == NewtonSearch::kNoBottom) {
+    beforeLargestScale.emplace(*search);
+    std::vector<double> parameters = search->Best();
+    parameters.back() = startLimits.upper.back();
+    search.emplace(std::move(parameters), startLimits, shape);
+  }
 }
 
 // Least squares that have the estimates as their solution and the errors of these as theirs. The scale is

@@ -54,6 +54,7 @@ class GroupSearch {
   void TakeBest();
   void FindStart();
   void StartFromMean();
+  void TryLargestScale();
   LeastSquaresProblem Information() const;
   void TakeScale();
 
@@ -84,6 +85,7 @@ class GroupSearch {
   std::optional<NewtonSearch> search;
   NewtonSearch::Limits startLimits;
   bool isFromMean = false;
+  std::optional<NewtonSearch> beforeLargestScale;  // once that was tried
 };
 
 // Brings the searches of one or of many groups to their end. `run(part)` lets them go on until none is

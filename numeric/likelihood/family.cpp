@@ -106,10 +106,10 @@ Number WithScale(const Family& family, const Observation& row, const Number& mu,
       const Number v = Exp(-phi) / w, theta = mu - (mu - y) * (1 - v);
       return (y - 1) * L(theta) + L(mu * v) - theta;
     }
-    case Family::kBetaBinomial: {
-      const Number a = mu * phi, b = phi - a;
-      return w * (LogGamma(y + a) + LogGamma(n - y + b) - LogGamma(n + phi) + LogGamma(phi) - LogGamma(a) -
-                  LogGamma(b));
+    case Family::kBetaBinomial: {  // of a binomial distribution, and how chances that vary add to it
+      const Number rest = 1 - mu, excess = 1 / phi;
+      return w * (y * Log(mu) + (n - y) * Log(rest) + LogRise(y, excess / mu) +
+                  LogRise(n - y, excess / rest) - LogRise(n, excess));
     }
     case Family::kT: {
       const double nu = family.tDF;
@@ -135,20 +135,23 @@ RowLikelihood LogisticLikelihoodOf(const Observation& row, double eta) {
   return {row.weight * found.value, row.weight * found.slope, row.weight * found.curvature};
 }
 
-bool IsInRange(const Family& family, double mu, double scale) {
+// Of a predictor far out a mean is 0 or 1 to the last digit. Where that is what the row has seen it must be
+// possible: a search that one row stops has no way on for all others.
+bool IsInRange(const Family& family, double mu, double scale, double response) {
+  const bool mayCount = mu > 0 || (mu == 0 && response == 0);
   switch (family.kind) {
     case Family::kNormal:
     case Family::kT:
     case Family::kFoldedNormal: return scale > 0;
     case Family::kGamma:
     case Family::kInverseGaussian:
-    case Family::kNegativeBinomial:
     case Family::kWeibull: return scale > 0 && mu > 0;
-    case Family::kBeta:
-    case Family::kBetaBinomial: return scale > 0 && mu > 0 && mu < 1;
+    case Family::kNegativeBinomial: return scale > 0 && mayCount;
+    case Family::kBeta: return scale > 0 && mu > 0 && mu < 1;
+    case Family::kBetaBinomial: return scale > 0 && mu >= 0 && mu <= 1;
     case Family::kGeneralizedPoisson:
     case Family::kPoisson:
-    case Family::kGeometric:
+    case Family::kGeometric: return mayCount;
     case Family::kExponential: return mu > 0;
     default: return mu >= 0 && mu <= 1;
   }
@@ -244,19 +247,18 @@ RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double 
   constexpr RowLikelihood kImpossible{kMissing, 0, 0};
   if (family.IsLogistic()) return LogisticLikelihoodOf(row, eta);
   const double mean = InverseLink(family.link, eta);
-  if (IsMissing(mean) || !IsInRange(family, mean, scale)) return kImpossible;
+  if (IsMissing(mean) || !IsInRange(family, mean, scale, row.response)) return kImpossible;
   const double slope = DerMuDerLinp(family.link, mean, eta);
   const double curvature = Der2MuDerLinp2(family.link, mean, eta);
+  const bool isChance = family.HasEvents() || family.kind == Family::kBetaBinomial;
+  const double possible = isChance ? std::clamp(mean, kSmallMean, 1 - kSmallMean) : mean;
   if (!family.HasScale()) {
     const Jet<1> predictor = Jet<1>::Variable(0, eta);
-    const Jet<1> mu =
-        Jet<1>::Chain(predictor, family.HasEvents() ? std::clamp(mean, kSmallMean, 1 - kSmallMean) : mean,
-                      slope, curvature);
-    const Jet<1> found = WithoutScale(family, row, mu);
+    const Jet<1> found = WithoutScale(family, row, Jet<1>::Chain(predictor, possible, slope, curvature));
     return {found.value, found.first[0], found.second[0]};
   }
   const Jet<2> predictor = Jet<2>::Variable(0, eta), phi = Jet<2>::Variable(1, scale);
-  const Jet<2> found = WithScale(family, row, Jet<2>::Chain(predictor, mean, slope, curvature), phi);
+  const Jet<2> found = WithScale(family, row, Jet<2>::Chain(predictor, possible, slope, curvature), phi);
   return {found.value, found.first[0], found.second[0], found.first[1], found.second[2], found.second[1]};
 }
 

@@ -373,6 +373,49 @@ TEST_P(LikelihoodModelsTest, TellsHowTheSearchEnded) {
   EXPECT_EQ(StatusOf(Fit(question, {.table = "M", .where = U"x > 8"})), 0);  // nothing was searched for
 }
 
+// What the model tells there for certain, and rightly, hinders nobody else.
+TEST_P(LikelihoodModelsTest, GoesOnBesideARowFarOut) {
+  AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8, 1, 2, 3, 4, 5, 6, 7, 8, 4000}},
+                 {U"hits", {0, 1, 1, 2, 6, 7, 10, 9, 1, 0, 4, 6, 3, 9, 7, 10, 10}},
+                 {U"tries", std::vector<double>(17, 10)},
+                 {U"count", {9, 7, 4, 4, 1, 0, 1, 0, 11, 5, 6, 2, 3, 1, 0, 0, 0}},
+                 {U"w", {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2}}});
+  for (const Family::Kind family :
+       {Family::kBinomial, Family::kBetaBinomial, Family::kPoisson, Family::kNegativeBinomial,
+        Family::kGeneralizedPoisson, Family::kGeometric}) {
+    ModelQuestion question{.response = U"count", .effects = {{U"x"}}, .weight = U"w"};
+    if (family == Family::kBinomial || family == Family::kBetaBinomial)
+      question.response = U"hits", question.trials = U"tries";
+    question.parameters.distribution = family;
+    question.parameters.linkFunction = question.trials.empty() ? Link::kLog : Link::kLogit;
+    const ModelAnswer all = Fit(question), near = Fit(question, {.table = "M", .where = U"x < 9"});
+    EXPECT_EQ(StatusOf(all), 0) << family;
+    for (const std::string_view name : {"Intercept", "x"}) {
+      const double expected = Cell(near, U"ParameterEstimates", name, U"Estimate");
+      EXPECT_NEAR(Cell(all, U"ParameterEstimates", name, U"Estimate") / expected, 1, 1e-5) << family;
+    }
+  }
+}
+
+// The chances of events that vary less than chance would have it don't vary themselves.
+TEST_P(LikelihoodModelsTest, TakesRegularEventsForBinomialOnes) {
+  AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
+                 {U"hits", {2, 3, 4, 5, 6, 7, 8, 9}},
+                 {U"tries", std::vector<double>(8, 10)}});
+  ModelQuestion question{.response = U"hits", .effects = {{U"x"}}, .trials = U"tries"};
+  question.parameters.linkFunction = Link::kLogit;
+  const ModelAnswer binomial = Fit(question);
+  question.parameters.distribution = Family::kBetaBinomial;
+  const ModelAnswer found = Fit(question);
+  EXPECT_EQ(StatusOf(found), 0);
+  for (const TextView column : {U"Estimate", U"StdErr"}) {
+    const double expected = Cell(binomial, U"ParameterEstimates", "x", column);
+    EXPECT_NEAR(Cell(found, U"ParameterEstimates", "x", column) / expected, 1, 1e-5);
+  }
+  EXPECT_NEAR(Cell(found, U"FitStatistics", "-2 log-likelihood", U"Value"),
+              Cell(binomial, U"FitStatistics", "-2 log-likelihood", U"Value"), 1e-4);
+}
+
 // Nothing that looks like a result comes from a search that has found none, or had no rows.
 TEST_P(LikelihoodModelsTest, TellsNothingWithoutAModel) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
