@@ -453,6 +453,18 @@ TEST_F(ClientProgram, RunsProgramsOfGroupsWithoutModels) {
             "P_y\n\"\"\n\"\"\n\"\"\n\"\"\n");
 }
 
+// A response that is the same everywhere is sure to be that.
+TEST_F(ClientProgram, PredictsTheOnlyLevel) {
+  Run("printf 'x,y,sold\\n1,0,no\\n2,0,no\\n3,0,no\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt fit t 'y = x' --distribution binary --model m > /dev/null; "
+                "zolt predict t m --keep x --csv | head -2")
+                .text,
+            "x,y_predicted,chance_of_0\n1,0,1\n");
+  EXPECT_EQ(
+      Run("zolt fit t 'sold = x' --model s > /dev/null; zolt predict t s --keep x --csv | head -2").text,
+      "x,sold_predicted,chance_of_no\n1,no,1\n");
+}
+
 // Other tables have longer texts, which aren't those that they begin with.
 TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   Run("printf 'side,y\\nnorth,1\\nsouth,5\\nnorth,2\\n' > " + file + "; zolt load " + file + " t");
@@ -679,6 +691,7 @@ TEST_F(ClientProgram, TellsProgramsOfWhichGroupATableIs) {
   EXPECT_THAT(
       Run("zolt fit t 'm = n' --by shop --csv").text,
       testing::AllOf(testing::StartsWith("shop,Effect,Parameter,"), testing::HasSubstr("\nRome,n,n,")));
+  EXPECT_THAT(Run("zolt fit t 'm = n' --by shop").text, testing::Not(testing::HasSubstr("\n\n\n")));
 }
 
 // What is kept can be chosen from.
