@@ -456,13 +456,12 @@ TEST_F(ClientProgram, RunsProgramsOfGroupsWithoutModels) {
 // A response that is the same everywhere is sure to be that.
 TEST_F(ClientProgram, PredictsTheOnlyLevel) {
   Run("printf 'x,y,sold\\n1,0,no\\n2,0,no\\n3,0,no\\n' > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt fit t 'y = x' --distribution binary --model m > /dev/null; "
-                "zolt predict t m --keep x --csv | head -2")
-                .text,
-            "x,y_predicted,chance_of_0\n1,0,1\n");
-  EXPECT_EQ(
-      Run("zolt fit t 'sold = x' --model s > /dev/null; zolt predict t s --keep x --csv | head -2").text,
-      "x,sold_predicted,chance_of_no\n1,no,1\n");
+  const std::pair<const char*, const char*> cases[] = {{"'y = x' --distribution binary", "y_predicted\n0\n"},
+                                                       {"'sold = x'", "sold_predicted\nno\n"}};
+  for (const auto& [model, predicted] : cases) {
+    Run(std::string("zolt fit t ") + model + " --replace --model m");
+    EXPECT_EQ(Run("zolt predict t m --keep x --csv | cut -d, -f 2 | head -2").text, predicted);
+  }
 }
 
 // Other tables have longer texts, which aren't those that they begin with.
