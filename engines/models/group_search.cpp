@@ -46,6 +46,7 @@ bool GroupSearch::HasManyRows() const {
 void GroupSearch::Continue() {
   if (!search) return;
   if (!search->HasConverged() || beforeLargestScale) return FindStart();
+  isFromMean = false;  // what is possible for some rows may not be for all
   std::vector<double> parameters = search->Best();
   search.emplace(std::move(parameters), startLimits, shape);
 }

@@ -397,6 +397,25 @@ TEST_P(LikelihoodModelsTest, GoesOnBesideARowFarOut) {
   }
 }
 
+// A search that has seen a part of them may come to where the others have no mean. R's glm finds the same.
+TEST_P(LikelihoodModelsTest, FindsPossibleParametersForManyRows) {
+  constexpr int kRows = 110'000;
+  constexpr double kErrors[] = {0.2, 0.6, 1, 2.2};
+  std::vector<double> x, y;
+  for (int i = 0; i < kRows; ++i) {
+    x.push_back(-std::log(1 - std::fmod((i + 0.5) * 0.6180339887498949, 1)));
+    y.push_back(kErrors[i % 4] / std::max(1 - 0.2 * x.back(), 0.05));
+  }
+  AddTable("M", {{U"x", x}, {U"y", y}});
+  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+  question.parameters.distribution = Family::kGamma;
+  question.parameters.linkFunction = Link::kReciprocal;
+  const ModelAnswer answer = Fit(question);
+  EXPECT_EQ(StatusOf(answer), 0);
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "Intercept", U"Estimate"), 0.7680036229665, 1e-8);
+  EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), -0.0644296857355, 1e-8);
+}
+
 // The chances of events that vary less than chance would have it don't vary themselves.
 TEST_P(LikelihoodModelsTest, TakesRegularEventsForBinomialOnes) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
