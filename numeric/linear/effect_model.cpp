@@ -61,7 +61,7 @@ ModelEffect::Type ModelEffect::EffectType() const {
 }
 
 Containment EffectContainment(const ModelEffect& a, const ModelEffect& b) {
-  if (!HasAll(a.contVars, b.contVars) || !HasAll(b.contVars, a.contVars)) return Containment::Unrelated;
+  if (!std::ranges::is_permutation(a.contVars, b.contVars)) return Containment::Unrelated;
   const bool aHasB = HasAll(a.classVars, b.classVars), bHasA = HasAll(b.classVars, a.classVars);
   if (aHasB) return bHasA ? Containment::Same : Containment::Contains;
   return bHasA ? Containment::IsContained : Containment::Unrelated;

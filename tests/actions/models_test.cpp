@@ -113,6 +113,16 @@ TEST_P(ModelsTest, TestsSlopesThatDependOnClasses) {
                          {"x*size", 0.1891931053, 2, 0.14555, 0.86496}});
 }
 
+// Where x is 0 or 1 for one class and 0 or 2 for the other one, slopes explain all that its square does.
+TEST_P(ModelsTest, TellsASquareFromItsRoot) {
+  AddTable("M", {{U"class", {0, 0, 0, 0, 1, 1, 1, 1}},
+                 {U"x", {0, 1, 0, 1, 0, 2, 0, 2}},
+                 {U"y", {1, 4, 2, 3, 1, 9, 0, 7}}});
+  const ModelQuestion question{
+      .response = U"y", .effects = {{U"x", U"x"}, {U"class", U"x"}}, .classes = {U"class"}};
+  EXPECT_EQ(Cell(Fit(question), U"ModelAnova", "x*x", U"DF"), 0);
+}
+
 TEST_P(ModelsTest, WeightsRows) {
   AddMeasures();
   ModelQuestion question{.response = U"y",

@@ -56,6 +56,7 @@ TEST_F(Effects, Containment) {
   EXPECT_EQ(compare({a, x}, {a}), 999);
   EXPECT_EQ(compare({a, b}, {a, c}), 999);
   EXPECT_EQ(compare({a, b, x}, {x, b}), 1);
+  EXPECT_EQ(compare({a, x}, {x, x}), 999);
 }
 
 TEST_F(Effects, MergesNewVariables) {
