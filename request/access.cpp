@@ -14,6 +14,7 @@
 #include "request/protection.h"
 #include "request/saved_files.h"
 #include "request/signature.h"
+#include "request/sources.h"
 #include "request/statistics_tables.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -80,6 +81,15 @@ Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
   return status.Ok() || status == ZOLT_E_NOT_AUTHORIZED ? CheckGrant(ccx) : status;
 }
 
+// The client has proved his right to `asked`, in whose place there may be another table by now, or another
+// state of it.
+Status CheckIsOpen(RequestContext& ccx, const SharedTable& asked, TableUse use) {
+  const ServerTable& table = *ccx.work.table;
+  if (!asked || asked.get() == &table) return {};
+  if (asked->life != table.life) return ZOLT_E_TABLE_NOT_FOUND;
+  return CheckShownKey(ccx, RightFor(ccx, use), table.wideName);
+}
+
 // Behind a mere look at the columns there are no rows.
 std::shared_ptr<TableFile> SeenFile(const RequestContext& ccx, const ServerTable& table) {
   return LooksAtColumns(ccx) ? RowsOf(nullptr, *table.file) : table.file;
@@ -126,15 +136,19 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.isHeard) return AskForRight(ccx, RightFor(ccx, use));
-    return !asked || asked->life == work.table->life ? Status() : ZOLT_E_TABLE_NOT_FOUND;
+    return CheckIsOpen(ccx, asked, use);
   }));
   if (work.table->isView && !ccx.action->takesViews) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
   // After the proof of the right to change it: a stranger must not keep others waiting.
   if (use == TableUse::Change || use == TableUse::Publish) {
+    const SharedTable open = work.table;
     RETURN_IF_FAILED(HoldTable(ccx));
     // Who has lost patience with another one's change doesn't expect his own any more.
-    RETURN_IF_FAILED(ReconcileStatus(ccx, CheckPatience(ccx)));
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      const Status waits = CheckPatience(ccx);
+      return waits.Ok() ? CheckIsOpen(ccx, open, use) : waits;
+    }));
   }
   if (use == TableUse::Look) {  // who may not read the table finds out nothing by clauses
     work.file = work.table->file;
@@ -152,11 +166,11 @@ bool CanSeeAlone(const RequestContext& ccx, TableUse use) {
          !(ccx.header.flags2 & (flag2::multiTable | flag2::partitionKey));
 }
 
-Status SeeAlone(RequestContext& ccx, GivesTable result, std::uint64_t& change) {
+Status SeeAlone(RequestContext& ccx, TableUse use, GivesTable result, std::uint64_t& change) {
   Work& work = TermsOf(ccx).work;
   const SharedTable asked = work.table;  // to which the client has proved its right
   RETURN_IF_FAILED(TablesOf(ccx).list.Find(ccx.header.TableName(), work.table, change));
-  if (asked && asked->life != work.table->life) return ZOLT_E_TABLE_NOT_FOUND;
+  RETURN_IF_FAILED(CheckIsOpen(ccx, asked, use));
   if (work.table->isView && !ccx.action->takesViews) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
   work.file = SeenFile(ccx, *work.table);
@@ -166,7 +180,7 @@ Status SeeAlone(RequestContext& ccx, GivesTable result, std::uint64_t& change) {
 
 // The short way: all see their table and tell each other once. When somebody changes it at that moment they
 // may see different states of it; then `areAlike` is false, and the request has to go the long way.
-Status SeeTogether(RequestContext& ccx, GivesTable result, Status heard, bool& areAlike) {
+Status SeeTogether(RequestContext& ccx, TableUse use, GivesTable result, Status heard, bool& areAlike) {
   struct Seen {
     std::uint64_t change;
     std::int64_t status;
@@ -174,7 +188,8 @@ Status SeeTogether(RequestContext& ccx, GivesTable result, Status heard, bool& a
   Communicator& grid = ccx.Grid();
   const SharedTable asked = ccx.work.table;
   std::uint64_t change = 0;
-  Status mine = heard.Ok() ? AttemptTogether(grid, [&] { return SeeAlone(ccx, result, change); }) : heard;
+  Status mine =
+      heard.Ok() ? AttemptTogether(grid, [&] { return SeeAlone(ccx, use, result, change); }) : heard;
   ++grid.agreements;
   if (grid.onAgreement) mine = grid.onAgreement(mine);
   const std::vector<Seen> all = GatherOverGrid(grid, Seen{change, static_cast<std::int32_t>(mine.Code())});
@@ -214,7 +229,9 @@ Status ProveMayRead(RequestContext& ccx, Work& work, AskedFor asked) {
   const ServerTable& table = *work.table;
   if (asked == AskedFor::OwnGrant) {
     if (NeedsGrants(ccx)) return ReadGrant(ccx, work);
-    return AskForKey(ccx, RightTo(ccx, table, DropsFurtherTables(ccx) ? 1 : 0));
+    if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(ccx, table, 0));
+    RETURN_IF_FAILED(AskForKey(ccx, RightTo(ccx, table, 1)));
+    return ChangersMayRead(ccx, table) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   }
   if (!ccx.instance.TalksToClients()) return {};
   if (isSigned) {
@@ -391,7 +408,7 @@ Status ProveRight(RequestContext& ccx, TableUse use) {
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status heard) {
   use = UseOf(ccx, use);
   bool areAlike = false;
-  if (CanSeeAlone(ccx, use)) RETURN_IF_FAILED(SeeTogether(ccx, result, heard, areAlike));
+  if (CanSeeAlone(ccx, use)) RETURN_IF_FAILED(SeeTogether(ccx, use, result, heard, areAlike));
   if (!areAlike) {
     if (ccx.isHeard) RETURN_IF_FAILED(ReconcileStatus(ccx, heard));
     if (use == TableUse::None) return {};

@@ -1,6 +1,7 @@
 #include "request/protection.h"
 
 #include "request/flags.h"
+#include "request/terms.h"
 #include "request/wire.h"
 
 namespace zolt {
@@ -14,7 +15,17 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   std::uint64_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
   const bool knowsKeys = ccx.instance.TalksToClients();
-  return answer == entry.key || !knowsKeys ? Status() : ZOLT_E_NOT_AUTHORIZED;
+  if (answer != entry.key && knowsKeys) return ZOLT_E_NOT_AUTHORIZED;
+  TermsOf(ccx).shownKey = entry.key;
+  return {};
+}
+
+Status CheckShownKey(RequestContext& ccx, const ProtectionEntry& entry, TextView name) {
+  const std::optional<std::uint64_t> shown = TermsOf(ccx).shownKey;
+  if (ccx.header.flags & flag::isSigned || !shown || shown == entry.key) return {};
+  ccx.journal->Message(StatusLevel::Error,
+                       U"Fewer people may use " + Text(name) + U" since a moment ago. Please ask again.");
+  return ZOLT_E_TABLE_IN_CHANGE;
 }
 
 const ProtectionEntry& AskedOf(const RequestContext& ccx, const ProtectionEntry& entry) {

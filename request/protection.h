@@ -10,6 +10,10 @@ namespace zolt {
 // Fails with ZOLT_E_NOT_AUTHORIZED for a wrong key.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry);
 
+// Whether the key that the client has shown is good for what has been found since. Others may have added rows
+// that fewer people may read.
+Status CheckShownKey(RequestContext& ccx, const ProtectionEntry& entry, TextView name);
+
 // The entry itself, or none for a signed request: most actions tell it no name, as its grant is enough.
 const ProtectionEntry& AskedOf(const RequestContext& ccx, const ProtectionEntry& entry);
 

@@ -35,6 +35,13 @@ SharedRights MakeKeysFor(RequestContext& ccx, const Readers& file) {
   return keys;
 }
 
+bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table) {
+  if (!table.keys || !ccx.instance.TalksToClients()) return true;
+  const Readers readers = HoldersOf(KeysToRead(table));
+  const Readers changers = HoldersOf(KeysTo(1, table.keys, table.sources), 1);
+  return readers.IncludeGuests(changers) || readers.IncludeUser(ccx.client.User());
+}
+
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedRights& own, const SharedRights& sources) {
   if (!own || !sources || HoldersOf(sources).IncludeOwner(HoldersOf(own))) return {};
   ccx.journal->Message(StatusLevel::Error, U"The owner of " + Text(name) + U" may not read all of that.");

@@ -28,6 +28,10 @@ SharedRights KeysToBoth(RequestContext& ccx, const SharedRights& one, const Shar
 // New ones, for those who may read a file.
 SharedRights MakeKeysFor(RequestContext& ccx, const Readers& file);
 
+// Whether a client who has proved that he may change a table may read it, too. Its files may let in others to
+// change it alone.
+bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table);
+
 // Nobody takes something from its owner by adding what he may not read.
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedRights& own, const SharedRights& sources);
 

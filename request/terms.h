@@ -17,7 +17,8 @@ struct RequestTerms {
   QJPLIM_ACTION header{};
   RequestBody body;
   Work work;
-  bool isWelcome = false;  // the client has been told already that he may go on
+  bool isWelcome = false;                 // the client has been told already that he may go on
+  std::optional<std::uint64_t> shownKey;  // by which he has proved his last right
 };
 
 inline RequestTerms& TermsOf(RequestContext& ccx) { return *ccx.terms; }

@@ -10,7 +10,9 @@
 #include "request/columns.h"
 #include "request/formulas.h"
 #include "request/reply.h"
+#include "request/sources.h"
 #include "request/table_info.h"
+#include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
 #include "tables/append.h"
@@ -190,6 +192,11 @@ class LeavingSources {
     for (Work& work : ccx.furtherTables) {
       const auto last = Find(work);
       if (last == sources.end() || last->table == work.table) continue;
+      const ServerTable &proved = *work.table, &now = *last->table;
+      if (RightTo(ccx, proved, 1).key != RightTo(ccx, now, 1).key || !ChangersMayRead(ccx, now)) {
+        return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {TextView(now.wideName)});
+      }
+      ccx.sources.push_back(KeysToRead(now));
       work.table = last->table;
       work.file = work.table->file;
       RETURN_IF_FAILED(ChooseRows(ccx, work, {}));

@@ -94,8 +94,11 @@ Status FindRecommender(RequestContext& ccx, FoundRecommender& found) {
   RETURN_IF_FAILED(Find(ccx, name, found));
   RETURN_IF_FAILED(AtClient(ccx, [&] {
     if (!ccx.isHeard) return ProveRight(ccx, name, *found.recommender, key);
-    const bool isSame = proved.get() == &found.recommender->identity;
-    return isSame ? Status() : ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
+    const ServerTable& identity = found.recommender->identity;
+    if (proved.get() != &identity) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
+    if (key == kNone) return Status();
+    const auto right = static_cast<std::size_t>(key);
+    return CheckShownKey(ccx, RightTo(ccx, identity.keys, found.known->sources, right), identity.wideName);
   }));
   return GoOn(ccx, key);
 }

@@ -4,6 +4,7 @@
 #include "actions/recommender/steps.h"
 #include "request/access.h"
 #include "request/reply.h"
+#include "request/sources.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "results/send.h"
@@ -12,18 +13,30 @@
 namespace zolt {
 namespace {
 
+// Whether a table is as open as it was when the recommender learned from it. The same in all processes.
+bool IsOpenAsBefore(RequestContext& ccx, const KeptTable& before, const ServerTable& table) {
+  bool isOpen = false;
+  if (ccx.instance.TalksToClients()) {
+    const SharedRights& keys = KeysToRead(table);
+    isOpen = !keys || keys == before.keys || HoldersOf(keys).AreAll();
+  }
+  ccx.Grid().Broadcast(isOpen, ccx.Grid().Size() - 1);
+  return isOpen;
+}
+
 // The tables of a recommender as they are now. Of those that are gone it keeps what it knows. Collective.
 Status FindChanges(RequestContext& ccx, std::vector<KeptTable>& tables, bool& isAnyChanged) {
   for (KeptTable& table : tables) {
     Work now;
     if (FindTable(ccx, table.work.table->name, now.table).Failed()) continue;
     if (now.table == table.source.lock()) continue;
-    if (now.table->life == table.work.table->life) {
+    const bool isSame = now.table->life == table.work.table->life;  // else another one has its name
+    if (isSame && IsOpenAsBefore(ccx, table, *now.table)) {
       now.file = now.table->file;
-      now.grant = table.work.grant;
-    } else {  // another one has its name
+    } else {
       RETURN_IF_FAILED(AskToRead(ccx, now, AskedFor::KeyIfAny));
     }
+    if (isSame) now.grant = table.work.grant;
     table.source = now.table;
     table.work = std::move(now);
     isAnyChanged = true;

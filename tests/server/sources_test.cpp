@@ -5,6 +5,7 @@
 #include <fstream>
 #include <functional>
 
+#include "actions/changes/wire.h"
 #include "actions/recommender/kept.h"
 #include "client/aggregates.h"
 #include "client/changes.h"
@@ -24,6 +25,7 @@
 #include "request/tables.h"
 #include "request/wire.h"
 #include "runtime/process/users.h"
+#include "tests/await.h"
 #include "tests/failure.h"
 #include "tests/other_user.h"
 #include "tests/server/grid_fixture.h"
@@ -146,6 +148,37 @@ TEST_P(Sources, StayProtectedWhenTheyAreGone) {
     EXPECT_EQ(ReadAsStranger(table), ZOLT_E_NOT_AUTHORIZED) << table;
     EXPECT_EQ(Read(table), Status()) << table;
   }
+}
+
+// Who has proved his right to a table before they came, or was just about to.
+TEST_P(Sources, ProtectWhatTheyBringDuringARequest) {
+  StartGrid();
+  Load("SECRET", kPrivate);
+  const std::vector<std::string> sources = {"SECRET"};
+  for (const std::int32_t action :
+       {action::numRows, action::fetchRows, action::summary, action::deleteRows}) {
+    Load("OPEN", 0766);
+    Connection connection(address);
+    connection.Write(MakeHeader(action, "OPEN"));
+    Await([&] { return connection.HasAnswer(); });  // it is asked for the key
+    (void)AskAppendTables(address, {"OPEN"}, sources);
+    EXPECT_EQ(AsStranger([&] { connection.ProveRight(); }), ZOLT_E_TABLE_IN_CHANGE) << action;
+    AskDrop(address, "OPEN");
+  }
+}
+
+// A temporary table is for all who know its name.
+TEST_P(Sources, GoToNoTemporaryTableOfWhoMayOnlyDropThem) {
+  StartGrid();
+  Load("OPEN", kOpen);
+  Load("CHANGED", 0722);
+  const std::vector<std::string> sources = {"CHANGED"};
+  std::string made;
+  EXPECT_EQ(AsStranger([&] { made = AskDerive(address, {.rows = {"OPEN"}}); }), Status());
+  EXPECT_EQ(AsStranger([&] { (void)AskAppendTables(address, {made}, sources); }), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(AsStranger([&] { (void)AskAppendTables(address, {made}, sources, append::dropSources); }),
+            ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(Read(made), Status());
 }
 
 // Who may change a table gives it another name, with keys that are his own.
@@ -274,6 +307,42 @@ TEST_P(Sources, ProtectTheirRecommenders) {
     EXPECT_EQ(FailureOf(teach), Status());
     DropRecommender(address, "R");
   }
+}
+
+// Neither by renewing his recommender nor with a right that he has proved before.
+TEST_P(Sources, ProtectRecommendersFromWhatTheirTablesGet) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  std::filesystem::permissions(keys, std::filesystem::perms(0777));
+  StartGrid(0766);
+  const TestRows rows({{U"user", {}, {"a", "a", "b"}}, {U"item", {}, {"i", "k", "i"}}, {U"rate", {1, 2, 3}}});
+  Load("OPEN", kOpen, rows);
+  Load("SECRET", kPrivate, rows);
+  const auto recommend = [&] {
+    (void)AskRecommendations(address, "HIS", UsualRecommendParms(MethodKind::Avg), {{"a"}});
+  };
+  EXPECT_EQ(AsStranger([&] {
+              MakeRecommender(address, "HIS", {});
+              TeachRecommender(address, "HIS", TaughtBy::Ratings, {"OPEN"});
+              RenewRecommender(address, "HIS");
+            }),
+            Status());
+  MakeRecommender(address, "HERS", {});
+  TeachRecommender(address, "HERS", TaughtBy::Ratings, {"OPEN"});
+  QJPLIM_ACTION header = MakeHeader(action::recommender, "HERS");
+  header.subAction = recommender::recommend;
+  Connection connection(address);
+  connection.Write(header);
+  Await([&] { return connection.HasAnswer(); });
+
+  TeachRecommender(address, "HERS", TaughtBy::Ratings, {"SECRET"});
+  EXPECT_EQ(AsStranger([&] { connection.ProveRight(); }), ZOLT_E_TABLE_IN_CHANGE);
+  const std::vector<std::string> sources = {"SECRET"};
+  (void)AskAppendTables(address, {"OPEN"}, sources);
+  EXPECT_EQ(AsStranger([&] { RenewRecommender(address, "HIS"); }), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(AsStranger(recommend), Status());
+  EXPECT_EQ(FailureOf([&] { RenewRecommender(address, "HERS"); }), Status());
+  EXPECT_EQ(AsStranger([&] { DropRecommender(address, "HIS"); }), Status());
+  DropRecommender(address, "HERS");
 }
 
 }  // namespace
