@@ -19,6 +19,7 @@
 #include "request/wire.h"
 #include "runtime/process/keys.h"
 #include "runtime/process/users.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
@@ -185,21 +186,31 @@ Text Connection::ReadChallenge() {
 
 uid_t Connection::ServerUser() const { return UserBehind(*socket); }
 
+// The server may name several stores, each behind a NUL but the first one: any of their keys will do.
 std::uint64_t Connection::FindKey(const Text& store) {
   keyFile.clear();
   // Workers believe the process that talks to clients.
   if (store.empty() || isToWorker) return ProtectionEntry::kNoKey;
-  const StoredKey its = socket->IsOfThisMachine() ? ReadKey(store) : StoredKey();
-  const bool isThere = its.key != ProtectionEntry::kNoKey;
-  if (isThere) keyFile = ToSystemPath(store);
-  if (isThere && HasAnyway(ServerUser(), its)) return its.key;
-  if (isThere && address.keys.empty()) Distrust();
+  for (TextView rest = store; !rest.empty() && socket->IsOfThisMachine();) {
+    const Text path(TakeName(rest));
+    const StoredKey its = ReadKey(path);
+    if (its.key == ProtectionEntry::kNoKey) continue;
+    keyFile = ToSystemPath(path);
+    if (HasAnyway(ServerUser(), its)) return its.key;
+    if (address.keys.empty()) Distrust();
+  }
   if (address.keys.empty()) return ProtectionEntry::kNoKey;
   isElsewhere = true;
-  std::filesystem::path copy = address.keys;
-  if (std::filesystem::is_directory(copy)) copy /= std::filesystem::path(store).filename();
-  keyFile = copy;
-  return getKeyFromStore(copy.u32string());
+  const bool isFolder = std::filesystem::is_directory(address.keys);
+  for (TextView rest = store; !rest.empty();) {
+    std::filesystem::path copy = address.keys;
+    const std::filesystem::path path(TakeName(rest));
+    if (isFolder) copy /= path.filename();
+    keyFile = copy;
+    const std::uint64_t key = getKeyFromStore(copy.u32string());
+    if (key != ProtectionEntry::kNoKey) return key;
+  }
+  return ProtectionEntry::kNoKey;
 }
 
 bool Connection::WasKeyForAll() const { return keyFile.empty() || Readers(keyFile).AreAll(); }

@@ -64,14 +64,14 @@ const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
     case TableUse::Create:
     case TableUse::Upload: return open;
     case TableUse::Read:
-      return ccx.header.action == action::saveTable ? RightToSave(ccx, table) : RightTo(ccx, table, 0);
+      return ccx.header.action == action::saveTable ? RightToSave(ccx, table) : RightTo(table, 0);
     case TableUse::Modify:
     case TableUse::Manage:
     case TableUse::Change:
-    case TableUse::Publish: return RightTo(ccx, table, 1);
-    case TableUse::Test: return RightTo(ccx, table, asked == 1 ? 0 : asked == 2 ? 2 : 1);
+    case TableUse::Publish: return RightTo(table, 1);
+    case TableUse::Test: return RightTo(table, asked == 1 ? 0 : asked == 2 ? 2 : 1);
   }
-  return RightTo(ccx, table, 1);
+  return RightTo(table, 1);
 }
 
 Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
@@ -229,15 +229,15 @@ Status ProveMayRead(RequestContext& ccx, Work& work, AskedFor asked) {
   const ServerTable& table = *work.table;
   if (asked == AskedFor::OwnGrant) {
     if (NeedsGrants(ccx)) return ReadGrant(ccx, work);
-    if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(ccx, table, 0));
-    RETURN_IF_FAILED(AskForKey(ccx, RightTo(ccx, table, 1)));
+    if (!DropsFurtherTables(ccx)) return AskForKey(ccx, RightTo(table, 0));
+    RETURN_IF_FAILED(AskForKey(ccx, RightTo(table, 1)));
     return ChangersMayRead(ccx, table) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   }
   if (!ccx.instance.TalksToClients()) return {};
   if (isSigned) {
     RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, table.name, work.grant));
   }
-  const ProtectionEntry& right = AskedOf(ccx, RightTo(ccx, table, 0));
+  const ProtectionEntry& right = AskedOf(ccx, RightTo(table, 0));
   if (asked == AskedFor::KeyIfAny && right.key == ProtectionEntry::kNoKey) return {};
   const ClientLink::Alone alone(ccx.client);
   const Status status = AskForKey(ccx, right);

@@ -1,21 +1,59 @@
 #include "request/protection.h"
 
+#include <algorithm>
+#include <span>
+
+#include "host/api/files.h"
 #include "request/flags.h"
 #include "request/terms.h"
 #include "request/wire.h"
+#include "runtime/process/users.h"
 
 namespace zolt {
+namespace {
+
+bool HasCopies(const RequestContext& ccx) { return ccx.header.flags2 & flag2::hasCopiesOfKeys; }
+
+// Who comes from another machine, or through a tunnel, can't see the files of new keys, but may have copies
+// of those of the server: one will do whose readers may all read the file of the key, too. Null when there is
+// none.
+const ProtectionEntry* FindKnownKey(const RequestContext& ccx, const ProtectionEntry& entry) {
+  const bool isChild = ccx.instance.options.parent.port != 0;  // its grid knows all keys, wherever it is
+  const bool maySeeFiles = !ccx.client.IsElsewhere() && !HasCopies(ccx);
+  if (isChild || maySeeFiles || entry.name.empty() || !ccx.instance.TalksToClients()) return nullptr;
+  const std::span<const ProtectionEntry> ours = ccx.instance.protection;
+  if (std::ranges::find(ours, entry.key, &ProtectionEntry::key) != ours.end()) return nullptr;
+  const Readers readers(ToSystemPath(entry.name));
+  const auto isNoSecret = [&](const ProtectionEntry& known) {
+    return readers.Include(Readers(ToSystemPath(known.name)));
+  };
+  const auto found = std::ranges::find_if(ours, isNoSecret);
+  return found == ours.end() ? nullptr : &*found;
+}
+
+// Those who have copies may be on this machine all the same, or have newer ones: they hear both names.
+Text NameFor(const RequestContext& ccx, const ProtectionEntry& entry, const ProtectionEntry* known) {
+  constexpr std::size_t kLongest = 1023;  // that clients take
+  if (!known) return entry.name;
+  const Text both = entry.name + U'\0' + known->name;
+  return HasCopies(ccx) && both.size() <= kLongest ? both : known->name;
+}
+
+}  // namespace
 
 // Only the process that talks to clients has keys; the others follow its verdict, which the caller agrees.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   ccx.client.Write(std::int32_t{0});
-  ccx.client.Write(static_cast<std::int32_t>(entry.name.size()));
-  ccx.client.WriteText(entry.name);
+  const ProtectionEntry* const known = FindKnownKey(ccx, entry);
+  const Text name = NameFor(ccx, entry, known);
+  ccx.client.Write(static_cast<std::int32_t>(name.size()));
+  ccx.client.WriteText(name);
   (void)ccx.client.Flush();  // who has to look for the key hasn't answered yet
   std::uint64_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
   const bool knowsKeys = ccx.instance.TalksToClients();
-  if (answer != entry.key && knowsKeys) return ZOLT_E_NOT_AUTHORIZED;
+  const bool isRight = answer == entry.key || (known && answer == known->key);
+  if (!isRight && knowsKeys) return ZOLT_E_NOT_AUTHORIZED;
   TermsOf(ccx).shownKey = entry.key;
   return {};
 }

@@ -89,8 +89,8 @@ const SharedRights& KeysToFiles(const ServerTable& table) {
 }
 
 const ProtectionEntry& RightToSave(const RequestContext& ccx, const ServerTable& table) {
-  if (!ProvesMore(ccx)) return RightTo(ccx, table, 0);
-  return !table.keys && table.sources ? table.sources->Entries()[1] : RightTo(ccx, table, 1);
+  if (!ProvesMore(ccx)) return RightTo(table, 0);
+  return !table.keys && table.sources ? table.sources->Entries()[1] : RightTo(table, 1);
 }
 
 // Clients that have proved no more than that they may read the table are known on this machine.

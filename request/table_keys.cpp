@@ -49,19 +49,8 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table) {
   return {};
 }
 
-const ProtectionEntry& RightTo(const RequestContext& ccx, const ServerTable& table, std::size_t right) {
-  return table.keys ? RightTo(ccx, table.keys, table.sources, right) : table.Right(right);
-}
-
-const ProtectionEntry& RightTo(const RequestContext& ccx, const SharedRights& keys,
-                               const SharedRights& sources, std::size_t right) {
-  const ProtectionEntry& its = KeysTo(right, keys, sources)->Entries()[right];
-  const bool isChild = ccx.instance.options.parent.port != 0;  // its grid knows all keys, wherever it is
-  const bool maySeeFiles = !ccx.client.IsElsewhere() && !(ccx.header.flags2 & flag2::hasCopiesOfKeys);
-  if (isChild || maySeeFiles) return its;
-  const ProtectionEntry& ours = ccx.instance.protection[right];
-  const bool isNoSecret = Readers(ToSystemPath(its.name)).Include(Readers(ToSystemPath(ours.name)));
-  return isNoSecret ? ours : its;
+const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right) {
+  return table.keys ? KeysTo(right, table.keys, table.sources)->Entries()[right] : table.Right(right);
 }
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {

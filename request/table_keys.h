@@ -18,13 +18,9 @@ Status OfferKeys(RequestContext& ccx, const ServerTable& table);
 Status SettleKeys(RequestContext& ccx, ServerTable& table);
 void WriteKeys(ClientLink& client, const ServerTable& table);
 
-// The key that a client is asked for to use the table. Who comes from another machine, or through a tunnel,
-// can't see its files, but may have copies of those of the server: they will do when all their readers may
-// read the table's, too.
-const ProtectionEntry& RightTo(const RequestContext& ccx, const ServerTable& table, std::size_t right);
-// The same for what isn't a table. Of its keys, and those to what it is made from, see request/sources.h.
-const ProtectionEntry& RightTo(const RequestContext& ccx, const SharedRights& keys,
-                               const SharedRights& sources, std::size_t right);
+// The key that a client is asked for to use the table. Of its own ones, and those to what it is made from,
+// see request/sources.h.
+const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right);
 
 // The General does that alone, or writes the files here when the client hasn't asked for the keys.
 Status PublishKeys(RequestContext& ccx, ServerTable& table);

@@ -193,7 +193,7 @@ class LeavingSources {
       const auto last = Find(work);
       if (last == sources.end() || last->table == work.table) continue;
       const ServerTable &proved = *work.table, &now = *last->table;
-      if (RightTo(ccx, proved, 1).key != RightTo(ccx, now, 1).key || !ChangersMayRead(ccx, now)) {
+      if (RightTo(proved, 1).key != RightTo(now, 1).key || !ChangersMayRead(ccx, now)) {
         return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {TextView(now.wideName)});
       }
       ccx.sources.push_back(KeysToRead(now));

@@ -44,12 +44,17 @@ Status AskForRight(RequestContext& ccx, std::string_view name, int key, const Pr
   return isGranted ? Status() : ZOLT_E_NOT_AUTHORIZED;
 }
 
+const ProtectionEntry& RightTo(const KeptRecommender& recommender, const KeptRecommender::Knowledge& known,
+                               int key) {
+  const auto right = static_cast<std::size_t>(key);
+  return KeysTo(right, recommender.identity.keys, known.sources)->Entries()[right];
+}
+
 Status ProveRight(RequestContext& ccx, std::string_view name, const KeptRecommender& recommender, int key) {
   const ServerTable& identity = recommender.identity;
   if (key == kNone) return AskForRight(ccx, name, key, {});
   const KeptRecommender::SharedKnowledge known = recommender.Now();
-  const Status proved =
-      AskForRight(ccx, name, key, RightTo(ccx, identity.keys, known->sources, static_cast<std::size_t>(key)));
+  const Status proved = AskForRight(ccx, name, key, RightTo(recommender, *known, key));
   if (proved == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(proved, {TextView(identity.wideName)});
   return proved;
 }
@@ -97,8 +102,7 @@ Status FindRecommender(RequestContext& ccx, FoundRecommender& found) {
     const ServerTable& identity = found.recommender->identity;
     if (proved.get() != &identity) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
     if (key == kNone) return Status();
-    const auto right = static_cast<std::size_t>(key);
-    return CheckShownKey(ccx, RightTo(ccx, identity.keys, found.known->sources, right), identity.wideName);
+    return CheckShownKey(ccx, RightTo(*found.recommender, *found.known, key), identity.wideName);
   }));
   return GoOn(ccx, key);
 }

@@ -102,6 +102,36 @@ TEST(ServiceOfMany, TakesCopiesOfKeysForWhatTheirUserHasMade) {
   fs::remove_all(folder);
 }
 
+// Copies are for other servers, too: whoever names them finds the files of this machine by itself.
+TEST(ServiceOfMany, TakesKeysThatAnybodyReadsFromThoseWithCopies) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  const fs::path folder = fs::path(testing::TempDir()) / ("open_" + std::to_string(getpid())),
+                 copies = folder / "copies";
+  fs::create_directories(copies);
+  {
+    const ServerProgram program(1, {"--keys", folder, "--access", "600"});
+    const auto upload = [&](const std::string& name, unsigned access) {
+      const TestRows rows({{U"x", {1, 2, 3}}});
+      TableUpload table(
+          program.Address(), name, *rows.Layout().Columns(),
+          {.recordLength = static_cast<std::int32_t>(rows.Layout().RowLength()), .access = access});
+      table.Send(rows.Bytes(0, rows.Count()));
+      table.Finish();
+    };
+    upload("ALL", 0744);
+    upload("HERS", 0700);
+    ServerAddress server = program.Address();
+    server.keys = copies;
+    As(kOtherUser, [&server] {
+      EXPECT_EQ(AskNumRows(server, {"ALL"}), 3);
+      EXPECT_EQ(FailureOf([&] { (void)AskNumRows(server, {"HERS"}); }), ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_EQ(FailureOf([&] { AskDrop(server, "ALL"); }), ZOLT_E_NOT_AUTHORIZED);
+    }).join();
+    EXPECT_EQ(AskNumRows(server, {"HERS"}), 3);
+  }
+  fs::remove_all(folder);
+}
+
 // A service has a user of its own, its tables belong to those who load them, and others may read them, too.
 TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
