@@ -1,5 +1,7 @@
 // Exported tables are the streams that servers of one process send, behind a head that tells whether they are
 // whole. On a grid each process has one, with the rows that lie there.
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -15,6 +17,8 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
+#include "runtime/process/keys.h"
+#include "runtime/process/users.h"
 #include "runtime/varlist/blob.h"
 
 namespace zolt {
@@ -375,7 +379,8 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
   std::vector<Connection> all = ConnectAll(server, MakeHeader(action::importTable, table));
   all[0].AnswerChallenge();
   ExpectAll(all);
-  const Status kept = ReceiveKeys(all[0]);
+  // What was private stays so: the table is for nobody who can't read its file.
+  const Status kept = ReceiveKeys(all[0], Readers(file.Number()).Limit(UsualAccess(), getegid()));
   ExpectAll(all);
   TellAll(all, static_cast<std::int32_t>(kept.Code()));
   try {

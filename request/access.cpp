@@ -90,6 +90,24 @@ Status CheckIsOpen(RequestContext& ccx, const SharedTable& asked, TableUse use) 
   return CheckShownKey(ccx, RightFor(ccx, use), table.wideName);
 }
 
+// By how many rows a clause has found, or by what a program says of them.
+bool TellsOfRows(const RequestContext& ccx) {
+  const bool choosesRows = !ccx.work.where.empty() || ccx.header.flags2 & flag2::partitionKey;
+  return choosesRows || ccx.body.columns || ccx.header.action == action::update;
+}
+
+// Collective, for a request that holds its table.
+Status CheckChange(RequestContext& ccx, const SharedTable& asked, TableUse use) {
+  return Agreed(ccx, [&]() -> Status {
+    // Who has lost patience with another one's change doesn't expect his own any more.
+    RETURN_IF_FAILED(CheckPatience(ccx));
+    RETURN_IF_FAILED(CheckIsOpen(ccx, asked, use));
+    const bool isGranted = ccx.header.flags & flag::isSigned;
+    const bool mayRead = isGranted || !TellsOfRows(ccx) || ChangersMayRead(ccx, *ccx.work.table);
+    return mayRead ? Status() : ZOLT_E_NOT_AUTHORIZED;
+  });
+}
+
 // Behind a mere look at the columns there are no rows.
 std::shared_ptr<TableFile> SeenFile(const RequestContext& ccx, const ServerTable& table) {
   return LooksAtColumns(ccx) ? RowsOf(nullptr, *table.file) : table.file;
@@ -144,11 +162,7 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   if (use == TableUse::Change || use == TableUse::Publish) {
     const SharedTable open = work.table;
     RETURN_IF_FAILED(HoldTable(ccx));
-    // Who has lost patience with another one's change doesn't expect his own any more.
-    RETURN_IF_FAILED(Agreed(ccx, [&] {
-      const Status waits = CheckPatience(ccx);
-      return waits.Ok() ? CheckIsOpen(ccx, open, use) : waits;
-    }));
+    RETURN_IF_FAILED(CheckChange(ccx, open, use));
   }
   if (use == TableUse::Look) {  // who may not read the table finds out nothing by clauses
     work.file = work.table->file;

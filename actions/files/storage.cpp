@@ -129,11 +129,11 @@ Status FindDerivationKey(QJHandle& host, KeyFor use, Secret& key) {
 
 constexpr mode_t kForOwner = 0600;
 
-// A file is for those who may read its table.
+// A file is for those who may read its table. Nobody else writes there, though he may add tables.
 Status LetIn(const RequestContext& ccx, const Descriptor& file) {
-  constexpr mode_t kReadAndWrite = 0666;
+  constexpr mode_t kOthersRead = 0044;
   const unsigned access = ccx.instance.options.access;
-  mode_t rights = kForOwner | ((access ? access : UsualAccess()) & kReadAndWrite);
+  mode_t rights = kForOwner | ((access ? access : UsualAccess()) & kOthersRead);
   const SharedRights& keys = KeysToRead(*ccx.work.table);
   if (keys) rights = HoldersOf(keys).Limit(rights, Readers(file.Number()).Group());
   return fchmod(file.Number(), rights) == 0 ? Status() : ZOLT_E_FILE_NOT_CREATED;

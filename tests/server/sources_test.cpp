@@ -167,18 +167,28 @@ TEST_P(Sources, ProtectWhatTheyBringDuringARequest) {
   }
 }
 
-// A temporary table is for all who know its name.
-TEST_P(Sources, GoToNoTemporaryTableOfWhoMayOnlyDropThem) {
+// Such a client reads it neither in a temporary table, whose name is all that it takes, nor by what a change
+// tells.
+TEST_P(Sources, TellNothingToWhoMayOnlyChangeThem) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   StartGrid();
   Load("OPEN", kOpen);
   Load("CHANGED", 0722);
   const std::vector<std::string> sources = {"CHANGED"};
-  std::string made;
-  EXPECT_EQ(AsStranger([&] { made = AskDerive(address, {.rows = {"OPEN"}}); }), Status());
-  EXPECT_EQ(AsStranger([&] { (void)AskAppendTables(address, {made}, sources); }), ZOLT_E_NOT_AUTHORIZED);
-  EXPECT_EQ(AsStranger([&] { (void)AskAppendTables(address, {made}, sources, append::dropSources); }),
-            ZOLT_E_NOT_AUTHORIZED);
-  EXPECT_EQ(Read(made), Status());
+  const auto takeRows = [&] {
+    const std::string made = AskDerive(address, {.rows = {"OPEN"}});
+    (void)AskAppendTables(address, {made}, sources, append::dropSources);
+  };
+  const auto update = [&] { (void)AskUpdate(address, {"CHANGED"}, U"x = x + 1; put x;"); };
+  const auto choose = [&] { (void)AskDeleteRows(address, {"CHANGED", U"x = 1"}); };
+  const auto remove = [&] { (void)AskDeleteRows(address, {"CHANGED"}); };
+  for (const std::function<void()>& change : {std::function<void()>(takeRows), {update}, {choose}}) {
+    EXPECT_EQ(AsStranger(change), ZOLT_E_NOT_AUTHORIZED);
+  }
+  EXPECT_EQ(AsStranger(remove), Status());
+  EXPECT_EQ(FailureOf(update), Status());
+  EXPECT_EQ(FailureOf(choose), Status());
+  EXPECT_EQ(FailureOf(takeRows), Status());
 }
 
 // Who may change a table gives it another name, with keys that are his own.
@@ -208,7 +218,7 @@ TEST_P(Sources, ProtectTheirFiles) {
     const bool isOpen = table == "OPEN";
     (void)AskSave(address, {table}, {.path = table});
     const auto rights = std::filesystem::status(files / (table + ".ulbhdat")).permissions();
-    EXPECT_EQ(rights, std::filesystem::perms(isOpen ? 0666 : 0600));
+    EXPECT_EQ(rights, std::filesystem::perms(isOpen ? 0644 : 0600));
     std::string loaded;
     const auto load = [&] { loaded = AskLoad(address, table); };
     EXPECT_EQ(AsStranger(load), isOpen ? Status() : ZOLT_E_NOT_AUTHORIZED);

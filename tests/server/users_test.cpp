@@ -194,6 +194,11 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
         const fs::path copy = folder / (table + ending);
         EXPECT_EQ(ask(kAnna, "save " + table + " " + copy.string()), "");
         EXPECT_EQ(fs::status(copy).permissions(), fs::perms(isPrivate ? 0600 : 0644));
+        if (ending == ".zolt") {
+          EXPECT_EQ(ask(kAnna, "load " + copy.string() + " again"), "");
+          EXPECT_EQ(ask(kBob, "summary again") == "", !isPrivate);
+          EXPECT_EQ(ask(kAnna, "drop again"), "");
+        }
         fs::remove(copy);
       }
       if (processes == 1) continue;  // it saves none
