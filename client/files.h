@@ -9,6 +9,7 @@
 #include "client/selection.h"
 #include "client/tables.h"
 #include "host/api/cipher.h"
+#include "host/api/folder.h"
 
 namespace zolt {
 
@@ -31,14 +32,17 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {},
                     const LoadOptions& options = {});
 
-// For whoever writes a file of the client.
+// A file of the client for rows of the table, whose readers may read it. CheckWritten judges what becomes of
+// it.
+void BeginFile(const ServerAddress& server, const std::string& table, const std::string& path,
+               Existing existing, NewFile& file);
 void CheckWritten(Status status, const std::string& path);
 
 // Whether a file is one that ExportTable has written; the oldest ones tell it by their names alone.
 bool IsExported(const std::string& path);
-// The table as a file of the client, whole or not at all; a file that is there is replaced.
+// The table as a file of the client, whole or not at all.
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
-                 const std::string& path);
+                 const std::string& path, Existing existing = Existing::Replace);
 // A table that has the name goes, if it may, when the file has proved to be whole.
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table,
                  bool mayReplace = false);

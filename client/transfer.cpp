@@ -313,21 +313,26 @@ bool IsExported(const std::string& path) {
   return head.magic == ExportedHead::kMagic || path.ends_with(".zolt");
 }
 
+void BeginFile(const ServerAddress& server, const std::string& table, const std::string& path,
+               Existing existing, NewFile& file) {
+  const std::filesystem::path target = std::filesystem::absolute(path);
+  const Folder folder(target.parent_path());
+  if (folder.Create(target.filename().string(), existing, RightsToCopy(server, table), file).Failed()) {
+    throw std::runtime_error(path + " can't be written, or somebody else is writing it.");
+  }
+}
+
 void CheckWritten(Status status, const std::string& path) {
   if (status.Ok()) return;
+  if (status == ZOLT_E_FILE_EXISTS) throw std::runtime_error("There is a file " + path + " already.");
   const bool isFull = status == kDiskFull;
   throw std::runtime_error(path + " can't be written" + (isFull ? ": the disk is full." : "."));
 }
 
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
-                 const std::string& path) {
-  const std::filesystem::path target = std::filesystem::absolute(path);
+                 const std::string& path, Existing existing) {
   NewFile file;
-  const Folder folder(target.parent_path());
-  const mode_t rights = RightsToCopy(server, table);
-  if (folder.Create(target.filename().string(), Folder::Existing::Replace, rights, file).Failed()) {
-    throw std::runtime_error(path + " can't be written.");
-  }
+  BeginFile(server, table, path, existing, file);
   QJPLIM_ACTION request = MakeHeader(action::exportTable, table);
   request.importFlags = transfer::withTurns;
   std::vector<Connection> all = ConnectAll(server, request, where);

@@ -25,15 +25,11 @@ bool EndsWith(const std::string& file, std::string_view ending) {
 }
 
 // Rows in a form that other programs read: whole, or the file isn't there.
-void ExportRows(const ServerAddress& server, const Selection& rows, const std::string& file) {
-  const std::filesystem::path target = std::filesystem::absolute(file);
+void ExportRows(const ServerAddress& server, const Selection& rows, const std::string& file,
+                Existing existing) {
   NewFile made;
-  const mode_t rights = RightsToCopy(server, rows.table);
-  const bool isOpen = Folder(target.parent_path())
-                          .Create(target.filename().string(), Folder::Existing::Replace, rights, made)
-                          .Ok() &&
-                      dup2(made.File().Number(), STDOUT_FILENO) >= 0;
-  if (!isOpen) throw std::runtime_error(file + " can't be written.");
+  BeginFile(server, rows.table, file, existing, made);
+  if (dup2(made.File().Number(), STDOUT_FILENO) < 0) throw std::runtime_error(file + " can't be written.");
   ShowRows(server, {.rows = rows});
   if (std::fflush(stdout) != 0 || std::ferror(stdout) != 0) {
     constexpr std::array<std::byte, 1 << 16> kMore{};  // fails, too, and tells why
@@ -49,12 +45,13 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
     throw std::runtime_error("There is a file " + file +
                              " already. --replace puts the new one in its place.");
   }
+  const Existing existing = NewNames::mayReplace ? Existing::Replace : Existing::Refuse;
   const bool isArrow = EndsWith(file, ".arrow") || EndsWith(file, ".arrows");
   if (isArrow || EndsWith(file, ".csv")) {
     TextTable::form = isArrow ? TextTable::Form::Arrow : TextTable::Form::Csv;
-    ExportRows(server, rows, file);
+    ExportRows(server, rows, file, existing);
   } else {
-    ExportTable(server, rows.table, rows.where, file);
+    ExportTable(server, rows.table, rows.where, file, existing);
     const std::string ending = std::filesystem::path(file).extension();
     if (!ending.empty() && ending != ".zolt") {
       PrintNote(file + " is for 'zolt load'. Other programs read files that end in .csv or .arrow.");

@@ -7,6 +7,7 @@
 #include "tests/failure.h"
 #include "tests/iris.h"
 #include "tests/other_user.h"
+#include "tests/relay.h"
 
 namespace zolt {
 namespace {
@@ -1059,6 +1060,25 @@ TEST_F(ClientProgram, TellsThatAPartOfTheOutputIsLost) {
     const Answer answer = Run("zolt " + std::string(command) + " > /dev/full");
     EXPECT_EQ(answer.exitCode, 1) << command;
     EXPECT_THAT(answer.text, testing::HasSubstr("can't be written")) << command;
+  }
+}
+
+// Somebody else may write one while the rows come.
+TEST_F(ClientProgram, KeepsFilesThatComeMeanwhile) {
+  (void)Run("zolt load " + file + " t");
+  for (const std::string ending : {".csv", ".arrow", ".zolt"}) {
+    const std::filesystem::path saved = file + ending;
+    const Relay relay(getuid(), address, [&] {
+      const bool hasBegun =
+          std::filesystem::exists(saved.parent_path() / ('.' + saved.filename().string() + ".part"));
+      if (hasBegun) std::ofstream(saved) << "theirs";
+    });
+    const std::string command =
+        "ZOLT_PORT=" + std::to_string(relay.address.port) + " zolt save t " + saved.string();
+    EXPECT_EQ(Run(command + "; cat " + saved.string()).text,
+              "There is a file " + saved.string() + " already.\ntheirs");
+    EXPECT_EQ(Run(command + " --replace").text, saved.string() + ": 2 rows.\n");
+    std::filesystem::remove(saved);
   }
 }
 
