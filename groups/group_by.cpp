@@ -72,7 +72,7 @@ Status GroupBy::AddTexts(RequestContext& ccx, const Work& work, const FormattedC
 Status GroupBy::AddValues(RequestContext& ccx, const Work& work, const FormattedColumn& column) {
   RETURN_IF_FAILED(Add(ccx, work, column));
   KeyColumn& key = keys.back();
-  const bool isWhole = key.width >= key.RawLength() || column.format.raw;
+  const bool isWhole = !key.format || column.format.raw;  // formats cut texts at characters, not at bytes
   key.byValue = IsPlain(column) && (key.place.isText ? isWhole : column.format.name.empty());
   if (key.byValue) key.format = nullptr;
   orders.back() = {key.byValue, false, collator.get()};

@@ -149,10 +149,12 @@ TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
   const Text columns[] = {U"item", U"price"}, formats[] = {U"4.0"};
   EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns)), ElementsAre("3,2 3,0 "));
   EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns, formats)), ElementsAre("2,2 3,0 "));
-  const Text shop[] = {U"shop"}, beginning[] = {U"$1."};
-  Upload("LONG", {{"ab", 1, 1}, {"ac", 1, 1}, {"b", 1, 1}});
+  const Text shop[] = {U"shop"};
+  Upload("LONG", {{"abc", 1, 1}, {"abd", 1, 1}, {"b", 1, 1}});
   EXPECT_THAT(Describe(AskDistinct(address, {"LONG"}, shop)), ElementsAre("3,0 "));
-  EXPECT_THAT(Describe(AskDistinct(address, {"LONG"}, shop, beginning)), ElementsAre("2,0 "));
+  for (const Text beginning : {U"$1.", U"$2."}) {
+    EXPECT_THAT(Describe(AskDistinct(address, {"LONG"}, shop, {&beginning, 1})), ElementsAre("2,0 "));
+  }
   // Each kind of missing value is a value then.
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = {.withMissing = true}}, columns)),
               ElementsAre("5,2 3,0 "));
