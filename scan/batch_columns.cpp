@@ -117,23 +117,26 @@ const char* BatchColumns::ValuesAtHand(const ValuePlace& column) const {
       places[kForm].empty() ? 0 : places[kForm][static_cast<std::size_t>(column.offset)];
   if (place == 0) return nullptr;
   const Known& known = found[kForm][place - 1];
-  const bool isRead = known.opening == openings && known.fetched == batchBegin && batchEnd <= known.end;
-  return isRead && known.first ? known.first + batchBegin * static_cast<std::size_t>(column.length) : nullptr;
+  const bool isRead = known.opening == openings && known.fetched == batchBegin && batchEnd <= known.end &&
+                      known.length == static_cast<std::size_t>(column.length);
+  return isRead && known.first ? known.first + batchBegin * known.length : nullptr;
 }
 
 BatchColumns::Known* BatchColumns::Find(const ValuePlace& column, BlockColumn::Form form) {
   std::vector<std::uint16_t>& mine = places[static_cast<std::size_t>(form)];
   std::vector<Known>& all = found[static_cast<std::size_t>(form)];
-  const auto offset = static_cast<std::size_t>(column.offset);
+  const auto offset = static_cast<std::size_t>(column.offset),
+             length = static_cast<std::size_t>(column.length);
   if (mine.empty()) mine.resize(rows.length);
   if (mine[offset] == 0) {
     if (all.size() == std::numeric_limits<std::uint16_t>::max()) return nullptr;
-    all.emplace_back();
+    all.push_back({.length = length});
     mine[offset] = static_cast<std::uint16_t>(all.size());
   }
   Known& known = all[mine[offset] - 1u];
+  if (known.length != length) return nullptr;  // another column begins there, too
   if (known.opening != openings || batchBegin < known.begin || batchEnd > known.end) {
-    Look({offset, static_cast<std::size_t>(column.length), form}, known);
+    Look({offset, length, form}, known);
   }
   return known.first ? &known : nullptr;
 }

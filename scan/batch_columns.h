@@ -52,6 +52,7 @@ class BatchColumns final : public ColumnsBeside {
  private:
   // What is known of a column for some rows of the block.
   struct Known {
+    std::size_t length;  // of its values
     std::shared_ptr<BlockColumn> column{};
     std::uint64_t opening = 0;  // that it is known since
     std::size_t begin = 0, end = 0;

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <cmath>
 #include <limits>
 #include <map>
@@ -12,6 +13,7 @@
 #include <set>
 
 #include "client/aggregates.h"
+#include "client/columns.h"
 #include "client/distributions.h"
 #include "client/frequencies.h"
 #include "client/rows.h"
@@ -169,6 +171,23 @@ TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
   Grouping byKey{.columns = {U"shop"}, .order = {{U"shop", true}}};
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = byKey})),
               ElementsAre("b/1,0 1,2 2,0 ", "a/1,0 2,0 1,0 "));
+}
+
+// Whoever uploads a table may describe the same bytes twice. What is read again is copied, each column by
+// itself.
+TEST_P(GroupsTest, KnowColumnsApartThatBeginAtTheSamePlace) {
+  qjVarList columns;
+  columns.AddVar(CharacterColumn(U"code", 4));
+  columns.AddVar(CharacterColumn(U"family", 2));
+  std::string rows;
+  for (int i = 0; i < 30'000; ++i) rows += std::array{"ab1     ", "ab2     ", "cd      "}[i % 3];
+  TableUpload upload(address, "T", columns, {.recordLength = 8});
+  upload.Send(std::as_bytes(std::span(rows)));
+  upload.Finish();
+  for (int time = 0; time < 3; ++time) {
+    EXPECT_EQ(AskNumRows(address, {"T", U"code = 'ab2' and family = 'ab'"}), 10'000);
+    EXPECT_THAT(Describe(AskDistinct(address, {"T"})), ElementsAre("3,0 2,0 "));
+  }
 }
 
 // A table with levels knows the texts of all rows, but not those of some.
