@@ -111,6 +111,7 @@ std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std
       if (shape.AreApart(i, j)) j = i;
       *next++ = sums.Product(column, columns[static_cast<std::size_t>(j)]);
     }
+    AskBetweenSteps(i);
   }
   return products;
 }

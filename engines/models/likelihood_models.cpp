@@ -53,7 +53,8 @@ class LikelihoodFitter {
     }
     Groups<ModelSums> sums;
     RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, sums, GroupsAt::General));
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Begin(sums, fresh) : Status(); }));
+    const auto begin = [&] { return Begin(sums, fresh); };  // takes long where columns are many
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Supervise(ccx, begin) : Status(); }));
     SharedGroups shared{groups, shiftsOfModels};
     RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
