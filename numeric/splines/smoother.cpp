@@ -331,18 +331,20 @@ void Equations::AddPrice(std::span<const double> first, std::int32_t differences
 SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double price) {
   const std::span<const double> first = sums.First();
   const std::size_t size = first.size(), reach = sums.Reach();
+  // Where the points don't tell a coefficient, its neighbours do, not rounding: from one point to the next
+  // the curve leaves the first one evenly. Nor may rounding of a price hide what the points tell.
+  constexpr double kHardly = 1e-11, kMost = 1e10;
+  double most = 0;
+  for (std::size_t i = 0; i < size; ++i) most = std::max(most, sums.Of(i)[1]);
   Equations equations(sums);
-  equations.AddPrice(first, differences, price);
-  // Where the points don't tell a coefficient, neither does rounding: the first curve does. Nor do points at
-  // the very end of a spline, which its neighbours reach with less.
-  constexpr double kHardly = 3e-12;
+  equations.AddPrice(first, differences, std::min(price, kMost * most));
   for (std::size_t i = 0; i < size; ++i) {
-    double most = 0;
-    for (std::size_t k = i - std::min(i, reach); k < std::min(i + reach + 1, size); ++k) {
-      most = std::max(most, sums.Of(k)[1]);
-    }
-    double& own = equations.matrix[i][0];
-    own += kHardly * most + 10 * kRounding * own;
+    double* const own = equations.matrix[i];
+    own[0] += 10 * kRounding * own[0];
+    if (i + 1 == size) continue;
+    own[0] += kHardly * most;
+    own[1] -= kHardly * most;
+    equations.matrix[i + 1][0] += kHardly * most;
   }
   const BandFactor factor(std::move(equations.matrix));
   const Band inverse = factor.Inverse();

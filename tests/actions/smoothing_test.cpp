@@ -146,6 +146,29 @@ TEST_P(SmoothingTest, SmoothsFewPoints) {
   EXPECT_GT(record.meanSquare, 0.1);
 }
 
+// Nothing is gained by smoothing these, and nothing is known of the places between them.
+TEST_P(SmoothingTest, GoesEvenlyFromPointToPoint) {
+  Points line;
+  for (int i = 0; i < 60; ++i) {
+    line.x.push_back(i % 10);
+    line.y.push_back(2 * line.x.back() + 1);
+  }
+  AddTable("T", {{U"x", line.x}, {U"y", line.y}});
+  const SmoothedPair curve = AskSmoothCurves(address, {"T"}, {.columns = {U"y", U"x"}})[0];
+  for (std::size_t i = 0; i < curve.x.size(); ++i) EXPECT_NEAR(curve.y[i], 2 * curve.x[i] + 1, 0.1);
+}
+
+// Who looks for long comes to prices beside which the points are hardly seen.
+TEST_P(SmoothingTest, EndsWithTheLineThatIsNearestToFewPoints) {
+  AddTable("T", {{U"x", {1, 2, 4, 7}}, {U"y", {3, 5, 9, 14}}});
+  SmoothingQuestion question{.columns = {U"y", U"x"}};
+  question.parameters.order = 3;
+  question.parameters.flatTolerance = 1e-14;
+  question.parameters.maxIterations = 60;
+  const SmoothedPair curve = AskSmoothCurves(address, {"T"}, question)[0];
+  for (std::size_t i = 0; i < curve.x.size(); ++i) EXPECT_NEAR(curve.y[i], (8 + 11 * curve.x[i]) / 6, 0.01);
+}
+
 TEST_P(SmoothingTest, PairsColumnsAndLeavesOutThoseWithoutARange) {
   const Points wave = Wave();
   std::vector<double> constant(200, 5), none(200, kMissing), large;
