@@ -12,14 +12,20 @@ class ClusterProgram {
  public:
   ClusterProgram(const RequestContext& request, const ClusterResult& itsResult,
                  const ProgramOptions& itsOptions)
-      : ccx(request), found(itsResult), options(itsOptions), text(options.layout) {}
+      : ccx(request),
+        found(itsResult),
+        options(itsOptions),
+        cluster(AnswerName(U"ClusterID")),
+        distance(AnswerName(U"dist")),
+        text(options.layout) {}
 
   QJTable Write(double tolerance) {
     AddHeader(tolerance);
     const auto isComputed = [](const PointColumns::Column& column) { return column.place.isComputed; };
     if (std::ranges::any_of(found.columns.Columns(), isComputed)) AddComputedColumns(ccx, text);
+    KeepColumnNames(ccx, text);
     AddDeclarations();
-    for (std::size_t cluster = 0; cluster < found.clusters.size(); ++cluster) AddCentre(cluster);
+    for (std::size_t i = 0; i < found.clusters.size(); ++i) AddCentre(i);
     text.Add();
     text.Add("_badval_ = 0;");
     for (std::size_t i = 0; i < found.columns.Columns().size(); ++i) AddInput(i);
@@ -31,6 +37,11 @@ class ClusterProgram {
  private:
   // Names carry the number of the program, so that others can stand beside it.
   std::string Own(const char* name) const { return name + std::to_string(options.id) + '_'; }
+  // A column may have that name.
+  std::string AnswerName(const Text& name) const {
+    return NameInProgram(
+        FreeName(name, [&](TextView wanted) { return ColumnsOf(ccx.work).FindName(wanted) != nullptr; }));
+  }
   std::string Label() const { return "skip_" + std::to_string(options.id); }
   std::string Number(double value) const { return FormatNumber(value, options.numberWidth); }
 
@@ -76,11 +87,11 @@ class ClusterProgram {
     }
   }
 
-  void AddCentre(std::size_t cluster) {
-    const std::string number = std::to_string(cluster + 1);
+  void AddCentre(std::size_t place) {
+    const std::string number = std::to_string(place + 1);
     text.Add();
-    text.Add(Own("_cid_") + '[' + number + "] = " + std::to_string(cluster) + ';');
-    const std::vector<double>& centre = found.clusters[cluster].centre;
+    text.Add(Own("_cid_") + '[' + number + "] = " + std::to_string(place) + ';');
+    const std::vector<double>& centre = found.clusters[place].centre;
     for (std::size_t i = 0; i < centre.size(); ++i) {
       text.Add(Own("_c_") + '{' + number + ',' + std::to_string(i + 1) + "} = " + Number(centre[i]) + ';');
     }
@@ -88,7 +99,7 @@ class ClusterProgram {
 
   void AddInput(std::size_t place) {
     const PointColumns::Column& column = found.columns.Columns()[place];
-    const std::string name = NameInProgram(column.source.column->name),
+    const std::string name = ColumnInProgram(column.source.column->name),
                       skip = "_badval_ = 1; goto " + Label() + ';',
                       coordinate = Own("_v_") + '[' + std::to_string(place + 1) + ']';
     AddBlock("if missing(" + name + ") then do;", {skip});
@@ -106,15 +117,16 @@ class ClusterProgram {
   }
 
   void AddSearch() {
-    const std::string nearer = "dist = _sum_;", its = "_id_   = " + Own("_cid_") + "[_i_];";
-    text.Add("dist= .;");  // not before: a column may have that name
+    const std::string nearer = distance + " = _sum_;", its = "_id_   = " + Own("_cid_") + "[_i_];";
+    text.Add(distance + " = .;");
     text.Add("do _i_=1 to " + std::to_string(found.clusters.size()) + ';');
     text.Indent(1);
     text.Add("_sum_ = 0;");
     AddBlock("do _j_=1 to " + std::to_string(found.columns.Dimension()) + ';',
-             {"_diff_ = " + Own("_c_") + "{_i_,_j_} - " + Own("_v_") + "[_j_];", "_sum_ = _sum_ + _diff_*_diff_;"});
-    AddBlock("if missing(dist) then do;", {nearer, its});
-    AddBlock("else if (_sum_ < dist) then do;", {nearer, its});
+             {"_diff_ = " + Own("_c_") + "{_i_,_j_} - " + Own("_v_") + "[_j_];",
+              "_sum_ = _sum_ + _diff_*_diff_;"});
+    AddBlock("if missing(" + distance + ") then do;", {nearer, its});
+    AddBlock("else if (_sum_ < " + distance + ") then do;", {nearer, its});
     text.Indent(-1);
     text.Add("end;");
   }
@@ -122,8 +134,9 @@ class ClusterProgram {
   void AddAnswer() {
     text.Add(Label() + ':');
     // A text that is no number has no distance either.
-    AddBlock("if (_badval_ eq 1) or missing(dist) then do;", {"ClusterID = -1;", "dist = .;"});
-    AddBlock("else do;", {"ClusterID = _id_;", "dist = sqrt(dist);"});
+    AddBlock("if (_badval_ eq 1) or missing(" + distance + ") then do;",
+             {cluster + " = -1;", distance + " = .;"});
+    AddBlock("else do;", {cluster + " = _id_;", distance + " = sqrt(" + distance + ");"});
     for (const char* const name : {"_i_", "_j_", "_id_", "_badval_", "_sum_", "_diff_"}) {
       text.Add(std::string("drop ") + name + ';');
     }
@@ -133,6 +146,7 @@ class ClusterProgram {
   const RequestContext& ccx;
   const ClusterResult& found;
   const ProgramOptions& options;
+  const std::string cluster, distance;  // as the program tells them
   ProgramText text;
 };
 

@@ -30,6 +30,7 @@ class NetworkProgram {
 
   QJTable Write() {
     AddHeader();
+    KeepColumnNames(ccx, text);
     AddDeclarations();
     AddInputs();
     text.Add();
@@ -147,7 +148,7 @@ class NetworkProgram {
   }
 
   void AddNumber(const NetworkVariable& variable, const FormattedColumn& column, std::size_t node) {
-    text.Add("_numval_ = " + NameInProgram(column.column->name) + ';');
+    text.Add("_numval_ = " + ColumnInProgram(column.column->name) + ';');
     AddBlock("if missing(_numval_) then do;", [&] {
       if (options.replacement == Replacement::None) return text.Add("_badval_ = 1; goto " + skip + ';');
       text.Add("_numval_ = " + Number(variable.InsteadOf(options.replacement)) + ';');
@@ -161,7 +162,7 @@ class NetworkProgram {
 
   void AddClass(const NetworkVariable& variable, const FormattedColumn& column, std::size_t node) {
     const std::string value =
-        "put(" + NameInProgram(column.column->name) + ',' + FormatInProgram(column) + ')';
+        "put(" + ColumnInProgram(column.column->name) + ',' + FormatInProgram(column) + ')';
     text.Add("_strfmt_ = " + (options.keepsBlanks ? value : "left(trim(" + value + "))") + ';');
     std::string line = "if (_strfmt_ not in (";
     for (const std::string& level : variable.levels) {

@@ -1,15 +1,8 @@
 #include "results/program_lines.h"
 
 #include <algorithm>
-#include <cctype>
 
 namespace zolt {
-
-void ProgramLines::KeepName(const Text& columnName) {
-  std::string name = ToUtf8(columnName);
-  for (char& each : name) each = static_cast<char>(each >= 'A' && each <= 'Z' ? each + 'a' - 'A' : each);
-  if (name.starts_with('_') && name.ends_with('_')) taken.push_back(std::move(name));
-}
 
 void ProgramLines::AddLines(std::string_view lines) {
   if (lines.starts_with('\n')) lines.remove_prefix(1);
@@ -20,10 +13,10 @@ void ProgramLines::AddLines(std::string_view lines) {
     const std::size_t blanks = std::min(line.find_first_not_of(' '), line.size());
     const bool goesOn = line.substr(blanks).starts_with('(');  // with the one above, at its level
     if (!goesOn) levels = blanks / Layout().indentation;
-    const std::string own = WithOwnNames(line.substr(levels * Layout().indentation));
+    const std::string_view own = line.substr(levels * Layout().indentation);
     AddDeeper(static_cast<int>(levels), own);
 
-    std::string_view rest = std::string_view(own).substr(own.starts_with("do _") ? 3 : 0);
+    std::string_view rest = own.substr(own.starts_with("do _") ? 3 : 0);
     const std::string_view name = rest.substr(0, rest.find(' '));
     rest.remove_prefix(name.size());
     const bool isAssigned = name.starts_with('_') && name.ends_with('_') && TrimBlanks(rest).starts_with('=');
@@ -33,7 +26,7 @@ void ProgramLines::AddLines(std::string_view lines) {
 
 void ProgramLines::AddList(std::string_view head, const std::vector<std::string>& items,
                            std::string_view end) {
-  std::string line = WithOwnNames(head);
+  std::string line(head);
   int depth = 0;
   const auto append = [&](std::string_view item) {
     const std::size_t room =
@@ -51,19 +44,6 @@ void ProgramLines::AddList(std::string_view head, const std::vector<std::string>
 }
 
 void ProgramLines::AddDrop() { AddList("drop ", dropped, ";"); }
-
-std::string ProgramLines::WithOwnNames(std::string_view line) const {
-  std::string own(line);
-  const auto isPart = [&](std::size_t i) {
-    return i < own.size() && (std::isalnum(static_cast<unsigned char>(own[i])) || own[i] == '_');
-  };
-  for (const std::string& name : taken) {
-    for (std::size_t i = 0; (i = own.find(name, i)) != own.npos; i += name.size()) {
-      if (!isPart(i - 1) && !isPart(i + name.size())) own.insert(i + name.size(), "own_");
-    }
-  }
-  return own;
-}
 
 void ProgramLines::AddDeeper(int levels, std::string_view line) {
   Indent(levels);

@@ -1,5 +1,4 @@
-// Programs that have names of their own, such as _numval_. Columns that are called so keep their names, and
-// the program uses others; what it assigns to its own is dropped in the end.
+// Programs that drop what they assign to names of their own, such as _numval_, in the end.
 #pragma once
 
 #include <string>
@@ -14,8 +13,6 @@ class ProgramLines : public ProgramText {
  public:
   using ProgramText::ProgramText;
 
-  void KeepName(const Text& columnName);
-
   // Lines as they shall stand, with three blanks for each level. An empty one at the beginning doesn't count.
   void AddLines(std::string_view lines);
   // Items on as many lines as they take.
@@ -23,10 +20,8 @@ class ProgramLines : public ProgramText {
   void AddDrop();
 
  private:
-  std::string WithOwnNames(std::string_view line) const;
   void AddDeeper(int levels, std::string_view line);
 
-  std::vector<std::string> taken;    // names that look like the program's own
   std::vector<std::string> dropped;  // its own, as it writes them
 };
 

@@ -11,6 +11,10 @@
 namespace zolt {
 
 std::string NameInProgram(TextView name) { return ToUtf8(GenerateNLiteral(name)); }
+std::string ColumnInProgram(TextView name) {
+  const bool isLikeOwn = name.starts_with(U'_') && name.ends_with(U'_');
+  return isLikeOwn ? QuoteInProgram(name) + 'n' : NameInProgram(name);
+}
 std::string CommentName(TextView name) { return CommentText(ToUtf8(name)); }
 std::string QuoteInProgram(TextView value) { return '\'' + ToUtf8(DupSingleQuote(value)) + '\''; }
 
@@ -46,6 +50,10 @@ void AddComputedColumns(const RequestContext& ccx, ProgramText& text) {
   add(ccx.work.computed.get(), 42,
       [](const Formula&) { return "Temporary computed columns                "; });
   text.Add();
+}
+
+void KeepColumnNames(const RequestContext& ccx, ProgramText& text) {
+  for (const qjVar& column : ColumnsOf(ccx.work)) text.KeepName(column.name);
 }
 
 }  // namespace zolt

@@ -9,7 +9,9 @@
 namespace zolt {
 
 std::string NameInProgram(TextView name);  // quoted where it has to be
-std::string CommentName(TextView name);    // that can't end the comment
+// The same in a program with names of its own, from which quotes tell those of columns.
+std::string ColumnInProgram(TextView name);
+std::string CommentName(TextView name);  // that can't end the comment
 std::string QuoteInProgram(TextView value);
 
 // BEST12. for numbers without a format of their own.
@@ -21,5 +23,8 @@ void AddOrigin(const RequestContext& ccx, ProgramText& text);
 // A table that has the columns itself couldn't be scored with a program that works them out, so they are left
 // to programs that need some.
 void AddComputedColumns(const RequestContext& ccx, ProgramText& text);
+
+// Behind them: what the program calls its own must differ from all columns.
+void KeepColumnNames(const RequestContext& ccx, ProgramText& text);
 
 }  // namespace zolt

@@ -1,6 +1,9 @@
 #include "results/program_text.h"
 
 #include <algorithm>
+#include <cctype>
+
+#include "host/api/language.h"
 
 namespace zolt {
 namespace {
@@ -43,7 +46,32 @@ std::string CommentText(std::string_view text) {
   return safe;
 }
 
+void ProgramText::KeepName(const Text& columnName) {
+  std::string name = ToUtf8(columnName);
+  for (char& each : name) each = static_cast<char>(each >= 'A' && each <= 'Z' ? each + 'a' - 'A' : each);
+  if (name.starts_with('_') && name.ends_with('_')) taken.push_back(std::move(name));
+}
+
+std::string ProgramText::WithOwnNames(std::string_view line) const {
+  if (taken.empty()) return std::string(line);
+  std::string own;
+  while (!line.empty()) {
+    const bool isQuoted = line[0] == '\'' || line[0] == '"';
+    const auto isPart = [](unsigned char each) { return std::isalnum(each) || each == '_'; };
+    const auto end = std::ranges::find_if_not(line, isPart);
+    const std::size_t length =
+        isQuoted ? line.find(line[0], 1) + 1 : static_cast<std::size_t>(end - line.begin());
+    const std::string_view part = line.substr(0, std::max<std::size_t>(length, 1));
+    own += part;
+    if (std::ranges::count(taken, part) > 0) own += "own_";
+    line.remove_prefix(part.size());
+  }
+  return own;
+}
+
 void ProgramText::Add(std::string_view line) {
+  const std::string own = WithOwnNames(line);
+  line = own;
   const std::string blanks = Blanks();
   if (line.size() + blanks.size() <= layout.lineLength && !line.empty()) {
     Append(blanks + std::string(line));

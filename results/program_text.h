@@ -33,6 +33,10 @@ class ProgramText {
 
   const ProgramLayout& Layout() const { return layout; }
 
+  // From now on the program calls a variable of its own otherwise, such as _numval_, where a column has that
+  // name. What stands in quotes stays as it is: columns do (ColumnInProgram).
+  void KeepName(const Text& columnName);
+
   void Indent(int levels) { level += levels; }
   // A line, or several: where it's too long it is broken at blanks outside of quotes, comments and brackets.
   void Add(std::string_view line = {});
@@ -48,10 +52,12 @@ class ProgramText {
   std::string Blanks() const {
     return std::string(static_cast<std::size_t>(level) * layout.indentation, ' ');
   }
+  std::string WithOwnNames(std::string_view line) const;
   void Break(std::string_view line);
   void Append(std::string_view line);
 
   const ProgramLayout layout;
+  std::vector<std::string> taken;  // names that look like the program's own
   int level = 1;
   std::vector<std::string> rows;
   bool isOpen = false;  // the last row takes more lines

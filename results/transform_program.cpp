@@ -37,15 +37,15 @@ class Writer {
       const auto isInput = [&](const TransformedColumn& column) { return column.variable == i; };
       if (std::ranges::any_of(plan.columns, isInput)) inputs.push_back(i);
     }
-    for (const qjVar& column : ColumnsOf(ccx.work)) text.KeepName(column.name);
-    for (const TransformedColumn& column : plan.columns) text.KeepName(column.result);
   }
 
   QJTable Write(bool binsMissing) {
     AddHeader();
+    KeepColumnNames(ccx, text);
+    for (const TransformedColumn& column : plan.columns) text.KeepName(column.result);
     AddColumns();
     text.Add();
-    for (const TransformedColumn& column : plan.columns) text.Add(NameInProgram(column.result) + " = .;");
+    for (const TransformedColumn& column : plan.columns) text.Add(ColumnInProgram(column.result) + " = .;");
     if (plan.Any(&Transformation::HasBins)) {
       text.Add();
       text.AddLines(binsMissing ? "_binmissing_ = 1;" : "_binmissing_ = 0;");
@@ -145,10 +145,10 @@ class Writer {
     text.Add();
     Items results, names, counts, places;
     for (const TransformedColumn& column : plan.columns) {
-      results.push_back(NameInProgram(column.result));
+      results.push_back(ColumnInProgram(column.result));
       places.push_back(std::to_string(std::ranges::find(inputs, column.variable) - inputs.begin() + 1));
     }
-    for (const std::size_t i : inputs) names.push_back(NameInProgram(plan.variables[i].column->name));
+    for (const std::size_t i : inputs) names.push_back(ColumnInProgram(plan.variables[i].column->name));
     for (const Transformation* const t : active) {
       counts.push_back(
           std::to_string(std::ranges::count(plan.columns, t, &TransformedColumn::transformation)));

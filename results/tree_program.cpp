@@ -25,6 +25,7 @@ class TreeProgram {
   QJTable Write() {
     if (levels == 0) return text.Finish(U"CodeGen");  // grown from no rows
     AddHeader();
+    KeepColumnNames(ccx, text);
     AddDeclarations();
     for (std::size_t i = 0; i < forest.trees.size(); ++i) AddTree(i);
     text.Indent(isForest ? 0 : 1);
@@ -199,7 +200,7 @@ class TreeProgram {
 
   void AddTextSplit(const TreeModel& tree, const TreeNode& node) {
     const FormattedColumn& column = design.columns[static_cast<std::size_t>(node.column)].source;
-    const std::string value = "put(" + NameInProgram(node.name) + ',' + FormatInProgram(column) + ')';
+    const std::string value = "put(" + ColumnInProgram(node.name) + ',' + FormatInProgram(column) + ')';
     text.Add("_strfmt_ = " + (options.keepsBlanks ? value : "left(trim(" + value + "))") + ';');
     std::string line = "if _strfmt_ in (";
     for (const std::int32_t child : node.children) {
@@ -219,7 +220,7 @@ class TreeProgram {
 
   void AddNumberSplit(const TreeModel& tree, const TreeNode& node) {
     hasNumbers = true;
-    text.Add("_numval_ = " + NameInProgram(node.name) + ';');
+    text.Add("_numval_ = " + ColumnInProgram(node.name) + ';');
     text.Add("if missing(_numval_) then _numval_ = " + Number(-kLargest) + ';');
     double lowest = kLargest, highest = -kLargest;
     std::int32_t first = node.children.front(), last = first;

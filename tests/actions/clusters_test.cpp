@@ -165,14 +165,15 @@ TEST_P(ClustersTest, FindsTheSameClustersOnAnyGrid) {
 }
 
 TEST_P(ClustersTest, NumbersTheLevelsOfTexts) {
-  AddTable("T", {{U"c", {}, {"it's", "a", "it's", "", "b", "a"}}, {U"x", {9, 0, 9, 9, 0, 0}}});
-  ClusterWish wish{.columns = {U"c", U"x"}, .counted = {U"c", U"x"}, .scoreCode = QJPLIM_CODEGEN_PARMS{}};
+  AddTable("T", {{U"c", {}, {"it's", "a", "it's", "", "b", "a"}}, {U"dist", {9, 0, 9, 9, 0, 0}}});
+  ClusterWish wish{
+      .columns = {U"c", U"dist"}, .counted = {U"c", U"dist"}, .scoreCode = QJPLIM_CODEGEN_PARMS{}};
   wish.parameters.initType = 3;
   wish.parameters.clusterFlag = Parms::kMembers | Parms::kCopyColumns;
   const ClusterReply reply = AskClusters(address, {"T"}, wish);
   ASSERT_THAT(reply.clusters, SizeIs(2));
   EXPECT_THAT(reply.clusters[0].centre, ElementsAre(2, 9));  // after "a" and "b"
-  EXPECT_THAT(RowsOf(reply.members, {U"x", U"_c_", U"_ClusterID_"}),
+  EXPECT_THAT(RowsOf(reply.members, {U"dist", U"_c_", U"_ClusterID_"}),
               ElementsAre("0 0 1", "0 0 1", "0 1 1", "9 -1 -1", "9 2 0", "9 2 0"));
   const std::vector<ReceivedCluster::Levels>& levels = reply.clusters[1].levels;
   ASSERT_THAT(levels, SizeIs(2));

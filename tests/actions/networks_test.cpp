@@ -212,7 +212,7 @@ std::vector<TestColumn> SomeFlowers(unsigned seed, std::size_t count, bool hasNe
   std::mt19937 random(seed);
   const std::vector<std::string> colours{"red", "it's blue", "100%", ""};
   std::vector<TestColumn> columns{
-      {U"colour", {}, {}}, {U"size", {}}, {U"petals", {}}, {U"weight", {}}, {U"kind of", {}, {}}};
+      {U"colour", {}, {}}, {U"size", {}}, {U"_nval_", {}}, {U"weight", {}}, {U"kind of", {}, {}}};
   for (std::size_t i = 0; i < count; ++i) {
     const std::string colour = hasNews && random() % 9 == 0 ? "new" : colours[random() % 4];
     const double size = random() % 11 ? static_cast<double>(random() % 100) / 4 : kMissing;
@@ -236,7 +236,8 @@ struct Form {
   bool isOwn = false;
 };
 
-// The program says of all rows what the server says of them, be they as in the training or not.
+// The program says of all rows what the server says of them, be they as in the training or not. One column
+// has a name that programs like to give their own variables.
 TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
   AddTable("T", SomeFlowers(1, 300, false));
   AddTable("NEWS", SomeFlowers(2, 400, true));
@@ -250,8 +251,8 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
                                 {"several with loops", U"kind of", 0, {}, {}, {}, 2, true}};
   for (const Form& form : forms) {
     SCOPED_TRACE(form.name);
-    NetworkWish wish = Training(form.target, {U"colour", U"size", U"petals"});
-    wish.nominal = {U"petals"};
+    NetworkWish wish = Training(form.target, {U"colour", U"size", U"_nval_"});
+    wish.nominal = {U"_nval_"};
     wish.units = form.units;
     wish.activations = form.activations;
     wish.combinations = form.combinations;
@@ -271,7 +272,7 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
     const NetworkReply trained = AskNetwork(address, {"T"}, wish, true);
     const std::string code(trained.Find(U"CodeGen")->Columns()[0].Texts());
     SCOPED_TRACE(code);
-    NetworkWish scoring{.nominal = {U"petals"}, .carried = {U"size", U"weight"}, .model = trained.made};
+    NetworkWish scoring{.nominal = {U"_nval_"}, .carried = {U"size", U"weight"}, .model = trained.made};
     scoring.parameters.neuralFlags = ANNParms::kScore;
     scoring.parameters.missing = form.missing;
     scoring.parameters.listNode = wish.parameters.listNode;

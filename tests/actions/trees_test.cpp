@@ -481,7 +481,8 @@ TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {
   EXPECT_EQ(scored.score->scoreError, 0);
 }
 
-// What is predicted of each row: by a kept tree or forest, and by its program.
+// What is predicted of each row: by a kept tree or forest, and by its program, whose own variables like to
+// have the names of these columns.
 TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
   std::mt19937 random(9);
   std::vector<double> a, b, onEdges, y;
@@ -492,7 +493,7 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
     y.push_back(IsMissing(a.back()) ? 50 : a.back() + 10 * b.back() + static_cast<double>(random() % 9));
     y.back() += 40 * onEdges.back();
   }
-  AddTable("T", {{U"a", a}, {U"b", b}, {U"on edges", onEdges}, {U"y", y}});
+  AddTable("T", {{U"_numval_", a}, {U"_I_", b}, {U"on edges", onEdges}, {U"y", y}});
   struct Kind {
     std::uint32_t flags;
     std::int32_t targetBins;
@@ -511,7 +512,7 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
     for (std::size_t i = 0; i < found.size(); ++i) ASSERT_NEAR(found[i], expected[i], 1e-9) << i;
   };
   for (const Kind& kind : kinds) {
-    TreeWish wish{.target = U"y", .inputs = {U"a", U"b", U"on edges"}, .nominal = {U"b"}};
+    TreeWish wish{.target = U"y", .inputs = {U"_numval_", U"_I_", U"on edges"}, .nominal = {U"_I_"}};
     wish.parameters.treeFlag = Parms::kGrow | kind.flags;
     wish.parameters.targetVarBins = kind.targetBins;
     wish.parameters.bins = 12;
