@@ -56,7 +56,8 @@ std::string LoadForWhoMay(const ServerAddress& server, const std::string& path, 
 
 SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request) {
   QJPLIM_SAVE_PARMS parameters{};
-  const Text path = FromUtf8(request.path);
+  // A table file is found by its path up to the first extension.
+  const Text path = FromUtf8(request.csv ? request.path : WithoutExtension(request.path));
   if (path.size() > kLongestSavePath) throw std::runtime_error("The path is too long.");
   parameters.pathLength = FillField(parameters.path, path);
   parameters.replace = request.replace;

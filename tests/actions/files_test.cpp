@@ -204,6 +204,17 @@ TEST_F(Files, MayChangeWhenTheirTableIsLoaded) {
   }
 }
 
+TEST_F(Files, AreThereUnderTheNamesThatTheyWereGiven) {
+  Load(Grid(1), "t", 10, Options());
+  for (const std::string path : {"t", "a b/größe", "t.ULBHDAT", "t.ulbhdat.old"}) {
+    (void)AskSave(Grid(1), {"t"}, {.path = path, .replace = true});
+    const std::string again = AskLoad(Grid(1), path);
+    EXPECT_EQ(AskNumRows(Grid(1), {again}), 10) << path;
+    AskDrop(Grid(1), again);
+  }
+  AskDrop(Grid(1), "t");
+}
+
 TEST_F(Files, SaveWhatAClauseSelects) {
   Load(Grid(2), "t", 1000, Options());
   for (const bool compress : {false, true}) {
