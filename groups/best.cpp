@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "host/api/interruption.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
@@ -221,7 +222,9 @@ class Chooser {
     std::vector<Candidate> groups;
     for (std::uint32_t i = 0; i < keys.Size(); ++i) {
       const Candidate group{rule.Of(scores[i]), &keys, i};
-      if (bounds.Have(group)) groups.push_back(group);
+      if (!bounds.Have(group)) continue;
+      AskForRoom(groups, groups.size() + 1);
+      groups.push_back(group);
       if (groups.size() == most) KeepEnds(groups, bottom, top, isBefore, leave);
     }
     KeepEnds(groups, bottom, top, isBefore, leave);

@@ -1,5 +1,6 @@
 #include "server/serve.h"
 
+#include "host/api/interruption.h"
 #include "request/action.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -82,6 +83,25 @@ Status Gather(RequestContext& ccx, const Call& call) {
   return {};
 }
 
+// What takes much on the request's own thread asks for it, as workers do in their passes. Where others wait
+// for this process it goes on, and they hear of it when they agree on the next step.
+Status RunWithinLimit(RequestContext& ccx) {
+  Communicator& grid = ccx.Grid();
+  const auto refusal = std::make_shared<Status>();
+  grid.onAgreement = [refusal, next = grid.onAgreement](Status mine) {
+    KeepFirst(mine, std::exchange(*refusal, Status()));
+    return next ? next(mine) : mine;
+  };
+  const Interruption asked([&, limit = TablesOf(ccx).Limit()](std::size_t bytes) {
+    if (ccx.answered || bytes == 0 || refusal->Failed()) return Status();
+    const Status status = limit.CheckForWork(static_cast<double>(bytes));
+    if (grid.Size() == 1) return status;
+    *refusal = status;
+    return Status();
+  });
+  return ccx.action->run(ccx);
+}
+
 // The same in all processes of the request.
 Status RunAction(RequestContext& ccx, const Welcome& welcome = {}) {
   const Action& action = *ccx.action;
@@ -103,7 +123,7 @@ Status RunAction(RequestContext& ccx, const Welcome& welcome = {}) {
   ccx.hasServerRight = action.ask;
   if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
   if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
-  const Status status = action.run(ccx);
+  const Status status = RunWithinLimit(ccx);
   ShareTables(ccx);
   return status;
 }

@@ -88,6 +88,8 @@ class PartitionMaker {
     Cut(std::move(rows));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { FindGroups(section); }));
     ListPartitions();
+    // Not before: to find them takes long, and what isn't taken at once others may get.
+    RETURN_IF_FAILED(table.file->Limit().CheckMemLimit(static_cast<double>(rowCount * rowLength)));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
     if (large.empty()) sections.clear();
     made.resize(memory.size());
@@ -109,6 +111,7 @@ class PartitionMaker {
     constexpr std::size_t kWorthAWorker = 10'000, kWorthAll = 100'000;  // rows
     std::size_t rows = 0;
     for (const TableFile::Place& place : blocks) rows += static_cast<std::size_t>(place.block->rows);
+    rowCount = rows;
     const std::size_t most = std::max(rows / pool.Size() + 1, kWorthAWorker);
     const bool maySortTogether = order.IsNeeded() && (!view || order.TellsAll());
     mostAlone = maySortTogether ? std::max(rows / pool.Size(), kWorthAll) : rows;
@@ -321,7 +324,8 @@ class PartitionMaker {
   const std::size_t mostRows;               // in a block
   std::shared_ptr<const FileBlock> view{};  // one of its blocks, where the rows come from a view
   std::size_t storedLength;                 // of a row, or of what a view has for it
-  std::size_t mostAlone = 0;                // rows of a partition that one worker sorts
+  std::size_t rowCount = 0;
+  std::size_t mostAlone = 0;  // rows of a partition that one worker sorts
   std::vector<Section> sections;
   std::vector<LargePartition> large;
   std::vector<RowMemory> memory;  // of the blocks
@@ -330,7 +334,7 @@ class PartitionMaker {
 
 // One for each key, in the order of the keys, with room for its rows.
 void PartitionMaker::ListPartitions() {
-  constexpr std::size_t kTaken = 400;  // bytes for a partition, about
+  constexpr std::size_t kTaken = 700;  // bytes for a partition, about
   class Left {
    public:
     explicit Left(Section& itsSection) : section(&itsSection), numbers(section->inOrder) { Look(); }
@@ -425,9 +429,8 @@ Status PartitionTable(WorkerPool& workers, ServerTable& table, const Locale& loc
 Status PartitionTable(WorkerPool& workers, ServerTable& table, std::shared_ptr<const RowOrder> order,
                       bool compress) {
   const MemoryLimit limit = table.file->Limit();
-  const std::size_t bytesPerRow = table.file->RowLength() + sizeof(std::uint32_t);  // with its key
-  RETURN_IF_FAILED(
-      limit.CheckMemLimit(static_cast<double>(table.file->LocalRows()) * static_cast<double>(bytesPerRow)));
+  constexpr double kNumber = sizeof(std::uint32_t);  // of the key of a row
+  RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(table.file->LocalRows()) * kNumber));
   std::vector<TableFile::Place> rows(table.file->Blocks().begin(), table.file->Blocks().end());
   table.file = std::make_shared<TableFile>(table.file->RowLength(), limit, compress);
   table.partitions = nullptr;

@@ -129,7 +129,7 @@ class Found {
 
  private:
   static constexpr std::size_t kWorthCutting = 256;
-  static constexpr std::size_t kWorthACheck = std::size_t{1} << 20;  // entries
+  static constexpr std::size_t kWorthACheck = std::size_t{1} << 17;  // entries
 
   // Whoever comes behind the last of those that are left needn't be kept any more.
   void Cut() {

@@ -104,10 +104,13 @@ class BlockLanczos {
       : question(its),
         most(MostOf(question, width)),
         long_(question.rows, question.loop),
-        basis(question.rows * most),
-        block(question.rows * width),
-        made(block.size()),
-        projected(most * most) {}
+        projected(most * most) {
+    // What is found lies beside the basis at last, and its turned copy, too.
+    CheckInterruption(question.rows * (most + 2 * width + 2 * question.count) * sizeof(double));
+    basis.resize(question.rows * most);
+    block.resize(question.rows * width);
+    made.resize(block.size());
+  }
 
   Status Run(SingularValues& found) {
     constexpr int kMostRounds = 100;
@@ -469,7 +472,6 @@ Status FindSingularValues(const SingularQuestion& question, SingularValues& foun
   constexpr std::size_t kFew = 300;
   found = {};
   if (question.rows <= std::max(kFew, 3 * question.count)) return SolveWhole(question, found);
-  CheckInterruption(question.rows * question.count * 4 * sizeof(double));
   return BlockLanczos(question).Run(found);
 }
 

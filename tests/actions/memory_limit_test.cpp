@@ -188,6 +188,24 @@ TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
   });
 }
 
+// Workers have room to find the groups, but the request's own thread has none to list them all.
+TEST_F(MemoryLimitTest, HoldsBetweenPasses) {
+  instance->memoryPercent = 100;
+  std::vector<double> id(1'000'000);
+  std::iota(id.begin(), id.end(), 0);
+  AddTable("T", {{U"id", id}});
+  const auto list = [&](std::int32_t most) {
+    return AskGroups(address, {.table = "T", .by = {{U"id"}}},
+                     {.ranking = {.by = Ranking::Rows}, .most = most});
+  };
+  list(1);  // from now on threads have their heaps
+  GiveBackMemory();
+  instance->virtualBytes = static_cast<double>(Look(getpid(), "VmSize:")) * 1024 + 110e6;
+  EXPECT_EQ(FailureOf([&] { list(1); }), Status());
+  EXPECT_EQ(FailureOf([&] { list(0); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(FailureOf([&] { list(1); }), Status());
+}
+
 TEST_F(MemoryLimitTest, HoldsForNetworksBeforeTheyAreMade) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   instance->memoryPercent = 95;

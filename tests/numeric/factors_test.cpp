@@ -92,6 +92,8 @@ TEST(Factors, TakeLittleMemoryUnasked) {
       [](std::size_t bytes) { return bytes > 10'000'000 ? ZOLT_E_NO_MEMORY : Status(); });
   EXPECT_THROW((void)FindSingularValues({.rows = 1200, .count = 1000, .multiply = multiply}, found),
                Interrupted);
+  EXPECT_THROW((void)FindSingularValues({.rows = 20'000, .count = 3, .multiply = multiply}, found),
+               Interrupted);
 }
 
 TEST(Factors, SingularValuesOfLargeMatrices) {

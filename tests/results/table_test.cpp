@@ -3,6 +3,7 @@
 
 #include <bit>
 
+#include "host/api/interruption.h"
 #include "host/api/results.h"
 
 namespace zolt {
@@ -137,6 +138,28 @@ TEST(ResultTable, MayBeEmpty) {
   table.AddColumns({{U"T", CellType::Character}, {U"N"}});
   EXPECT_EQ(SendAndRead(table).Rows(), 0u);
   EXPECT_EQ(SendAndRead(table).Columns().size(), 2u);
+}
+
+// However its cells come.
+TEST(ResultTable, AsksBeforeItTakesMuch) {
+  const Interruption asked([](std::size_t bytes) { return bytes > 0 ? ZOLT_E_MEMORY_LIMIT : Status(); });
+  const auto fill = [](CellType type, const auto& cells) {
+    QJTable table(U"Long");
+    table.AddColumns({{U"Cells", type}});
+    while (table.Rows() < 1'000'000) {
+      table.Add(cells);
+      if constexpr (requires { cells.size(); }) {
+        table.EndRows(cells.size());
+      } else {
+        table.EndRow();
+      }
+    }
+  };
+  const std::vector<double> numbers(100);
+  const std::vector<std::string_view> texts(100);
+  EXPECT_THROW(fill(CellType::Numeric, 1.5), Interrupted);
+  EXPECT_THROW(fill(CellType::Numeric, std::span(numbers)), Interrupted);
+  EXPECT_THROW(fill(CellType::Character, std::span(texts)), Interrupted);
 }
 
 // A client must survive whatever comes.

@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "host/api/interruption.h"
 #include "host/api/messages.h"
 #include "host/api/results.h"
 
@@ -19,6 +20,7 @@ void MakeRoomForCells(Cells& cells, std::size_t count) {
   constexpr std::size_t kLong = std::size_t{512} << 10, kHugePage = std::size_t{2} << 20;
   constexpr std::size_t kSize = sizeof(typename Cells::value_type);
   if (count <= cells.capacity() || count * kSize < kLong) return;
+  AskForRoom(cells, count);
   std::size_t bytes = std::max(2 * count * kSize, 4 * kHugePage);
   Cells more;
   more.reserve(bytes / kSize);
@@ -105,7 +107,10 @@ void QJTabColumn::Set(std::size_t row, std::span<const std::string_view> values)
 }
 
 void QJTabColumn::Resize(std::size_t rows) {
-  if (IsNumeric()) return numbers.resize(rows, kMissing);
+  if (IsNumeric()) {
+    MakeRoomForCells(numbers, rows + 1);  // the next one may come alone, and takes what there is
+    return numbers.resize(rows, kMissing);
+  }
   ends.resize(rows + 1, ends.back());
 }
 
