@@ -413,5 +413,26 @@ TEST_F(ForcedFailures, EndASearchForClusters) {
   Walk(ZOLT_E_NO_MEMORY, [&] { EXPECT_EQ(AskClusters(address, {"MANY"}, wish).clusters.size(), 20U); });
 }
 
+// Whichever it is, and whether a pass asks for memory or what comes after it.
+TEST_F(ForcedFailures, EndWhatOneProcessHasNoMemoryFor) {
+  constexpr int kMany = 300'000;
+  TableUpload upload(address, "MANY", *layout.Columns(), {.recordLength = 8});
+  RowWriter rows(layout);
+  for (int row = 0; row < kMany; ++row) rows.Add(row + 0.0);
+  upload.Send(rows.Take());
+  upload.Finish();
+  const Selection byValue{.table = "MANY", .by = {{U"x"}}};
+  const auto list = [&] { AskGroups(address, byValue, {.ranking = {.by = Ranking::Rows}}); };
+  const auto keep = [&] { AskDrop(address, AskGroupTable(address, byValue, {})); };
+  for (std::size_t full = 0; full <= kWorkers; ++full) {
+    Process(full).memoryPercent = 1e-6;
+    EXPECT_TRUE(Fails(list, ZOLT_E_MEMORY_LIMIT));
+    EXPECT_TRUE(Fails(keep, ZOLT_E_MEMORY_LIMIT));
+    EXPECT_EQ(AskSummary(address, {"MANY"}, std::array{Text(U"x")}).at(0).n, kMany);
+    Process(full).memoryPercent = 100;
+  }
+  EXPECT_FALSE(Fails(list, ZOLT_E_MEMORY_LIMIT));
+}
+
 }  // namespace
 }  // namespace zolt
