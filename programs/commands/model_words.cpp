@@ -40,11 +40,15 @@ std::vector<std::string> Split(const std::string& model) {
       ++i;
     } else {
       const bool isQuoted = first == '\'' || first == '"';
-      const std::size_t begin = i + (isQuoted ? 1 : 0);
-      const std::size_t end =
-          std::min(isQuoted ? model.find(first, begin) : model.find_first_of(kEnds, begin), model.size());
-      words.push_back('\'' + model.substr(begin, end - begin));
-      i = end + (isQuoted ? 1 : 0);
+      std::string& word = words.emplace_back(1, '\'');
+      if (isQuoted) {
+        // A quote in a name stands there twice.
+        while (++i < model.size() && (model[i] != first || model[++i] == first)) word += model[i];
+      } else {
+        const std::size_t end = std::min(model.find_first_of(kEnds, i), model.size());
+        word += model.substr(i, end - i);
+        i = end;
+      }
       const bool isLiteral = isQuoted && i < model.size() && (model[i] == 'n' || model[i] == 'N');
       if (isLiteral && (i + 1 == model.size() || kEnds.find(model[i + 1]) != kEnds.npos)) ++i;
     }

@@ -205,6 +205,14 @@ TEST_F(ClientProgram, PredictsColumnsOfAnyName) {
   }
 }
 
+// A quote in a name stands there twice, unless other ones are around it.
+TEST_F(ClientProgram, TakesNamesWithQuotesInModels) {
+  Run("printf \"it's,y\\n1,2\\n2,4\\n4,7\\n\" > " + file + "; zolt load " + file + " t");
+  const Answer expected = Run("zolt fit t \"y = \\\"it's\\\"\" --csv");
+  EXPECT_THAT(expected.text, testing::HasSubstr("it's"));
+  EXPECT_EQ(Run("zolt fit t \"y = 'it''s'n\" --csv").text, expected.text);
+}
+
 // A model says nothing about rows that miss one of its columns.
 TEST_F(ClientProgram, ScoresOnlyTablesWithTheColumnsOfTheModel) {
   Run("printf 'unit price,n,y\\n1,1,1\\n2,3,2\\n3,2,4\\n4,5,5\\n' > " + file + "; zolt load " + file + " t");
