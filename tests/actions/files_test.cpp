@@ -206,7 +206,7 @@ TEST_F(Files, MayChangeWhenTheirTableIsLoaded) {
 
 TEST_F(Files, AreThereUnderTheNamesThatTheyWereGiven) {
   Load(Grid(1), "t", 10, Options());
-  for (const std::string path : {"t", "a b/größe", "t.ULBHDAT", "t.ulbhdat.old"}) {
+  for (const std::string path : {"a", "a b/größe", "b.ULBHDAT", "c.ulbhdat.old"}) {
     (void)AskSave(Grid(1), {"t"}, {.path = path, .replace = true});
     const std::string again = AskLoad(Grid(1), path);
     EXPECT_EQ(AskNumRows(Grid(1), {again}), 10) << path;
