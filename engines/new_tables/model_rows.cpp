@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "request/columns.h"
+#include "runtime/process/portion.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
 #include "scan/computed.h"
@@ -115,12 +116,12 @@ class ModelWriter {
     return layout;
   }
 
-  // One row in `holders`, beginning with `first`.
-  Status Write(const RowLayout& layout, std::size_t first, std::size_t holders, TableFile& file) {
+  // Rows that follow each other, so that those of all processes do, too.
+  Status Write(const RowLayout& layout, Portion rows, TableFile& file) {
     constexpr std::size_t kRowsOfABlock = 4096;
     row.writer = &writer.emplace(layout);
     std::size_t waiting = 0;
-    for (std::size_t i = first; i < count; i += holders) {
+    for (std::size_t i = rows.begin; i < rows.end; ++i) {
       Visit(i);
       if (++waiting < kRowsOfABlock) continue;
       RETURN_IF_FAILED(file.AddBufToFile(writer->Take()));
@@ -166,11 +167,7 @@ Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Desc
   RowLayout layout;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return layout = writer.Measure(), Status(); }));
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
-  return Agreed(ccx, [&] {
-    const auto holders = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
-               mine = static_cast<std::size_t>(ccx.Grid().Rank());
-    return mine < holders ? writer.Write(layout, mine, holders, *made.table->file) : Status();
-  });
+  return Agreed(ccx, [&] { return writer.Write(layout, PortionOf(ccx.Grid(), count), *made.table->file); });
 }
 
 namespace {

@@ -346,6 +346,10 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   wish.scoreCode.reset();
   wish.parameters.treeFlag |= Parms::kAsTable;
   const TreeReply kept = AskTree(address, {"KNOWN"}, wish);
+  const QJTable numbers = AskRows(address, {.rows = {kept.model}, .columns = {U"_NodeID_"}});
+  std::vector<double> inOrder(tree.nodes.size());
+  std::iota(inOrder.begin(), inOrder.end(), 0);
+  EXPECT_THAT(numbers.Columns()[0].Numbers(), testing::ElementsAreArray(inOrder));
   TreeWish scoring{
       .target = U"flower", .carried = {U"the colour", U"size", U"my weight"}, .model = kept.model};
   scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
