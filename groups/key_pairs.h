@@ -31,7 +31,6 @@ namespace zolt {
 struct PairColumns {
   KeyColumn row, column;
   std::optional<ValuePlace> value{};  // otherwise each row of the table counts 1
-  bool shareKeys = false;             // as the vertices at both ends of edges do
   bool dealRows = false;              // with their keys: each process has its own ones
   DealtTo owners = DealtTo::Workers;  // of these
 };
@@ -40,17 +39,18 @@ template <typename Value = double>
 class KeyPairs {
  public:
   explicit KeyPairs(WorkerPool& workers)
-      : rows(std::make_shared<SharedKeys>(workers)), columns(rows), pool(workers) {}
+      : rows(std::make_shared<SharedKeys>(workers)),
+        columns(std::make_shared<SharedKeys>(workers)),
+        pool(workers) {}
 
   // Collective. `merge(value, next)` joins what the same two keys have in several rows, in their order.
   template <typename Merge>
   Status Read(Communicator& grid, const RowSource& source, const PairColumns& places, GroupsAt where,
               Merge merge) {
-    if (!places.shareKeys) columns = std::make_shared<SharedKeys>(pool);
     std::vector<Blocks> blocks(pool.Size());
     const bool isDealt = places.dealRows && grid.Size() > 1;
-    Found found{this, &places, blocks.data(), isDealt && !places.shareKeys};
-    for (std::size_t i = 0; i < pool.Size() && !places.shareKeys; ++i) {
+    Found found{this, &places, blocks.data(), isDealt};
+    for (std::size_t i = 0; i < pool.Size(); ++i) {
       rows->FoundBy(i).Expect(places.row, isDealt);
       columns->FoundBy(i).Expect(places.column, false);
     }
@@ -65,7 +65,7 @@ class KeyPairs {
     });
     RETURN_IF_FAILED(read);
     RETURN_IF_FAILED(isDealt ? rows->Deal(grid, rowsOf, places.owners) : rows->Agree(grid));
-    if (!places.shareKeys) RETURN_IF_FAILED(columns->Agree(grid));
+    RETURN_IF_FAILED(columns->Agree(grid));
     std::vector<std::span<Entry>> lists;
     RETURN_IF_FAILED(Agreed(grid, [&] {
       for (const auto& piece : found.pieces) lists.push_back(piece.entries);

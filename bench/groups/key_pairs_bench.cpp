@@ -1,4 +1,4 @@
-// What it costs to make a graph of ten million rows that name two of a million vertices each.
+// What it costs to read ten million rows that name two of a million keys each.
 #include "groups/key_pairs.h"
 
 #include <benchmark/benchmark.h>
@@ -27,7 +27,7 @@ std::unique_ptr<TableFile> MakeEdges() {
   return file;
 }
 
-void ReadEdges(benchmark::State& state) {
+void ReadPairs(benchmark::State& state) {
   const std::unique_ptr<TableFile> file = MakeEdges();
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   const std::unique_ptr<QJGrid> grid = CreateLocalGrid();
@@ -36,7 +36,7 @@ void ReadEdges(benchmark::State& state) {
   const auto end = [](std::int64_t offset) {
     return KeyColumn{.place = {.isText = true, .offset = offset, .length = 12}, .width = 12};
   };
-  const PairColumns edges{.row = end(0), .column = end(16), .shareKeys = true};
+  const PairColumns edges{.row = end(0), .column = end(16)};
   for (auto _ : state) {
     KeyPairs<NoValue> graph(pool);
     const auto merge = [](NoValue&, NoValue) {};
@@ -46,7 +46,7 @@ void ReadEdges(benchmark::State& state) {
     benchmark::DoNotOptimize(graph.matrix.Entries());
   }
 }
-BENCHMARK(ReadEdges)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(ReadPairs)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace zolt

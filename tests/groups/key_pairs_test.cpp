@@ -30,7 +30,7 @@ double ItemValue(unsigned item, bool isAbove) {
 class KeyPairsTest : public testing::Test {
  protected:
   // The ratings that processes with so many rows each agree on, from all that have some.
-  void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where, bool isShared,
+  void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where,
                bool areDealt = false, bool isTurned = false, DealtTo owners = DealtTo::Workers) {
     const auto members = static_cast<int>(rowsOf.size());
     const auto group = std::make_shared<ThreadCommunicator::Shared>(members);
@@ -44,7 +44,6 @@ class KeyPairsTest : public testing::Test {
         const auto file = Write(rowsOf[place], static_cast<unsigned>(rank), expected[place]);
         PairColumns columns = kPairs;
         if (isTurned) std::swap(columns.row, columns.column);
-        columns.shareKeys = isShared;
         columns.dealRows = areDealt;
         columns.owners = owners;
         KeyPairs<double> pairs(pool);
@@ -126,21 +125,19 @@ class KeyPairsTest : public testing::Test {
 };
 
 TEST_F(KeyPairsTest, AreThoseOfAPlainLoop) {
-  for (const bool isShared : {false, true}) {
-    Compare({20'000}, 3, GroupsAt::General, isShared);
-    Compare({0}, 1, GroupsAt::General, isShared);
-    for (const GroupsAt where : {GroupsAt::General, GroupsAt::TheirOwner}) {
-      Compare({9000, 0}, 2, where, isShared);
-      Compare({9000, 0, 3, 5000, 0}, 3, where, isShared);
-      Compare({0, 0, 0}, 1, where, isShared);
-    }
+  Compare({20'000}, 3, GroupsAt::General);
+  Compare({0}, 1, GroupsAt::General);
+  for (const GroupsAt where : {GroupsAt::General, GroupsAt::TheirOwner}) {
+    Compare({9000, 0}, 2, where);
+    Compare({9000, 0, 3, 5000, 0}, 3, where);
+    Compare({0, 0, 0}, 1, where);
   }
   // Some have fewer entries than there are keys.
   for (const std::vector<int>& rowsOf :
        {std::vector{20'000}, {9000, 0}, {9000, 0, 3, 5000, 0}, {300, 200, 0}, {1, 0, 0}, {0, 0, 0}}) {
-    Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true);
-    Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true, true);  // several numbers have one text
-    Compare(rowsOf, 2, GroupsAt::TheirOwner, false, true, false, DealtTo::All);
+    Compare(rowsOf, 2, GroupsAt::TheirOwner, true);
+    Compare(rowsOf, 2, GroupsAt::TheirOwner, true, true);  // several numbers have one text
+    Compare(rowsOf, 2, GroupsAt::TheirOwner, true, false, DealtTo::All);
   }
 }
 
@@ -150,11 +147,11 @@ TEST_F(KeyPairsTest, AreTheSameWhereAllNumbersAreWhole) {
   for (const unsigned distance : {1, 7, 20'011}) {
     step = distance;
     for (const bool isTurned : {false, true}) {
-      Compare({20'000}, 3, GroupsAt::General, false, false, isTurned);
-      Compare({9000, 0, 3, 5000, 0}, 3, GroupsAt::General, false, false, isTurned);
-      Compare({9000, 0, 3, 5000, 0}, 3, GroupsAt::TheirOwner, false, true, isTurned);
-      Compare({300, 200, 0}, 2, GroupsAt::TheirOwner, false, true, isTurned, DealtTo::All);
-      Compare({1, 0, 0}, 1, GroupsAt::TheirOwner, false, true, isTurned, DealtTo::All);
+      Compare({20'000}, 3, GroupsAt::General, false, isTurned);
+      Compare({9000, 0, 3, 5000, 0}, 3, GroupsAt::General, false, isTurned);
+      Compare({9000, 0, 3, 5000, 0}, 3, GroupsAt::TheirOwner, true, isTurned);
+      Compare({300, 200, 0}, 2, GroupsAt::TheirOwner, true, isTurned, DealtTo::All);
+      Compare({1, 0, 0}, 1, GroupsAt::TheirOwner, true, isTurned, DealtTo::All);
     }
   }
 }
