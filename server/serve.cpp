@@ -99,7 +99,9 @@ Status RunWithinLimit(RequestContext& ccx) {
     *refusal = status;
     return Status();
   });
-  return ccx.action->run(ccx);
+  const Status status = ccx.action->run(ccx);
+  *refusal = {};  // all have agreed by now
+  return status;
 }
 
 // The same in all processes of the request.
