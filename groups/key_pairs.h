@@ -127,7 +127,8 @@ class KeyPairs {
     const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
     DealtNumbers dealt{{}, static_cast<std::size_t>(grid.Rank())};
     for (std::uint64_t i = 1; i <= workers; ++i) {
-      dealt.ends.push_back(where == GroupsAt::TheirOwner ? static_cast<std::uint32_t>(i * count / workers) : 0);
+      dealt.ends.push_back(where == GroupsAt::TheirOwner ? static_cast<std::uint32_t>(i * count / workers)
+                                                         : 0);
     }
     dealt.ends.push_back(count);
     return dealt;

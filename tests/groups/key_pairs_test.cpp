@@ -30,8 +30,8 @@ double ItemValue(unsigned item, bool isAbove) {
 class KeyPairsTest : public testing::Test {
  protected:
   // The ratings that processes with so many rows each agree on, from all that have some.
-  void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where,
-               bool areDealt = false, bool isTurned = false, DealtTo owners = DealtTo::Workers) {
+  void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where, bool areDealt = false,
+               bool isTurned = false, DealtTo owners = DealtTo::Workers) {
     const auto members = static_cast<int>(rowsOf.size());
     const auto group = std::make_shared<ThreadCommunicator::Shared>(members);
     std::vector<Ratings> expected(rowsOf.size()), found(rowsOf.size());
