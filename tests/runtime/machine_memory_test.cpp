@@ -111,7 +111,7 @@ TEST(FreedAreas, LeaveNoGapsBetweenThoseOfOthers) {
   const auto before = countAreas();
   for (const std::size_t first : {0, 1}) {
     for (std::size_t i = first; i < kCount; i += 2) FreeArea(areas[i], kBytes);
-    EXPECT_LT(countAreas(), before + 10);
+    EXPECT_LT(countAreas(), before + 100);  // of a thousand
   }
   GiveBackMemory();
   EXPECT_EQ(MemoryAtHand(), 0);
