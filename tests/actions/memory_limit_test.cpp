@@ -191,7 +191,7 @@ TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
 // Workers have room to find the groups, but the request's own thread has none to list them all.
 TEST_F(MemoryLimitTest, HoldsBetweenPasses) {
   instance->memoryPercent = 100;
-  std::vector<double> id(1'000'000);
+  std::vector<double> id(3'000'000);
   std::iota(id.begin(), id.end(), 0);
   AddTable("T", {{U"id", id}});
   const auto list = [&](std::int32_t most) {
@@ -200,7 +200,8 @@ TEST_F(MemoryLimitTest, HoldsBetweenPasses) {
   };
   list(1);  // from now on threads have their heaps
   GiveBackMemory();
-  instance->virtualBytes = static_cast<double>(Look(getpid(), "VmSize:")) * 1024 + 110e6;
+  // Workers need half of this, and all groups half as much again: new heaps of threads count, too.
+  instance->virtualBytes = static_cast<double>(Look(getpid(), "VmSize:")) * 1024 + 380e6;
   EXPECT_EQ(FailureOf([&] { list(1); }), Status());
   EXPECT_EQ(FailureOf([&] { list(0); }), ZOLT_E_MEMORY_LIMIT);
   EXPECT_EQ(FailureOf([&] { list(1); }), Status());

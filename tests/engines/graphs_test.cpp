@@ -233,7 +233,7 @@ TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsSize) {
 }
 
 TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsTexts) {
-  constexpr int kRows = 10'000, kProcesses = 3;  // the last one has no rows
+  constexpr int kRows = 40'000, kProcesses = 3;  // the last one has no rows
   std::vector<std::unique_ptr<TableFile>> files(kProcesses);
   GraphColumns columns;
   for (int rank = 0; rank < kProcesses - 1; ++rank) {
