@@ -71,6 +71,7 @@ QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
   if (tableName.size() >= sizeof header.tableName) throw std::runtime_error("The table name is too long.");
   header.action = action;
   header.flags = flag::readByGeneral;
+  header.flags2 = flag2::zoltClient;
   header.clientLevel = 0x10009;
   header.timeLimit = -1;
   std::ranges::copy(tableName, header.tableName);
