@@ -37,6 +37,7 @@ TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const Te
   TextsReply reply{ReadSingleTable(connection), {}};
   std::uint32_t wanted = parameters.tempTableFlags == 0 ? Parms::kTerms : parameters.tempTableFlags;
   if (parameters.topicLabelCount != 0) wanted |= Parms::kTopics;
+  if (wanted & Parms::kTopics) wanted |= Parms::kMainTopics;
   auto left = connection.Read<std::int32_t>();
   for (const std::uint32_t flag : Parms::kInOrder) {
     if (wanted & flag && left-- > 0) reply.tables[flag] = ReadIdentity(connection);

@@ -12,24 +12,30 @@
 
 #include "client/connection.h"
 #include "host/api/sockets.h"
+#include "request/flags.h"
+#include "request/wire.h"
 #include "tests/other_user.h"
 
 namespace zolt {
 
 // Takes a port for a user, and passes on what clients and the true server say to each other. Before each
-// request something else may happen.
+// request something else may happen, and its header may lose flags.
 class Relay {
  public:
   Relay(
-      uid_t user, const ServerAddress& server, std::function<void()> before = [] {}) {
+      uid_t user, const ServerAddress& server, std::function<void()> before = [] {},
+      std::uint32_t clearedFlags2 = 0) {
     EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
     address.port = listener->Port();
-    thread = As(user, [this, server, before = std::move(before)] {
+    thread = As(user, [this, server, before = std::move(before), clearedFlags2] {
       std::vector<std::jthread> conversations;
       while (std::shared_ptr<QJSocket> client = listener->Accept()) {
         before();
         const std::shared_ptr<QJSocket> other = QJSocket::Connect(server.host, server.port);
-        conversations.emplace_back([=] { Pass(*client, *other); });
+        conversations.emplace_back([=] {
+          if (clearedFlags2 != 0) PassHeader(*client, *other, clearedFlags2);
+          Pass(*client, *other);
+        });
         conversations.emplace_back([=] { Pass(*other, *client); });
       }
     });
@@ -41,6 +47,13 @@ class Relay {
   ServerAddress address;
 
  private:
+  static void PassHeader(QJSocket& from, QJSocket& to, std::uint32_t clearedFlags2) {
+    QJPLIM_ACTION header;
+    const auto bytes = std::as_writable_bytes(std::span(&header, 1));
+    if (from.ReadExactly(bytes).moved < bytes.size()) return;
+    header.flags2 &= ~clearedFlags2;
+    (void)to.WriteAll(bytes);
+  }
   static void Pass(QJSocket& from, QJSocket& to) {
     std::vector<std::byte> words(1 << 16);
     for (Transfer heard; (heard = from.Read(words)).moved > 0;) {
@@ -52,5 +65,11 @@ class Relay {
   std::unique_ptr<QJListener> listener;
   std::jthread thread;
 };
+
+// The server takes requests that come through this relay for those of another client than ours.
+inline Relay ForOtherClients(const ServerAddress& server) {
+  return Relay(
+      geteuid(), server, [] {}, flag2::zoltClient);
+}
 
 }  // namespace zolt

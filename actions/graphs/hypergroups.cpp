@@ -7,6 +7,7 @@
 #include "actions/graphs/wishes.h"
 #include "groups/list_levels.h"
 #include "groups/wanted_groups.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/timing.h"
 #include "request/wire.h"
@@ -177,7 +178,7 @@ Status FindNamed(RequestContext& ccx, TextView names, std::int32_t count,
 }
 
 Status ChooseColumns(RequestContext& ccx, const HypGrpQuestion& question, HypGrpColumns& columns) {
-  const bool takesNumbers = question.numbers.flags & question.numbers.kTakeNumbers;
+  const bool takesNumbers = ccx.header.flags2 & flag2::zoltClient;
   const bool isWide = question.numbers.flags & question.numbers.kWide;
   const auto nameCount = static_cast<std::int32_t>(std::ranges::count(question.names, U'\0'));
   if (question.names.empty()) {

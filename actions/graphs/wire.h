@@ -24,8 +24,7 @@ struct GraphNumbers {
   enum Structural : std::int32_t { kColors = 1, kCommunities = 2 };  // or both
   enum RowTable : std::int32_t { kNever = 0, kAlways = 1, kForSeveral = 2 };
   enum Flag : std::int32_t {
-    kWide = 0x1,         // names are UTF-32 texts, and the answer doesn't count its tables
-    kTakeNumbers = 0x2,  // numeric columns name vertices by the texts of their values
+    kWide = 0x1,  // names are UTF-32 texts, and the answer doesn't count its tables
   };
 
   std::int32_t niters = 1000;

@@ -6,6 +6,8 @@
 
 #include "engines/new_tables/model_rows.h"
 #include "host/api/language.h"
+#include "request/flags.h"
+#include "request/wire.h"
 
 namespace zolt {
 namespace {
@@ -75,7 +77,7 @@ Status TextQuestion::Complete(RequestContext& ccx) {
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(FindColumns(ccx));
     RETURN_IF_FAILED(FindLists(ccx));
-    ChooseDefaults();
+    ChooseDefaults(ccx.header.flags2 & flag2::zoltClient);
     return {};
   });
 }
@@ -123,13 +125,15 @@ Status TextQuestion::FindLists(RequestContext& ccx) {
                                                        TextView(isStartList ? U"Start" : U"Stop")});
 }
 
-void TextQuestion::ChooseDefaults() {
+void TextQuestion::ChooseDefaults(bool isOwnClient) {
   constexpr double kLeastTolerance = 1.110223024625157e-16;
   const auto oneOf = [](std::int32_t& value, std::int32_t least, std::int32_t most, std::int32_t usual) {
     if (value < least || value > most) value = usual;
   };
   if (tempTableFlags == 0) tempTableFlags = kTerms;
   if (topicLabelCount != 0) tempTableFlags |= kTopics;
+  tempTableFlags &= ~kMainTopics;
+  if (isOwnClient && Keeps(kTopics)) tempTableFlags |= kMainTopics;
   if (NeedsSvd()) {
     if (svdDimension > 0 || svdMaxDimension <= 0) {
       if (svdDimension <= 0) svdDimension = 10;

@@ -28,9 +28,7 @@ struct TextQuestion : TxtParseParms {
 
   bool Has(Flag flag) const { return parseFlags & flag; }
   bool Keeps(std::uint32_t tables) const { return tempTableFlags & tables; }
-  bool NeedsSvd() const {
-    return Keeps(kTopics | kTermTopics | kTextsOfSvd | kTermsOfSvd | kProjections | kMainTopics);
-  }
+  bool NeedsSvd() const { return Keeps(kTopics | kTermTopics | kTextsOfSvd | kTermsOfSvd | kProjections); }
   TextWish Wish() const;
   SpaceRules Rules() const;
   std::size_t Labels() const {
@@ -41,7 +39,7 @@ struct TextQuestion : TxtParseParms {
  private:
   Status FindColumns(RequestContext& ccx);
   Status FindLists(RequestContext& ccx);
-  void ChooseDefaults();
+  void ChooseDefaults(bool isOwnClient);
 };
 
 // The rows of a list, which has synonyms or terms to keep or to drop. Collective.

@@ -34,7 +34,8 @@ struct TxtParseParms {
     kTextsOfSvd = 0x10,
     kTermsOfSvd = 0x20,
     kProjections = 0x40,
-    kMainTopics = 0x80,  // for those who only count texts: projections take more memory than these
+    // That of each text, with topics for our own client alone: projections take more memory.
+    kMainTopics = 0x80,
   };
   // In which clients get their names.
   static constexpr std::uint32_t kInOrder[] = {kTerms,  kBagOfWords, kTextsOfSvd,  kTermsOfSvd,

@@ -153,7 +153,7 @@ class ForestRowWriter {
       for (std::size_t tree = 0; tree < shownTrees; ++tree) {
         target.Add(votes.Answer(tree)).Add(votes.HasAnswer(tree) ? votes.LeafOf(tree) : kMissing);
       }
-      for (std::size_t i = 0; HasShareColumns(scoring) && i < levels; ++i) target.Add(Share(i));
+      for (std::size_t i = 0; scoring.hasShareColumns && i < levels; ++i) target.Add(Share(i));
       if (!hasShares) continue;
       if (forest.HasClasses()) {
         target.Add(std::string_view(forest.First().nodes.front().target->texts[level]));

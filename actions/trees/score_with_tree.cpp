@@ -111,7 +111,7 @@ class TreeRowWriter {
  public:
   explicit TreeRowWriter(const Scoring& itsScoring)
       : scoring(itsScoring), tree(scoring.forest.First()), levels(static_cast<std::size_t>(tree.Levels())) {
-    if (HasShareColumns(scoring)) FindShares();
+    if (scoring.hasShareColumns) FindShares();
   }
 
   void operator()(TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& to) {

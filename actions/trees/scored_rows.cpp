@@ -1,11 +1,16 @@
 #include "actions/trees/scored_rows.h"
 
 #include "groups/group_by.h"
+#include "request/flags.h"
+#include "request/wire.h"
 #include "scan/present_rows.h"
 
 namespace zolt {
 
 Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
+  const bool hasShareRows = question.isForest ? question.Has(RandomForestOptions::kShares)
+                                              : question.Has(QJPLIM_DTREE_PARMS::kShares);
+  hasShareColumns = ccx.header.flags2 & flag2::zoltClient && forest.HasClasses() && !hasShareRows;
   return Agreed(ccx, [&]() -> Status {
     RETURN_IF_FAILED(FindColumns(ccx, question.carriedNames, carried));
     places = PlacesOf(carried);
@@ -36,14 +41,8 @@ RowPart Scoring::PartOf(const SelectedRows& rows, std::size_t i, const TreeWalke
   return isLeftOut ? RowPart::LeftOut : RowPart::Scored;
 }
 
-bool HasShareColumns(const Scoring& scoring) {
-  const TreeQuestion& question = scoring.question;
-  return scoring.forest.HasClasses() && (question.isForest ? question.Has(RandomForestOptions::kShareColumns)
-                                                           : question.Has(QJPLIM_DTREE_PARMS::kShareColumns));
-}
-
 void AddShareColumns(const Scoring& scoring, TextView name, RowLayout& layout) {
-  if (!HasShareColumns(scoring)) return;
+  if (!scoring.hasShareColumns) return;
   const std::size_t classes = scoring.forest.First().nodes.front().target->texts.size();
   for (std::size_t i = 0; i < classes; ++i) {
     layout.AddNumVar(Text(name) + FromAscii(std::to_string(i)) + U'_');

@@ -23,6 +23,8 @@ struct Scoring {
   std::vector<const qjVar*> carried{};  // into a table
   std::vector<ValuePlace> places{};     // of these
   std::optional<TreeWalks> walks{};
+  // For our own client classes have columns for their shares, named by their places in the first node.
+  bool hasShareColumns = false;
 
   // Of a row among those that `walker` has read.
   RowPart PartOf(const SelectedRows& rows, std::size_t i, const TreeWalker& walker) const;
@@ -31,8 +33,6 @@ struct Scoring {
   Status Prepare(RequestContext& ccx, const TreeDesign& design);
 };
 
-// Whether classes have columns for their shares, named by their places in the first node.
-bool HasShareColumns(const Scoring& scoring);
 void AddShareColumns(const Scoring& scoring, TextView name, RowLayout& layout);
 
 // Writes what trees say about rows, or the targets that these keep, into a table. `Say` does that for one

@@ -25,8 +25,7 @@ struct QJPLIM_DTREE_PARMS {
     kScoreCode = 0x800,
     kShares = 0x1000,  // of all levels, each in a row of its own
     kRegression = 0x2000,
-    kKeepSmall = 0x4000,      // branches; none are chosen that have too few rows
-    kShareColumns = 0x10000,  // of all classes, each in a column of its own
+    kKeepSmall = 0x4000,  // branches; none are chosen that have too few rows
   };
 
   Slot varNames;
@@ -85,7 +84,6 @@ struct RandomForestOptions {
     kNoErrors = 0x20,
     kAllRows = 0x40,  // for each tree
     kKeepTarget = 0x100,
-    kShareColumns = 0x10000,  // the same, each in a column of its own
   };
 
   std::uint32_t flags;

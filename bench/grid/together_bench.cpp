@@ -21,7 +21,6 @@ namespace {
 void AskGraph(const ServerAddress& address, const GraphFlags& options,
               std::int32_t layout = GraphNumbers::kSprings) {
   LinkQuestion question{.columns = {U"from", U"to"}};
-  question.numbers.flags = GraphNumbers::kTakeNumbers;
   question.numbers.createTempLast = GraphNumbers::kNever;
   question.numbers.layout = layout;
   question.options = options;

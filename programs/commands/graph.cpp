@@ -145,7 +145,6 @@ GraphReply Ask(const ServerAddress& server, const GraphArguments& question, bool
   wanted.options.centrality = isCentral;
   wanted.options.noCoord = !isKept;
   wanted.numbers.createTempLast = isKept ? GraphNumbers::kAlways : GraphNumbers::kNever;
-  wanted.numbers.flags = GraphNumbers::kTakeNumbers;
   return AskLinks(server, question.Selected(question.by), wanted);
 }
 

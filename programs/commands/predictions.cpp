@@ -114,11 +114,11 @@ std::string PredictWithTrees(const ServerAddress& server, const Selection& rows,
   TreeWish wish{.target = fact(0), .carried = columns, .model = model};
   PassingTable scored(server);
   if (isForest) {
-    wish.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kShareColumns;
+    wish.forest.flags = RandomForestOptions::kScore;
     scored.Take(AskForest(server, rows, wish, true).made);
   } else {
     using Tree = QJPLIM_DTREE_PARMS;
-    wish.parameters.treeFlag = Tree::kScore | Tree::kAsTable | Tree::kShareColumns;
+    wish.parameters.treeFlag = Tree::kScore | Tree::kAsTable;
     scored.Take(AskTree(server, rows, wish).scored);
   }
   const AddedColumns added(server, scored.Name(), columns);

@@ -45,7 +45,7 @@ TextsQuestion MakeQuestion(const TextOptions& options) {
   parameters.tempTableFlags = Parms::kTerms;
   if (options.topics > 0) {
     if (options.IsEnglish()) parameters.parseFlags |= Parms::kSentiment;
-    parameters.tempTableFlags |= Parms::kTopics | Parms::kMainTopics;
+    parameters.tempTableFlags |= Parms::kTopics;
     if (!options.keep.empty()) parameters.tempTableFlags |= Parms::kTermTopics | Parms::kProjections;
   }
   parameters.svdDimension = options.topics;

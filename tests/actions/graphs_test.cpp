@@ -16,6 +16,7 @@
 #include "client/rows.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 #include "tests/test_rows.h"
@@ -150,8 +151,7 @@ TEST_P(Graphs, KnowMoreNumbersThanTheyKeepTextsFor) {
     to[i] = from[i] + 0.5;
   }
   AddTable("T", {{U"from", from}, {U"to", to}, {U"n", from}});
-  LinkQuestion question{.columns = {U"from", U"to"}, .options = {.noColor = 1, .noCoord = 1}};
-  question.numbers.flags = GraphNumbers::kTakeNumbers;
+  const LinkQuestion question{.columns = {U"from", U"to"}, .options = {.noColor = 1, .noCoord = 1}};
   const GraphReply reply = Links("T", question);
   EXPECT_EQ(reply.hypergroups, 150'000);
   const QJTable pairs = AskRows(address, {.rows = {reply[GraphTable::Pairs], U"mod(n, 50) = 0"},
@@ -311,10 +311,10 @@ TEST_P(Graphs, TellNamespacesApart) {
 
 TEST_P(Graphs, RefuseWhatNamesNoVertices) {
   AddTable("N", {{U"x", {1, 2, 1}}, {U"y", {2, 3, 1}}});
-  EXPECT_EQ(FailureOf([&] { Links("N", {.columns = {U"x", U"y"}}); }), ZOLT_E_NO_MEMORY);
+  const Relay others = ForOtherClients(address);
+  EXPECT_EQ(FailureOf([&] { AskLinks(others.address, {"N"}, {.columns = {U"x", U"y"}}); }), ZOLT_E_NO_MEMORY);
   EXPECT_EQ(FailureOf([&] { Links("N", {.columns = {U"nowhere"}}); }), ZOLT_E_NO_MEMORY);
   LinkQuestion question{.columns = {U"x", U"y"}};
-  question.numbers.flags = GraphNumbers::kTakeNumbers;
   EXPECT_THAT(Rows(Links("N", question)[GraphTable::Vertices], {U"_Value_"}),
               UnorderedElementsAre("1", "2", "3"));
   question.sizes.margin = 60;

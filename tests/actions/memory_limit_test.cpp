@@ -33,9 +33,7 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
   const auto curves = [&] { AskCurves(address, {"T", U"id < 9"}, many); };
   const auto plots = [&] { AskScatterMatrix(address, {"T", U"id < 0"}, many, {}); };
   const auto stream = [&] { RecordStream(address, {U"id"}, {U"z"}, U"z = group;", {"T"}).Finish(); };
-  const LinkQuestion links{.columns = {U"id", U"group"},
-                           .options = {.noColor = 1, .noCoord = 1},
-                           .numbers = {.flags = GraphNumbers::kTakeNumbers}};
+  const LinkQuestion links{.columns = {U"id", U"group"}, .options = {.noColor = 1, .noCoord = 1}};
   const auto graph = [&] { AskLinks(address, {"T"}, links); };
   ClusterWish wish{.columns = {U"id"}};
   wish.parameters.method = ClusterParms::kGroups;

@@ -10,6 +10,7 @@
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/texts.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 #include "tests/test_rows.h"
@@ -159,8 +160,8 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
   EXPECT_NEAR(Number(topics, 2, U"_termCutoff"), 0.254, 1e-9);
 
   question.parameters.parseFlags = 0;
-  question.parameters.tempTableFlags = TxtParseParms::kTopics | TxtParseParms::kProjections |
-                                       TxtParseParms::kTermTopics | TxtParseParms::kMainTopics;
+  question.parameters.tempTableFlags =
+      TxtParseParms::kTopics | TxtParseParms::kProjections | TxtParseParms::kTermTopics;
   question.parameters.topicLabelCount = 2;
   reply = AskTexts(address, {"TEXTS"}, question);
   EXPECT_THAT(Lines(Rows(reply, TxtParseParms::kTopics, {U"_topicid"}), {U"_name"}),
@@ -173,6 +174,10 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
     for (const TextView column : {U"Col1", U"Col2", U"Col3"}) sum += Number(shares, row, column);
     EXPECT_NEAR(sum, 1, 1e-9);  // of one topic alone
   }
+  const Relay others = ForOtherClients(address);
+  const TextsReply plain = AskTexts(others.address, {"TEXTS"}, question);
+  EXPECT_EQ(plain.tables.size() + 1, reply.tables.size());
+  EXPECT_FALSE(plain.tables.contains(TxtParseParms::kMainTopics));
   std::map<double, int> textsOf;
   const QJTable mainTopics = Rows(reply, TxtParseParms::kMainTopics);
   for (std::size_t row = 0; row < mainTopics.Rows(); ++row) ++textsOf[Number(mainTopics, row, U"_topicid")];
@@ -330,7 +335,7 @@ TEST_P(TextsTest, CompressesItsTables) {
   const TextsReply plain = AskTexts(address, {"TEXTS"}, question);
   question.isCompressed = true;
   for (const auto& [flag, table] : AskTexts(address, {"TEXTS"}, question).tables) {
-    const bool staysPlain = flag == TxtParseParms::kProjections;
+    const bool staysPlain = flag == TxtParseParms::kProjections || flag == TxtParseParms::kMainTopics;
     EXPECT_EQ(AskPacking(address, {table}, Packing::Compress).copy.empty(), !staysPlain) << flag;
     EXPECT_EQ(RowLines(AskRows(address, {.rows = {table}})),
               RowLines(AskRows(address, {.rows = {plain.tables.at(flag)}})));

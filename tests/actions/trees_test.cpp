@@ -13,6 +13,7 @@
 #include "client/load.h"
 #include "client/rows.h"
 #include "client/trees.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -456,6 +457,25 @@ TEST_P(TreesTest, SummariesTellOfTheRowsInTheTable) {
   // Whoever keeps its target may lack what it likes.
   EXPECT_EQ(AskNumRows(address, {AskForest(address, {"OTHER"}, scoring, true).made}), 7);
   EXPECT_THAT(Numbers(AskForest(address, {"OTHER"}, scoring).tables[0], U"Value"), ElementsAre(8, 7, 0));
+}
+
+TEST_P(TreesTest, OnlyOurOwnClientGetsTheSharesOfClassesAsColumns) {
+  AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"y", {}, {"a", "b", "a", "b", "a", "b"}}});
+  TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  wish.inputs = {U"x"};
+  TreeWish tree{.target = U"y", .model = AskTree(address, {"T"}, wish).model};
+  tree.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
+  wish.parameters.treeFlag = 0;
+  wish.forest.nTree = 3;
+  TreeWish forest{.target = U"y", .model = AskForest(address, {"T"}, wish, true).made};
+  forest.forest.flags = RandomForestOptions::kScore;
+  const Relay others = ForOtherClients(address);
+  const auto columns = [&](const std::string& table) { return AskColumnInfo(address, table).size(); };
+  const std::size_t shares = 2;
+  EXPECT_EQ(columns(AskTree(address, {"T"}, tree).scored),
+            columns(AskTree(others.address, {"T"}, tree).scored) + shares);
+  EXPECT_EQ(columns(AskForest(address, {"T"}, forest, true).made),
+            columns(AskForest(others.address, {"T"}, forest, true).made) + shares);
 }
 
 TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {

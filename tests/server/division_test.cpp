@@ -17,7 +17,7 @@ namespace {
 pid_t AskForColors(const ServerAddress& server) {
   const pid_t client = fork();
   if (client != 0) return client;
-  LinkQuestion question{.options = {.noCoord = 1}, .numbers = {.flags = GraphNumbers::kTakeNumbers}};
+  LinkQuestion question{.options = {.noCoord = 1}};
   question.columns = {U"from", U"to"};
   question.sizes.maxNodes = 10'000;
   try {

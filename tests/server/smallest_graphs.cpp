@@ -8,7 +8,7 @@ QJPLIM_HYPGRP_PARMS Links() {
   QJPLIM_HYPGRP_PARMS parameters;
   parameters.varNameCount = 2;
   parameters.varNamesLength = 4;
-  parameters.numbers.flags = GraphNumbers::kWide | GraphNumbers::kTakeNumbers;
+  parameters.numbers.flags = GraphNumbers::kWide;
   return parameters;
 }
 QJPLIM_GRAPH_PARMS Edges() {
