@@ -131,7 +131,7 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
   return ReadAnswer(connection);
 }
 
-// Neighbours never go on from what they know. Who may only read builds methods that are missing.
+// Neighbours never go on from what they know.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where,
                                  const MethodParts& parts) {
@@ -139,7 +139,6 @@ std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view n
   connection.ProveRight();
   const std::string members = JoinTexts(parts.members);
   RecommendParms record = parameters;
-  record.recomFlags |= record.kInAnyCase;
   if (record.methodKind == MethodKind::Knn) record.recomFlags &= ~record.kGoOn;
   record.memberLabelCount = static_cast<std::int32_t>(parts.members.size());
   record.memberLabelsLength = static_cast<std::int32_t>(members.size());

@@ -58,6 +58,12 @@ Status SeeTable(RequestContext& ccx) {
   return CheckAccess(ccx, TableUse::Read, GivesTable::Never);
 }
 
+Status ReportRace(RequestContext& ccx, const FoundRecommender& found) {
+  ccx.journal->Message(StatusLevel::Error, U"Another request has just added a table to recommender " +
+                                               Text(found.Name()) + U". Please ask again.");
+  return ZOLT_E_TABLE_IN_CHANGE;
+}
+
 }  // namespace
 
 Status CreateRecommender(RequestContext& ccx) {
@@ -79,15 +85,18 @@ Status TeachRecommender(RequestContext& ccx) {
   Parameters<CreationQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
   RETURN_IF_FAILED(SeeTable(ccx));
+  const KeptTable::Content content = ContentOf(question);
   FoundRecommender found;
-  RETURN_IF_FAILED(FindRecommender(ccx, question.name, found));
+  RETURN_IF_FAILED(FindRecommender(ccx, question.name, content, found));
   std::optional<HeldTable> changing;  // one request at a time
   {
     const ClientLink::Silence silence(ccx.client);
     changing.emplace(found.recommender->identity.life, ccx.Grid());
   }
   KeptRecommender::Knowledge next = *found.recommender->Now();
-  KeptTable table{ContentOf(question), ccx.work.table, ccx.work, ccx.work.where};
+  // The client has proved no more than it took when the recommender was found.
+  if (next.IsChangedBy(content) && !found.known->IsChangedBy(content)) return ReportRace(ccx, found);
+  KeptTable table{content, ccx.work.table, ccx.work, ccx.work.where};
   RETURN_IF_FAILED(LearnTable(ccx, *found.recommender, std::move(table), next));
   RETURN_IF_FAILED(AtClient(
       ccx, [&] { return CheckOwner(ccx, found.Name(), found.recommender->identity.keys, next.sources); }));

@@ -107,10 +107,12 @@ Status FindRecommender(RequestContext& ccx, FoundRecommender& found) {
   return GoOn(ccx, key);
 }
 
-Status FindRecommender(RequestContext& ccx, std::string_view name, FoundRecommender& found) {
+Status FindRecommender(RequestContext& ccx, std::string_view name, KeptTable::Content content,
+                       FoundRecommender& found) {
   RETURN_IF_FAILED(Find(ccx, name, found));
-  RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, name, *found.recommender, kToUse); }));
-  return GoOn(ccx, kToUse);
+  const int key = found.known->IsChangedBy(content) ? kToChange : kToUse;
+  RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, name, *found.recommender, key); }));
+  return GoOn(ccx, key);
 }
 
 Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
@@ -127,17 +129,18 @@ Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
   return status;
 }
 
-Status AskToReplace(RequestContext& ccx, const FoundRecommender& found) {
-  RETURN_IF_FAILED(ProveRight(ccx, ccx.header.TableName(), *found.recommender, kToChange));
-  ccx.client.Write(std::int32_t{0});
-  return {};
-}
-
 Status AskForNothing(RequestContext& ccx) {
   const Status status = AskForKey(ccx, {});
   if (status.Failed() && status != ZOLT_E_NOT_AUTHORIZED) return status;
   ccx.client.Write(std::int32_t{0});
   return {};
+}
+
+// The client hears that the questions are over, whatever it has answered, and then how the request ends.
+Status AskToChange(RequestContext& ccx, const FoundRecommender& found) {
+  const Status status = ProveRight(ccx, ccx.header.TableName(), *found.recommender, kToChange);
+  if (status.Ok() || status == ZOLT_E_NOT_AUTHORIZED) ccx.client.Write(std::int32_t{0});
+  return status;
 }
 
 Status SendTables(RequestContext& ccx, Status status, std::span<const QJTable> tables, bool rowsSeparately,

@@ -35,20 +35,21 @@ struct FoundRecommender {
 // look, and others need a key. The same in all processes. Tells the client that it may go on; a failure is
 // left to the caller. Collective.
 Status FindRecommender(RequestContext& ccx, FoundRecommender& found);
-// The same for another one, which is to be used.
-Status FindRecommender(RequestContext& ccx, std::string_view name, FoundRecommender& found);
+// The same for another one, which is to learn from a further table. A table that changes what it tells takes
+// the right to change it.
+Status FindRecommender(RequestContext& ccx, std::string_view name, KeptTable::Content content,
+                       FoundRecommender& found);
 
 // Changes what a recommender knows, in all processes, unless the change fails. It does when somebody has
 // dropped the recommender meanwhile: whoever only reads may go on. Collective.
 Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
                          const std::function<Status(KeptRecommender::Knowledge& known)>& change);
 
-// Whether the client may put something in the place of what others have made. Not collective.
-Status AskToReplace(RequestContext& ccx, const FoundRecommender& found);
-
 // Clients expect to be asked for their rights to the tables that a recommender has read. It needs none of
 // them any more. Not collective.
 Status AskForNothing(RequestContext& ccx);
+// Asks for the right to change the recommender instead. Not collective.
+Status AskToChange(RequestContext& ccx, const FoundRecommender& found);
 
 // Answers with the status and, after a success, with tables. Collective.
 Status SendTables(RequestContext& ccx, Status status, std::span<const QJTable> tables = {},

@@ -85,6 +85,14 @@ class KeptRecommender {
       const auto found = std::ranges::find(tables, content, &KeptTable::content);
       return found == tables.end() ? nullptr : &*found;
     }
+    // Whether a further table changes what the recommender tells.
+    bool IsChangedBy(KeptTable::Content content) const { return Find(KeptTable::Ratings) || Find(content); }
+    // Whether requests that name this method, or its label alone, get another one so far.
+    bool IsChangedBy(MethodKind kind, std::string_view label) const {
+      return std::ranges::any_of(methods, [&](const SharedKeptMethod& each) {
+        return each->label == label && (kind != MethodKind::Arm || each->kind == MethodKind::Arm);
+      });
+    }
     // Of all texts: that of the first table. Null without one.
     const Transcoder* Encoding() const {
       return tables.empty() ? nullptr : tables.front().work.table->encoding;

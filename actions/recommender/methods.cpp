@@ -73,7 +73,7 @@ class MethodBuild {
 
   Status Learn(const RatingRows& known) {
     switch (made.kind) {
-      case MethodKind::Avg: return made.method = MeanMethod(now.ratings), Status();
+      case MethodKind::Avg: return LearnMeans();
       case MethodKind::SlopeOne: return BuildSlopeOne(team, now.ratings, known, made.method);
       case MethodKind::Knn: {
         const NeighbourRules rules = question.Neighbours();
@@ -91,6 +91,18 @@ class MethodBuild {
         return {};
       default: return ZOLT_E_INVALID_OPTION;
     }
+  }
+
+  // The held-out ratings are predicted from the means of the others: a user's own mean tells much of them.
+  Status LearnMeans() {
+    made.method = MeanMethod(now.ratings);
+    if (!made.heldOut) return {};
+    RatingRows left;
+    RETURN_IF_FAILED(now.ratings->rows.Without(ccx.Workers(), made.heldOut->ratings, left));
+    const auto rest = std::make_shared<Ratings>();
+    RETURN_IF_FAILED(now.ratings->Choose(team, std::move(left), *rest));
+    judged = MeanMethod(rest);
+    return {};
   }
 
   Status LearnFactors(const RatingRows& known) {
@@ -189,11 +201,6 @@ class MethodBuild {
   SharedMethod judged;             // in the place of one that knows what is held out
 };
 
-// A method of another kind has the name.
-Status ReportTaken(RequestContext& ccx, const FoundRecommender& found, std::string_view label) {
-  return ccx.journal->Report(ZOLT_E_RECOM_METHOD_KIND, {label, found.Name()});
-}
-
 }  // namespace
 
 Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::string_view label) {
@@ -222,7 +229,8 @@ Status CheckIsFree(RequestContext& ccx, const RecommendQuestion& question, const
   const bool isFree = std::ranges::none_of(found.known->methods, [&](const SharedKeptMethod& each) {
     return each->HasNameOf(question.methodKind, label);
   });
-  return isFree ? Status() : ReportTaken(ccx, found, label);
+  return isFree ? Status()
+                : ccx.journal->Report(ZOLT_E_RECOM_METHOD_KIND, {std::string_view(label), found.Name()});
 }
 
 Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const Text& where,
@@ -246,16 +254,18 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const
 }
 
 Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built,
-                  Stays ofOther) {
+                  Replaces replaces) {
   if (built->kind == MethodKind::Avg) return {};
   return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) -> Status {
     const auto other = std::ranges::find_if(known.methods, [&](const SharedKeptMethod& each) {
       return each->HasNameOf(built->kind, built->label);
     });
+    if (other != known.methods.end() && (*other)->kind != built->kind) return ZOLT_E_RECOM_METHOD_KIND;
+    if (replaces == Replaces::Nothing && known.IsChangedBy(built->kind, built->label)) {
+      return ZOLT_E_RECOM_METHOD_IN_WORK;
+    }
     if (other != known.methods.end()) {
-      if (ofOther == Stays::Method) return {};
-      if ((*other)->kind != built->kind) return ReportTaken(ccx, found, built->label);
-      ofOther == Stays::Nothing ? DropMethod(*built, known) : (void)known.methods.erase(other);
+      replaces == Replaces::Ensembles ? DropMethod(*built, known) : (void)known.methods.erase(other);
     }
     known.methods.push_back(built);
     std::stable_partition(known.methods.begin(), known.methods.end(),

@@ -21,11 +21,14 @@ Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::st
 Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const Text& where,
                    const FoundRecommender& found, SharedKeptMethod& built, std::vector<QJTable>& tables);
 
-// What stays of a method that has the same label by now.
-enum class Stays { Method, Ensembles, Nothing };
-// Keeps it, unless the other one stays. Fails when that is of another kind. Collective.
+// What a method takes the place of: of nothing, of the one with its label, or also of ensembles that have
+// that one as a member.
+enum class Replaces { Nothing, Method, Ensembles };
+// Adds it to the recommender. Fails with ZOLT_E_RECOM_METHOD_IN_WORK when it would replace what it may not,
+// with ZOLT_E_RECOM_METHOD_KIND when another kind of method has its label. The caller reports that.
+// Collective.
 Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built,
-                  Stays ofOther);
+                  Replaces replaces);
 
 // With all that are made of it.
 void DropMethod(const KeptMethod& old, KeptRecommender::Knowledge& known);

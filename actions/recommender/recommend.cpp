@@ -54,8 +54,8 @@ Status ProvideMethod(RequestContext& ccx, const RecommendQuestion& question, con
   RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
   std::vector<QJTable> tables;
   RETURN_IF_FAILED(BuildMethod(ccx, question, {}, found, method, tables));
-  // Fails when there is nobody any more who could use it.
-  (void)KeepMethod(ccx, found, method, Stays::Method);
+  // Fails when there is nobody any more who could use it, or when another request has been faster.
+  (void)KeepMethod(ccx, found, method, Replaces::Nothing);
   return {};
 }
 

@@ -3,45 +3,58 @@
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
 #include "request/access.h"
+#include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
 
-// Whether a method stays as it is when it is asked for again. Clients rely on it: they aren't asked for their
-// rights to its tables then.
-bool IsBuiltForGood(const RecommendQuestion& question, const SharedKeptMethod& method) {
-  if (!method || question.Has(question.kInAnyCase)) return false;
-  if (method->kind == MethodKind::SlopeOne) return !question.Has(question.kGoOn);
-  return method->kind == MethodKind::Knn && !method->question.Neighbours().byThreshold;
+// Whether the client expects to be asked for its rights before the build. Our own client always does. Where
+// others don't, a method that exists stays as it is.
+bool ExpectsQuestion(const RequestContext& ccx, const RecommendQuestion& question,
+                     const SharedKeptMethod& method) {
+  if (ccx.header.flags2 & flag2::zoltClient) return true;
+  switch (question.methodKind) {
+    case MethodKind::Arm: return !question.Has(question.kGoOn);
+    case MethodKind::SlopeOne: return !method || question.Has(question.kGoOn);
+    case MethodKind::Knn: return !method || method->question.Neighbours().byThreshold;
+    default: return true;
+  }
 }
 
+// Other clients than our own change factors only by going on from them, and keep the rules of neighbours.
 Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
                    std::vector<QJTable>& tables) {
-  const bool isWanted = question.methodKind > MethodKind::ByLabel && question.methodKind <= MethodKind::Arm;
-  if (!isWanted) return {};
+  const MethodKind kind = question.methodKind;
+  if (kind <= MethodKind::ByLabel || kind > MethodKind::Arm) return {};
   SharedKeptMethod method;
   RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
   if (!method) RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
-  if (IsBuiltForGood(question, method)) return {};
-  const bool goesOn = question.Has(question.kGoOn), isInAnyCase = question.Has(question.kInAnyCase);
-  const bool replaces = isInAnyCase && !goesOn;
-  const bool looksAtTables = isInAnyCase || !method || method->kind != MethodKind::Arm || !goesOn;
-  if (looksAtTables) {
-    RETURN_IF_FAILED(
-        AtClient(ccx, [&] { return replaces && method ? AskToReplace(ccx, found) : AskForNothing(ccx); }));
+  const bool isOurs = ccx.header.flags2 & flag2::zoltClient, goesOn = question.Has(question.kGoOn);
+  const bool isAsked = ExpectsQuestion(ccx, question, method);
+  const bool stays = method && (!isAsked || (kind == MethodKind::Svd && !goesOn && !isOurs));
+  const bool replaces =
+      !stays && kind != MethodKind::Avg && found.known->IsChangedBy(kind, question.LabelOf(kind));
+  if (isAsked) {
+    RETURN_IF_FAILED(AtClient(ccx, [&] { return replaces ? AskToChange(ccx, found) : AskForNothing(ccx); }));
   }
-  if (method && method->kind == MethodKind::Svd && !goesOn && !replaces) return {};
-  if (!method && question.methodKind == MethodKind::Ensemble && goesOn) {
-    const std::string label = question.LabelOf(question.methodKind);
+  if (stays) return {};
+  if (!method && kind == MethodKind::Ensemble && goesOn) {
+    const std::string label = question.LabelOf(kind);
     return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
   }
   RecommendQuestion wanted = question;
-  if (method && method->kind == MethodKind::Knn && !replaces) wanted.KeepNeighbours(method->question);
-  if (!goesOn) method = nullptr;  // nothing of it stays
+  if (method && kind == MethodKind::Knn && !isOurs) wanted.KeepNeighbours(method->question);
+  if (kind == MethodKind::Avg && !isOurs) wanted.holdProportion = kMissing;  // nobody would hear of it
+  if (!goesOn) method = nullptr;                                             // nothing of it stays
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.work.where, found, method, tables));
-  return KeepMethod(ccx, found, method, replaces ? Stays::Nothing : Stays::Ensembles);
+  if (kind == MethodKind::Avg && method->heldOut) tables.push_back(ModelDetail(*found.recommender, *method));
+  const Replaces others = isOurs && !goesOn ? Replaces::Ensembles : Replaces::Method;
+  const Status kept = KeepMethod(ccx, found, method, replaces ? others : Replaces::Nothing);
+  if (kept == ZOLT_E_RECOM_METHOD_IN_WORK) return ccx.journal->Report(kept, {found.Name()});
+  if (kept != ZOLT_E_RECOM_METHOD_KIND) return kept;
+  return ccx.journal->Report(kept, {std::string_view(method->label), found.Name()});
 }
 
 }  // namespace

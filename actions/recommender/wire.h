@@ -54,9 +54,9 @@ struct RecommendParms {
   static constexpr std::uint32_t kShares = 0x800;  // of the members of an ensemble: they make 1 together
   static constexpr std::uint32_t kClusterTable = 0x1000;   // stays
   static constexpr std::uint32_t kBasketsByName = 0x2000;  // what users have: not by their ratings
-  static constexpr std::uint32_t kInAnyCase = 0x4000;      // builds it whether there is one or not
 
   static constexpr std::int32_t kSearch = 0, kAlternating = 2;  // in svdTechnique
+  static constexpr double kUsualPenalty = 0.2;                  // if svdLambda is missing
 
   // What is clustered: the rows of a table of items or users, or those of the ratings.
   enum ClusterSide : std::int32_t { kItems = 1, kUsers, kRatingsOfUsers, kRatingsOfItems };

@@ -38,9 +38,6 @@ class Ensemble final : public RecommenderMethod {
     for (std::size_t i = 0; i < its.size(); ++i) predicted[i] /= used[i];
   }
   std::size_t FewestRatings() const override { return 1; }
-  bool TellsRatings() const override {
-    return std::ranges::all_of(members, &RecommenderMethod::TellsRatings);
-  }
 
   bool HasGlance() const override { return std::ranges::any_of(members, &RecommenderMethod::HasGlance); }
   Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
@@ -97,168 +94,164 @@ class Ensemble final : public RecommenderMethod {
   const bool areShares;
 };
 
-// Some of a process's ratings, by user and item, and how many there are in all processes.
-template <typename IsWanted>
-Status Choose(const Team& team, const SparseMatrix<double>& byUser, std::uint32_t first, IsWanted isWanted,
-              std::vector<Rating>& some, std::size_t& ofAll) {
+// The ratings of this process's users, by user and item.
+std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_t first) {
+  std::vector<Rating> all;
+  AskForRoom(all, byUser.Entries());
+  all.reserve(byUser.Entries());
   for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
     const auto [items, values] = byUser[row];
-    for (std::size_t i = 0; i < items.size(); ++i) {
-      if (isWanted(first + row, items[i])) some.push_back({first + row, items[i], values[i]});
-    }
+    for (std::size_t i = 0; i < items.size(); ++i) all.push_back({first + row, items[i], values[i]});
   }
-  RETURN_IF_FAILED(team.Agree());
-  ofAll = team.BeginsOf(some.size()).back();
-  return {};
+  return all;
 }
 
-// What members say of ratings that they haven't seen, those of this process's users.
-struct Opinions {
+// What members predict for some ratings of this process's users.
+struct Predictions {
   std::vector<Rating> ratings{};
-  std::vector<std::vector<double>> told{};  // by member; missing where it can't tell
+  std::vector<std::vector<double>> ofMembers{};  // missing where a member predicts nothing
 
   bool IsMissing(std::size_t i) const {
     return std::isnan(ratings[i].value) ||
-           std::ranges::all_of(told, [=](const auto& its) { return std::isnan(its[i]); });
+           std::ranges::all_of(ofMembers, [=](const auto& its) { return std::isnan(its[i]); });
   }
 };
 
-// The members of an ensemble, as they would be had they learned less.
-class Members {
- public:
-  Members(const Team& itsTeam, const Ratings& itsRatings, std::span<const EnsembleMember> itsMembers)
-      : team(itsTeam), all(itsRatings), members(itsMembers) {}
-
-  // What they say of some of the hidden ratings. Both are in the order of users and items. Unless they are to
-  // be kept, one is forgotten before the next one learns.
-  Status Hear(std::span<const Rating> hidden, std::span<const Rating> some, Opinions& heard,
-              std::vector<SharedMethod>* kept = nullptr) const {
-    constexpr std::size_t kMany = std::size_t{1} << 20;
-    if (all.rows.byUser.Entries() >= kMany) GiveBackMemory();  // of what it took to build the members
-    RatingRows left;
-    RETURN_IF_FAILED(all.rows.Without(team.Workers(), hidden, left));
-    const auto rest = std::make_shared<Ratings>();
-    RETURN_IF_FAILED(all.Choose(team, std::move(left), *rest));
-    heard.told.resize(members.size());
-    for (std::size_t i = 0; i < members.size(); ++i) {
-      const auto& [method, known] = members[i];
-      RatingRows its;
-      SharedMethod made;
-      std::vector<double> told;
-      if (known) RETURN_IF_FAILED(known->Without(team.Workers(), hidden, its));
-      RETURN_IF_FAILED(method->LearnAnew(team, rest, known ? its : rest->rows, made));
-      RETURN_IF_FAILED(zolt::Hear(team, *made, some, rest->rows, told));
-      heard.told[i].insert(heard.told[i].end(), told.begin(), told.end());
-      if (kept) kept->push_back(made);
-    }
-    heard.ratings.insert(heard.ratings.end(), some.begin(), some.end());
-    return {};
+// Builds the members again without the ratings that are held out of the ensemble, and lets them predict
+// these.
+Status PredictHeldOut(const Team& team, const Ratings& ratings, std::span<const EnsembleMember> members,
+                      Predictions& heldOut, std::vector<SharedMethod>& built) {
+  constexpr std::size_t kMany = std::size_t{1} << 20;
+  if (ratings.rows.byUser.Entries() >= kMany) GiveBackMemory();  // of what it took to build the members
+  RatingRows left;
+  RETURN_IF_FAILED(ratings.rows.Without(team.Workers(), heldOut.ratings, left));
+  const auto rest = std::make_shared<Ratings>();
+  RETURN_IF_FAILED(ratings.Choose(team, std::move(left), *rest));
+  for (const auto& [method, known] : members) {
+    RatingRows its;
+    if (known) RETURN_IF_FAILED(known->Without(team.Workers(), heldOut.ratings, its));
+    RETURN_IF_FAILED(method->LearnAnew(team, rest, known ? its : rest->rows, built.emplace_back()));
+    RETURN_IF_FAILED(
+        Hear(team, *built.back(), heldOut.ratings, rest->rows, heldOut.ofMembers.emplace_back()));
   }
+  return {};
+}
 
- private:
-  const Team& team;
-  const Ratings& all;
-  const std::span<const EnsembleMember> members;
-};
-
-// Looks at the weights, and goes to the best ones in a single step: the squares are a quadratic function. All
-// processes add up what they know.
+// Fits the weights by least squares. The objective is the sum of (weight * prediction - rating / members)^2
+// over all ratings and members: a quadratic function without products of different weights, so that a single
+// step leads to its minimum. All processes add up what they know.
 class WeightFit {
  public:
   WeightFit(const Team& itsTeam, const Ratings& itsRatings, const EnsembleRules& itsRules,
             FitHistory& itsHistory)
       : team(itsTeam), all(itsRatings), rules(itsRules), history(itsHistory) {}
 
-  Opinions known, heldOut;
+  Predictions known, heldOut;
 
-  Status Run(std::vector<double>& weights, bool areAny) {
-    std::vector<double> products, slopes;
-    RETURN_IF_FAILED(AddUp(weights, products, slopes));
-    RETURN_IF_FAILED(Evaluate(weights, slopes));
-    if (!areAny) return {};
+  Status Run(std::vector<double>& weights) {
+    RETURN_IF_FAILED(AddUp());
+    RETURN_IF_FAILED(Evaluate(weights));
     const std::vector<double> step =
-        MinimizeQuadratic(slopes, products, Constraints(weights.size()), weights);
+        MinimizeQuadratic(SlopesAt(weights), Curvatures(), Constraints(weights.size()), weights);
     std::ranges::transform(weights, step, weights.begin(), std::plus());
-    RETURN_IF_FAILED(AddUp(weights, products, slopes));
-    RETURN_IF_FAILED(Evaluate(weights, slopes));
+    RETURN_IF_FAILED(Evaluate(weights));
     history.end = history.kGradientConverged;
     return {};
   }
 
  private:
-  // What makes the squares a function of the weights, and its slopes. It begins as if one more rating said
-  // that these are right: few ratings don't tell much of them, and members may be alike.
-  Status AddUp(const std::vector<double>& weights, std::vector<double>& products,
-               std::vector<double>& slopes) const {
-    const std::size_t members = weights.size();
-    std::vector<RatingSum> sums(PackedPlace(members, 0) + members + 1);  // of products, slopes and squares
-    RatingSum* const slopeSums = &sums[PackedPlace(members, 0)];
-    std::vector<double> told(members);
-    for (std::size_t i = 0; i < known.ratings.size(); ++i) {
-      if (known.IsMissing(i)) continue;
-      const double unknown = rules.areShares ? Combine(known, i, weights) : 0;
-      double error = -known.ratings[i].value;
-      for (std::size_t member = 0; member < members; ++member) {
-        const double its = known.told[member][i];
-        told[member] = std::isnan(its) ? unknown : its;
-        error += weights[member] * told[member];
-        sums.back().Add(told[member] * told[member]);
-        ++sums.back().count;
-      }
-      for (std::size_t a = 0; a < members; ++a) {
-        slopeSums[a].Add(2 * error * told[a]);
-        for (std::size_t b = 0; b <= a; ++b) sums[PackedPlace(a, b)].Add(2 * told[a] * told[b]);
+  // Of a member, over the ratings that it predicts.
+  struct Sums {
+    RatingSum squares, products, shares;  // of predictions, of these and shares of ratings, of squared shares
+
+    void Merge(const Sums& other) {
+      squares.Merge(other.squares);
+      products.Merge(other.products);
+      shares.Merge(other.shares);
+    }
+  };
+
+  Status AddUp() {
+    ofMembers.resize(known.ofMembers.size());
+    const auto members = static_cast<double>(ofMembers.size());
+    for (std::size_t member = 0; member < ofMembers.size(); ++member) {
+      for (std::size_t i = 0; i < known.ratings.size(); ++i) {
+        const double predicted = known.ofMembers[member][i], share = known.ratings[i].value / members;
+        if (std::isnan(predicted) || std::isnan(share)) continue;
+        ofMembers[member].squares.Add(predicted * predicted);
+        ofMembers[member].products.Add(predicted * share);
+        ofMembers[member].shares.Add(share * share);
       }
     }
     RETURN_IF_FAILED(team.Agree());
-    team.Merge(std::span(sums));
-    products.clear();
-    slopes.clear();
-    for (const RatingSum& sum : sums) (&sum < slopeSums ? products : slopes).push_back(sum.Total());
-    slopes.pop_back();
-    const double squares = sums.back().Total(), count = sums.back().count;
-    for (std::size_t a = 0; a < members; ++a)
-      products[PackedPlace(a, a)] += count > 0 ? 2 * squares / count : 1;
+    team.Merge(std::span(ofMembers));
     return {};
+  }
+  double ObjectiveAt(const std::vector<double>& weights) const {
+    double sum = 0;
+    for (std::size_t i = 0; i < weights.size(); ++i) {
+      const auto& [squares, products, shares] = ofMembers[i];
+      sum += weights[i] * (weights[i] * squares.Total() - 2 * products.Total()) + shares.Total();
+    }
+    return sum;
+  }
+  std::vector<double> SlopesAt(const std::vector<double>& weights) const {
+    std::vector<double> slopes;
+    for (std::size_t i = 0; i < weights.size(); ++i) {
+      slopes.push_back(2 * (weights[i] * ofMembers[i].squares.Total() - ofMembers[i].products.Total()));
+    }
+    return slopes;
+  }
+  // As a packed matrix. Members that predict nothing have a tiny one, so that the minimum is a single point.
+  std::vector<double> Curvatures() const {
+    constexpr double kTiny = 1e-9;
+    const std::size_t members = ofMembers.size();
+    double largest = 0;
+    for (const Sums& its : ofMembers) largest = std::max(largest, 2 * its.squares.Total());
+    std::vector<double> packed(PackedPlace(members, 0));
+    for (std::size_t i = 0; i < members; ++i) {
+      packed[PackedPlace(i, i)] =
+          largest > 0 ? std::max(2 * ofMembers[i].squares.Total(), kTiny * largest) : 1;
+    }
+    return packed;
   }
 
   // As the ensemble itself does.
-  double Combine(const Opinions& heard, std::size_t i, const std::vector<double>& weights) const {
+  double Combine(const Predictions& some, std::size_t i, const std::vector<double>& weights) const {
     double sum = 0, used = 0;
     for (std::size_t member = 0; member < weights.size(); ++member) {
-      const double told = heard.told[member][i];
-      if (std::isnan(told)) continue;
-      sum += weights[member] * told;
+      const double predicted = some.ofMembers[member][i];
+      if (std::isnan(predicted)) continue;
+      sum += weights[member] * predicted;
       used += weights[member];
     }
     return rules.areShares ? sum / used : sum;
   }
-
-  Status Judge(const Opinions& heard, const std::vector<double>& weights, RatingErrors& errors) const {
-    for (std::size_t i = 0; i < heard.ratings.size(); ++i) {
-      if (heard.IsMissing(i)) continue;
-      const auto& [user, item, rating] = heard.ratings[i];
-      errors.Add(rating, Combine(heard, i, weights),
-                 std::isnan(rules.liked) ? all.MeanOf(user) : rules.liked);
+  Status Judge(const Predictions& some, const std::vector<double>& weights, RatingErrors& errors) const {
+    for (std::size_t i = 0; i < some.ratings.size(); ++i) {
+      if (some.IsMissing(i)) continue;
+      const auto& [user, item, rating] = some.ratings[i];
+      errors.Add(rating, Combine(some, i, weights), std::isnan(rules.liked) ? all.MeanOf(user) : rules.liked);
     }
     RETURN_IF_FAILED(team.Agree());
     team.Merge(std::span(&errors, 1));
     return {};
   }
 
-  Status Evaluate(const std::vector<double>& weights, const std::vector<double>& slopes) {
+  // The objective, and the errors of the weighted sum.
+  Status Evaluate(const std::vector<double>& weights) {
     RatingErrors errors, ofHeldOut;
     RETURN_IF_FAILED(Judge(known, weights, errors));
     RETURN_IF_FAILED(Judge(heldOut, weights, ofHeldOut));
-    const double squares = errors.squares.Total();
+    const double objective = ObjectiveAt(weights);
     const auto number = static_cast<double>(history.steps.size());
-    const double change = history.steps.empty() ? kMissing : history.steps.back().objective - squares;
+    const double change = history.steps.empty() ? kMissing : history.steps.back().objective - objective;
     double largest = 0;
-    for (const double slope : slopes) largest = std::max(largest, std::abs(slope));
-    history.evaluations.push_back({squares, errors.Means(), ofHeldOut.Means(), RatesOf(ofHeldOut.counts)});
+    for (const double slope : SlopesAt(weights)) largest = std::max(largest, std::abs(slope));
+    history.evaluations.push_back({objective, errors.Means(), ofHeldOut.Means(), RatesOf(ofHeldOut.counts)});
     history.steps.push_back({.number = number,
                              .evaluations = number + 1,
-                             .objective = squares,
+                             .objective = objective,
                              .change = change,
                              .activeBounds = 0,
                              .size = 1,
@@ -282,6 +275,7 @@ class WeightFit {
   const Ratings& all;
   const EnsembleRules& rules;
   FitHistory& history;
+  std::vector<Sums> ofMembers;
 };
 
 }  // namespace
@@ -290,35 +284,19 @@ Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& 
                      std::span<const EnsembleMember> members, const EnsembleRules& rules,
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built,
                      SharedMethod& judged) {
-  constexpr std::uint64_t kParts = 10, kMixed = 0x9E3779B97F4A7C15;  // the same in all processes
-  constexpr std::size_t kEnough = 10'000;                            // ratings, to find some weights
-  const Members all(team, *ratings, members);
   WeightFit fit(team, *ratings, rules, history);
-  const auto isAny = [](std::uint32_t, std::uint32_t) { return true; };
-  std::vector<Rating> heldOut;
-  std::size_t heldOutCount, count = 0, more;
-  RETURN_IF_FAILED(Choose(team, known.heldOut, known.first, isAny, heldOut, heldOutCount));
-  // One part of the ratings after the other is hidden from the members, until enough have been heard.
-  for (std::uint64_t part = 0; part < kParts && count < kEnough; ++part) {
-    const auto isOfPart = [=](std::uint64_t user, std::uint32_t item) {
-      return Numbering::Mix(user << 32 | item, kMixed) % kParts == part;
-    };
-    std::vector<Rating> some;
-    RETURN_IF_FAILED(Choose(team, known.byUser, known.first, isOfPart, some, more));
-    if (more == 0) continue;
-    count += more;
-    std::vector<Rating> both;
-    if (!heldOut.empty()) {
-      AskForRoom(both, some.size() + heldOut.size());
-      both.reserve(some.size() + heldOut.size());
-      std::ranges::merge(some, heldOut, std::back_inserter(both), {}, CellOf, CellOf);
-    }
-    RETURN_IF_FAILED(all.Hear(heldOut.empty() ? some : both, some, fit.known));
+  fit.known.ratings = ListRatings(known.byUser, known.first);
+  for (const EnsembleMember& each : members) {
+    RETURN_IF_FAILED(Hear(team, *each.method, fit.known.ratings, known, fit.known.ofMembers.emplace_back(),
+                          Fallback::Nothing));
   }
   std::vector<SharedMethod> others, own;
-  if (heldOutCount > 0) RETURN_IF_FAILED(all.Hear(heldOut, heldOut, fit.heldOut, &others));
-  RETURN_IF_FAILED(fit.Run(weights, count > 0));
-  if (!others.empty()) {
+  fit.heldOut.ratings = ListRatings(known.heldOut, known.first);
+  RETURN_IF_FAILED(team.Agree());
+  const bool isAnyHeldOut = team.BeginsOf(fit.heldOut.ratings.size()).back() > 0;
+  if (isAnyHeldOut) RETURN_IF_FAILED(PredictHeldOut(team, *ratings, members, fit.heldOut, others));
+  RETURN_IF_FAILED(fit.Run(weights));
+  if (isAnyHeldOut) {
     judged = std::make_shared<Ensemble>(others.front()->ratings, others, weights, rules.areShares);
   }
   std::ranges::transform(members, std::back_inserter(own), &EnsembleMember::method);

@@ -27,7 +27,7 @@ struct Unrated {
 class Factors final : public RecommenderMethod {
  public:
   Factors(SharedRatings all, const FactorRules& itsRules)
-      : RecommenderMethod(std::move(all)), rules(WithLeastPenalty(itsRules)) {
+      : RecommenderMethod(std::move(all)), rules(itsRules) {
     ofUsers.width =
         std::min({static_cast<std::uint32_t>(rules.factors), ratings->UserCount(), ratings->ItemCount()});
   }
@@ -80,7 +80,6 @@ class Factors final : public RecommenderMethod {
   bool RoundsTogether() const override { return true; }
   std::size_t FewestRatings() const override { return 1; }
   bool KnowsAllItems() const override { return true; }
-  bool TellsRatings() const override { return std::isnan(rules.liked); }
   Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& known,
                    SharedMethod& made) const override {
     FitHistory history;
@@ -96,12 +95,6 @@ class Factors final : public RecommenderMethod {
   }
 
  private:
-  // Without one the factors of those who have rated little can be anything.
-  static FactorRules WithLeastPenalty(FactorRules rules) {
-    constexpr double kLeast = 0.01;
-    if (rules.isAlternating) rules.penalty = std::max(rules.penalty, kLeast);
-    return rules;
-  }
   static bool HaveSameKeys(const TextKeys& a, const TextKeys& b) {
     for (std::uint32_t i = 0; i < a.Size() && a.Size() == b.Size(); ++i) {
       if (!(a[i] == b[i])) return false;

@@ -56,7 +56,7 @@ namespace {
 
 // Tells what a method says of some ratings as far as they are of this process's items; of others 0.
 Status Answer(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
-              const RatingRows& known, std::vector<double>& told) {
+              const RatingRows& known, std::vector<double>& told, Fallback fallback) {
   const OwnItems mine(team, method.ratings->ItemCount());
   std::vector<std::uint32_t> users;
   std::vector<std::size_t> begins;
@@ -72,6 +72,7 @@ Status Answer(const Team& team, const RecommenderMethod& method, std::span<const
   std::atomic<std::size_t> next = 0;
   return team.Workers().Run([&](Worker& worker) -> Status {
     Profile profile(*method.ratings);
+    profile.guesses = fallback == Fallback::Means;
     std::vector<std::uint32_t> items;
     std::vector<std::size_t> places;
     std::vector<double> predicted;
@@ -85,7 +86,8 @@ Status Answer(const Team& team, const RecommenderMethod& method, std::span<const
         places.push_back(k);
       }
       predicted.resize(items.size());
-      method.PredictAny(profile, items, predicted);
+      profile.guesses ? method.PredictAny(profile, items, predicted)
+                      : method.Predict(profile, items, predicted);
       for (std::size_t k = 0; k < places.size(); ++k) told[places[k]] = predicted[k];
     }
     return {};
@@ -96,17 +98,17 @@ Status Answer(const Team& team, const RecommenderMethod& method, std::span<const
 
 // All processes hear the questions of one after the other, some at a time, and answer him.
 Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
-            const RatingRows& known, std::vector<double>& told) {
+            const RatingRows& known, std::vector<double>& told, Fallback fallback) {
   constexpr std::size_t kTogether = std::size_t{1} << 14;  // each brings all that is known of its user
   told.clear();
   RETURN_IF_FAILED(team.Agree());
-  Batches batches(team, some.size(), std::min(kTogether, method.MostAtOnce()));
+  Batches batches(team, some.size(), team.IsAlone() ? some.size() : std::min(kTogether, method.MostAtOnce()));
   while (batches.Next()) {
     const std::span<const Rating> mine = some.subspan(batches.first, batches.size);
     std::vector<Rating> asked(mine.begin(), mine.end());
     std::vector<double> answers;
     RETURN_IF_FAILED(team.Gather(asked));
-    RETURN_IF_FAILED(Answer(team, method, asked, known, answers));
+    RETURN_IF_FAILED(Answer(team, method, asked, known, answers, fallback));
     RETURN_IF_FAILED(team.Agree());
     team.AddFrom(answers, batches.begins);
     const double* const its = answers.data() + batches.begins[static_cast<std::size_t>(team.Rank())];
@@ -168,8 +170,7 @@ Status HeldOut::Judge(const Team& team, const RecommenderMethod& method, const R
   RatingErrors errors;
   for (std::size_t i = 0; i < ratings.size(); ++i) {
     const auto& [user, item, rating] = ratings[i];
-    errors.Add(rating, method.TellsRatings() ? method.ratings->Within(told[i]) : told[i],
-               std::isnan(rules.liked) ? method.ratings->MeanOf(user) : rules.liked);
+    errors.Add(rating, told[i], std::isnan(rules.liked) ? method.ratings->MeanOf(user) : rules.liked);
   }
   RETURN_IF_FAILED(team.Agree());
   team.Merge(std::span(&errors, 1));

@@ -29,10 +29,11 @@ struct RatingErrors {
   FitHistory::Errors Means() const;
 };
 
-// What a method says of some ratings, which are in the order of their users, by what is known of these. Each
-// process asks for some. Within a step of the team, as what follows.
+// Predicts some ratings, which are in the order of their users, from what is known of these. Each process
+// asks for some. Within a step of the team, as what follows.
+enum class Fallback { Means, Nothing };  // Nothing: what the method itself can't predict is missing
 Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
-            const RatingRows& known, std::vector<double>& told);
+            const RatingRows& known, std::vector<double>& told, Fallback fallback = Fallback::Means);
 
 struct HeldOut {
   HoldOutRules rules;

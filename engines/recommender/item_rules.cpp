@@ -40,7 +40,6 @@ class ItemRules final : public RecommenderMethod {
   std::size_t FewestRatings() const override { return 0; }
   std::span<const double> Popularity() const override { return popularity; }
   bool KnowsAllItems() const override { return true; }
-  bool TellsRatings() const override { return false; }
 
   void Describe(const Tell& tell) const override {
     const auto add = [&](TextView label, double number) { tell(label, FromAscii(NumberToText(number, 12))); };

@@ -236,12 +236,6 @@ class ListMaker {
                                         : Predict(profiles, std::span(found).subspan(first)));
     RETURN_IF_FAILED(Merge(begins, found));
     if (!method.Popularity().empty()) RETURN_IF_FAILED(FillEmpty(profiles, first, begins, found));
-    // What would be better than the best rating comes first, but is called no better.
-    for (List& list : found) {
-      for (auto& [item, rating] : list) {
-        if (method.TellsRatings()) rating = method.ratings->Within(rating);
-      }
-    }
     return {};
   }
 

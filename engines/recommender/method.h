@@ -59,10 +59,13 @@ class Profile {
   }
   // Whether one of his ratings is of the same item as the one before, which counts then.
   bool IsAgain(std::size_t i) const { return i > 0 && items[i] == items[i - 1]; }
-  // Where nothing better is known, means do.
-  double Guess(std::uint32_t item) const { return (ratings.ofItems[item].mean + mean) / 2; }
+  // Where nothing better is known, means do, unless the caller wants to know what the method itself says.
+  double Guess(std::uint32_t item) const {
+    return guesses ? (ratings.ofItems[item].mean + mean) / 2 : kMissing;
+  }
 
   const Ratings& ratings;
+  bool guesses = true;
   std::uint32_t user = TextKeys::kNone;
   SparseRow<double> row;             // all that he knows
   double mean = kMissing;            // of his ratings, or of all
@@ -119,8 +122,6 @@ class RecommenderMethod {
   virtual std::size_t FewestRatings() const { return 2; }
   // Of each item, for users for whom nothing else is found: even what they know, when there is no other.
   virtual std::span<const double> Popularity() const { return {}; }
-  // Or how likely something is: such numbers have a range of their own.
-  virtual bool TellsRatings() const { return true; }
   // Adds the factors that it must know of each user to tell him something.
   virtual void AddFactors(std::vector<const UserFactors*>&) const {}
   // Adds what the processes must find out together about some users before that, and tells for how many at a
@@ -249,9 +250,10 @@ struct EnsembleMember {
   SharedMethod method;
   const RatingRows* known;  // what it has learned from, unless it is all
 };
-// By what other methods say, each with a weight. These begin as they are given, and are found by what the
-// members would say of ratings that they haven't seen. So is `judged`, the same ensemble without what is held
-// out of `known`; there is none where nothing is.
+// The weighted sum of what other methods predict. The fit starts from the given weights. It brings each
+// member's prediction of a known rating, from the user's other ones, times its weight near to an equal share
+// of that rating. `judged` is an ensemble of members that were built without the ratings that are held out of
+// `known`; it stays null if there are none.
 Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& known,
                      std::span<const EnsembleMember> members, const EnsembleRules& rules,
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built,

@@ -384,39 +384,31 @@ Status Ratings::Describe(const Team& team) {
     }
     void Merge(const Sums&) {}
   };
-  struct Range {
-    double least = std::numeric_limits<double>::infinity(), most = -least, count = 0;
+  struct Size {
+    double largest = 0, count = 0;
     void Add(std::uint32_t, const SparseRow<double>& row) {
       count += static_cast<double>(row.values.size());
-      for (const double rating : row.values) {  // no missing one
-        least = std::min(least, rating);
-        most = std::max(most, rating);
-      }
+      for (const double rating : row.values) largest = std::max(largest, std::abs(rating));  // no missing one
     }
-    void Merge(const Range& other) {
-      least = std::min(least, other.least);
-      most = std::max(most, other.most);
+    void Merge(const Size& other) {
+      largest = std::max(largest, other.largest);
       count += other.count;
     }
-  } range;
+  } size;
   PerWorker<std::vector<RatingSum>> found(team.Workers());
   Sums sums{&found, &ofUsers, items.Size()};
   ofUsers.resize(users.Size());
   RETURN_IF_FAILED(rows.byUser.Run(team.Workers(), sums));
-  RETURN_IF_FAILED(rows.byUser.Run(team.Workers(), range));
+  RETURN_IF_FAILED(rows.byUser.Run(team.Workers(), size));
   std::vector<RatingSum> sumsOfItems(items.Size());
   found.ForEach([&](const std::vector<RatingSum>& some) {
     for (std::size_t i = 0; i < some.size(); ++i) sumsOfItems[i].Merge(some[i]);
   });
   RETURN_IF_FAILED(team.Agree());
   team.Merge(std::span(sumsOfItems));
-  team.Merge(std::span(&range, 1));
-  count = range.count;
-  if (range.least <= range.most) {
-    least = range.least;
-    most = range.most;
-    largest = std::max(std::abs(least), std::abs(most));
-  }
+  team.Merge(std::span(&size, 1));
+  count = size.count;
+  largest = size.largest;
   RatingSum sum;
   for (const RatingSum& item : sumsOfItems) {
     ofItems.emplace_back(item);

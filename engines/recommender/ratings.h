@@ -140,8 +140,6 @@ struct Ratings {
   std::string NameOf(std::string_view said) const;
   std::uint32_t UserCount() const { return numbers.Total(); }
   std::uint32_t ItemCount() const { return items.Size(); }
-  // The nearest rating that anybody could give.
-  double Within(double predicted) const { return std::clamp(predicted, least, most); }
   // Of a user of this process.
   double MeanOf(std::uint32_t user) const { return ofUsers[user - numbers.First()].mean; }
 
@@ -153,9 +151,8 @@ struct Ratings {
   RatingRows rows;
   AreaVector<RatingMean> ofUsers, ofItems;  // of this process's users and of all items
   RatingMean ofAll;
-  double count = 0;                                                        // with those that are missing
-  double least = -std::numeric_limits<double>::infinity(), most = -least;  // of all, where there are any
-  double largest = 0;                                                      // whatever their signs
+  double count = 0;    // with those that are missing
+  double largest = 0;  // whatever their signs
 
  private:
   Status Describe(const Team& team);

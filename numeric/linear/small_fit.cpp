@@ -47,19 +47,26 @@ void SmallFit::Add(const double* x, double y) {
   if (count % kAtOnce == 0) AddProducts(waiting.data(), width + 1, stride, sums.data());
 }
 
+// Of the sums with a ridge on their diagonal. False if they are singular.
+bool SmallFit::Factor(double ridge) {
+  for (std::size_t i = 0; i < width; ++i) {
+    std::copy_n(&sums[i * stride], i + 1, &packed[PackedPlace(i, 0)]);
+    packed[PackedPlace(i, i)] += ridge;
+  }
+  return CholDec(packed.data(), static_cast<std::int64_t>(width), 1e-12) == 0;
+}
+
 void SmallFit::Solve(double penalty, double* solution) {
   if (count % kAtOnce != 0) {
     std::fill(waiting.begin() + static_cast<std::ptrdiff_t>(count % kAtOnce * stride), waiting.end(), 0.0);
     AddProducts(waiting.data(), width + 1, stride, sums.data());
   }
-  for (std::size_t i = 0; i < width; ++i) {
-    std::copy_n(&sums[i * stride], i + 1, &packed[PackedPlace(i, 0)]);
-    packed[PackedPlace(i, i)] += penalty * static_cast<double>(count);
-  }
+  constexpr double kTiny = 1e-9;  // of the largest sum: a ridge that leads to the smallest solution
+  double largest = 0;
+  for (std::size_t i = 0; i < width; ++i) largest = std::max(largest, sums[i * stride + i]);
   double* const products = &sums[width * stride];
-  if (count == 0) {
-    std::fill_n(solution, width, 0.0);
-  } else if (CholDec(packed.data(), static_cast<std::int64_t>(width), 1e-12) == 0) {
+  std::fill_n(solution, width, 0.0);
+  if (largest > 0 && (Factor(penalty * static_cast<double>(count)) || Factor(kTiny * largest))) {
     CholSol(packed.data(), static_cast<std::int32_t>(width), products, 3);
     std::copy_n(products, width, solution);
   }

@@ -18,11 +18,13 @@ class SmallFit {
 
   // An observation: what the unknowns are to be multiplied by, and what is to come out.
   void Add(const double* x, double y);
-  // With a penalty on the squares of the solution, once for each observation. Without observations it is 0,
-  // and where there is none it stays as it was. The next fit begins.
+  // With a penalty on the squares of the solution, once for each observation. If several solutions fit
+  // equally well, it is the smallest one. The next fit begins.
   void Solve(double penalty, double* solution);
 
  private:
+  bool Factor(double ridge);
+
   const std::size_t width, stride;
   std::size_t count = 0;
   std::vector<double> waiting, sums, packed;

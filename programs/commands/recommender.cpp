@@ -42,11 +42,18 @@ double NumberOf(const QJTable& description, std::string_view label) {
 // Missing when the method has been built without a share that was held out.
 double ErrorOf(const QJTable& method) { return NumberOf(method, "Hold-out root mean squared error"); }
 
+void WarnOfNoMinimum(const std::vector<QJTable>& built) {
+  const auto end = std::ranges::find(built, U"RecommenderConvStatus", &QJTable::Name);
+  const auto limit = static_cast<std::int32_t>(ZOLT_T_OPTIM_8B2.Code());
+  if (end == built.end() || end->Columns()[2].Numbers()[0] != limit) return;
+  PrintNote("The search stopped before it found a minimum. A larger --penalty or fewer --factors help.");
+}
+
 struct RecommenderOptions {
   std::string name, table, where, user = "user", item = "item", rating = "rating", person, users, kept;
   TaughtBy content = TaughtBy::Ratings;
   MethodKind method = MethodKind::Avg;
-  double holdOut = 0, penalty = 0.05, support = 0;
+  double holdOut = 0, penalty = RecommendParms::kUsualPenalty, support = 0;
   int factors = 10, neighbours = 10, most = 10, clusters = 10;
 
   RecommendParms Parameters() const {
@@ -59,10 +66,11 @@ struct RecommenderOptions {
     parameters.factorCount = factors;
     parameters.svdLambda = penalty;
     parameters.maxIterations = 20;
-    parameters.fconv = 1e-4;
+    parameters.fconv = 1e-3;
     parameters.seed = 1;
     parameters.holdProportion = holdOut;
     if (method == MethodKind::Ensemble) parameters.recomFlags |= parameters.kShares;
+    if (method == MethodKind::Svd) parameters.recomFlags |= parameters.kDetails;
     parameters.clusterSide = content == TaughtBy::Users ? parameters.kUsers : parameters.kItems;
     return parameters;
   }
@@ -135,20 +143,27 @@ void CreateOrReplace(const ServerAddress& server, const RecommenderOptions& opti
   Create(server, options, options.name);
 }
 
-// The best one that has been built: one that weighs others, or that whose error is known to be least. Means
-// need no building.
+// The method with the smallest known error; without any the first one that has been built, but no ensemble.
+// Errors of methods that were built from some of the ratings aren't comparable: these come behind the others.
 MethodKind FindBest(const ServerAddress& server, const std::string& name) {
+  constexpr double kUnknown = std::numeric_limits<double>::infinity();
   const QJTable built = AskRecommender(server, name).at(1);
   MethodKind best = MethodKind::Avg;
-  double least = std::numeric_limits<double>::infinity();
-  for (const MethodKind kind : {MethodKind::Ensemble, MethodKind::Svd, MethodKind::Knn, MethodKind::SlopeOne,
-                                MethodKind::Cluster, MethodKind::Arm}) {
+  std::pair least(true, kUnknown);  // whether it was built from some of the ratings, and its error
+  for (const MethodKind kind : {MethodKind::Svd, MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Cluster,
+                                MethodKind::Arm, MethodKind::Ensemble}) {
     const std::string label(UsualLabel(kind));
     if (!AnyText(built, 2, [&](std::string_view its) { return its == label; })) continue;
-    if (kind == MethodKind::Ensemble) return kind;
-    const double error = ErrorOf(AskRecommender(server, name, {label}).at(0));
-    if (best == MethodKind::Avg || error < least) best = kind;
-    least = std::min(least, error);  // no missing one
+    const QJTable method = AskRecommender(server, name, {label}).at(0);
+    const bool isOfSome =
+        AnyText(method, 1, [](std::string_view its) { return its == GetMessageText(ZOLT_T_RECOMINFO_95F); });
+    const double error = ErrorOf(method);
+    if (kind == MethodKind::Ensemble && IsMissing(error)) continue;
+    const std::pair rank(isOfSome, IsMissing(error) ? kUnknown : error);
+    if (best == MethodKind::Avg || rank < least) {
+      best = kind;
+      least = rank;
+    }
   }
   return best;
 }
@@ -196,7 +211,10 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   AddMethod(build, "method", options->method);
   AddWhere(build, options->where);
   build.add_option("--factors", options->factors, "Of svd")->capture_default_str();
-  build.add_option("--penalty", options->penalty, "On large factors of svd")->capture_default_str();
+  build
+      .add_option("--penalty", options->penalty,
+                  "Penalty on large factors of svd; 0.1 or less suits users with hundreds of ratings")
+      ->capture_default_str();
   build.add_option("--neighbours", options->neighbours, "Similar items that count for knn")
       ->capture_default_str();
   build
@@ -214,9 +232,14 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
     if (options->support > 0 && options->support < 1) {
       options->support *= NumberOf(AskRecommender(server, options->name).at(0), "Number of users");
     }
-    BuildMethod(server, options->name, options->Parameters(), Decode(options->where), options->Parts());
-    if (options->method == MethodKind::Avg) return;
+    const std::vector<QJTable> built =
+        BuildMethod(server, options->name, options->Parameters(), Decode(options->where), options->Parts());
+    if (options->method == MethodKind::Avg) {
+      return built.empty() ? PrintRemark("Means need no building. --hold-out tells their error.")
+                           : Print(built.front(), 1);
+    }
     Print(AskRecommender(server, options->name, {std::string(UsualLabel(options->method))}).at(0), 1);
+    WarnOfNoMinimum(built);
   });
 
   CLI::App& wish = AddPart(command, "for", "Tell what a user would like", *options);

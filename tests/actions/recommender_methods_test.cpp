@@ -44,32 +44,26 @@ class RecommenderMethodsTest : public RecommenderTest {
   }
 };
 
-TEST_P(RecommenderMethodsTest, WeighsWhatOtherMethodsSay) {
+TEST_P(RecommenderMethodsTest, WeighsWhatOtherMethodsPredict) {
   Learn(kKnown);
   BuildMethod(address, "R", Nearest());
   BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne));
-  RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
-  parameters.recomFlags = parameters.kDetails;
-  const std::vector<QJTable> tables = BuildMethod(address, "R", parameters);
-  ASSERT_EQ(tables.size(), 4u);
-  EXPECT_EQ(tables[1].Name(), U"RecommenderEnsemInfo");
-  EXPECT_EQ(tables[1].Columns()[3].TextAt(0), "KNN");
-  const auto expect = [&](double ofNearest, double ofSlopes) {
+  const struct {
+    std::uint32_t flags;
+    double ofNearest, ofSlopes, predicted;
+  } kExpected[] = {{0, 0.475458, 0.470933, 4.17609}, {RecommendParms::kShares, 0.502501, 0.497499, 4.41260}};
+  for (const auto& [flags, ofNearest, ofSlopes, predicted] : kExpected) {
+    RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
+    parameters.recomFlags = parameters.kDetails | flags;
+    const std::vector<QJTable> tables = BuildMethod(address, "R", parameters);
+    ASSERT_EQ(tables.size(), 4u);
+    EXPECT_EQ(tables[1].Name(), U"RecommenderEnsemInfo");
+    EXPECT_EQ(tables[1].Columns()[3].TextAt(0), "KNN");
+    EXPECT_THAT(tables[1].Columns()[4].Numbers(),
+                ElementsAre(testing::DoubleNear(ofNearest, 5e-7), testing::DoubleNear(ofSlopes, 5e-7)));
     const QJTable found = AskRecommendations(address, "R", parameters, {.users = {"a"}});
-    EXPECT_NEAR(found.Columns()[4].Numbers()[0], 4.20231 * ofNearest + 4.625 * ofSlopes, 1e-5);
-  };
-  const std::span<const double> weights = tables[1].Columns()[4].Numbers();
-  ASSERT_EQ(weights.size(), 2u);
-  expect(weights[0], weights[1]);
-
-  parameters.recomFlags |= parameters.kShares;
-  const std::vector<QJTable> shared =
-      BuildMethod(address, "R", parameters, {}, {.members = {"SlopeOne", "KNN"}});
-  const std::span<const double> shares = shared.at(1).Columns()[4].Numbers();
-  EXPECT_NEAR(shares[0] + shares[1], 1, 1e-12);
-  EXPECT_GE(std::min(shares[0], shares[1]), 0);
-  expect(shares[1], shares[0]);
-
+    EXPECT_NEAR(found.Columns()[4].Numbers()[0], predicted, 5e-6);
+  }
   // It goes with its members.
   BuildMethod(address, "R", Nearest());
   EXPECT_EQ(AskRecommender(address, "R")[1].Rows(), 2u);

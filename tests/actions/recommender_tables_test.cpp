@@ -379,7 +379,7 @@ TEST_P(RecommenderTablesTest, BuildsMethodsAnewWhoeverBuildsThemMeanwhile) {
 }
 
 // Two clients find that nothing is called X, and then build it.
-TEST_P(RecommenderTablesTest, GivesOneNameToOneKindOfMethod) {
+TEST_P(RecommenderTablesTest, GivesANameToTheFirstMethod) {
   Learn(kKnown);
   const auto begin = [&](MethodKind kind) {
     Connection connection = AskOfX(recommender::build, kind);
@@ -394,7 +394,7 @@ TEST_P(RecommenderTablesTest, GivesOneNameToOneKindOfMethod) {
              others = begin(MethodKind::Svd);
   end(std::move(factors));
   EXPECT_EQ(FailureOf([&] { end(std::move(slopes)); }), ZOLT_E_RECOM_METHOD_KIND);
-  end(std::move(others));
+  EXPECT_EQ(FailureOf([&] { end(std::move(others)); }), ZOLT_E_RECOM_METHOD_IN_WORK);
   EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 1u);
 }
 

@@ -47,7 +47,7 @@ TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
   const std::span<const double> objective = tables[0].Columns()[2].Numbers();
   ASSERT_EQ(objective.size(), 50u);
   for (std::size_t i = 1; i < objective.size(); ++i) EXPECT_LE(objective[i], objective[i - 1] + 1e-12);
-  EXPECT_NEAR(predicted(parameters), 6, 0.05);  // there is a small penalty in any case
+  EXPECT_NEAR(predicted(parameters), 6, 1e-6);
 
   parameters.svdTechnique = parameters.kSearch;
   parameters.gconv = 1e-9;
@@ -60,9 +60,13 @@ TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
   }
 }
 
-TEST_P(RecommenderTest, StaysWithinTheRatingsAndKeepsTheOrder) {
+TEST_P(RecommenderTest, PredictsMoreThanTheBestRating) {
+  Learn("x:a5c5 y:a1b3c1");
+  EXPECT_THAT(Best(UsualRecommendParms(MethodKind::SlopeOne), "x"), ElementsAre("b 7"));
+  DropRecommender(address, "R");
+  AskDrop(address, "T");
   Learn("a:i5j5 b:i3j4k5l4 c:i2j3k5l4 d:i2j2k3l3 e:m1");
-  EXPECT_THAT(Best(UsualRecommendParms(MethodKind::SlopeOne), "a"), ElementsAre("k 5", "l 5", "m 1"));
+  EXPECT_THAT(Best(UsualRecommendParms(MethodKind::SlopeOne), "a"), ElementsAre("k 6.66667", "l 6", "m 0"));
 }
 
 TEST_P(RecommenderTest, NeverTellsWhereASearchBegan) {
@@ -74,9 +78,9 @@ TEST_P(RecommenderTest, NeverTellsWhereASearchBegan) {
   const auto tell = [&](const char* user) {
     return AskRecommendations(address, "R", parameters, {.users = {user}, .where = U"item ne 'l'"});
   };
-  BuildMethod(address, "R", parameters);  // in a single step
-  EXPECT_NEAR(tell("a").Columns()[4].Numbers()[0], 5, 1);
   parameters.maxIterations = 100;
+  BuildMethod(address, "R", parameters);
+  EXPECT_NEAR(tell("a").Columns()[4].Numbers()[0], 5, 1);
   BuildMethod(address, "R", parameters, U"user ne 'e'");  // whose factors nothing tells
   const QJTable ofMeans = tell("e");
   EXPECT_THAT(ofMeans.Columns()[4].Numbers(), ElementsAre(3, 3, 3));

@@ -74,7 +74,6 @@ class RecommenderPairs : public testing::Test {
         toldOfThem.push_back(profile.items.size() < 2 ? profile.Guess(item) : expect(profile, item));
       }
       ASSERT_THAT(toldOfThem, Pointwise(DoubleNear(1e-6), best)) << user;
-      for (double& each : toldOfThem) each = ratings.Within(each);
       ASSERT_THAT(told, Pointwise(DoubleNear(1e-6), toldOfThem)) << user;
 
       ASSERT_TRUE(Recommend(pool, method, {&user, 1}, kMost, {}, alone).Ok());

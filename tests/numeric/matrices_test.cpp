@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "numeric/linear/small_fit.h"
 #include "tests/numeric/dense.h"
 
 namespace zolt {
@@ -158,6 +159,20 @@ TEST_F(Matrices, TransformsWithAProfile) {
   s = b;
   zmxus1(banded.data(), s.data(), n, work.data(), profile.data());
   ExpectNear(s, (l.Transposed() * symmetricB * l).Packed());
+}
+
+// One observation leaves a line of solutions of two unknowns, and a penalty moves the smallest one.
+TEST(SmallFits, FindTheSmallestSolution) {
+  SmallFit fit(2);
+  const double x[] = {1, 2};
+  double solution[2];
+  const std::pair<double, double> kExpected[] = {{0, 1}, {5, 0.5}};
+  for (const auto& [penalty, factor] : kExpected) {
+    fit.Add(x, 5);
+    fit.Solve(penalty, solution);
+    EXPECT_THAT(solution, testing::ElementsAre(testing::DoubleNear(factor, 1e-6),
+                                               testing::DoubleNear(2 * factor, 1e-6)));
+  }
 }
 
 }  // namespace matrices

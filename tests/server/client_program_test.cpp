@@ -797,6 +797,24 @@ TEST_F(ClientProgram, ReplacesRecommendersByThoseThatWork) {
   EXPECT_EQ(Run(create + " --replace; zolt recommender drop films").exitCode, 0);
 }
 
+TEST_F(ClientProgram, TellsHowGoodRecommendationsAre) {
+  Run("awk 'BEGIN {print \"user,item,rating\"; for (u = 0; u < 40; ++u) for (i = 0; i < 12; ++i) "
+      "if ((u * 7 + i * i) % 11 < 7) print u \",\" i \",\" 1 + (u + i + u * i % 3) % 5}' > " +
+      file + "; zolt load " + file + " t; zolt recommender create r t");
+  constexpr const char* kError = "Hold-out root mean squared error";
+  EXPECT_THAT(Run("zolt recommender build r avg --hold-out 0.9").text, testing::HasSubstr(kError));
+  EXPECT_THAT(Run("zolt recommender build r avg").text, testing::HasSubstr("--hold-out"));
+  // Whatever its error is, an ensemble comes first only if that is known to be the smallest one.
+  Run("for m in slopeone knn ensemble; do zolt recommender build r $m; done");
+  const std::string best = Run("zolt recommender for r 3 --csv").text;
+  EXPECT_EQ(best, Run("zolt recommender for r 3 --method knn --csv").text);
+  EXPECT_NE(best, Run("zolt recommender for r 3 --method ensemble --csv").text);
+  EXPECT_THAT(Run("zolt recommender build r svd --penalty 0 --factors 4").text,
+              testing::HasSubstr("--penalty"));
+  EXPECT_THAT(Run("zolt recommender build r svd").text, testing::Not(testing::HasSubstr("--penalty")));
+  Run("zolt recommender drop r");
+}
+
 TEST_F(ClientProgram, MakesTablesOfOthers) {
   Run("printf 'shop,land\\nRome,it\\nOslo,no\\n' > " + file + "; zolt load " + file + " lands");
   Run("printf 'shop,price\\nRome,3\\nOslo,4\\n,1\\nRome,5\\n' > " + file + "; zolt load " + file + " t");

@@ -48,6 +48,90 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
   std::vector<std::shared_ptr<KeptRecommender>> Kept(std::size_t process) {
     return Process(process).Kept<KeptRecommenders>().All();
   }
+  KeptRecommender& AtClients() { return *Kept(static_cast<std::size_t>(GetParam()) - 1).at(0); }
+
+  // What all processes know of R: its tables and methods.
+  std::vector<const void*> Known() {
+    std::vector<const void*> all;
+    for (std::size_t i = 0; i < static_cast<std::size_t>(GetParam()); ++i) {
+      const KeptRecommender::SharedKnowledge known = Kept(i).at(0)->Now();
+      all.push_back(known->ratings.get());
+      for (const KeptTable& each : known->tables) all.push_back(each.work.table.get());
+      for (const SharedKeptMethod& each : known->methods) all.push_back(each.get());
+    }
+    return all;
+  }
+
+  enum Right : std::size_t { kQuery, kChange };
+  // Answers with the key of a right, whatever the server asks for.
+  void Prove(Connection& connection, Right right) {
+    connection.AnswerChallenge(AtClients().identity.Right(right).key);
+    connection.Expect();
+  }
+
+  // Up to the question for the right to R.
+  Connection BeginToTeach(TaughtBy content) {
+    Connection connection = Ask(recommender::addTable, "T", nullptr);
+    connection.Expect();
+    RecommenderCreate record{};
+    record.recNameLength = FillField(record.recName, "R");
+    if (content == TaughtBy::Items) record.itemColumnName[0] = U'i';
+    if (content == TaughtBy::Users) record.userColumnName[0] = U'u';
+    connection.Write(record);
+    connection.ProveRight();
+    return connection;
+  }
+  Status Teach(TaughtBy content, Right right) {
+    return FailureOf([&] {
+      Connection connection = BeginToTeach(content);
+      Prove(connection, right);
+      connection.Expect();
+    });
+  }
+
+  // Up to the question that clients expect before a build.
+  struct Build {
+    MethodKind kind;
+    bool goesOn = false, isOurs = false, byThreshold = false;
+    std::int32_t wanted = recommender::build;
+    const char* label = "";
+  };
+  Connection BeginToBuild(const Build& build) {
+    QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+    header.subAction = build.wanted;
+    if (!build.isOurs) header.flags2 &= ~flag2::zoltClient;
+    Connection connection(address);
+    connection.Write(header);
+    Prove(connection, kQuery);
+    RecommendParms parameters = UsualRecommendParms(build.kind);
+    if (build.goesOn) parameters.recomFlags |= parameters.kGoOn;
+    if (build.byThreshold) parameters.simThreshold = 0.1;
+    parameters.clusterSide = parameters.kRatingsOfItems;
+    const std::string label = build.label;
+    parameters.methodLabelLength = static_cast<std::int32_t>(label.size());
+    connection.Write(parameters);
+    connection.Write(std::as_bytes(std::span(label)));
+    if (build.kind == MethodKind::Cluster) {
+      ClusterWish wish;
+      wish.columns = {U"salary"};
+      wish.parameters.numClusters = 2;
+      wish.parameters.maxIterations = 5;
+      wish.parameters.seed = 1;
+      WriteWish(connection, wish);
+    }
+    if (build.kind == MethodKind::Arm) connection.Write(UsualRecommenderRules());
+    return connection;
+  }
+  Status Finish(Connection& connection, std::optional<Right> asked) {
+    return FailureOf([&] {
+      if (asked) Prove(connection, *asked);
+      connection.Expect();
+    });
+  }
+  Status Run(const Build& build, std::optional<Right> asked) {
+    Connection connection = BeginToBuild(build);
+    return Finish(connection, asked);
+  }
 };
 
 TEST_P(RecommenderRights, AsksForTheKeyOfTheRight) {
@@ -102,6 +186,83 @@ TEST_P(RecommenderRights, TakesGrantsForWhatTheyName) {
   };
   EXPECT_EQ(teach(ofTable), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(teach(ofAll), Status());
+}
+
+TEST_P(RecommenderRights, TakeTheRightToChangeForFurtherTables) {
+  using enum TaughtBy;
+  EXPECT_EQ(Teach(Items, kQuery), Status());
+  EXPECT_EQ(Teach(Items, kQuery), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(Teach(Ratings, kQuery), Status());
+  const std::vector<const void*> before = Known();
+  for (const TaughtBy content : {Ratings, Items, Users}) {
+    EXPECT_EQ(Teach(content, kQuery), ZOLT_E_NOT_AUTHORIZED);
+  }
+  EXPECT_EQ(Known(), before);
+  for (const TaughtBy content : {Ratings, Items, Users}) EXPECT_EQ(Teach(content, kChange), Status());
+}
+
+TEST_P(RecommenderRights, TakeTheRightToChangeForMethodsThatExist) {
+  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  // Other clients than our own aren't asked for all builds.
+  const struct {
+    Build build;
+    bool isAsked, isAskedToGoOn;
+  } kWays[] = {{{.kind = MethodKind::SlopeOne}, false, true},
+               {{.kind = MethodKind::SlopeOne, .wanted = recommender::buildAgain}, false, true},
+               {{.kind = MethodKind::Knn}, false, false},
+               {{.kind = MethodKind::Knn, .byThreshold = true, .label = "near"}, true, true},
+               {{.kind = MethodKind::Svd}, true, true},
+               {{.kind = MethodKind::Cluster}, true, true},
+               {{.kind = MethodKind::Arm}, true, false},
+               {{.kind = MethodKind::Ensemble}, true, true}};
+  for (const auto& way : kWays) {
+    if (way.build.wanted != recommender::build) continue;
+    EXPECT_EQ(Run(way.build, kQuery), Status());  // it's new
+  }
+  for (auto [build, isAsked, isAskedToGoOn] : kWays) {
+    for (const bool isOurs : {false, true}) {
+      for (const bool goesOn : {false, true}) {
+        SCOPED_TRACE(testing::Message()
+                     << "kind " << static_cast<int>(build.kind) << ", action " << build.wanted
+                     << (isOurs ? ", our client" : "") << (goesOn ? ", going on" : ""));
+        build.isOurs = isOurs;
+        build.goesOn = goesOn;
+        const bool expectsQuestion = isOurs || (goesOn ? isAskedToGoOn : isAsked);
+        const bool changes = expectsQuestion && (isOurs || goesOn || build.kind != MethodKind::Svd);
+        const std::vector<const void*> before = Known();
+        const auto run = [&](Right right) {
+          return Run(build, expectsQuestion ? std::optional(right) : std::nullopt);
+        };
+        EXPECT_EQ(run(kQuery), changes ? ZOLT_E_NOT_AUTHORIZED : Status());
+        EXPECT_EQ(Known(), before);
+        EXPECT_EQ(run(kChange), Status());
+        EXPECT_EQ(Known() != before, changes);
+        (void)Run({.kind = MethodKind::Ensemble}, kChange);  // it may have gone with a member
+      }
+    }
+  }
+}
+
+// Requests that name a label alone would get the new method.
+TEST_P(RecommenderRights, TakeTheRightToChangeForTheNamesOfRules) {
+  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  EXPECT_EQ(Run({.kind = MethodKind::Arm, .label = "X"}, kQuery), Status());
+  EXPECT_EQ(Run({.kind = MethodKind::Knn, .label = "X"}, kQuery), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(Run({.kind = MethodKind::Knn, .label = "X"}, kChange), Status());
+}
+
+// What was new when the client was asked may exist by the time it answers.
+TEST_P(RecommenderRights, ProtectWhatOthersMakeDuringARequest) {
+  Connection teaching = BeginToTeach(TaughtBy::Ratings);
+  Await([&] { return teaching.HasAnswer(); });
+  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  Connection building = BeginToBuild({.kind = MethodKind::SlopeOne, .isOurs = true});
+  Await([&] { return building.HasAnswer(); });
+  (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne));
+  const std::vector<const void*> before = Known();
+  EXPECT_EQ(Finish(teaching, kQuery), ZOLT_E_TABLE_IN_CHANGE);
+  EXPECT_EQ(Finish(building, kQuery), ZOLT_E_RECOM_METHOD_IN_WORK);
+  EXPECT_EQ(Known(), before);
 }
 
 // Who may ask what people like doesn't find out what else the ratings' table knows of them.

@@ -279,7 +279,8 @@ TEST(FilesOfServers, AreOfItsUserWhereNobodyIsNamed) {
   EXPECT_EQ(OwnerOf(cantBeNamed), NameOrNumber(geteuid()));
 }
 
-// Who may ask a recommender may read what it has learned from, and adds ratings to it.
+// Clients who may query a recommender may read what it has learned from. They add methods to it, but no
+// ratings.
 TEST_P(Sources, ProtectTheirRecommenders) {
   StartGrid();
   const TestRows rows({{U"user", {}, {"a", "a", "b", "b"}},
@@ -305,7 +306,7 @@ TEST_P(Sources, ProtectTheirRecommenders) {
     const Status expected = table == "OPEN" ? Status() : ZOLT_E_NOT_AUTHORIZED;
     EXPECT_EQ(ReadAsStranger(kept), expected);
     EXPECT_EQ(AsStranger(recommend), expected);
-    EXPECT_EQ(AsStranger(teach), expected);
+    EXPECT_EQ(AsStranger(teach), ZOLT_E_NOT_AUTHORIZED);
     const auto build = [&] {
       (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne), {}, {});
     };
