@@ -1,7 +1,8 @@
-// The estimates of many groups as a table, and the statements that look them up. A row is found by the number
-// of its term and by texts: the values of the group, then the levels of the effect's classes. Term n is the
-// nth effect, -n tells that a group does without it, and 0 has the scale. Nothing is found for a group or a
-// level without a model, which leaves the prediction missing.
+// The estimates of many groups or levels as a table, and the statements that look them up. A row is found by
+// the number of its term and by texts: the values of the group, then the levels of the effect's classes. Term
+// n is the nth effect, -n tells that a group does without it, and 0 has the scale. Behind the effects stand
+// the centres of the continuous variables. Nothing is found for a group or a level without a model, which
+// leaves the prediction missing.
 #include <algorithm>
 
 #include "results/model_program.h"
@@ -36,16 +37,28 @@ std::string ModelProgram::LookUp(std::string_view column, std::int64_t term, con
   return call + ')';
 }
 
+std::int64_t ModelProgram::TermOfCentre(std::int32_t variable) const {
+  return TermOf(design.effects.Effects().size()) + variable;
+}
+
 void ModelProgram::AddLookUps() {
+  // Without groups only levels are looked up.
+  const FittedModel* const model = design.groups.columns.empty() ? &fitted.models.front() : nullptr;
   for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
     const ModelEffect& effect = *design.effects.Effects()[i];
+    if (model && !model->isIn[i]) continue;
     text.AddComment("Effect: " + ToUtf8(effect.name));
-    AddProduct(i);
+    AddProduct(i, model);
     if (design.means && !effect.contVars.empty() && !IsIndicator(i)) {
       text.Add("if missing(" + product + ") then " + product + " =");
       text.Add(LookUp("_Mean_", TermOf(i), effect.classVars) + ';');
     }
-    if (options.wasSelected) text.Add("if missing(" + LookUp("_Estimate_", -TermOf(i)) + ") then");
+    if (model && effect.classVars.empty()) {
+      const auto column = static_cast<std::size_t>(model->ranges[i].first);
+      text.Add(sum + " = " + sum + " + " + product + " * " + Number(model->fit.Estimates()[column]) + ';');
+      continue;
+    }
+    if (!model && options.wasSelected) text.Add("if missing(" + LookUp("_Estimate_", -TermOf(i)) + ") then");
     text.Add(sum + " = " + sum + " + " + product + " *");
     text.Add(LookUp("_Estimate_", TermOf(i), effect.classVars) + ';');
   }
@@ -80,6 +93,9 @@ QJTable ModelProgram::WriteEstimates() {
     if (!fitted.family.PredictsMean()) addFact(kScaleTerm, model.likelihood.scale);
     for (std::size_t i = 0; i < model.isIn.size(); ++i) {
       if (!model.isIn[i]) addFact(-TermOf(i), 0);
+    }
+    for (std::size_t i = 0; i < model.centres.size(); ++i) {
+      addFact(TermOfCentre(static_cast<std::int32_t>(i)), model.centres[i]);
     }
     for (const Placed& placed : EffectsOf(place)) {
       const double* const estimates = model.fit.Estimates().data() + placed.first - 1;

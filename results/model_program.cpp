@@ -288,7 +288,7 @@ std::vector<ModelProgram::Placed> ModelProgram::EffectsOf(std::size_t place) {
   std::size_t nextPlain = 0, nextClass = 0;
   for (std::size_t i = 0; i < model.isIn.size(); ++i) {
     const ModelEffect& effect = *design.effects.Effects()[i];
-    Placed placed{effect, i, model.ranges[i].first + 1};
+    Placed placed{effect, i, model.ranges[i].first + 1, model};
     std::size_t mean = nextPlain;
     if (effect.classVars.empty()) {
       ++nextPlain;
@@ -317,10 +317,10 @@ void ModelProgram::AddEffect(const Placed& placed) {
   text.AddComment("Effect: " + ToUtf8(effect.name));
   const bool isPlain = effect.classVars.empty();
   if (isPlain && effect.contVars.size() < 2 && !IsIndicator(placed.number) && !placed.means) {
-    const std::string value = effect.contVars.empty() ? "1" : NameOf(*effect.contVars[0]);
+    const std::string value = effect.contVars.empty() ? "1" : FactorOf(placed.number, 0, &placed.model);
     return text.Add(row + '[' + std::to_string(placed.first) + "] = " + value + ';');
   }
-  AddProduct(placed.number);
+  AddProduct(placed.number, &placed.model);
   if (isPlain) {
     text.Add(PlacementOf(placed, 0));
   } else {
@@ -328,17 +328,35 @@ void ModelProgram::AddEffect(const Placed& placed) {
   }
 }
 
-void ModelProgram::AddProduct(std::size_t number) {
+void ModelProgram::AddProduct(std::size_t number, const FittedModel* model) {
   const ModelEffect& effect = *design.effects.Effects()[number];
   if (effect.contVars.empty()) text.Add(product + " = 1;");
   for (std::size_t i = 0; i < effect.contVars.size(); ++i) {
-    const std::string name = NameOf(*effect.contVars[i]);
     if (IsIndicator(number)) {
-      text.Add(product + " = " + (i == 0 ? "" : product + " or ") + "missing(" + name + ");");
+      text.Add(product + " = " + (i == 0 ? "" : product + " or ") + "missing(" + NameOf(*effect.contVars[i]) +
+               ");");
     } else {
-      text.Add(product + " = " + (i == 0 ? "" : product + " * ") + name + ';');
+      text.Add(product + " = " + (i == 0 ? "" : product + " * ") + FactorOf(number, i, model) + ';');
     }
   }
+  if (!design.centres || !design.centres->Of(number).isWhole) return;
+  std::string ofCentres;
+  for (const std::int32_t variable : effect.contIndex)
+    ofCentres += (ofCentres.empty() ? "" : " * ") + CentreOf(variable, model);
+  text.Add(product + " = " + product + " - " + ofCentres + ';');
+}
+
+std::string ModelProgram::FactorOf(std::size_t number, std::size_t factor, const FittedModel* model) const {
+  const ModelEffect& effect = *design.effects.Effects()[number];
+  const std::string name = NameOf(*effect.contVars[factor]);
+  if (!design.centres || !design.centres->Of(number).isCentred[factor]) return name;
+  return '(' + name + " - " + CentreOf(effect.contIndex[factor], model) + ')';
+}
+
+std::string ModelProgram::CentreOf(std::int32_t variable, const FittedModel* model) const {
+  if (!model) return LookUp("_Estimate_", TermOfCentre(variable));
+  const auto place = static_cast<std::size_t>(variable);
+  return Number(place < model->centres.size() ? model->centres[place] : 0);
 }
 
 std::string ModelProgram::PlacementOf(const Placed& placed, std::int32_t column) const {

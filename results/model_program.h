@@ -14,7 +14,7 @@ namespace zolt {
 
 struct ModelProgramOptions : ProgramOptions {
   bool wasSelected = false;  // so that each group has effects of its own
-  bool looksUp = false;      // the estimates of groups, in a table
+  bool looksUp = false;      // estimates of groups and levels, in a table
 };
 
 class ModelProgram {
@@ -30,8 +30,9 @@ class ModelProgram {
   // An effect in the model of a group.
   struct Placed {
     const ModelEffect& effect;
-    std::size_t number;                    // among all effects
-    std::int32_t first;                    // column, counted from 1
+    std::size_t number;  // among all effects
+    std::int32_t first;  // column, counted from 1
+    const FittedModel& model;
     const ClassColumns::Effect* levels{};  // of an effect with class variables
     const ClassColumns::Cells* cells{};    // that the group has
     const double* means{};                 // of its columns; null when missing numbers have none
@@ -60,11 +61,15 @@ class ModelProgram {
   std::vector<Placed> EffectsOf(std::size_t place);       // those that are in its model
   bool IsIndicator(std::size_t effect) const { return effect >= design.indicators; }
   void AddEffect(const Placed& effect);
-  void AddProduct(std::size_t effect);
+  // With the centres of a model. Without one they are looked up.
+  void AddProduct(std::size_t effect, const FittedModel* model);
+  std::string FactorOf(std::size_t effect, std::size_t factor, const FittedModel* model) const;
+  std::string CentreOf(std::int32_t variable, const FittedModel* model) const;
   void AddLevels(const Placed& effect);
   std::string PlacementOf(const Placed& effect, std::int32_t column) const;
   void AddLookUps();
   std::string LookUp(std::string_view column, std::int64_t term, const EffectVars& levels = {}) const;
+  std::int64_t TermOfCentre(std::int32_t variable) const;
   std::size_t KeyCount() const;
   void AddPrediction();
   void AddMean(const std::string& predicted);

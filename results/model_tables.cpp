@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engines/models/fit_design.h"
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "numeric/distributions/chi_square.h"
 #include "numeric/distributions/f_distribution.h"
 #include "numeric/statistics/parameter_test.h"
+#include "request/flags.h"
+#include "request/wire.h"
 #include "results/family_texts.h"
 #include "tables/table.h"
 
@@ -16,6 +19,8 @@ namespace {
 
 constexpr double kNothing = skMissVal('_');  // where a column doesn't apply
 constexpr double kInfinite = skMissVal('I');
+
+bool IsOwnClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
 
 std::string NumberText(double value) { return NumberToText(value, 12); }
 
@@ -317,6 +322,7 @@ std::optional<QJTable> ModelTables::Tests3(const FittedModel& model) const {
 // A row for each column of the effects that are reported.
 void ModelTables::AddEstimates(const FittedModel& model, QJTable& table) const {
   const auto& effects = design.effects.Effects();
+  const std::optional<LinearFit> raw = RawFit(design, model);
   std::vector<std::string> names;
   std::size_t nameWidth = 0;
   for (std::size_t i = 0; i < effects.size(); ++i) {
@@ -334,25 +340,34 @@ void ModelTables::AddEstimates(const FittedModel& model, QJTable& table) const {
         label.resize(nameWidth, ' ');
         label += LevelText(classEffect, model, column - range.first);
       }
-      AddEstimate(model, column, effects[i]->name, label, table);
+      AddEstimate(model, raw ? *raw : model.fit, column, i, label, table);
     }
   }
 }
 
-void ModelTables::AddEstimate(const FittedModel& model, std::int32_t column, const Text& effect,
-                              std::string_view label, QJTable& table) const {
+void ModelTables::AddEstimate(const FittedModel& model, const LinearFit& fit, std::int32_t column,
+                              std::size_t number, std::string_view label, QJTable& table) const {
+  const ModelEffect& effect = *design.effects.Effects()[number];
   const bool isTestedByT = design.IsLinear() && !report.hasNormalTests;
   const double variance = design.IsLinear() ? model.Variance() : 1, df = isTestedByT ? model.DF() : kInfinite;
   const auto place = static_cast<std::size_t>(column);
-  const bool isEstimated = model.fit.isEstimated[place] == '1', hasError = isEstimated && report.hasErrors;
-  const bool isKnown = model.counts.used > 0;
-  const double estimate = isEstimated ? model.fit.Estimates()[place] : isKnown ? 0 : kMissing;
-  const double share = hasError ? model.fit.Variance(column) : kMissing;  // of the variance
+  const bool isEstimated = fit.isEstimated[place] == '1', hasError = isEstimated && report.hasErrors;
+  // A level without an estimate is the one that others are compared with. Of a number nothing is known then,
+  // for which other clients expect a 0.
+  const bool isKnown = model.counts.used > 0, isLost = isKnown && !isEstimated && model.isIn[number] &&
+                                                       effect.classVars.empty() && IsOwnClient(ccx);
+  const double estimate = isEstimated ? fit.Estimates()[place] : isKnown && !isLost ? 0 : kMissing;
+  const double share = hasError ? fit.Variance(column) : kMissing;  // of the variance
   const double error = variance * share >= 0 ? std::sqrt(variance * share) : kMissing;
   const ParameterTest test = TestParameter(estimate, error, df, report.hasLimits ? report.alpha : kMissing);
-  const double inflation = hasError ? model.fit.variation[place] * share : kMissing;
-  table.AddRow(effect, label, estimate, error, test.statistic, test.probability, report.alpha, test.lower,
-               test.upper, inflation > 0 ? 1 / inflation : kMissing, inflation);
+  // Centres make no column depend on others more than it does.
+  const double inflation = hasError ? model.fit.variation[place] * model.fit.Variance(column) : kMissing;
+  if (isLost) {
+    table.notes.push_back(effect.name +
+                          U" has no estimate: it is a linear combination of the other columns.");
+  }
+  table.AddRow(effect.name, label, estimate, error, test.statistic, test.probability, report.alpha,
+               test.lower, test.upper, inflation > 0 ? 1 / inflation : kMissing, inflation);
 }
 
 // The levels of the class variables that make a column of an effect, each behind a blank and at the right end

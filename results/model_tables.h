@@ -101,8 +101,9 @@ class ModelTables {
   std::optional<QJTable> Tests3(const FittedModel& model) const;
   std::optional<QJTable> ParameterEstimates(const FittedModel& model) const;
   void AddEstimates(const FittedModel& model, QJTable& table) const;
-  void AddEstimate(const FittedModel& model, std::int32_t column, const Text& effect, std::string_view label,
-                   QJTable& table) const;
+  // `fit` is that of the columns as they were asked for.
+  void AddEstimate(const FittedModel& model, const LinearFit& fit, std::int32_t column, std::size_t effect,
+                   std::string_view label, QJTable& table) const;
 
   const RequestContext& ccx;
   const ModelDesign& design;

@@ -18,8 +18,9 @@ struct QJPLIM_CODEGEN_PARMS {
   static constexpr std::int32_t kRowPerLine = 0x4;
   static constexpr std::int32_t kStatements = 0x8;  // by which users would ask for the model, too
   static constexpr std::int32_t kOnlyStatements = 0x10;
-  // Models of groups leave their numbers to a second table, "Estimates", so that the program is as short for
-  // a million groups as for one. It looks them up in kEstimatesTable, which the client has to make of that.
+  // Models of groups or of many levels leave their numbers to a second table, "Estimates", so that the
+  // program is as short for a million of them as for one. It looks them up in kEstimatesTable, which the
+  // client has to make of that.
   static constexpr std::int32_t kLookUp = 0x10000;
   static constexpr std::string_view kEstimatesTable = "_Model_";
 

@@ -194,7 +194,7 @@ Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion
   const std::int32_t code = question.Has(question.kScoreCode) ? question.scoreCode.flags : 0;
   using Code = QJPLIM_CODEGEN_PARMS;
   const bool hasProgram = question.Has(question.kScoreCode) && !(code & Code::kOnlyStatements);
-  const bool hasEstimates = hasProgram && LooksUpEstimates(question, design);
+  const bool hasEstimates = hasProgram && LooksUpEstimates(question, design, fitted);
   const bool hasStatements = code & (Code::kStatements | Code::kOnlyStatements);
   const auto count = [&](const auto& kinds) {
     std::int32_t found = 0;

@@ -194,25 +194,29 @@ class StatementWriter {
 };
 
 ModelProgramOptions OptionsOfProgram(const RequestContext& ccx, const FitQuestion& question,
-                                     const ModelDesign& design) {
+                                     const ModelDesign& design, const FittedModels& fitted) {
   return {ReadProgramOptions(ccx, question.scoreCode), question.Has(question.kSelect),
-          LooksUpEstimates(question, design)};
+          LooksUpEstimates(question, design, fitted)};
 }
 
 }  // namespace
 
 QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                      const FittedModels& fitted) {
-  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, question, design)).Write();
+  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, question, design, fitted)).Write();
 }
 
-bool LooksUpEstimates(const FitQuestion& question, const ModelDesign& design) {
-  return (question.scoreCode.flags & QJPLIM_CODEGEN_PARMS::kLookUp) && !design.groups.columns.empty();
+bool LooksUpEstimates(const FitQuestion& question, const ModelDesign& design, const FittedModels& fitted) {
+  // More take longer to clear and to multiply for each row than to look up.
+  constexpr std::int32_t kManyLevels = 100;
+  if (!(question.scoreCode.flags & QJPLIM_CODEGEN_PARMS::kLookUp)) return false;
+  return !design.groups.columns.empty() ||
+         (fitted.columns.MostColumns() > kManyLevels && !fitted.models.empty() && fitted.models[0].isFound);
 }
 
 QJTable WriteEstimates(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                        const FittedModels& fitted) {
-  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, question, design)).WriteEstimates();
+  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, question, design, fitted)).WriteEstimates();
 }
 
 QJTable WriteStatements(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,

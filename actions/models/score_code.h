@@ -11,7 +11,7 @@ namespace zolt {
 QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                      const FittedModels& fitted);
 // Whether it looks numbers up, and the table "Estimates" that has them.
-bool LooksUpEstimates(const FitQuestion& question, const ModelDesign& design);
+bool LooksUpEstimates(const FitQuestion& question, const ModelDesign& design, const FittedModels& fitted);
 QJTable WriteEstimates(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                        const FittedModels& fitted);
 // The statements by which users of the client would ask for the same models, as the table "VorpelCode".

@@ -3,7 +3,9 @@
 #include <cblas.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <map>
 #include <string>
 
@@ -78,7 +80,9 @@ struct Model {
   int numbers;  // that explain the response
   bool hasClass = false, byGroup = false;
   Family::Kind distribution = Family::kNone;
-  bool ofGroups = false;  // as a class with many levels
+  bool ofGroups = false;    // as a class with many levels
+  bool areCrossed = false;  // a slope for each level
+  bool isSelected = false;
 };
 
 void Fit(benchmark::State& state, const TableShape& shape, const Model& model) {
@@ -95,8 +99,14 @@ void Fit(benchmark::State& state, const TableShape& shape, const Model& model) {
     question.effects.push_back({U"group"});
     question.classes = {U"group"};
   }
+  if (model.areCrossed) question.effects.push_back({U"group", NameOf(2)});
+  if (model.isSelected) {
+    question.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kSelect;
+    question.parameters.stayLevel = 0.05;
+  }
   question.parameters.distribution = model.distribution;
   question.parameters.selectTables = model_table::parameterEstimates;
+  if (model.areCrossed) question.parameters.selectTables |= model_table::modelAnova;
   for (auto _ : state) benchmark::DoNotOptimize(AskFitModel(server.address, rows, question));
 }
 
@@ -145,12 +155,39 @@ MODEL(fit_100000_levels_of_1000000_rows, {1'000'000, 5, 100'000}, {1, false, fal
 MODEL(logistic_100000_levels_of_1000000_rows, {1'000'000, 5, 100'000},
       {1, false, false, Family::kBinary, true});
 
+MODEL(select_among_1000_levels, {40'000, 5, 1000}, {2, false, false, Family::kNone, true, false, true});
+MODEL(select_among_4000_levels, {40'000, 5, 4000}, {2, false, false, Family::kNone, true, false, true});
+MODEL(fit_slopes_of_1000_levels, {40'000, 5, 1000}, {1, false, false, Family::kNone, true, true});
+MODEL(fit_slopes_of_4000_levels, {40'000, 5, 4000}, {1, false, false, Family::kNone, true, true});
+
 MODEL(logistic_9_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, true, false, Family::kBinary});
 MODEL(logistic_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kBinary});
 MODEL(logistic_1000_groups, {1'000'000, 5, 1000}, {4, false, true, Family::kBinary});
 MODEL(logistic_100000_groups, {10'000'000, 5, 100'000}, {2, false, true, Family::kBinary});
 MODEL(poisson_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kPoisson});
 MODEL(gamma_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kGamma});
+
+// As people ask it: the command line applies a program to the rows.
+void predict_with_levels(benchmark::State& state) {
+  ModelServer& server = Models();
+  (void)server.Load({1'000'000, 2, state.range(0)});
+  const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "zolt";
+  const auto run = [&](const std::string& words) {
+    const std::string port = "ZOLT_PORT=" + std::to_string(server.address.port);
+    if (std::system((port + " '" + program.string() + "' " + words + " >/dev/null").c_str()) != 0)
+      std::abort();
+  };
+  run("fit T c1 = group --class group --model M --replace");
+  for (auto _ : state) run("predict T M --into P --replace");
+  run("drop M P");
+}
+BENCHMARK(predict_with_levels)
+    ->ArgName("levels")
+    ->Arg(1000)
+    ->Arg(16'000)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 BENCHMARK(Correlate100Columns)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(Dsyrk<1'000'000, 100>)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);

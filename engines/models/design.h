@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engines/models/column_means.h"
+#include "engines/models/factor_centres.h"
 #include "groups/group_by.h"
 #include "numeric/linear/effect_model.h"
 
@@ -48,6 +49,7 @@ struct ModelDesign {
   // from `indicators` on tell where that is so.
   bool usesMissing = false;
   std::shared_ptr<const ColumnMeans> means{};      // null until they are known
+  std::shared_ptr<const FactorCentres> centres{};  // null where products need none
   std::shared_ptr<const ResponseLevels> levels{};  // null for a response that counts as a number
   std::size_t indicators = 0;
 

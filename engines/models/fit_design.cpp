@@ -4,6 +4,7 @@
 
 #include "groups/scan_groups.h"
 #include "numeric/linear/precise_tests.h"
+#include "numeric/linear/shifted_columns.h"
 #include "request/tables.h"
 
 namespace zolt {
@@ -31,6 +32,7 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
 
 Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
                   Shifts& shifts, SearchStart* start) {
+  RETURN_IF_FAILED(FindCentres(ccx, design));
   // Selection may take away the columns that make up for the origins of cells.
   RETURN_IF_FAILED(fitted.columns.Find(ccx, design, !options.stayLevel));
   RETURN_IF_FAILED(CheckSize(ccx, design, options, fitted.columns));
@@ -90,7 +92,7 @@ const ColumnRange* LargestClass(const ModelDesign& design, std::span<const Colum
 PackedShape ShapeOf(const ModelDesign& design, const FitOptions& options,
                     std::span<const ColumnRange> effects) {
   const ColumnRange* const levels = LargestClass(design, effects);
-  if (options.stayLevel || !levels || levels->count <= options.testColumnLimit) return {};
+  if (!levels || levels->count <= options.testColumnLimit) return {};
   const auto& all = design.effects.Effects();
   const ModelEffect& itsEffect = *all[static_cast<std::size_t>(levels - effects.data())];
   for (std::size_t i = 0; i < all.size() && options.testEffects; ++i) {
@@ -116,6 +118,13 @@ std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std
   return products;
 }
 
+std::optional<LinearFit> RawFit(const ModelDesign& design, const FittedModel& model) {
+  if (!design.centres || model.centres.empty()) return {};
+  LinearFit raw = model.fit;
+  Unshift(raw, design.centres->Shifts(design, model.ranges, model.centres));
+  return raw;
+}
+
 std::vector<ColumnRange> RangesOf(const FittedModel& model) {
   std::vector<ColumnRange> ranges;
   for (std::size_t i = 0; i < model.ranges.size(); ++i) {
@@ -127,7 +136,11 @@ std::vector<ColumnRange> RangesOf(const FittedModel& model) {
 std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model) {
   std::vector<SelectableEffect> effects;
   for (std::size_t i = 0; i < model.ranges.size(); ++i) {
-    effects.push_back({model.ranges[i], !IsIntercept(design, i)});
+    SelectableEffect& effect =
+        effects.emplace_back(SelectableEffect{model.ranges[i], !IsIntercept(design, i)});
+    for (std::size_t other = 0; design.centres && other < model.ranges.size(); ++other) {
+      if (design.centres->Supports(i, other)) effect.heldBy.push_back(other);
+    }
   }
   return effects;
 }
@@ -137,6 +150,8 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
   const auto& effects = design.effects.Effects();
   const bool isFirst = model.tests.empty();
   model.tests.resize(effects.size(), {0, kMissing});
+  const std::optional<LinearFit> raw = RawFit(design, model);
+  const LinearFit& fit = raw ? *raw : model.fit;
   for (std::size_t i = 0; i < effects.size(); ++i) {
     HypothesisTest& test = model.tests[i];
     if (!model.isIn[i]) continue;
@@ -152,8 +167,8 @@ void TestEffects(const ModelDesign& design, const FitOptions& options, FittedMod
                                                        : Standing::Other});
     }
     std::optional<HypothesisTest> found;
-    if (precise) found = TestPrecisely(*precise, standings, model.fit.rank);
-    if (!found && isFirst) found = TestHypothesis(model.fit, TypeIIIHypothesis(model.fit, standings));
+    if (precise && !raw) found = TestPrecisely(*precise, standings, fit.rank);
+    if (!found && isFirst) found = TestHypothesis(fit, TypeIIIHypothesis(fit, standings));
     if (found) test = *found;
   }
 }

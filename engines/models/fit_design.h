@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -34,7 +35,7 @@ struct DesignColumns {
 
 // The columns of the class effect that has most of them; null without one.
 const ColumnRange* LargestClass(const ModelDesign& design, std::span<const ColumnRange> effects);
-// Keeps the levels of a large class apart, unless selection or a test of effects wants to know more of them.
+// Keeps the levels of a large class apart, unless a test of effects wants to know more of them.
 PackedShape ShapeOf(const ModelDesign& design, const FitOptions& options,
                     std::span<const ColumnRange> effects);
 // The products of some columns, packed.
@@ -44,6 +45,8 @@ std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std
 inline bool IsIntercept(const ModelDesign& design, std::size_t effect) {
   return design.hasIntercept && effect == 0;
 }
+// The fit of the columns as they were asked for. Nothing where no centres were taken off them.
+std::optional<LinearFit> RawFit(const ModelDesign& design, const FittedModel& model);
 // Of the effects that are in the model.
 std::vector<ColumnRange> RangesOf(const FittedModel& model);
 std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model);

@@ -36,6 +36,7 @@ struct FittedModel {
   bool isDoubtful = false;          // see precise_models.h
   std::vector<ColumnRange> ranges;  // of the effects
   std::vector<char> isIn;           // which of them are in the model
+  std::vector<double> centres;      // of the design's continuous variables; none where products need none
   LinearFit fit;
   std::vector<HypothesisTest> tests;  // of the effects; missing degrees of freedom when one was too wide
   double validationSS = kMissing;     // of the errors of prediction

@@ -41,8 +41,8 @@ class ModelFitter {
                                 .shape = shape};
     const double observations = model.counts.observationsUsed;
     if (options.stayLevel && observations > 0) {
-      model.isDoubtful =
-          MayBeDoubted(classes, count) && IsDoubtful(design, classes, model, zolt::FitLeastSquares(problem));
+      model.isDoubtful = MayBeDoubted(classes, count) &&
+                         IsDoubtful(design, classes, model, zolt::FitLeastSquares(problem, RangesOf(model)));
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), observations, *options.stayLevel);
     }
     model.fit = zolt::FitLeastSquares(std::move(problem), RangesOf(model));

@@ -64,30 +64,59 @@ void AddUp(const std::vector<double>& products, std::vector<double>& to) {
 
 }  // namespace
 
-double* ClassProducts::MakeRoom(std::size_t column, std::size_t plain, std::size_t before) {
+void ClassProducts::Products::Cover(std::size_t plain, std::size_t low, std::size_t high) {
+  const std::size_t begin = plain + 1;
+  if (all.size() <= begin) {
+    all.resize(begin);
+    first = low;
+  }
+  if (low < first) {
+    all.insert(all.begin() + static_cast<std::ptrdiff_t>(begin), first - low, 0);
+    first = low;
+  }
+  if (high > first && all.size() < begin + high - first) all.resize(begin + high - first);
+}
+
+ClassProducts::Column ClassProducts::MakeRoom(std::size_t column, std::size_t plain, std::size_t low,
+                                              std::size_t high) {
   if (column < kFew) {
     const std::size_t end = FirstOf(column + 1, plain);
     if (few.size() < end) few.resize(end);
-    return few.data() + FirstOf(column, plain);
+    double* const its = few.data() + FirstOf(column, plain);
+    return {its, its + plain + 1};
   }
+  plainCount = plain;
   if (others.size() <= column - kFew) others.resize(column - kFew + 1);
-  std::vector<double>& products = others[column - kFew];
-  if (products.size() <= before) products.resize(before + 1);
-  return products.data();
+  Products& its = others[column - kFew];
+  its.Cover(plain, low, high);
+  return {its.all.data(), its.all.data() + plain + 1 - its.first};
 }
 
-std::span<const double> ClassProducts::Of(std::size_t column, std::size_t plain) const {
-  if (column >= kFew) {
-    return column - kFew < others.size() ? std::span(others[column - kFew]) : std::span<const double>();
+double ClassProducts::Get(std::size_t column, std::size_t plain, std::size_t other) const {
+  const std::size_t place = other == plain + column ? 0 : other + 1;
+  if (column < kFew) {
+    const std::size_t first = FirstOf(column, plain);
+    return first < few.size() ? few[first + place] : 0;
   }
-  const std::size_t begin = FirstOf(column, plain), end = FirstOf(column + 1, plain);
-  return end <= few.size() ? std::span(few).subspan(begin, end - begin) : std::span<const double>();
+  if (column - kFew >= others.size()) return 0;
+  const auto& [first, all] = others[column - kFew];
+  if (place <= plain) return place < all.size() ? all[place] : 0;
+  return place >= plain + 1 + first && place - first < all.size() ? all[place - first] : 0;
 }
 
 void ClassProducts::Merge(const ClassProducts& other) {
   AddUp(other.few, few);
   if (others.size() < other.others.size()) others.resize(other.others.size());
-  for (std::size_t i = 0; i < other.others.size(); ++i) AddUp(other.others[i], others[i]);
+  plainCount = std::max(plainCount, other.plainCount);
+  for (std::size_t i = 0; i < other.others.size(); ++i) {
+    const auto& [first, all] = other.others[i];
+    if (all.empty()) continue;
+    const std::size_t begin = plainCount + 1, count = all.size() - begin;
+    Products& its = others[i];
+    its.Cover(plainCount, first, first + count);
+    AddUp(std::span(all).first(begin), its.all.data());
+    AddUp(std::span(all).subspan(begin), its.all.data() + begin + first - its.first);
+  }
 }
 
 void ClassProducts::MovePlain(std::span<const double> by) {
@@ -97,23 +126,31 @@ void ClassProducts::MovePlain(std::span<const double> by) {
   for (std::size_t i = 0; FirstOf(i + 1, by.size()) <= few.size(); ++i) {
     move(few.data() + FirstOf(i, by.size()));
   }
-  for (std::vector<double>& products : others) {
-    if (!products.empty()) move(products.data());
+  for (Products& products : others) {
+    if (!products.all.empty()) move(products.all.data());
   }
 }
 
 void ClassProducts::Save(std::vector<std::byte>& bytes) const {
   Append(bytes, few);
+  Append(bytes, std::uint64_t{plainCount});
   Append(bytes, std::uint64_t{others.size()});
-  for (const std::vector<double>& products : others) Append(bytes, products);
+  for (const auto& [first, all] : others) Append(bytes, std::uint64_t{first}), Append(bytes, all);
 }
 
 bool ClassProducts::Take(std::span<const std::byte>& bytes) {
-  std::uint64_t count;
-  if (!TakeValue(bytes, few) || !TakeValue(bytes, count) || count > bytes.size()) return false;
+  std::uint64_t plain, count;
+  if (!TakeValue(bytes, few) || !TakeValue(bytes, plain) || !TakeValue(bytes, count) || count > bytes.size())
+    return false;
+  plainCount = plain;
   others.resize(count);
-  return std::ranges::all_of(others,
-                             [&](std::vector<double>& products) { return TakeValue(bytes, products); });
+  return std::ranges::all_of(others, [&](Products& products) {
+    std::uint64_t first = 0;
+    const bool isWhole = TakeValue(bytes, first) && TakeValue(bytes, products.all) &&
+                         (products.all.empty() || products.all.size() > plainCount);
+    products.first = first;
+    return isWhole;
+  });
 }
 
 // What the start of a search takes from an observation.
@@ -431,15 +468,15 @@ void ModelSums::Reader::TakeOrigins(ModelSums& sums) {
 
 // Columns of later effects follow those of earlier ones.
 void ModelSums::Reader::AddClass(std::size_t effect, ModelSums& sums) {
-  const std::size_t width = plain;
   const DesignRows::Numbers* const values = columns.data();
   for (std::size_t row = 0; row < count; ++row) {
-    const std::size_t before = effect > 0 ? width + places[effect - 1][row] + 1 : width;
-    double* const its = sums.classes[groupOfRow[row]].Of(places[effect][row], width, before);
+    const std::size_t low = effect > 0 ? places[0][row] : 0,
+                      high = effect > 0 ? places[effect - 1][row] + std::size_t{1} : 0;
+    const auto [own, levels] = sums.classes[groupOfRow[row]].Of(places[effect][row], plain, low, high);
     const double factor = classes[effect][row] * weights[row];
-    its[0] += factor * classes[effect][row];
-    for (std::size_t k = 0; k < width; ++k) its[k + 1] += factor * values[k][row];
-    for (std::size_t k = 0; k < effect; ++k) its[width + places[k][row] + 1] += factor * classes[k][row];
+    own[0] += factor * classes[effect][row];
+    for (std::size_t k = 0; k < plain; ++k) own[k + 1] += factor * values[k][row];
+    for (std::size_t k = 0; k < effect; ++k) levels[places[k][row]] += factor * classes[k][row];
   }
 }
 

@@ -48,14 +48,21 @@ struct SearchStart {
 
 // Of each class column the product with itself, then those with the columns before it, as far as rows of the
 // table have met both. Levels of one class never meet: where they are many, they take no room for each other.
+// `plain` columns are of no class and come first; class columns are counted from the first one behind them.
 class ClassProducts {
  public:
-  // With room for those with so many columns before it, `plain` of which are of no class.
-  double* Of(std::size_t column, std::size_t plain, std::size_t before) {
+  struct Column {
+    double* own;     // then those with the plain columns
+    double* levels;  // those with class columns, by their numbers
+  };
+  // With room for the class columns from `low` to `high` - 1.
+  Column Of(std::size_t column, std::size_t plain, std::size_t low, std::size_t high) {
     const std::size_t first = FirstOf(column, plain);
-    return column < kFew && first < few.size() ? &few[first] : MakeRoom(column, plain, before);
+    if (column >= kFew || first >= few.size()) return MakeRoom(column, plain, low, high);
+    return {&few[first], &few[first] + plain + 1};
   }
-  std::span<const double> Of(std::size_t column, std::size_t plain) const;
+  // With itself or a column before it, plain ones first.
+  double Get(std::size_t column, std::size_t plain, std::size_t other) const;
 
   void Merge(const ClassProducts& other);
   // From now on the columns of no class are larger by so much each.
@@ -69,10 +76,19 @@ class ClassProducts {
     return PackedPlace(plain + column, 0) - PackedPlace(plain, 0);
   }
 
-  double* MakeRoom(std::size_t column, std::size_t plain, std::size_t before);
+  Column MakeRoom(std::size_t column, std::size_t plain, std::size_t low, std::size_t high);
+
+  // Slopes of levels only meet those of their own level, so that products begin with the first one.
+  struct Products {
+    std::size_t first = 0;  // class column
+    std::vector<double> all{};
+
+    void Cover(std::size_t plain, std::size_t low, std::size_t high);
+  };
 
   std::vector<double> few;
-  std::vector<std::vector<double>> others;
+  std::vector<Products> others;
+  std::size_t plainCount = 0;  // of the others
 };
 
 // What groups have, as parts.h describes it.
@@ -94,10 +110,7 @@ class ModelSums {
     double Product(std::size_t a, std::size_t b) const {
       const std::size_t low = std::min(a, b), high = std::max(a, b);
       if (high < plainCount) return plain[PackedPlace(high, low)];
-      if (!classes) return 0;
-      const std::span<const double> its = classes->Of(high - plainCount, plainCount);
-      const std::size_t place = low == high ? 0 : low + 1;
-      return place < its.size() ? its[place] : 0;
+      return classes ? classes->Get(high - plainCount, plainCount, low) : 0;
     }
   };
 

@@ -24,6 +24,7 @@ void SentModel::Save(std::vector<std::byte>& bytes) const {
   Append(bytes, model.isDoubtful);
   Append(bytes, model.ranges);
   Append(bytes, model.isIn);
+  Append(bytes, model.centres);
   Append(bytes, model.tests);
   const LikelihoodFit& likelihood = model.likelihood;
   for (const double number : {likelihood.logarithm, likelihood.scale, likelihood.scaleError}) {
@@ -50,7 +51,8 @@ Status SentModel::Merge(std::span<const std::byte> bytes) {
   LikelihoodFit& likelihood = model.likelihood;
   std::vector<char> isEstimated;
   const auto take = [&](auto&... values) { return (TakeValue(bytes, values) && ...); };
-  bool isWhole = take(model.counts, model.isFound, model.isDoubtful, model.ranges, model.isIn, model.tests) &&
+  bool isWhole = take(model.counts, model.isFound, model.isDoubtful, model.ranges, model.isIn, model.centres,
+                      model.tests) &&
                  take(likelihood.logarithm, likelihood.scale, likelihood.scaleError, likelihood.end,
                       likelihood.steps, likelihood.totals, likelihood.isSeparated) &&
                  take(fit.columns, fit.rank, fit.totalSS, fit.errorSS, fit.matrix, fit.shape, fit.variation,
@@ -105,6 +107,9 @@ std::vector<GroupPlace> OrderModels(RequestContext& ccx, const ModelDesign& desi
   fitted.models.reserve(count);
   UseHugePages(fitted.models.data(), count * sizeof(FittedModel));
   fitted.models.resize(count);
+  for (std::size_t i = 0; design.centres && i < count; ++i) {
+    fitted.models[i].centres = design.centres->OfGroup(fitted.Key(i));
+  }
   return order;
 }
 

@@ -59,6 +59,10 @@ RowValues::RowValues(const ModelDesign& itsDesign)
   trials.fill(1);
   offset.fill(0);
   if (design.levels) levels = design.levels->keys;
+  if (design.centres) {
+    centred = design.centres->Groups();
+    centres.resize(places.size());
+  }
 }
 
 void RowValues::Read(const SelectedRows& rows) {
@@ -72,10 +76,25 @@ void RowValues::Read(const SelectedRows& rows) {
   ReadResponse(rows);
   ReadWeights(rows);
   if (design.validation.IsOn()) Split(rows);
+  if (centred) FindCentres(rows);
+}
+
+void RowValues::FindCentres(const SelectedRows& rows) {
+  std::array<std::uint32_t, SelectedRows::kMost> groups;
+  centred->Find(rows, groups.data());
+  const std::size_t known = design.centres->GroupCount();
+  for (std::size_t i = 0; i < size; ++i) {
+    const double* const its = groups[i] < known ? design.centres->OfGroup(groups[i]).data() : nullptr;
+    for (std::size_t var = 0; var < centres.size(); ++var) centres[var][i] = its ? its[var] : 0;
+  }
 }
 
 const RowValues::Numbers& RowValues::Product(std::size_t effect, Numbers& room) const {
   const std::vector<std::int32_t>& factors = design.effects.Effects()[effect]->contIndex;
+  if (design.centres && !design.centres->Of(effect).bases.empty()) {
+    MultiplyAboutCentres(effect, room);
+    return room;
+  }
   if (factors.size() == 1) return continuous[static_cast<std::size_t>(factors[0])];
   std::fill_n(room.begin(), size, 1);
   for (const std::int32_t factor : factors) {
@@ -83,6 +102,29 @@ const RowValues::Numbers& RowValues::Product(std::size_t effect, Numbers& room) 
     for (std::size_t i = 0; i < size; ++i) room[i] *= its[i];
   }
   return room;
+}
+
+void RowValues::MultiplyAboutCentres(std::size_t effect, Numbers& product) const {
+  const FactorCentres::Product& how = design.centres->Of(effect);
+  const std::vector<std::int32_t>& factors = design.effects.Effects()[effect]->contIndex;
+  std::fill_n(product.begin(), size, how.isWhole ? 0 : 1);
+  Numbers ofCentres;
+  std::fill_n(ofCentres.begin(), size, 1);
+  for (std::size_t k = 0; k < factors.size(); ++k) {
+    const auto variable = static_cast<std::size_t>(factors[k]);
+    const Numbers &its = continuous[variable], &centre = centres[variable];
+    if (how.isWhole) {
+      // What the product differs from that of the centres, without the digits that these have in common.
+      for (std::size_t i = 0; i < size; ++i) {
+        product[i] = product[i] * its[i] + ofCentres[i] * (its[i] - centre[i]);
+        ofCentres[i] *= centre[i];
+      }
+    } else if (how.isCentred[k]) {
+      for (std::size_t i = 0; i < size; ++i) product[i] *= its[i] - centre[i];
+    } else {
+      for (std::size_t i = 0; i < size; ++i) product[i] *= its[i];
+    }
+  }
 }
 
 void RowValues::ReadResponse(const SelectedRows& rows) {

@@ -39,7 +39,8 @@ class RowValues {
   std::size_t Size() const { return size; }
   const Numbers& Continuous(std::size_t var) const { return continuous[var]; }  // of effects.ContVars()
 
-  // Of the continuous variables of an effect. `room` takes it unless there is just one.
+  // Of the continuous variables of an effect, about the centres of the design. `room` takes it unless there
+  // is just one, which has no centre.
   const Numbers& Product(std::size_t effect, Numbers& room) const;
 
   // Those that the model doesn't have are 1, an offset 0.
@@ -51,13 +52,17 @@ class RowValues {
   void ReadWeights(const SelectedRows& rows);
   void CheckClass(const SelectedRows& rows, const ValuePlace& column);
   void Split(const SelectedRows& rows);
+  void FindCentres(const SelectedRows& rows);
+  void MultiplyAboutCentres(std::size_t effect, Numbers& product) const;
 
   const ModelDesign& design;
   std::vector<ValuePlace> places;  // of continuous variables
   std::vector<ValuePlace> classes, idleClasses;
   std::size_t size = 0;
   std::vector<Numbers> continuous;
-  std::optional<GroupKeys> levels;  // of the response
+  std::optional<GroupKeys> levels;   // of the response
+  std::optional<GroupKeys> centred;  // groups that have centres
+  std::vector<Numbers> centres;      // of the continuous variables
 };
 
 }  // namespace zolt

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 
+#include "engines/models/fit_design.h"
 #include "groups/bytes.h"
 
 namespace zolt {
@@ -43,8 +44,10 @@ class StoredModels::Writer {
     AddItem(U"LocSizes", [&] { AddColumns(); });
     if (!fitted.columns.Effects().empty()) AddItem(U"LocEfTrees", [&] { AddCells(); });
     AddItem(U"Parameters", [&] {
-      Append(bytes, std::string_view(model.fit.isEstimated));
-      for (const double estimate : model.fit.Estimates()) Append(bytes, estimate);
+      const std::optional<LinearFit> raw = RawFit(design, model);
+      const LinearFit& fit = raw ? *raw : model.fit;
+      Append(bytes, std::string_view(fit.isEstimated));
+      for (const double estimate : fit.Estimates()) Append(bytes, estimate);
     });
     return std::move(bytes);
   }

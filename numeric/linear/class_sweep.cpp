@@ -28,8 +28,10 @@ class Remainder {
  public:
   static constexpr std::int32_t kTogether = 64;  // levels, for which the matrix is read once
 
-  // Of several columns that explain each other the first ones are kept.
-  Remainder(std::vector<double>& matrix, std::span<const std::int32_t> columns, int threads) {
+  // Of several columns that explain each other the first ones are kept. What is left of a column counts
+  // beside its size.
+  Remainder(std::vector<double>& matrix, std::span<const std::int32_t> columns,
+            std::span<const double> sizesOfAll, int threads) {
     std::vector<double> swept;
     AskForRoom(swept, columns.size() * columns.size());  // for the inverse, too
     for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -37,8 +39,14 @@ class Remainder {
     }
     const auto count = static_cast<std::int32_t>(columns.size());
     std::string flags(columns.size(), '0');
-    SweepObject(
-        {.n = count, .threads = threads, .matrix = swept.data(), .eps = kSingular, .flags = flags.data()})
+    std::vector<double> base;
+    for (const std::int32_t column : columns) base.push_back(sizesOfAll[static_cast<std::size_t>(column)]);
+    SweepObject({.n = count,
+                 .threads = threads,
+                 .matrix = swept.data(),
+                 .eps = kSingular,
+                 .flags = flags.data(),
+                 .epsBase = base.data()})
         .Sweep(0, count);
     std::vector<std::int32_t> places;
     for (std::int32_t i = 0; i < count; ++i) {
@@ -109,12 +117,22 @@ class Remainder {
 
 class ClassSweep {
  public:
+  // `itsSizes` are the sums of squares of the columns, before others were eliminated.
   ClassSweep(LinearFit& itsFit, std::string& itsFlags, LevelShares& itsShares, const ColumnRange& itsLevels,
-             std::span<const ColumnRange> wanted, int itsThreads)
-      : fit(itsFit), flags(itsFlags), ofLevels(itsShares), levels(itsLevels), threads(itsThreads) {
+             std::span<const ColumnRange> wanted, std::vector<double> itsSizes, int itsThreads)
+      : fit(itsFit),
+        flags(itsFlags),
+        ofLevels(itsShares),
+        levels(itsLevels),
+        sizes(std::move(itsSizes)),
+        threads(itsThreads) {
     for (const ColumnRange& range : wanted) {
-      if (range.first == levels.first) continue;
+      if (range.first == levels.first && range.count == levels.count) {
+        areWanted = true;
+        continue;
+      }
       std::vector<std::int32_t>& its = range.first < levels.first ? before : after;
+      if (range.first > levels.first) behind.push_back(range);
       for (std::int32_t i = range.first; i < range.End(); ++i) its.push_back(i);
     }
   }
@@ -142,6 +160,7 @@ class ClassSweep {
 
   // How many columns may be left. Those that are apart would take room for each other otherwise.
   std::size_t MostWorthIt() const {
+    if (!areWanted) return rest.size();
     return fit.shape.apart.count > 0 ? 2 * eliminated.size() : eliminated.size() / 2;
   }
 
@@ -159,10 +178,11 @@ class ClassSweep {
   // The columns before the class and the levels before them may explain some, as they do the last one beside
   // an intercept.
   void DivideLevels() {
-    Remainder remainder(fit.matrix, before, threads);
+    Remainder remainder(fit.matrix, before, sizes, threads);
     explaining = remainder.Columns();
     std::vector<double> rows, with;
-    for (std::int32_t first = levels.first; first < levels.End(); first += Remainder::kTogether) {
+    for (std::int32_t first = levels.first; areWanted && first < levels.End();
+         first += Remainder::kTogether) {
       const std::int32_t end = std::min(first + Remainder::kTogether, levels.End());
       rows.clear(), with.clear();
       for (std::int32_t level = first; level < end; ++level) {
@@ -174,6 +194,8 @@ class ClassSweep {
         const std::int32_t level = first + static_cast<std::int32_t>(i);
         if (isEliminated[i]) {
           eliminated.push_back({level, rows[i], {}});
+        } else if (rows[i] < kSingular * SizeOf(level)) {
+          Clear(level);  // others have explained it before
         } else {
           rest.push_back(level);
         }
@@ -183,6 +205,11 @@ class ClassSweep {
     rest.insert(rest.end(), after.begin(), after.end());
     std::ranges::sort(rest);
     rest.push_back(static_cast<std::int32_t>(flags.size()) - 1);  // the response
+  }
+
+  double SizeOf(std::int32_t column) const { return sizes[static_cast<std::size_t>(column)]; }
+  void Clear(std::int32_t column) {
+    for (std::int32_t other = 0; std::cmp_less(other, flags.size()); ++other) Write(column, other, 0);
   }
 
   void ReadShares() {
@@ -197,13 +224,13 @@ class ClassSweep {
 
   bool SweepRest() {
     const auto count = static_cast<std::int32_t>(rest.size());
-    std::vector<double> sizes;
+    std::vector<double> sizesOfRest;
     const auto size = static_cast<std::size_t>(PackedRow(count));
     AskForRoom(left, size);
     left.reserve(size);
     for (std::size_t i = 0; i < rest.size(); ++i) {
       for (std::size_t j = 0; j <= i; ++j) left.push_back(Product(rest[i], rest[j]));
-      sizes.push_back(left.back());
+      sizesOfRest.push_back(SizeOf(rest[i]));
     }
     std::vector<double> with(rest.size());
     for (const Level& level : eliminated) {
@@ -217,12 +244,13 @@ class ClassSweep {
       (void)zscp(with.data(), count, left.data(), -1 / level.rows);
     }
     isSwept.assign(rest.size(), '0');
+    if (SweepSlopes(sizesOfRest)) return AreSwept(explaining);
     SweepObject object({.n = count,
                         .threads = threads,
                         .matrix = left.data(),
                         .eps = kSingular,
                         .flags = isSwept.data(),
-                        .epsBase = sizes.data()});
+                        .epsBase = sizesOfRest.data()});
     // A class that nearly all rows of such a column belong to leaves too little of it.
     if (!SweepColumns(object, explaining)) return false;
     (void)SweepColumns(object, after);
@@ -230,15 +258,42 @@ class ClassSweep {
   }
   // Whether all of them could be.
   bool SweepColumns(SweepObject& object, std::span<const std::int32_t> columns) const {
-    bool areSwept = true;
+    for (const ColumnRange& range : PlacesOf(columns)) object.Sweep(range.first, range.End());
+    return AreSwept(columns);
+  }
+  bool AreSwept(std::span<const std::int32_t> columns) const {
+    return std::ranges::all_of(PlacesOf(columns), [this](const ColumnRange& range) {
+      return std::all_of(isSwept.begin() + range.first, isSwept.begin() + range.End(),
+                         [](char flag) { return flag == '1'; });
+    });
+  }
+  // Where columns stand in the rest.
+  std::vector<ColumnRange> PlacesOf(std::span<const std::int32_t> columns) const {
+    std::vector<ColumnRange> places;
     for (std::size_t first = 0, end; first < columns.size(); first = end) {
       for (end = first + 1; end < columns.size() && columns[end] == columns[end - 1] + 1;) ++end;
       const auto place = std::ranges::lower_bound(rest, columns[first]) - rest.begin();
-      const auto next = place + static_cast<std::ptrdiff_t>(end - first);
-      object.Sweep(static_cast<std::int32_t>(place), static_cast<std::int32_t>(next));
-      areSwept &=
-          std::all_of(isSwept.begin() + place, isSwept.begin() + next, [](char c) { return c == '1'; });
+      places.push_back({static_cast<std::int32_t>(place), static_cast<std::int32_t>(end - first)});
     }
+    return places;
+  }
+  // Slopes of the eliminated levels still don't meet each other. False, with nothing changed, without any.
+  bool SweepSlopes(const std::vector<double>& sizesOfRest) {
+    std::vector<ColumnRange> wanted = PlacesOf(explaining);
+    const auto first = std::ssize(wanted);
+    for (const ColumnRange& range : behind) {
+      const auto place = std::ranges::lower_bound(rest, range.first) - rest.begin();
+      wanted.push_back({static_cast<std::int32_t>(place), range.count});
+    }
+    const auto slopes =
+        std::ranges::max_element(wanted.begin() + first, wanted.end(), {}, &ColumnRange::count);
+    if (slopes == wanted.end() || slopes->count < kManyLevels || !IsClass(left, *slopes)) return false;
+    LinearFit ofRest;
+    ofRest.columns = static_cast<std::int32_t>(rest.size()) - 1;
+    ofRest.matrix = std::move(left);
+    LevelShares none;
+    const bool areSwept = ClassSweep(ofRest, isSwept, none, *slopes, wanted, sizesOfRest, threads).Run();
+    left = std::move(ofRest.matrix);
     return areSwept;
   }
   // What a level explains of the few columns that it meets.
@@ -300,8 +355,11 @@ class ClassSweep {
   std::string& flags;
   LevelShares& ofLevels;
   const ColumnRange levels;
+  bool areWanted = false;
+  const std::vector<double> sizes;
   const int threads;
   std::vector<std::int32_t> before, after;  // wanted columns beside the class
+  std::vector<ColumnRange> behind;          // the latter by their effects
   std::vector<std::int32_t> explaining;     // those before it that aren't explained themselves
   std::vector<Level> eliminated;
   std::vector<std::int32_t> rest;  // all other columns, ascending, and the response
@@ -313,11 +371,15 @@ class ClassSweep {
 
 bool SweepAroundClass(LinearFit& fit, std::span<const ColumnRange> wanted, std::string& flags,
                       LevelShares& ofLevels, int threads) {
-  if (fit.shape.apart.count > 0)
-    return ClassSweep(fit, flags, ofLevels, fit.shape.apart, wanted, threads).Run();
+  const auto sweep = [&](const ColumnRange& levels) {
+    std::vector<double> sizes;
+    for (std::int32_t i = 0; i <= fit.columns; ++i) sizes.push_back(std::as_const(fit).Element(i, i));
+    return ClassSweep(fit, flags, ofLevels, levels, wanted, std::move(sizes), threads).Run();
+  };
+  if (fit.shape.apart.count > 0) return sweep(fit.shape.apart);
   const auto largest = std::ranges::max_element(wanted, {}, &ColumnRange::count);
-  if (largest == wanted.end() || largest->count < kManyLevels || !IsClass(fit.matrix, *largest)) return false;
-  return ClassSweep(fit, flags, ofLevels, *largest, wanted, threads).Run();
+  return largest != wanted.end() && largest->count >= kManyLevels && IsClass(fit.matrix, *largest) &&
+         sweep(*largest);
 }
 
 }  // namespace zolt

@@ -28,31 +28,86 @@ bool IsIn(const ColumnRange& range, std::int32_t column) {
   return column >= range.first && column < range.End();
 }
 
-// Frees all rows but one from a column. That one is taken out and returned; none when all are free of it.
-bool TakePivot(Rows& rows, std::size_t column, Row& pivot) {
-  AskBetweenSteps(std::ssize(rows));
-  const auto weight = [column](const Row& row) { return std::abs(row[column]); };
-  const auto largest = std::ranges::max_element(rows, {}, weight);
-  if (largest == rows.end() || weight(*largest) <= kNothing) return false;
-  pivot = std::move(*largest);
-  rows.erase(largest);
-  for (Row& row : rows) {
-    Subtract(row, row[column] / pivot[column], pivot);
-    row[column] = 0;
-  }
-  return true;
-}
+// Functions of the parameters that can be estimated, by their weights. Each has a column of its own, which no
+// other one has, and weights in a few common ones: however many functions there are, they take little room.
+class Functions {
+ public:
+  explicit Functions(std::size_t columnCount) : commonPlace(columnCount, kNone) {}
 
-void MakeOrthogonal(Rows& rows, Rows others) {
-  for (std::size_t i = 0; i < others.size(); ++i) {
-    const double size = Dot(others[i], others[i]);
-    if (size <= kNothing) continue;
-    AskBetweenSteps(std::ssize(others[i]));
-    const auto project = [&](Row& row) { Subtract(row, Dot(row, others[i]) / size, others[i]); };
-    std::for_each(others.begin() + static_cast<std::ptrdiff_t>(i) + 1, others.end(), project);
-    std::ranges::for_each(rows, project);
+  void AddCommon(std::size_t column) { commonPlace[column] = common.size(), common.push_back(column); }
+  // With its weights in the common columns.
+  void Add(std::size_t own, Row weights) { all.push_back({own, std::move(weights)}); }
+
+  // Frees all functions but one from a column. That one is taken out, and its place among those taken
+  // returned; kNone when all are free of it.
+  std::size_t Take(std::size_t column) {
+    AskBetweenSteps(std::ssize(all));
+    const auto weight = [&](const Function& each) {
+      const std::size_t place = commonPlace[column];
+      return place != kNone ? std::abs(each.weights[place]) : each.own == column ? 1.0 : 0.0;
+    };
+    const auto largest = std::ranges::max_element(all, {}, weight);
+    if (largest == all.end() || weight(*largest) <= kNothing) return kNone;
+    Function pivot = std::move(*largest);
+    all.erase(largest);
+    const std::size_t place = commonPlace[column];
+    AddCommon(pivot.own);
+    pivot.weights.push_back(1);
+    for (Function& each : all) {
+      each.weights.push_back(0);
+      if (place == kNone) continue;
+      Subtract(each.weights, each.weights[place] / pivot.weights[place], pivot.weights);
+      each.weights[place] = 0;
+    }
+    taken.push_back(std::move(pivot.weights));
+    return taken.size() - 1;
   }
-}
+
+  // What a function that was taken has beside all that are left, by the first columns.
+  Rows BesideOthers(std::span<const std::size_t> wanted, std::size_t columnCount) const {
+    // Vectors that are orthogonal to those left: one for each common column.
+    Rows basis;
+    for (std::size_t i = 0; i < common.size(); ++i) {
+      if (common[i] >= columnCount) continue;
+      Row& vector = basis.emplace_back(columnCount);
+      vector[common[i]] = 1;
+      for (const Function& each : all) vector[each.own] = -each.weights[i];
+    }
+    MakeOrthogonal(basis);
+    Rows found;
+    for (const std::size_t each : wanted) {
+      Row function(columnCount);
+      for (std::size_t i = 0; i < taken[each].size(); ++i) {
+        if (common[i] < columnCount) function[common[i]] = taken[each][i];
+      }
+      Row& left = found.emplace_back(columnCount);
+      for (const Row& vector : basis) Subtract(left, -Dot(function, vector) / Dot(vector, vector), vector);
+    }
+    return found;
+  }
+
+  static constexpr std::size_t kNone = static_cast<std::size_t>(-1);
+
+ private:
+  struct Function {
+    std::size_t own;
+    Row weights;  // in the common columns
+  };
+
+  static void MakeOrthogonal(Rows& rows) {
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+      AskBetweenSteps(std::ssize(rows[i]));
+      const double size = Dot(rows[i], rows[i]);
+      for (std::size_t k = i + 1; k < rows.size(); ++k)
+        Subtract(rows[k], Dot(rows[k], rows[i]) / size, rows[i]);
+    }
+  }
+
+  std::vector<std::size_t> common;       // columns
+  std::vector<std::size_t> commonPlace;  // of the columns, or kNone
+  std::vector<Function> all;
+  Rows taken;
+};
 
 // The same hypothesis by the shifted columns, with the `values` of its functions. Each of these is freed from
 // what varies most in those before it.
@@ -116,7 +171,7 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
     explained[static_cast<std::size_t>(each.column)] = &each;
   }
 
-  // Each row has the weights of the hypothesis, then those of columns that must have none.
+  // Behind the columns of the hypothesis stand those that must have no weight.
   const std::size_t own = hypothesis.columns.size();
   const auto share = [](const ExplainedColumn* of, std::size_t in) {
     return of && in < of->shares.size() ? of->shares[in] : 0;
@@ -134,24 +189,29 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
     const double times = most / largest;
     factors.push_back(times > 1 && std::isfinite(times) ? std::sqrt(times) : 1);
   }
-  Rows rows;
-  for (const std::int32_t column : hypothesis.columns) {
-    const auto place = static_cast<std::size_t>(column);
+  Functions functions(own + forbidden.size());
+  std::vector<const ExplainedColumn*> common;
+  for (std::size_t i = 0; i < own; ++i) {
+    const ExplainedColumn* const its = explained[static_cast<std::size_t>(hypothesis.columns[i])];
+    if (its) functions.AddCommon(i), common.push_back(its);
+  }
+  for (std::size_t i = 0; i < forbidden.size(); ++i) functions.AddCommon(own + i);
+  for (std::size_t i = 0; i < own; ++i) {
+    const auto place = static_cast<std::size_t>(hypothesis.columns[i]);
     if (fit.isEstimated[place] != '1') continue;
-    Row& row = rows.emplace_back();
-    for (const std::int32_t other : hypothesis.columns) {
-      row.push_back(other == column ? 1 : share(explained[static_cast<std::size_t>(other)], place));
-    }
-    for (std::size_t i = 0; i < forbidden.size(); ++i) row.push_back(factors[i] * share(forbidden[i], place));
+    Row weights;
+    for (const ExplainedColumn* const each : common) weights.push_back(share(each, place));
+    for (std::size_t k = 0; k < forbidden.size(); ++k)
+      weights.push_back(factors[k] * share(forbidden[k], place));
+    functions.Add(i, std::move(weights));
   }
 
-  Row pivot;
-  for (std::size_t i = 0; i < forbidden.size(); ++i) (void)TakePivot(rows, own + i, pivot);
+  for (std::size_t i = 0; i < forbidden.size(); ++i) (void)functions.Take(own + i);
+  std::vector<std::size_t> taken;
   for (const std::size_t column : tested) {
-    if (TakePivot(rows, column, pivot)) hypothesis.rows.push_back(std::move(pivot));
+    if (const std::size_t place = functions.Take(column); place != functions.kNone) taken.push_back(place);
   }
-  MakeOrthogonal(hypothesis.rows, std::move(rows));
-  for (Row& row : hypothesis.rows) row.resize(own);
+  hypothesis.rows = functions.BesideOthers(taken, own);
   return hypothesis;
 }
 

@@ -17,9 +17,13 @@ constexpr double kLeastSum = 1e-292;    // of squares that have all their digits
 
 // Leaves nothing of a column that has no estimate.
 void Clear(LinearFit& fit, std::int32_t column) {
+  const ColumnRange& apart = fit.shape.apart;
+  const bool isApart = apart.Has(column);
   for (std::int32_t other = 0; other <= fit.columns; ++other) {
-    if (!fit.shape.AreApart(other, column)) fit.Element(other, column) = 0;
+    if (isApart && other == apart.first) other = apart.End();
+    fit.Element(other, column) = 0;
   }
+  fit.Element(column, column) = 0;
 }
 
 // `squares` are those of all columns. Beside large ones a share of 1 is no rounding, though it looks small.

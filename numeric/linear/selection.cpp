@@ -54,19 +54,26 @@ struct Loss {
   double df = 0;
 };
 
+std::vector<double> DiagonalOf(const LeastSquaresProblem& problem) {
+  std::vector<double> diagonal;
+  for (std::int64_t i = 0; i <= problem.columns; ++i)
+    diagonal.push_back(problem.products[problem.shape.Place(i, i)]);
+  return diagonal;
+}
+
 class SweptEffects {
  public:
-  SweptEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> itsEffects)
-      : effects(itsEffects) {
-    for (std::int64_t i = 0; i <= problem.columns; ++i) {
-      diagonal.push_back(problem.products[static_cast<std::size_t>(PackedRow(i) + i)]);
-    }
+  // `sizes` are the sums of squares of the columns, before others were eliminated from the products.
+  SweptEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> itsEffects,
+               std::vector<double> sizes)
+      : effects(itsEffects), diagonal(std::move(sizes)) {
     model = {problem.products, std::string(diagonal.size(), '0'), diagonal};
     SweepObject({.n = problem.columns + 1,
                  .threads = problem.threads,
                  .matrix = model.matrix.data(),
                  .eps = kSingular,
-                 .flags = model.flags.data()})
+                 .flags = model.flags.data(),
+                 .epsBase = diagonal.data()})
         .Sweep(0, problem.columns);
   }
 
@@ -93,6 +100,100 @@ class SweptEffects {
   std::vector<double> diagonal;
   SweptModel model;
   SweptModel trial;  // keeps its memory from one effect to the next
+};
+
+// The same where the levels of a class are apart. They are eliminated once, and the other columns make a
+// small problem, both beside the levels and without them.
+class EffectsBesideLevels {
+ public:
+  EffectsBesideLevels(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects)
+      : apart(problem.shape.apart), others(effects.begin(), effects.end()) {
+    std::vector<ColumnRange> all;
+    for (std::size_t i = 0; i < others.size(); ++i) {
+      ColumnRange& its = others[i].columns;
+      all.push_back(its);
+      if (its.first == apart.first && its.count == apart.count) {
+        levels = i;
+        its = {};
+      } else if (its.first > apart.first) {
+        its.first -= apart.count;
+      }
+    }
+    const std::int32_t end = all.back().End();  // columns behind the effects always stay
+    all.push_back({end, problem.columns - end});
+    isEstimated = FitLeastSquares(problem, all).isEstimated;
+
+    LeastSquaresProblem rest{
+        .columns = problem.columns - apart.count, .products = {}, .threads = problem.threads};
+    std::vector<std::int64_t> columns;
+    for (std::int64_t i = 0; i <= problem.columns; ++i) {
+      if (!apart.Has(i)) columns.push_back(i);
+    }
+    const auto product = [&](std::int64_t i, std::int64_t j) {
+      return problem.shape.Get(problem.products, i, j);
+    };
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      for (std::size_t j = 0; j <= i; ++j) rest.products.push_back(product(columns[i], columns[j]));
+    }
+    const std::vector<double> sizes = DiagonalOf(rest);
+    without.emplace(rest, others, sizes);
+    std::vector<std::pair<std::size_t, double>> met;
+    for (std::int64_t level = apart.first; level < apart.End(); ++level) {
+      AskBetweenSteps(std::ssize(columns));
+      const double rows = product(level, level);
+      if (!(rows > 0)) continue;
+      ++levelCount;
+      met.clear();
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        if (const double its = product(level, columns[i]); its != 0) met.emplace_back(i, its);
+      }
+      for (std::size_t i = 0; i < met.size(); ++i) {
+        for (std::size_t j = 0; j <= i; ++j) {
+          rest.products[PackedPlace(met[i].first, met[j].first)] -= met[i].second * (met[j].second / rows);
+        }
+      }
+    }
+    beside.emplace(rest, others, sizes);
+    ForgetExplained();
+  }
+
+  bool IsEstimated(std::int32_t column) const { return isEstimated[static_cast<std::size_t>(column)] == '1'; }
+  std::int32_t Rank() const { return hasLevels ? levelCount + beside->Rank() : without->Rank(); }
+  double ErrorSS() const { return hasLevels ? beside->ErrorSS() : without->ErrorSS(); }
+  void Drop(std::size_t effect, const std::vector<char>& isIn) {
+    if (effect == levels) return void(hasLevels = false);
+    beside->Drop(effect, isIn);
+    without->Drop(effect, isIn);
+  }
+
+  Loss LossOf(std::size_t effect, const std::vector<char>& isIn) {
+    if (effect != levels) return (hasLevels ? beside : without)->LossOf(effect, isIn);
+    return {std::max(without->ErrorSS() - ErrorSS(), 0.0), static_cast<double>(Rank() - without->Rank())};
+  }
+
+ private:
+  // Effects without an estimate are never in the model, though they might explain something without the
+  // levels.
+  void ForgetExplained() {
+    std::vector<char> isIn(others.size(), true);
+    for (std::size_t i = 0; i < others.size(); ++i) {
+      const ColumnRange& its = others[i].columns;
+      const std::int32_t first = its.first + (its.first >= apart.first ? apart.count : 0);
+      bool isKept = i == levels || !others[i].mayGo;
+      for (std::int32_t column = 0; column < its.count; ++column) isKept |= IsEstimated(first + column);
+      if (isKept) continue;
+      Drop(i, isIn);
+      isIn[i] = false;
+    }
+  }
+
+  const ColumnRange apart;
+  std::vector<SelectableEffect> others;  // by their columns beside the levels, which have none there
+  std::size_t levels = 0;                // their effect
+  std::string isEstimated;
+  std::int32_t levelCount = 0;
+  bool hasLevels = true;
+  std::optional<SweptEffects> beside, without;
 };
 
 // The same by a fit of its own for each model.
@@ -138,16 +239,20 @@ template <typename Model>
 std::vector<char> EliminateEffects(Model model, std::span<const SelectableEffect> effects,
                                    double observations, double stayLevel, DropTest test, std::size_t most) {
   std::vector<char> isIn;
-  for (const auto& [columns, mayGo] : effects) {
+  for (const auto& [columns, mayGo, heldBy] : effects) {
     isIn.push_back(!mayGo);
     for (std::int32_t i = columns.first; i < columns.End(); ++i) isIn.back() |= model.IsEstimated(i);
   }
+  const auto mayGo = [&](const SelectableEffect& effect) {
+    return effect.mayGo &&
+           std::ranges::none_of(effect.heldBy, [&](std::size_t other) { return isIn[other]; });
+  };
   for (; most > 0; --most) {
     const double errorDF = std::max(observations - model.Rank(), 0.0);
     double worst = std::log(stayLevel);
     std::size_t going = effects.size();
     for (std::size_t i = 0; i < effects.size(); ++i) {
-      if (!isIn[i] || !effects[i].mayGo) continue;
+      if (!isIn[i] || !mayGo(effects[i])) continue;
       const Loss loss = model.LossOf(i, isIn);
       const double logP = test(loss.ss, loss.df, model.ErrorSS(), errorDF);
       if (!(logP > worst)) continue;
@@ -183,7 +288,12 @@ double LogPOfChiSquare(double ss, double df, double, double) {
 
 std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects,
                                 double observations, double stayLevel, DropTest test, std::size_t most) {
-  return EliminateEffects(SweptEffects(problem, effects), effects, observations, stayLevel, test, most);
+  if (problem.shape.apart.count > 0) {
+    return EliminateEffects(EffectsBesideLevels(problem, effects), effects, observations, stayLevel, test,
+                            most);
+  }
+  return EliminateEffects(SweptEffects(problem, effects, DiagonalOf(problem)), effects, observations,
+                          stayLevel, test, most);
 }
 
 std::vector<char> SelectEffects(const PreciseProblem& problem, std::span<const SelectableEffect> effects,

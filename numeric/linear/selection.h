@@ -14,6 +14,7 @@ namespace zolt {
 struct SelectableEffect {
   ColumnRange columns;
   bool mayGo = true;
+  std::vector<std::size_t> heldBy{};  // effects that have to go before it
 };
 
 // The logarithm of the p-value of an effect whose loss adds `ss` to the error sum of squares and takes `df`

@@ -84,22 +84,24 @@ void PrintGroupName(const std::vector<std::string>& by, const ModelAnswer::Group
   }
 }
 
-// units = 12.3638 + 0.103275 price, where the estimates are factors of columns.
+// units = 12.3638 + 0.103275 price, where the estimates are factors of columns. Those without an estimate make no
+// difference.
 std::string FormulaOf(const Text& response, const QJTable& estimates) {
   const auto find = [&](TextView name) {
     return std::ranges::find(estimates.Columns(), name, &QJTabColumn::Name);
   };
   const auto effect = find(U"Effect"), estimate = find(U"Estimate");
   if (effect == estimates.Columns().end() || estimate == estimates.Columns().end()) return "";
-  std::string formula = Encode(response) + " =";
+  const std::string begin = Encode(response) + " =";
+  std::string formula = begin;
   for (std::size_t row = 0; row < estimates.Rows(); ++row) {
     const double value = estimate->Numbers()[row];
     const std::string name(effect->TextAt(row));
-    if (IsMissing(value)) return "";
-    formula += row == 0 ? (value < 0 ? " -" : " ") : value < 0 ? " - " : " + ";
+    if (IsMissing(value)) continue;
+    formula += formula == begin ? (value < 0 ? " -" : " ") : value < 0 ? " - " : " + ";
     formula += NumberText(std::abs(value)) + (name == "Intercept" ? "" : " " + name);
   }
-  return formula;
+  return formula == begin ? "" : formula;
 }
 
 ModelQuestion MakeQuestion(const ServerAddress& server, const FitQuestion& arguments) {

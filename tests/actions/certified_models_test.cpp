@@ -66,8 +66,8 @@ TEST_P(CertifiedModels, TellWhatTheyGiveUp) {
   for (const std::vector<double>& row : rows) {
     double error = row.back() - estimates[0];
     for (std::size_t i = 1; i < estimates.size(); ++i) {
-      EXPECT_TRUE(!IsMissing(errors[i]) || estimates[i] == 0);
-      error -= estimates[i] * row[i - 1];
+      EXPECT_EQ(IsMissing(errors[i]), IsMissing(estimates[i]));
+      if (!IsMissing(estimates[i])) error -= estimates[i] * row[i - 1];
     }
     squares += error * error;
   }

@@ -477,7 +477,7 @@ TEST_P(ModelsTest, KnowsWhatCantBeTold) {
 
   answer = Fit(question, {"P", U"x = 3"});
   EXPECT_EQ(Cell(answer, U"ParameterEstimates", "Intercept", U"Estimate"), 7);
-  EXPECT_EQ(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 0);
+  expectMissing(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), '.');
 
   answer = Fit(question, {"P", U"x > 9"});
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Corrected total", U"DF"), 0);
@@ -617,7 +617,7 @@ TEST_P(ModelsTest, KeepsGroupsApart) {
     };
     ExpectNear(estimate(answer, group), estimate(alone, 0));
   }
-  EXPECT_EQ(Cell(answer, U"ParameterEstimates", "x", U"Estimate", 1), 0);  // no number explains
+  EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"Estimate", 1)));  // one value for all
   EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"Estimate", 2)));
 }
 

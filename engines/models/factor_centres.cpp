@@ -1,0 +1,253 @@
+#include "engines/models/factor_centres.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <optional>
+
+#include "engines/models/class_columns.h"
+#include "engines/models/idle_readers.h"
+#include "engines/models/row_values.h"
+#include "groups/bytes.h"
+#include "groups/scan_groups.h"
+#include "scan/merge_objects.h"
+
+namespace zolt {
+namespace {
+
+// Mean and variation of some numbers, without a loss of digits far from 0.
+struct Spread {
+  double count = 0, mean = 0, squares = 0;  // about the mean
+
+  void Add(double value) {
+    const double difference = value - mean;
+    mean += difference / ++count;
+    squares += difference * (value - mean);
+  }
+  void Merge(const Spread& other) {
+    if (other.count == 0) return;
+    const double all = count + other.count, difference = other.mean - mean;
+    squares += other.squares + difference * difference * (count * other.count / all);
+    mean += difference * (other.count / all);
+    count = all;
+  }
+
+  double Deviation() const { return std::sqrt(squares / count); }
+  // With few digits, so that the shortest numbers of programs are exact.
+  double Centre() const {
+    constexpr double kMostDigits = 10;
+    const double deviation = Deviation();
+    if (!(deviation > 0) || !std::isfinite(deviation)) return std::isfinite(mean) ? mean : 0;
+    const double place = std::floor(std::log10(deviation)),
+                 last = std::floor(std::log10(std::abs(mean))) + 1 - kMostDigits;
+    const double digits = -std::max(place, last), unit = std::pow(10, std::abs(digits));
+    return digits > 0 ? std::round(mean * unit) / unit : std::round(mean / unit) * unit;
+  }
+  // Whether powers up to this one lose too much to those below them.
+  bool IsFar(std::size_t power) const {
+    constexpr double kManyDigits = 100, kOfRounding = 1e-14;
+    const double deviation = Deviation(), distance = std::abs(mean);
+    return deviation > kOfRounding * distance &&
+           std::pow(distance / deviation, static_cast<double>(power) - 1) > kManyDigits;
+  }
+};
+
+// Of the continuous variables of a design in one group.
+struct Spreads {
+  std::vector<Spread> variables;
+
+  void Merge(const Spreads& other) {
+    variables.resize(std::max(variables.size(), other.variables.size()));
+    for (std::size_t i = 0; i < other.variables.size(); ++i) variables[i].Merge(other.variables[i]);
+  }
+  void Save(std::vector<std::byte>& bytes) const { Append(bytes, variables); }
+  Status Merge(std::span<const std::byte> bytes) {
+    Spreads other;
+    if (!TakeValue(bytes, other.variables)) return ZOLT_E_INVALID_OPTION;
+    Merge(other);
+    return {};
+  }
+};
+
+// For each variable the largest number of factors in a product that has it.
+std::vector<std::size_t> PowersOf(const ModelDesign& design) {
+  std::vector<std::size_t> powers(design.effects.ContVars().size(), 1);
+  for (const auto& effect : design.effects.Effects()) {
+    for (const std::int32_t variable : effect->contIndex) {
+      std::size_t& power = powers[static_cast<std::size_t>(variable)];
+      power = std::max(power, effect->contIndex.size());
+    }
+  }
+  return powers;
+}
+
+class SpreadsOfGroups : public PartPerGroup<Spreads> {
+ public:
+  using Readers = std::shared_ptr<IdleReaders<RowValues>>;
+
+  explicit SpreadsOfGroups(Readers itsReaders = {}, std::vector<std::size_t> itsPowers = {})
+      : readers(std::move(itsReaders)), powers(std::move(itsPowers)) {}
+
+  SpreadsOfGroups Fresh() const { return SpreadsOfGroups(readers, powers); }
+  void Add(const SelectedRows& rows, const std::uint32_t* groups) {
+    readers->Lend([&](RowValues& values) {
+      values.Read(rows);
+      for (std::size_t variable = 0; variable < powers.size(); ++variable) {
+        if (powers[variable] > 1) AddVariable(values, variable, groups);
+      }
+    });
+  }
+
+ private:
+  void AddVariable(const RowValues& values, std::size_t variable, const std::uint32_t* groups) {
+    const RowValues::Numbers& numbers = values.Continuous(variable);
+    for (std::size_t row = 0; row < values.Size(); ++row) {
+      if (groups[row] == kNoGroup || values.flags[row] != 0 || IsMissing(numbers[row])) continue;
+      std::vector<Spread>& spreads = (*this)[groups[row]].variables;
+      if (spreads.empty()) spreads.resize(powers.size());
+      spreads[variable].Add(numbers[row]);
+    }
+  }
+
+  Readers readers;
+  std::vector<std::size_t> powers;
+};
+
+// The effect with the same classes and some of the factors of another one.
+std::optional<std::size_t> FindWithout(const ModelDesign& design, const ModelEffect& effect,
+                                       std::uint32_t without) {
+  std::vector<std::int32_t> factors;
+  for (std::size_t i = 0; i < effect.contIndex.size(); ++i) {
+    if (!(without >> i & 1)) factors.push_back(effect.contIndex[i]);
+  }
+  const auto& all = design.effects.Effects();
+  for (std::size_t i = 0; i < design.indicators; ++i) {
+    if (all[i]->classIndex == effect.classIndex && std::ranges::is_permutation(all[i]->contIndex, factors))
+      return i;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+void FactorCentres::Found::Save(std::vector<std::byte>& bytes) const {
+  Append(bytes, isFar);
+  for (std::uint32_t group = 0; group < ofGroups.size(); ++group) {
+    groups.Save(group, bytes);
+    Append(bytes, ofGroups[group]);
+  }
+}
+
+Status FactorCentres::Found::Merge(std::span<const std::byte> bytes) {
+  if (!TakeValue(bytes, isFar)) return ZOLT_E_INVALID_OPTION;
+  while (!bytes.empty()) {
+    if (groups.Load(bytes) == kNoGroup || !TakeValue(bytes, ofGroups.emplace_back()))
+      return ZOLT_E_INVALID_OPTION;
+  }
+  return {};
+}
+
+FactorCentres::FactorCentres(const ModelDesign& design, Found itsCentres) : found(std::move(itsCentres)) {
+  for (std::uint32_t group = 0; group < found.ofGroups.size(); ++group) {
+    places.emplace(GroupText(found.groups, group, found.groups.ColumnCount()), group);
+  }
+  for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
+    products.push_back(i < design.indicators ? FindProduct(design, i) : Product());
+  }
+}
+
+std::vector<double> FactorCentres::OfGroup(const std::string& text) const {
+  const auto group = places.find(text);
+  return group == places.end() ? std::vector<double>() : found.ofGroups[group->second];
+}
+
+FactorCentres::Product FactorCentres::FindProduct(const ModelDesign& design, std::size_t number) const {
+  constexpr std::size_t kMostFactors = 12;
+  const ModelEffect& effect = *design.effects.Effects()[number];
+  const std::vector<std::int32_t>& factors = effect.contIndex;
+  Product product{.isCentred = std::vector<char>(factors.size())};
+  const auto isFar = [this](std::int32_t factor) { return found.isFar[static_cast<std::size_t>(factor)]; };
+  // Of several numbers each may be missing alone, and the mean of their product then stands for it.
+  const bool areOne = std::ranges::count(factors, factors.empty() ? 0 : factors[0]) == std::ssize(factors);
+  if (factors.size() > kMostFactors || std::ranges::none_of(factors, isFar)) return product;
+  std::uint32_t centred = 0;
+  for (std::size_t i = 0; i < factors.size() && (areOne || !design.usesMissing); ++i) {
+    if (!isFar(factors[i])) continue;
+    // With this factor and any of those before it taken away.
+    std::vector<Product::Base> bases;
+    bool hasAll = true;
+    for (std::uint32_t others = centred; hasAll; others = (others - 1) & centred) {
+      const std::uint32_t without = others | 1u << i;
+      const std::optional<std::size_t> base = FindWithout(design, effect, without);
+      hasAll = base.has_value();
+      if (base) bases.push_back({*base, without});
+      if (others == 0) break;
+    }
+    if (!hasAll) continue;
+    centred |= 1u << i;
+    product.isCentred[i] = true;
+    product.bases.insert(product.bases.end(), bases.begin(), bases.end());
+  }
+  if (centred != 0 || factors.size() < 2) return product;
+  const std::uint32_t all = (1u << factors.size()) - 1;
+  if (const std::optional<std::size_t> base = FindWithout(design, effect, all)) {
+    product.isWhole = true;
+    product.bases.push_back({*base, all});
+  }
+  return product;
+}
+
+bool FactorCentres::Supports(std::size_t effect, std::size_t other) const {
+  return std::ranges::count(products[other].bases, effect, &Product::Base::effect) > 0;
+}
+
+// (x - a) * (y - b) has lost a * y and b * x, and got a * b.
+std::vector<ColumnShift> FactorCentres::Shifts(const ModelDesign& design,
+                                               std::span<const ColumnRange> effects,
+                                               std::span<const double> centres) const {
+  std::vector<ColumnShift> shifts;
+  for (std::size_t i = 0; i < products.size() && !centres.empty(); ++i) {
+    const std::vector<std::int32_t>& factors = design.effects.Effects()[i]->contIndex;
+    for (const auto& [base, without] : products[i].bases) {
+      double size = products[i].isWhole || std::popcount(without) % 2 == 1 ? 1 : -1;
+      for (std::size_t k = 0; k < factors.size(); ++k) {
+        if (without >> k & 1) size *= centres[static_cast<std::size_t>(factors[k])];
+      }
+      const std::int32_t count = std::min(effects[i].count, effects[base].count);
+      for (std::int32_t k = 0; k < count && size != 0; ++k) {
+        shifts.push_back({effects[i].first + k, effects[base].first + k, size});
+      }
+    }
+  }
+  return shifts;
+}
+
+Status FindCentres(RequestContext& ccx, ModelDesign& design) {
+  const std::vector<std::size_t> powers = PowersOf(design);
+  if (std::ranges::all_of(powers, [](std::size_t power) { return power < 2; })) return {};
+  const auto readers =
+      std::make_shared<IdleReaders<RowValues>>([&] { return std::make_unique<RowValues>(design); });
+  Groups<SpreadsOfGroups> spreads;
+  RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, SpreadsOfGroups(readers, powers), spreads,
+                              GroupsAt::General));
+  FactorCentres::Found found{.groups = GroupKeys(design.groups.keys),
+                             .isFar = std::vector<char>(powers.size())};
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    for (const GroupPlace group : OrderGroups(spreads, design.groups.orders)) {
+      (void)found.groups.Take(spreads.Keys(group), group.number);
+      std::vector<double>& centres = found.ofGroups.emplace_back(powers.size());
+      const std::vector<Spread>& its = spreads[group].variables;
+      for (std::size_t i = 0; i < its.size(); ++i) {
+        centres[i] = its[i].Centre();
+        found.isFar[i] |= its[i].IsFar(powers[i]);
+      }
+    }
+    return Status();
+  }));
+  RETURN_IF_FAILED(ShareObject(ccx.Grid(), found));
+  if (std::ranges::any_of(found.isFar, [](char isFar) { return isFar; }))
+    design.centres = std::make_shared<FactorCentres>(design, std::move(found));
+  return {};
+}
+
+}  // namespace zolt
