@@ -93,13 +93,16 @@ PackedShape ShapeOf(const ModelDesign& design, const FitOptions& options,
                     std::span<const ColumnRange> effects) {
   const ColumnRange* const levels = LargestClass(design, effects);
   if (!levels || levels->count <= options.testColumnLimit) return {};
+  PackedShape shape{*levels};
   const auto& all = design.effects.Effects();
-  const ModelEffect& itsEffect = *all[static_cast<std::size_t>(levels - effects.data())];
-  for (std::size_t i = 0; i < all.size() && options.testEffects; ++i) {
-    const bool isTested = !IsIntercept(design, i) || options.testIntercept;
-    if (isTested && EffectContainment(itsEffect, *all[i]) == Containment::Contains) return {};
+  const auto& classes = all[static_cast<std::size_t>(levels - effects.data())]->classIndex;
+  auto next = shape.slopes.begin();
+  for (std::size_t i = 0; i < all.size() && design.IsLinear(); ++i) {
+    const bool isBehind = effects[i].first > levels->first && next != shape.slopes.end();
+    if (isBehind && all[i]->classIndex == classes && effects[i].count == levels->count)
+      *next++ = effects[i].first;
   }
-  return {*levels};
+  return shape;
 }
 
 std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std::size_t> columns,
@@ -109,10 +112,9 @@ std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std
   for (std::int64_t i = 0; i < count; ++i) {
     const std::size_t column = columns[static_cast<std::size_t>(i)];
     double* next = products.data() + shape.Row(i);
-    for (std::int64_t j = 0; j <= i; ++j) {
-      if (shape.AreApart(i, j)) j = i;
+    shape.ForPartners(i, i + 1, [&](std::int64_t j) {
       *next++ = sums.Product(column, columns[static_cast<std::size_t>(j)]);
-    }
+    });
     AskBetweenSteps(i);
   }
   return products;

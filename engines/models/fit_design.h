@@ -35,7 +35,7 @@ struct DesignColumns {
 
 // The columns of the class effect that has most of them; null without one.
 const ColumnRange* LargestClass(const ModelDesign& design, std::span<const ColumnRange> effects);
-// Keeps the levels of a large class apart, unless a test of effects wants to know more of them.
+// Keeps the levels of a large class apart, and their slopes.
 PackedShape ShapeOf(const ModelDesign& design, const FitOptions& options,
                     std::span<const ColumnRange> effects);
 // The products of some columns, packed.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <utility>
 
 #include "host/api/missing.h"
@@ -109,15 +110,90 @@ class Functions {
   Rows taken;
 };
 
+// Of the estimates of some columns, but for the variance of the errors. Levels that are apart have no element
+// for each other. They depend on each other by the columns that all of them meet: when C are the covariances
+// of these, and A and B those of two levels with them, that of the levels is A C^-1 B'.
+class Covariances {
+ public:
+  Covariances(const LinearFit& itsFit, std::span<const double> itsMatrix,
+              const std::vector<std::int32_t>& its)
+      : shape(itsFit.shape), matrix(itsMatrix), columns(its) {
+    const auto isOfLevel = [this](std::int32_t column) { return shape.LevelOf(column) >= 0; };
+    if (std::ranges::count_if(columns, isOfLevel) < 2) return;
+    for (std::int32_t i = 0; i < itsFit.columns; ++i) {
+      if (!isOfLevel(i) && At(i, i) > 0) common.push_back(i);
+    }
+    for (const std::int32_t i : common) {
+      for (const std::int32_t j : common) {
+        if (j <= i) inverse.push_back(At(i, j));
+      }
+    }
+    const auto count = static_cast<std::int32_t>(common.size());
+    if (count > 0) SweepObject({.n = count, .matrix = inverse.data(), .eps = kNoError}).Sweep(0, count);
+  }
+
+  // Those of a sum of the estimates with each of them.
+  Row With(const Row& weights) const {
+    Row found(columns.size()), ofCommon(common.size());
+    std::map<std::int64_t, std::vector<std::size_t>> levels;
+    for (std::size_t k = 0; k < columns.size(); ++k) {
+      if (const std::int64_t level = shape.LevelOf(columns[k]); level >= 0 && !common.empty()) {
+        levels[level].push_back(k);
+        for (std::size_t i = 0; i < common.size(); ++i) ofCommon[i] += weights[k] * At(common[i], columns[k]);
+      } else {
+        for (std::size_t m = 0; m < columns.size(); ++m) found[m] += weights[k] * At(columns[k], columns[m]);
+      }
+    }
+    // As if all levels were apart, then what those of the same one have beside.
+    const Row byCommon = TimesInverse(ofCommon);
+    for (std::size_t m = 0; m < columns.size(); ++m) {
+      if (levels.empty()) break;
+      for (std::size_t i = 0; i < common.size(); ++i) found[m] += byCommon[i] * At(common[i], columns[m]);
+    }
+    for (const auto& [level, places] : levels) {
+      for (const std::size_t k : places) {
+        Row its;
+        for (const std::int32_t other : common) its.push_back(At(other, columns[k]));
+        const Row shares = TimesInverse(its);
+        for (const std::size_t m : places) {
+          double beside = At(columns[k], columns[m]);
+          for (std::size_t i = 0; i < common.size(); ++i) beside -= shares[i] * At(common[i], columns[m]);
+          found[m] += weights[k] * beside;
+        }
+      }
+    }
+    return found;
+  }
+
+ private:
+  double At(std::int32_t i, std::int32_t j) const { return shape.Get(matrix, i, j); }
+  Row TimesInverse(const Row& row) const {
+    Row product(row.size());
+    for (std::size_t i = 0; i < row.size(); ++i) {
+      for (std::size_t j = 0; j < row.size(); ++j)
+        product[i] += inverse[PackedPlace(std::max(i, j), std::min(i, j))] * row[j];
+    }
+    return product;
+  }
+
+  const PackedShape shape;
+  const std::span<const double> matrix;
+  const std::vector<std::int32_t>& columns;
+  std::vector<std::int32_t> common;  // estimated columns that meet all levels
+  Row inverse;                       // of their covariances
+};
+
 // The same hypothesis by the shifted columns, with the `values` of its functions. Each of these is freed from
 // what varies most in those before it.
 Hypothesis ByShiftedColumns(const LinearFit& fit, const Hypothesis& hypothesis, Row& values) {
   Hypothesis shifted{{}, Rows(hypothesis.rows.size())};
   auto& [columns, rows] = shifted;
+  constexpr std::size_t kNowhere = static_cast<std::size_t>(-1);
+  std::vector<std::size_t> places(static_cast<std::size_t>(fit.columns), kNowhere);
   for (std::size_t k = 0; k < hypothesis.columns.size(); ++k) {
     for (const auto& [column, factor] : fit.shifted->terms[static_cast<std::size_t>(hypothesis.columns[k])]) {
-      const auto place = static_cast<std::size_t>(std::ranges::find(columns, column) - columns.begin());
-      if (place == columns.size()) columns.push_back(column);
+      std::size_t& place = places[static_cast<std::size_t>(column)];
+      if (place == kNowhere) place = columns.size(), columns.push_back(column);
       for (std::size_t i = 0; i < rows.size(); ++i) {
         rows[i].resize(columns.size());
         rows[i][place] += factor * hypothesis.rows[i][k];
@@ -226,17 +302,11 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
       value += row[k] * fit.Element(fit.columns, hypothesis.columns[k]);
   }
   const auto [columns, rows] = fit.shifted ? ByShiftedColumns(fit, hypothesis, values) : hypothesis;
-  const std::span<const double> inverse = fit.shifted ? fit.shifted->matrix : fit.matrix;
-  const auto at = [&](std::int32_t i, std::int32_t j) { return fit.shape.Get(inverse, i, j); };
+  const Covariances covariances(fit, fit.shifted ? fit.shifted->matrix : fit.matrix, columns);
   Row matrix(static_cast<std::size_t>(PackedRow(count + 1)));  // their covariances, then their values
-  Row product(columns.size());
   for (std::int32_t i = 0; i < count; ++i) {
-    const Row& row = rows[static_cast<std::size_t>(i)];
     AskBetweenSteps(std::ssize(columns));
-    for (std::size_t k = 0; k < columns.size(); ++k) {
-      product[k] = 0;
-      for (std::size_t m = 0; m < columns.size(); ++m) product[k] += row[m] * at(columns[k], columns[m]);
-    }
+    const Row product = covariances.With(rows[static_cast<std::size_t>(i)]);
     for (std::int32_t j = 0; j <= i; ++j) {
       matrix[static_cast<std::size_t>(PackedRow(i) + j)] = Dot(product, rows[static_cast<std::size_t>(j)]);
     }

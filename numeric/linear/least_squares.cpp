@@ -17,13 +17,7 @@ constexpr double kLeastSum = 1e-292;    // of squares that have all their digits
 
 // Leaves nothing of a column that has no estimate.
 void Clear(LinearFit& fit, std::int32_t column) {
-  const ColumnRange& apart = fit.shape.apart;
-  const bool isApart = apart.Has(column);
-  for (std::int32_t other = 0; other <= fit.columns; ++other) {
-    if (isApart && other == apart.first) other = apart.End();
-    fit.Element(other, column) = 0;
-  }
-  fit.Element(column, column) = 0;
+  fit.shape.ForPartners(column, fit.columns + 1, [&](std::int64_t other) { fit.Element(other, column) = 0; });
 }
 
 // `squares` are those of all columns. Beside large ones a share of 1 is no rounding, though it looks small.
@@ -32,12 +26,16 @@ void KeepShares(LinearFit& fit, std::int32_t column, std::span<const double> squ
   const double scale = squares[static_cast<std::size_t>(column)];
   ExplainedColumn explained{column, std::vector<double>(static_cast<std::size_t>(column))};
   const double tolerance = kNoError * (scale > 0 ? scale : 1);
-  for (std::int32_t j = 0; j < column; ++j) {
-    const double share = fit.shape.AreApart(column, j) ? ofLevels.at(column)[static_cast<std::size_t>(j)]
-                                                       : fit.Element(column, j);
-    const auto place = static_cast<std::size_t>(j);
+  const auto keep = [&](std::int64_t other, double share) {
+    const auto place = static_cast<std::size_t>(other);
     const bool counts = std::abs(share) > tolerance || share * share * squares[place] > tolerance;
     if (fit.isEstimated[place] == '1' && counts) explained.shares[place] = share;
+  };
+  fit.shape.ForPartners(column, column, [&](std::int64_t other) { keep(other, fit.Element(column, other)); });
+  if (const auto its = ofLevels.find(column); its != ofLevels.end()) {
+    for (std::size_t i = 0; i < its->second.size(); ++i) {
+      if (its->second[i] != 0) keep(static_cast<std::int64_t>(i), its->second[i]);
+    }
   }
   fit.explained.push_back(std::move(explained));
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -21,23 +22,86 @@ struct ColumnRange {
 // Two levels of a class never meet in a row of a table, so that the product of their columns is 0. Those that
 // are `apart` have no element for it: a class of thousands takes little room then.
 struct PackedShape {
-  ColumnRange apart{};
+  static constexpr std::size_t kMostSlopes = 3;
 
-  bool AreApart(std::int64_t i, std::int64_t j) const { return i != j && apart.Has(i) && apart.Has(j); }
+  ColumnRange apart{};
+  // First columns of effects behind it that have a slope for each of these levels, ascending; then zeros.
+  // They meet the level and the other slopes of their own level only.
+  std::array<std::int32_t, kMostSlopes> slopes{};
+
+  // Of a column that has one; else -1.
+  std::int64_t LevelOf(std::int64_t column) const {
+    if (apart.Has(column)) return column - apart.first;
+    for (const std::int32_t first : slopes) {
+      if (first == 0) break;
+      if (column >= first && column < first + apart.count) return column - first;
+    }
+    return -1;
+  }
+  bool AreApart(std::int64_t i, std::int64_t j) const {
+    if (slopes[0] == 0) return i != j && apart.Has(i) && apart.Has(j);
+    const std::int64_t level = LevelOf(i), other = LevelOf(j);
+    return level >= 0 && other >= 0 && level != other;
+  }
   std::int64_t Row(std::int64_t i) const {
-    const std::int64_t first = apart.first, end = apart.End();
-    if (i <= first) return PackedRow(i);
-    const std::int64_t levels = PackedRow(first) + (std::min(i, end) - first) * (first + 1);
-    return i <= end ? levels : levels + PackedRow(i) - PackedRow(end);
+    std::int64_t row = 0, begin = 0, leftOut = 0;
+    const auto addUpTo = [&](std::int64_t end) {
+      end = std::min(end, i);
+      if (begin < end) row += PackedRow(end) - PackedRow(begin), begin = end;
+    };
+    const auto addLevels = [&](std::int64_t first) {
+      addUpTo(first);
+      const std::int64_t end = std::min(first + apart.count, i);
+      if (begin < end) row += (end - begin) * (first - leftOut + 1), begin = end;
+      leftOut += apart.count - 1;
+    };
+    addLevels(apart.first);
+    for (const std::int32_t first : slopes) {
+      if (first == 0) break;
+      addLevels(first);
+    }
+    addUpTo(i);
+    return row;
   }
   // Of two columns that aren't apart.
   std::size_t Place(std::int64_t i, std::int64_t j) const {
     const std::int64_t row = std::max(i, j), column = std::min(i, j);
-    return static_cast<std::size_t>(Row(row) +
-                                    (apart.Has(row) ? std::min<std::int64_t>(column, apart.first) : column));
+    return static_cast<std::size_t>(Row(row) + (LevelOf(row) < 0 ? column : PlaceInLevel(column)));
   }
   double Get(std::span<const double> matrix, std::int64_t i, std::int64_t j) const {
     return AreApart(i, j) ? 0 : matrix[Place(i, j)];
+  }
+
+  // Calls visit(j) for the columns before `end` that aren't apart from a column, in their order.
+  template <typename Visit>
+  void ForPartners(std::int64_t column, std::int64_t end, Visit visit) const {
+    const std::int64_t level = LevelOf(column);
+    std::int64_t next = 0;
+    const auto visitUpTo = [&](std::int64_t last) {
+      for (last = std::min(last, end); next < last; ++next) visit(next);
+    };
+    const auto visitLevel = [&](std::int64_t first) {
+      visitUpTo(first);
+      if (first + level < end) visit(first + level);
+      next = std::max(next, first + apart.count);
+    };
+    if (level >= 0) {
+      visitLevel(apart.first);
+      for (const std::int32_t first : slopes) {
+        if (first > 0) visitLevel(first);
+      }
+    }
+    visitUpTo(end);
+  }
+
+ private:
+  // Of a column in the row of one that has the same level, if any.
+  std::int64_t PlaceInLevel(std::int64_t column) const {
+    std::int64_t place = column - std::clamp<std::int64_t>(column - apart.first, 0, apart.count - 1);
+    for (const std::int32_t first : slopes) {
+      if (first > 0) place -= std::clamp<std::int64_t>(column - first, 0, apart.count - 1);
+    }
+    return place;
   }
 };
 

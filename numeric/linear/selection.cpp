@@ -196,13 +196,29 @@ class EffectsBesideLevels {
   std::optional<SweptEffects> beside, without;
 };
 
+// A fit of double precision that answers as a PreciseFit does.
+class PlainFit {
+ public:
+  PlainFit(const LeastSquaresProblem& problem, std::span<const ColumnRange> wanted)
+      : fit(FitLeastSquares(problem, wanted)) {}
+
+  bool IsEstimated(std::int32_t column) const {
+    return fit.isEstimated[static_cast<std::size_t>(column)] == '1';
+  }
+  std::int32_t Rank() const { return fit.rank; }
+  DoubleDouble ErrorSS() const { return {fit.errorSS}; }
+
+ private:
+  LinearFit fit;
+};
+
 // The same by a fit of its own for each model.
+template <typename Problem, typename Fit>
 class RefittedEffects {
  public:
-  RefittedEffects(const PreciseProblem& itsProblem, std::span<const SelectableEffect> itsEffects)
+  RefittedEffects(const Problem& itsProblem, std::span<const SelectableEffect> itsEffects)
       : problem(itsProblem), effects(itsEffects) {
-    const ColumnRange all{0, problem.columns};
-    fit.emplace(problem, std::span(&all, 1));
+    fit.emplace(problem, Without(effects.size(), std::vector<char>(effects.size(), true)));
   }
 
   bool IsEstimated(std::int32_t column) const { return fit->IsEstimated(column); }
@@ -213,7 +229,7 @@ class RefittedEffects {
   }
 
   Loss LossOf(std::size_t effect, const std::vector<char>& isIn) const {
-    const PreciseFit trial(problem, Without(effect, isIn));
+    const Fit trial(problem, Without(effect, isIn));
     return {std::max((trial.ErrorSS() - fit->ErrorSS()).high, 0.0),
             static_cast<double>(Rank() - trial.Rank())};
   }
@@ -230,9 +246,9 @@ class RefittedEffects {
     return ranges;
   }
 
-  const PreciseProblem& problem;
+  const Problem& problem;
   const std::span<const SelectableEffect> effects;
-  std::optional<PreciseFit> fit;
+  std::optional<Fit> fit;
 };
 
 template <typename Model>
@@ -288,6 +304,10 @@ double LogPOfChiSquare(double ss, double df, double, double) {
 
 std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects,
                                 double observations, double stayLevel, DropTest test, std::size_t most) {
+  if (problem.shape.slopes[0] > 0) {
+    return EliminateEffects(RefittedEffects<LeastSquaresProblem, PlainFit>(problem, effects), effects,
+                            observations, stayLevel, test, most);
+  }
   if (problem.shape.apart.count > 0) {
     return EliminateEffects(EffectsBesideLevels(problem, effects), effects, observations, stayLevel, test,
                             most);
@@ -298,7 +318,8 @@ std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<co
 
 std::vector<char> SelectEffects(const PreciseProblem& problem, std::span<const SelectableEffect> effects,
                                 double observations, double stayLevel, DropTest test, std::size_t most) {
-  return EliminateEffects(RefittedEffects(problem, effects), effects, observations, stayLevel, test, most);
+  return EliminateEffects(RefittedEffects<PreciseProblem, PreciseFit>(problem, effects), effects,
+                          observations, stayLevel, test, most);
 }
 
 }  // namespace zolt

@@ -230,7 +230,7 @@ class Unshifter {
       Dependency its = DependencyOf(each);
       for (const auto& [column, other] : all) its.Free(column, other);
       const auto mayGo = [this](const Dependency::Weight& weight) {
-        return !fit.shape.apart.Has(weight.column) || !IsEstimated(weight.column);
+        return fit.shape.LevelOf(weight.column) < 0 || !IsEstimated(weight.column);
       };
       if (std::ranges::none_of(its.Weights(), mayGo)) {  // of sums that are infinite
         its = {};
@@ -295,12 +295,12 @@ class Unshifter {
         return sum;
       };
       double* next = &fit.Element(i, 0);
-      for (std::int32_t k = 0; k <= i; ++k) {
-        if (fit.shape.AreApart(i, k)) k = i;
+      fit.shape.ForPartners(i, i + 1, [&](std::int64_t k) {
         double sum = 0;
-        for (const auto& [column, factor] : shifted.terms[Place(k)]) sum += factor * inLine(column);
+        for (const auto& [column, factor] : shifted.terms[static_cast<std::size_t>(k)])
+          sum += factor * inLine(column);
         *next++ = sum;
-      }
+      });
     }
   }
 

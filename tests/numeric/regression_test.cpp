@@ -5,6 +5,7 @@
 #include <random>
 
 #include "numeric/linear/cross_products.h"
+#include "numeric/linear/effect_tests.h"
 #include "numeric/linear/least_squares.h"
 #include "numeric/linear/sweep.h"
 #include "tests/numeric/dense.h"
@@ -122,6 +123,84 @@ TEST_P(ManyLevels, AreFittedAsFewAre) {
 INSTANTIATE_TEST_SUITE_P(Regression, ManyLevels,
                          testing::Values(Order{false, false}, Order{false, true}, Order{true, false},
                                          Order{true, true}));
+
+// Each level has slopes of its own, some of them a single row, and columns before and behind that others
+// explain.
+TEST(Regression, SlopesOfManyLevelsAreFittedAsFewAre) {
+  constexpr std::int32_t kStores = 150, kFirst = 3, kSlopes = kFirst + kStores + 1,
+                         kColumns = kSlopes + 2 * kStores + 1;
+  std::mt19937 engine(2);
+  std::normal_distribution<> normal;
+  for (const bool isConstantInLast : {false, true}) {
+    LeastSquaresProblem problem{
+        .columns = kColumns, .products = std::vector<double>(PackedRow(kColumns + 1)), .hasIntercept = true};
+    CrossProducts products(kColumns + 1, problem.products.data());
+    for (int i = 0; i < 900; ++i) {
+      const auto store = static_cast<std::size_t>(i < kStores - 1 ? i : engine() % (kStores / 2));
+      std::vector<double> row(kColumns + 1);
+      const double x = isConstantInLast && store > 60 ? 2 : normal(engine), z = normal(engine);
+      row[0] = row[kFirst + store] = 1;
+      row[1] = static_cast<double>(store % 4);
+      row[2] = normal(engine);
+      row[kFirst + kStores] = x;
+      row[kSlopes + store] = x;
+      row[kSlopes + kStores + store] = z;
+      row[kSlopes + 2 * kStores] = z;
+      row[kColumns] = x * static_cast<double>(store % 7) + z + row[1] + row[2] + normal(engine);
+      products.Add(row.data());
+    }
+    products.Finish();
+    const std::vector<ColumnRange> ranges{{0, 1},
+                                          {1, 1},
+                                          {2, 1},
+                                          {kFirst, kStores},
+                                          {kFirst + kStores, 1},
+                                          {kSlopes, kStores},
+                                          {kSlopes + kStores, kStores},
+                                          {kSlopes + 2 * kStores, 1}};
+    const LinearFit expected = FitLeastSquares(problem, ranges);
+    const PackedShape apart{{kFirst, kStores}, {kSlopes, kSlopes + kStores}};
+    std::vector<double> kept;
+    for (int i = 0; i <= kColumns; ++i) {
+      EXPECT_EQ(apart.Row(i), std::ssize(kept));
+      for (int j = 0; j <= i; ++j) {
+        if (!apart.AreApart(i, j)) kept.push_back(problem.products[PackedPlace(i, j)]);
+      }
+    }
+    problem.products = kept;
+    problem.shape = apart;
+    const LinearFit found = FitLeastSquares(problem, ranges);
+    EXPECT_EQ(found.shape.apart.count, kStores);
+    EXPECT_EQ(found.isEstimated, expected.isEstimated);
+    EXPECT_NEAR(found.errorSS, expected.errorSS, 1e-9 * expected.errorSS);
+    for (int i = 0; i <= kColumns; ++i) {
+      for (int j = 0; j <= i; ++j) {
+        if (found.shape.AreApart(i, j)) continue;
+        const double other = expected.Element(i, j);
+        EXPECT_NEAR(found.Element(i, j), other, 1e-8 * std::max(std::abs(other), 1.0)) << i << ' ' << j;
+      }
+    }
+    ASSERT_EQ(found.explained.size(), expected.explained.size());
+    for (std::size_t i = 0; i < found.explained.size(); ++i) {
+      EXPECT_EQ(found.explained[i].column, expected.explained[i].column);
+      for (std::size_t k = 0; k < found.explained[i].shares.size(); ++k) {
+        EXPECT_NEAR(found.explained[i].shares[k], expected.explained[i].shares[k], 1e-8) << i << ' ' << k;
+      }
+    }
+
+    // A slope that all levels have is tested with those of the levels.
+    const std::vector<TestedEffect> effects{{ranges[0], Standing::Other},    {ranges[3], Standing::Other},
+                                            {ranges[4], Standing::Tested},   {ranges[1], Standing::Other},
+                                            {ranges[5], Standing::Contains}, {ranges[2], Standing::Other}};
+    const auto test = [&](const LinearFit& fit) {
+      return TestHypothesis(fit, TypeIIIHypothesis(fit, effects));
+    };
+    EXPECT_EQ(test(found).df, test(expected).df);
+    if (test(expected).df > 0) {
+      EXPECT_NEAR(test(found).ss, test(expected).ss, 1e-7 * test(expected).ss);
+    }
+  }
+}
 
 }  // namespace
 }  // namespace zolt
