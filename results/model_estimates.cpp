@@ -94,12 +94,19 @@ QJTable ModelProgram::WriteEstimates() {
     for (std::size_t i = 0; i < model.isIn.size(); ++i) {
       if (!model.isIn[i]) addFact(-TermOf(i), 0);
     }
-    for (std::size_t i = 0; i < model.centres.size(); ++i) {
+    const std::size_t variables = design.effects.ContVars().size();
+    for (std::size_t i = 0; i < model.centres.size() && !HaveLevelsCentres(); ++i) {
       addFact(TermOfCentre(static_cast<std::int32_t>(i)), model.centres[i]);
     }
     for (const Placed& placed : EffectsOf(place)) {
       const double* const estimates = model.fit.Estimates().data() + placed.first - 1;
       const auto count = static_cast<std::size_t>(placed.cells ? placed.cells->columns.count : 1);
+      const bool haveCentres = HaveLevelsCentres() && placed.number == design.centres->LevelsEffect();
+      for (std::size_t i = 0; i < (haveCentres ? model.centres.size() : 0); ++i) {
+        addRow(TermOfCentre(static_cast<std::int32_t>(i % variables)), model.centres[i], kMissing,
+               placed.levels->cells, placed.levels->order[placed.cells->first + i / variables],
+               by + placed.effect.classVars.size());
+      }
       for (std::size_t i = 0; i < count; ++i) {
         addRow(TermOf(placed.number), estimates[i], placed.means ? placed.means[i] : kMissing,
                placed.cells ? placed.levels->cells : fitted.groups,

@@ -56,6 +56,11 @@ ModelProgram::ModelProgram(const RequestContext& request, const ModelDesign& its
 }
 
 QJTable ModelProgram::Write() {
+  for (std::size_t i = 0; i < design.effects.ContVars().size() && HaveLevelsCentres() && !options.looksUp;
+       ++i) {
+    if (design.centres->IsFar(i))
+      centres.emplace(i, OwnName(U"_centre_" + FromUtf8(std::to_string(i + 1)) + U'_'));
+  }
   AddHeader();
   AddComputedColumns();
   AddVariables();
@@ -158,6 +163,7 @@ void ModelProgram::AddVariables() {
   text.AddComments({"Defining temporary arrays and variables"});
   if (!options.looksUp) AddArrays();
   text.Add("drop " + isBad + ' ' + sum + ' ' + product + ' ' + index + ';');
+  for (const auto& [variable, name] : centres) text.Add("drop " + name + "; " + name + " = 0;");
   text.Add(isBad + " = 0;");
   text.Add(sum + " = 0;");
   if (design.offset) {
@@ -248,7 +254,11 @@ void ModelProgram::AddGroup(std::size_t place) {
   text.Add();
   text.AddComments({"Fill in the X row for the observation", "based on converting the values of model",
                     "variables to effect positions."});
-  for (const Placed& effect : EffectsOf(place)) AddEffect(effect);
+  const std::vector<Placed> effects = EffectsOf(place);
+  for (const Placed& effect : effects) {
+    if (!centres.empty() && effect.number == design.centres->LevelsEffect()) AddCentres(effect);
+  }
+  for (const Placed& effect : effects) AddEffect(effect);
   text.Add();
   if (isGrouped) {
     text.AddComment("Initialize beta");
@@ -324,7 +334,7 @@ void ModelProgram::AddEffect(const Placed& placed) {
   if (isPlain) {
     text.Add(PlacementOf(placed, 0));
   } else {
-    AddLevels(placed);
+    AddLevels(placed, [&](std::int32_t level) { return PlacementOf(placed, level); });
   }
 }
 
@@ -354,8 +364,14 @@ std::string ModelProgram::FactorOf(std::size_t number, std::size_t factor, const
 }
 
 std::string ModelProgram::CentreOf(std::int32_t variable, const FittedModel* model) const {
-  if (!model) return LookUp("_Estimate_", TermOfCentre(variable));
   const auto place = static_cast<std::size_t>(variable);
+  if (const auto name = centres.find(place); name != centres.end()) return name->second;
+  if (!model || HaveLevelsCentres()) {
+    EffectVars classVariables;
+    for (const std::int32_t its : design.centres->Along())
+      classVariables.push_back(design.effects.ClassVars()[static_cast<std::size_t>(its)]);
+    return LookUp("_Estimate_", TermOfCentre(variable), classVariables);
+  }
   return Number(place < model->centres.size() ? model->centres[place] : 0);
 }
 
@@ -367,7 +383,21 @@ std::string ModelProgram::PlacementOf(const Placed& placed, std::int32_t column)
          Number(placed.means[column]) + "; end;";
 }
 
-void ModelProgram::AddLevels(const Placed& placed) {
+void ModelProgram::AddCentres(const Placed& levels) {
+  text.AddComment("Centres of numbers in products");
+  const std::size_t count = design.effects.ContVars().size();
+  AddLevels(levels, [&](std::int32_t level) {
+    std::string statement = "do;";
+    for (const auto& [variable, name] : centres) {
+      const std::size_t place = static_cast<std::size_t>(level) * count + variable;
+      statement += ' ' + name + " = " + Number(levels.model.centres[place]) + ';';
+    }
+    return statement + " end;";
+  });
+}
+
+void ModelProgram::AddLevels(const Placed& placed,
+                             const std::function<std::string(std::int32_t)>& statementOf) {
   const EffectVars& variables = placed.effect.classVars;
   const ClassColumns::Effect& levels = *placed.levels;
   const std::size_t by = design.groups.keys.size();
@@ -380,7 +410,7 @@ void ModelProgram::AddLevels(const Placed& placed) {
       const std::string value = Quote(levels.cells.Text(cell, by + k));
       const std::string test = isOne ? value : WorkNameOf(*variables[k]) + " = " + value;
       text.Add((k == 0 ? "when (" : "and ") + test +
-               (k + 1 == variables.size() ? ") " + PlacementOf(placed, i) : ""));
+               (k + 1 == variables.size() ? ") " + statementOf(i) : ""));
     }
   }
   text.Add("otherwise do; " + skip + " end;");

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -65,7 +66,10 @@ class ModelProgram {
   void AddProduct(std::size_t effect, const FittedModel* model);
   std::string FactorOf(std::size_t effect, std::size_t factor, const FittedModel* model) const;
   std::string CentreOf(std::int32_t variable, const FittedModel* model) const;
-  void AddLevels(const Placed& effect);
+  bool HaveLevelsCentres() const { return design.centres && !design.centres->Along().empty(); }
+  void AddCentres(const Placed& levels);
+  // What is done for each level, by its place.
+  void AddLevels(const Placed& effect, const std::function<std::string(std::int32_t)>& statementOf);
   std::string PlacementOf(const Placed& effect, std::int32_t column) const;
   void AddLookUps();
   std::string LookUp(std::string_view column, std::int64_t term, const EffectVars& levels = {}) const;
@@ -82,6 +86,8 @@ class ModelProgram {
   std::optional<GroupKeys> groupsOfMeans;
   std::vector<Text> ownNames;
   std::map<const qjVar*, std::string> workNames;
+  std::map<std::size_t, std::string>
+      centres;  // variables for those of a row's level, by the numbers in products
   const std::string row, beta, label;
   const std::string isBad, sum, product, index, scale;  // variables
   const std::string skip;                               // leaves a row without prediction

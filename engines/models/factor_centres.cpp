@@ -113,19 +113,38 @@ class SpreadsOfGroups : public PartPerGroup<Spreads> {
   std::vector<std::size_t> powers;
 };
 
-// The effect with the same classes and some of the factors of another one.
-std::optional<std::size_t> FindWithout(const ModelDesign& design, const ModelEffect& effect,
-                                       std::uint32_t without) {
+// The effect with these classes and some of the factors of another one.
+std::optional<std::size_t> FindWithout(const ModelDesign& design, const std::vector<std::int32_t>& classes,
+                                       const ModelEffect& effect, std::uint32_t without) {
   std::vector<std::int32_t> factors;
   for (std::size_t i = 0; i < effect.contIndex.size(); ++i) {
     if (!(without >> i & 1)) factors.push_back(effect.contIndex[i]);
   }
   const auto& all = design.effects.Effects();
   for (std::size_t i = 0; i < design.indicators; ++i) {
-    if (all[i]->classIndex == effect.classIndex && std::ranges::is_permutation(all[i]->contIndex, factors))
-      return i;
+    if (all[i]->classIndex == classes && std::ranges::is_permutation(all[i]->contIndex, factors)) return i;
   }
   return std::nullopt;
+}
+
+// The class whose levels have all that is in the products of a design; none without one.
+std::vector<std::int32_t> ClassesOfProducts(const ModelDesign& design) {
+  constexpr std::size_t kMostFactors = 8;
+  const auto& all = design.effects.Effects();
+  for (const auto& each : all) {
+    const std::vector<std::int32_t>& classes = each->classIndex;
+    const auto fits = [&](const auto& effect) {
+      const std::size_t count = effect->contIndex.size();
+      if (count < 2) return true;
+      bool hasAll = count <= kMostFactors && (effect->classIndex.empty() || effect->classIndex == classes);
+      for (std::uint32_t without = 1; hasAll && without < 1u << count; ++without) {
+        hasAll = FindWithout(design, classes, *effect, without).has_value();
+      }
+      return hasAll;
+    };
+    if (!classes.empty() && !design.usesMissing && std::ranges::all_of(all, fits)) return classes;
+  }
+  return {};
 }
 
 }  // namespace
@@ -151,14 +170,35 @@ FactorCentres::FactorCentres(const ModelDesign& design, Found itsCentres) : foun
   for (std::uint32_t group = 0; group < found.ofGroups.size(); ++group) {
     places.emplace(GroupText(found.groups, group, found.groups.ColumnCount()), group);
   }
-  for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
+  const auto& all = design.effects.Effects();
+  const auto isOfLevels = [this](const auto& effect) {
+    return effect->classIndex == found.along && effect->contIndex.empty();
+  };
+  levels = static_cast<std::size_t>(std::ranges::find_if(all, isOfLevels) - all.begin());
+  for (std::size_t i = 0; i < all.size(); ++i) {
     products.push_back(i < design.indicators ? FindProduct(design, i) : Product());
   }
 }
 
-std::vector<double> FactorCentres::OfGroup(const std::string& text) const {
-  const auto group = places.find(text);
-  return group == places.end() ? std::vector<double>() : found.ofGroups[group->second];
+std::vector<double> FactorCentres::InGroup(const ClassColumns& classes, const std::string& group) const {
+  std::vector<double> centres;
+  const auto add = [&](const std::string& text) {
+    const auto place = places.find(text);
+    if (place == places.end()) return;
+    const std::vector<double>& its = found.ofGroups[place->second];
+    centres.insert(centres.end(), its.begin(), its.end());
+  };
+  if (found.along.empty()) return add(group), centres;
+  const std::vector<ClassColumns::Cells>* const cells = classes.Of(group);
+  for (std::size_t i = 0; cells && i < classes.Effects().size() && centres.empty(); ++i) {
+    const ClassColumns::Effect& effect = classes.Effects()[i];
+    if (effect.number != levels) continue;
+    for (std::int32_t k = 0; k < (*cells)[i].columns.count; ++k) {
+      const std::uint32_t cell = effect.order[(*cells)[i].first + static_cast<std::size_t>(k)];
+      add(GroupText(effect.cells, cell, effect.keys.size()));
+    }
+  }
+  return centres;
 }
 
 FactorCentres::Product FactorCentres::FindProduct(const ModelDesign& design, std::size_t number) const {
@@ -170,6 +210,9 @@ FactorCentres::Product FactorCentres::FindProduct(const ModelDesign& design, std
   // Of several numbers each may be missing alone, and the mean of their product then stands for it.
   const bool areOne = std::ranges::count(factors, factors.empty() ? 0 : factors[0]) == std::ssize(factors);
   if (factors.size() > kMostFactors || std::ranges::none_of(factors, isFar)) return product;
+  const bool isOfLevels = effect.classIndex.empty() || effect.classIndex == found.along;
+  if (!found.along.empty() && !isOfLevels) return product;
+  const std::vector<std::int32_t>& classes = found.along.empty() ? effect.classIndex : found.along;
   std::uint32_t centred = 0;
   for (std::size_t i = 0; i < factors.size() && (areOne || !design.usesMissing); ++i) {
     if (!isFar(factors[i])) continue;
@@ -178,7 +221,7 @@ FactorCentres::Product FactorCentres::FindProduct(const ModelDesign& design, std
     bool hasAll = true;
     for (std::uint32_t others = centred; hasAll; others = (others - 1) & centred) {
       const std::uint32_t without = others | 1u << i;
-      const std::optional<std::size_t> base = FindWithout(design, effect, without);
+      const std::optional<std::size_t> base = FindWithout(design, classes, effect, without);
       hasAll = base.has_value();
       if (base) bases.push_back({*base, without});
       if (others == 0) break;
@@ -190,7 +233,7 @@ FactorCentres::Product FactorCentres::FindProduct(const ModelDesign& design, std
   }
   if (centred != 0 || factors.size() < 2) return product;
   const std::uint32_t all = (1u << factors.size()) - 1;
-  if (const std::optional<std::size_t> base = FindWithout(design, effect, all)) {
+  if (const std::optional<std::size_t> base = FindWithout(design, classes, effect, all)) {
     product.isWhole = true;
     product.bases.push_back({*base, all});
   }
@@ -206,16 +249,18 @@ std::vector<ColumnShift> FactorCentres::Shifts(const ModelDesign& design,
                                                std::span<const ColumnRange> effects,
                                                std::span<const double> centres) const {
   std::vector<ColumnShift> shifts;
+  const std::size_t variables = design.effects.ContVars().size();
   for (std::size_t i = 0; i < products.size() && !centres.empty(); ++i) {
     const std::vector<std::int32_t>& factors = design.effects.Effects()[i]->contIndex;
     for (const auto& [base, without] : products[i].bases) {
-      double size = products[i].isWhole || std::popcount(without) % 2 == 1 ? 1 : -1;
-      for (std::size_t k = 0; k < factors.size(); ++k) {
-        if (without >> k & 1) size *= centres[static_cast<std::size_t>(factors[k])];
-      }
-      const std::int32_t count = std::min(effects[i].count, effects[base].count);
-      for (std::int32_t k = 0; k < count && size != 0; ++k) {
-        shifts.push_back({effects[i].first + k, effects[base].first + k, size});
+      for (std::int32_t level = 0; level < effects[base].count; ++level) {
+        const std::size_t first = found.along.empty() ? 0 : static_cast<std::size_t>(level) * variables;
+        double size = products[i].isWhole || std::popcount(without) % 2 == 1 ? 1 : -1;
+        for (std::size_t k = 0; k < factors.size(); ++k) {
+          if (without >> k & 1) size *= centres[first + static_cast<std::size_t>(factors[k])];
+        }
+        const std::int32_t column = effects[i].first + (effects[i].count > 1 ? level : 0);
+        if (size != 0) shifts.push_back({column, effects[base].first + level, size});
       }
     }
   }
@@ -225,15 +270,26 @@ std::vector<ColumnShift> FactorCentres::Shifts(const ModelDesign& design,
 Status FindCentres(RequestContext& ccx, ModelDesign& design) {
   const std::vector<std::size_t> powers = PowersOf(design);
   if (std::ranges::all_of(powers, [](std::size_t power) { return power < 2; })) return {};
+  const std::vector<std::int32_t> along = ClassesOfProducts(design);
   const auto readers =
       std::make_shared<IdleReaders<RowValues>>([&] { return std::make_unique<RowValues>(design); });
+  GroupBy& groups = design.groups;
+  for (const std::int32_t index : along) {
+    const auto place = static_cast<std::size_t>(index);
+    groups.columns.push_back(design.classes.columns[place]);
+    groups.keys.push_back(design.classes.keys[place]);
+    groups.orders.push_back(design.classes.orders[place]);
+  }
   Groups<SpreadsOfGroups> spreads;
-  RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, SpreadsOfGroups(readers, powers), spreads,
-                              GroupsAt::General));
-  FactorCentres::Found found{.groups = GroupKeys(design.groups.keys),
-                             .isFar = std::vector<char>(powers.size())};
+  const Status status =
+      ScanGroups(ccx, design.rows, groups, SpreadsOfGroups(readers, powers), spreads, GroupsAt::General);
+  FactorCentres::Found found{
+      .groups = GroupKeys(groups.keys), .along = along, .isFar = std::vector<char>(powers.size())};
+  const std::vector<LevelOrder> orders = groups.orders;
+  for (std::size_t i = 0; i < along.size(); ++i) groups.RemoveLast();
+  RETURN_IF_FAILED(status);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (const GroupPlace group : OrderGroups(spreads, design.groups.orders)) {
+    for (const GroupPlace group : OrderGroups(spreads, orders)) {
       (void)found.groups.Take(spreads.Keys(group), group.number);
       std::vector<double>& centres = found.ofGroups.emplace_back(powers.size());
       const std::vector<Spread>& its = spreads[group].variables;

@@ -1,6 +1,7 @@
 // Centres of the factors of products. Far from 0 a product hardly differs from its factors: x * x from x when
 // x is a year. So a factor is taken about its centre where the model also has the product without it: both
-// designs span the same space.
+// designs span the same. If the levels of a class lie far apart, and the model has these products for each
+// level, each level has centres of its own.
 #pragma once
 
 #include <cstddef>
@@ -17,12 +18,14 @@
 namespace zolt {
 
 struct ModelDesign;
+class ClassColumns;
 
 class FactorCentres {
  public:
-  // Centres of the design's continuous variables in each group.
+  // Centres of the design's continuous variables in each group, or in each of its levels.
   struct Found {
-    GroupKeys groups;
+    GroupKeys groups;                   // and their levels
+    std::vector<std::int32_t> along{};  // class variables of the levels, by their places in the design
     std::vector<std::vector<double>> ofGroups{};
     std::vector<char> isFar{};  // whether a variable lies far from 0 in some group
 
@@ -49,8 +52,12 @@ class FactorCentres {
   const GroupKeys& Groups() const { return found.groups; }
   std::size_t GroupCount() const { return found.ofGroups.size(); }
   const std::vector<double>& OfGroup(std::size_t group) const { return found.ofGroups[group]; }
-  // By its GroupText. Empty for a group without rows.
-  std::vector<double> OfGroup(const std::string& text) const;
+  // Of the levels of a group in the order of their columns, one level after the other; or of the group alone.
+  std::vector<double> InGroup(const ClassColumns& classes, const std::string& group) const;
+  // Class variables whose levels have centres; none where groups have them.
+  const std::vector<std::int32_t>& Along() const { return found.along; }
+  std::size_t LevelsEffect() const { return levels; }
+  bool IsFar(std::size_t variable) const { return found.isFar[variable]; }
 
   const Product& Of(std::size_t effect) const { return products[effect]; }
   // Whether the columns of an effect make up for the centres of another one.
@@ -63,6 +70,7 @@ class FactorCentres {
   Product FindProduct(const ModelDesign& design, std::size_t effect) const;
 
   Found found;
+  std::size_t levels = 0;                               // their effect, where these have centres
   std::unordered_map<std::string, std::size_t> places;  // of the groups
   std::vector<Product> products;                        // by the effects
 };

@@ -108,7 +108,7 @@ std::vector<GroupPlace> OrderModels(RequestContext& ccx, const ModelDesign& desi
   UseHugePages(fitted.models.data(), count * sizeof(FittedModel));
   fitted.models.resize(count);
   for (std::size_t i = 0; design.centres && i < count; ++i) {
-    fitted.models[i].centres = design.centres->OfGroup(fitted.Key(i));
+    fitted.models[i].centres = design.centres->InGroup(fitted.columns, fitted.Key(i));
   }
   return order;
 }

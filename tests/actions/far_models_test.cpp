@@ -116,6 +116,10 @@ TEST_P(FarModels, PredictTheSameAtAnyDistance) {
   cases.back().nearest = 1e3;  // at 0 the square can do without the column
   cases.push_back(
       {{.response = U"y", .effects = {{U"g"}, {U"x"}, {U"x", U"x"}, {U"g", U"x"}}, .classes = {U"g"}}});
+  // With as many products for each level, these may lie apart.
+  const Effects ofLevels{{U"g"}, {U"x"}, {U"x", U"x"}, {U"g", U"x"}, {U"g", U"x", U"x"}};
+  cases.push_back({{.response = U"y", .effects = ofLevels, .classes = {U"g"}}, {}, 1e9});
+  cases.push_back(cases.back()), cases.back().question.effects.pop_back();
   for (const Family::Kind distribution : {Family::kPoisson, Family::kGamma}) {
     cases.push_back({{.response = U"count", .effects = kParabola}});
     cases.back().question.parameters.distribution = distribution;
