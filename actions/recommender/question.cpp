@@ -32,7 +32,7 @@ FactorRules RecommendQuestion::Factors() const {
   const int iterations = std::max(maxIterations, 1);
   FactorRules rules{.isAlternating = svdTechnique == kAlternating,
                     .factors = std::max(factorCount, 1),
-                    .penalty = IsMissing(svdLambda) ? kUsualPenalty : std::max(svdLambda, 0.0),
+                    .penalty = std::max(svdLambda, 0.0),  // a missing one stays missing
                     .iterations = iterations,
                     .evaluations = std::max(iterations, maxFuncEvals),
                     .tolerance = orNone(fconv),

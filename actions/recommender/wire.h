@@ -56,7 +56,6 @@ struct RecommendParms {
   static constexpr std::uint32_t kBasketsByName = 0x2000;  // what users have: not by their ratings
 
   static constexpr std::int32_t kSearch = 0, kAlternating = 2;  // in svdTechnique
-  static constexpr double kUsualPenalty = 0.2;                  // if svdLambda is missing
 
   // What is clustered: the rows of a table of items or users, or those of the ratings.
   enum ClusterSide : std::int32_t { kItems = 1, kUsers, kRatingsOfUsers, kRatingsOfItems };

@@ -94,18 +94,6 @@ class Ensemble final : public RecommenderMethod {
   const bool areShares;
 };
 
-// The ratings of this process's users, by user and item.
-std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_t first) {
-  std::vector<Rating> all;
-  AskForRoom(all, byUser.Entries());
-  all.reserve(byUser.Entries());
-  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
-    const auto [items, values] = byUser[row];
-    for (std::size_t i = 0; i < items.size(); ++i) all.push_back({first + row, items[i], values[i]});
-  }
-  return all;
-}
-
 // What members predict for some ratings of this process's users.
 struct Predictions {
   std::vector<Rating> ratings{};
@@ -287,8 +275,7 @@ Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& 
   WeightFit fit(team, *ratings, rules, history);
   fit.known.ratings = ListRatings(known.byUser, known.first);
   for (const EnsembleMember& each : members) {
-    RETURN_IF_FAILED(Hear(team, *each.method, fit.known.ratings, known, fit.known.ofMembers.emplace_back(),
-                          Fallback::Nothing));
+    RETURN_IF_FAILED(each.method->PredictKnown(team, known, fit.known.ofMembers.emplace_back()));
   }
   std::vector<SharedMethod> others, own;
   fit.heldOut.ratings = ListRatings(known.heldOut, known.first);

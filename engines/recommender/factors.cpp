@@ -27,7 +27,7 @@ struct Unrated {
 class Factors final : public RecommenderMethod {
  public:
   Factors(SharedRatings all, const FactorRules& itsRules)
-      : RecommenderMethod(std::move(all)), rules(itsRules) {
+      : RecommenderMethod(std::move(all)), rules(WithPenalty(itsRules, *ratings)) {
     ofUsers.width =
         std::min({static_cast<std::uint32_t>(rules.factors), ratings->UserCount(), ratings->ItemCount()});
   }
@@ -95,6 +95,16 @@ class Factors final : public RecommenderMethod {
   }
 
  private:
+  // The fewer ratings users and items have, the larger the best penalty. The factor was found with five sets
+  // of ratings, of which users and items have 18 to 72 each.
+  static FactorRules WithPenalty(FactorRules rules, const Ratings& ratings) {
+    if (!std::isnan(rules.penalty)) return rules;
+    const double users = ratings.UserCount(), items = ratings.ItemCount();
+    rules.penalty = rules.isAlternating && ratings.count > 0
+                        ? ratings.largest / 6 * std::sqrt((users + items) / ratings.count)
+                        : 0;
+    return rules;
+  }
   static bool HaveSameKeys(const TextKeys& a, const TextKeys& b) {
     for (std::uint32_t i = 0; i < a.Size() && a.Size() == b.Size(); ++i) {
       if (!(a[i] == b[i])) return false;

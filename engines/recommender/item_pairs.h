@@ -10,6 +10,7 @@
 #include <cstring>
 #include <limits>
 #include <memory>
+#include <numeric>
 #include <span>
 #include <utility>
 #include <vector>
@@ -490,6 +491,50 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
           float told[kLanes];
           listener.Tell(users[i], voices[i], told);
           std::copy_n(told, items - first, its);
+        }
+      }
+    }
+    return {};
+  });
+}
+
+// Predicts all ratings of a process that knows all users, as RecommenderMethod::PredictKnown: for a few items
+// at a time, so that what these have in common with all others is at hand. Each worker has its own copy of
+// `predict(user, item, of)`, where of(other) is the value of the item and another one.
+template <typename Value, typename Predict>
+Status PredictByPairs(WorkerPool& pool, const ItemPairs<Value>& pairs, const Ratings& ratings,
+                      const SparseMatrix<double>& byUser, const Predict& original,
+                      std::vector<double>& predicted) {
+  SparseMatrix<double> byItem;
+  RETURN_IF_FAILED(byUser.Transpose(pool, byItem));
+  std::vector<std::uint32_t> all(ratings.ItemCount());
+  std::iota(all.begin(), all.end(), 0);
+  AskForRoom(predicted, byUser.Entries());
+  predicted.resize(byUser.Entries());
+  std::atomic<std::size_t> next = 0;
+  return pool.Run([&](Worker& worker) -> Status {
+    using Row = typename ItemPairs<Value>::Row;
+    CheckInterruption(all.size() * sizeof(Row));
+    std::vector<Row> rows;
+    std::vector<std::size_t> ahead;
+    Predict predict = original;
+    Profile profile(ratings);
+    profile.guesses = false;
+    for (std::size_t first; (first = kLanes * next++) < all.size() && !worker.MustStop();) {
+      rows.assign(all.size(), Row());
+      pairs.Visit(first, all, ahead, [&](std::size_t other, const Row& row) { rows[other] = row; });
+      for (std::size_t lane = 0; lane < std::min(kLanes, all.size() - first); ++lane) {
+        const auto item = static_cast<std::uint32_t>(first + lane);
+        std::uint32_t last = TextKeys::kNone;
+        for (const std::uint32_t user : byItem[item].columns) {
+          if (std::exchange(last, user) == user) continue;  // has rated it more than once
+          profile.Show(user, byUser[user], ratings.MeanOf(user));
+          const double its =
+              predict(profile, item, [&](std::uint32_t other) -> const Value& { return rows[other][lane]; });
+          const std::span<const std::uint32_t> items = byUser[user].columns;
+          const auto [begin, end] = std::ranges::equal_range(items, item);
+          const auto place = predicted.begin() + static_cast<std::ptrdiff_t>(byUser.BeginOf(user));
+          std::fill(place + (begin - items.begin()), place + (end - items.begin()), its);
         }
       }
     }

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "engines/recommender/batches.h"
+#include "engines/recommender/held_out.h"
 #include "engines/recommender/known_users.h"
 #include "groups/move_records.h"
 #include "host/api/interruption.h"
@@ -60,6 +61,11 @@ void RecommenderMethod::PredictAll(std::span<const Profile> users, const OwnItem
     if (users[i].items.size() < std::min(FewestRatings(), std::size_t{1})) continue;
     Predict(users[i], mine.All(), predicted.subspan(i * mine.Size(), mine.Size()));
   }
+}
+
+Status RecommenderMethod::PredictKnown(const Team& team, const RatingRows& known,
+                                       std::vector<double>& predicted) const {
+  return Hear(team, *this, ListRatings(known.byUser, known.first), known, predicted, Fallback::Nothing);
 }
 
 // It is as near as its numbers, which are shorter.

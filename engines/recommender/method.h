@@ -111,6 +111,10 @@ class RecommenderMethod {
   // Of all of them for each of some users, one after the other. What it says to new users doesn't matter.
   virtual void PredictAll(std::span<const Profile> users, const OwnItems& mine,
                           std::span<double> predicted) const;
+  // Predicts each known rating of this process's users from their other ones, by user and item. What the
+  // method itself can't predict is missing. A step of the team.
+  virtual Status PredictKnown(const Team& team, const RatingRows& known,
+                              std::vector<double>& predicted) const;
   // Whether it rounds otherwise then than for a few items, so that those of the list want a closer look: what
   // it says mustn't depend on how many are asked for together, nor on the number of processes.
   virtual bool RoundsTogether() const { return false; }
@@ -177,7 +181,7 @@ struct FactorRules {
   bool isAlternating = true;  // least squares, with a penalty by rating; otherwise a search along gradients
   int loss = kPenaltyByRating;
   int factors = 1;
-  double penalty = 0;  // on the squares of factors
+  double penalty = 0;  // on the squares of factors; missing: by the number and size of the ratings
   int iterations = 1, evaluations = 1;
   double tolerance = 0;  // of the relative change of the error; 0: none
   double slope = 0;      // the same of a search for its gradient

@@ -114,15 +114,17 @@ class Neighbours final : public RecommenderMethod {
                std::span<double> predicted) const override {
     std::vector<Neighbour> rated;
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
-      rated.clear();
-      for (std::size_t i = 0; i < user.items.size(); ++i) {
-        const std::int32_t order = similarities(item, user.items[i]).order;
-        if (order >= Similarity::kLeast && Counts(user, i)) {
-          rated.push_back({order, ChangeOf(user, i)});
-        }
-      }
-      return Join(user, item, rated);
+      return Predict(user, item, rated, [&](std::uint32_t other) { return similarities(item, other); });
     });
+  }
+  Status PredictKnown(const Team& team, const RatingRows& known,
+                      std::vector<double>& predicted) const override {
+    if (!team.IsAlone()) return RecommenderMethod::PredictKnown(team, known, predicted);
+    const auto predict = [this, rated = std::vector<Neighbour>()](const Profile& user, std::uint32_t item,
+                                                                  auto of) mutable {
+      return Predict(user, item, rated, of);
+    };
+    return PredictByPairs(team.Workers(), similarities, *ratings, known.byUser, predict, predicted);
   }
 
   bool HasGlance() const override { return true; }
@@ -199,6 +201,16 @@ class Neighbours final : public RecommenderMethod {
     return rules.byThreshold ? count : std::min(count, static_cast<std::size_t>(std::max(rules.most, 1)));
   }
 
+  // `of` tells how similar another item is. `rated` only lends its memory.
+  template <typename Of>
+  double Predict(const Profile& user, std::uint32_t item, std::vector<Neighbour>& rated, Of of) const {
+    rated.clear();
+    for (std::size_t i = 0; i < user.items.size(); ++i) {
+      const std::int32_t order = of(user.items[i]).order;
+      if (order >= Similarity::kLeast && Counts(user, i)) rated.push_back({order, ChangeOf(user, i)});
+    }
+    return Join(user, item, rated);
+  }
   double Join(const Profile& user, std::uint32_t item, std::vector<Neighbour>& rated) const {
     if (!hasAny[item]) return kMissing;
     const std::size_t most = Most(rated.size());

@@ -232,6 +232,17 @@ Status RatingRows::OrderRepeated(WorkerPool& pool) {
   });
 }
 
+std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_t first) {
+  std::vector<Rating> all;
+  AskForRoom(all, byUser.Entries());
+  all.reserve(byUser.Entries());
+  for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
+    const auto [items, values] = byUser[row];
+    for (std::size_t i = 0; i < items.size(); ++i) all.push_back({first + row, items[i], values[i]});
+  }
+  return all;
+}
+
 Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const {
   const auto end = first + byUser.Rows();
   const auto forEachLeft = [&](std::uint32_t user, const SparseRow<double>& row, auto use) {

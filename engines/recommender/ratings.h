@@ -163,6 +163,9 @@ struct Ratings {
       firstUsers;  // of the processes that have any, and which these are
 };
 
+// The ratings of users from `first` on, by user and item.
+std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_t first);
+
 // Names of which each process has some. Those that hold rows get as many as the others, each once, in their
 // order. Within a step of the team.
 Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own);

@@ -87,8 +87,19 @@ class SlopeOne final : public RecommenderMethod {
     std::vector<double> values(user.values.size());
     std::ranges::transform(user.values, values.begin(), [&](double value) { return InUnits(value); });
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
-      return Predict(user, values, item) / units.value_or(1);
+      return Predict(user, values, item, [&](std::uint32_t rated) { return differences(item, rated); });
     });
+  }
+  Status PredictKnown(const Team& team, const RatingRows& known,
+                      std::vector<double>& predicted) const override {
+    if (!team.IsAlone()) return RecommenderMethod::PredictKnown(team, known, predicted);
+    const auto predict = [this, values = std::vector<double>()](const Profile& user, std::uint32_t item,
+                                                                auto of) mutable {
+      values.resize(user.values.size());
+      std::ranges::transform(user.values, values.begin(), [&](double value) { return InUnits(value); });
+      return Predict(user, values, item, of);
+    };
+    return PredictByPairs(team.Workers(), differences, *ratings, known.byUser, predict, predicted);
   }
 
   bool HasGlance() const override { return true; }
@@ -131,17 +142,18 @@ class SlopeOne final : public RecommenderMethod {
 
   double InUnits(double value) const { return units ? std::rint(value * *units) : value; }
 
-  // 0 for an item that nobody has rated together with one of the user's.
-  double Predict(const Profile& user, std::span<const double> values, std::uint32_t item) const {
+  // 0 for an item that nobody has rated together with one of the user's. `of` tells the difference from each.
+  template <typename Of>
+  double Predict(const Profile& user, std::span<const double> values, std::uint32_t item, Of of) const {
     double sum = 0, count = 0;
     for (std::size_t i = 0; i < user.items.size(); ++i) {
       const std::uint32_t rated = user.items[i];
       if (rated == item) continue;
-      const Difference its = differences(item, rated);
+      const Difference its = of(rated);
       sum += its.count * values[i] + its.sum;
       count += its.count;
     }
-    return count > 0 ? sum / count : 0;
+    return count > 0 ? sum / count / units.value_or(1) : 0;
   }
 
   ItemPairs<Difference> differences;

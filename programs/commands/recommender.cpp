@@ -53,7 +53,7 @@ struct RecommenderOptions {
   std::string name, table, where, user = "user", item = "item", rating = "rating", person, users, kept;
   TaughtBy content = TaughtBy::Ratings;
   MethodKind method = MethodKind::Avg;
-  double holdOut = 0, penalty = RecommendParms::kUsualPenalty, support = 0;
+  double holdOut = 0, penalty = kMissing, support = 0;
   int factors = 10, neighbours = 10, most = 10, clusters = 10;
 
   RecommendParms Parameters() const {
@@ -211,10 +211,8 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   AddMethod(build, "method", options->method);
   AddWhere(build, options->where);
   build.add_option("--factors", options->factors, "Of svd")->capture_default_str();
-  build
-      .add_option("--penalty", options->penalty,
-                  "Penalty on large factors of svd; 0.1 or less suits users with hundreds of ratings")
-      ->capture_default_str();
+  build.add_option("--penalty", options->penalty,
+                   "Penalty on large factors of svd; by default the number of ratings decides");
   build.add_option("--neighbours", options->neighbours, "Similar items that count for knn")
       ->capture_default_str();
   build

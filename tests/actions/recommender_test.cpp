@@ -1,6 +1,8 @@
 // What users are told that they would like.
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "client/rows.h"
 #include "engines/recommender/method.h"
 #include "request/action_codes.h"
@@ -224,6 +226,37 @@ TEST_P(RecommenderTest, TellsHowGoodAMethodIsWithWhatItHasNotSeen) {
   EXPECT_THAT(names,
               ElementsAre(U"Recommender", U"NumFunc", U"Objective", U"RMSE", U"MAE", U"RMSEHold", U"MAEHold",
                           U"PrecisionHold", U"RecallHold", U"TrueNRHold", U"AccuracyHold"));
+}
+
+// Users with few ratings, and noise in these: small penalties follow it, and large ones leave nothing of the
+// tastes.
+TEST_P(RecommenderTest, ChoosesAPenaltyThatSuitsTheRatings) {
+  std::vector<double> errors;
+  for (const double unit : {1, 10}) {
+    std::mt19937 random(1);
+    Learn(200, 60, [&](int user, int item) -> std::optional<double> {
+      const double noise = static_cast<double>(random() % 2001) / 1000 - 1, taste = user % 2 == item % 2;
+      if (random() % 4 > 0) return {};
+      return unit * (2 + 2 * taste + noise);
+    });
+    RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
+    parameters.svdTechnique = parameters.kAlternating;
+    parameters.factorCount = 5;
+    parameters.maxIterations = 50;
+    parameters.seed = 1;
+    parameters.holdProportion = 0.9;
+    for (const double penalty : {kMissing, 0.01 * unit, 2 * unit}) {
+      parameters.svdLambda = penalty;
+      BuildMethod(address, "R", parameters);
+      const QJTable known = AskRecommender(address, "R", {"SVD"}).at(0);
+      errors.push_back(std::stod(std::string(known.Columns()[2].TextAt(known.Rows() - 1))) / unit);
+    }
+    DropRecommender(address, "R");
+    AskDrop(address, "T");
+  }
+  EXPECT_LT(errors[0], 0.9 * errors[1]);
+  EXPECT_LT(errors[0], 0.9 * errors[2]);
+  for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(errors[i], errors[i + 3], 1e-6);
 }
 
 TEST_P(RecommenderTest, RefusesWhatCannotBe) {
