@@ -363,8 +363,7 @@ void ModelTables::AddEstimate(const FittedModel& model, const LinearFit& fit, st
   // Centres make no column depend on others more than it does.
   const double inflation = hasError ? model.fit.variation[place] * model.fit.Variance(column) : kMissing;
   if (isLost) {
-    table.notes.push_back(effect.name +
-                          U" has no estimate: it is a linear combination of the other columns.");
+    table.notes.push_back(effect.name + U" has no estimate: the other columns determine it.");
   }
   table.AddRow(effect.name, label, estimate, error, test.statistic, test.probability, report.alpha,
                test.lower, test.upper, inflation > 0 ? 1 / inflation : kMissing, inflation);

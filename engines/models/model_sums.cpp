@@ -83,13 +83,13 @@ ClassProducts::Column ClassProducts::MakeRoom(std::size_t column, std::size_t pl
     const std::size_t end = FirstOf(column + 1, plain);
     if (few.size() < end) few.resize(end);
     double* const its = few.data() + FirstOf(column, plain);
-    return {its, its + plain + 1};
+    return {its, its + plain + 1, 0};
   }
   plainCount = plain;
   if (others.size() <= column - kFew) others.resize(column - kFew + 1);
   Products& its = others[column - kFew];
   its.Cover(plain, low, high);
-  return {its.all.data(), its.all.data() + plain + 1 - its.first};
+  return {its.all.data(), its.all.data() + plain + 1, its.first};
 }
 
 double ClassProducts::Get(std::size_t column, std::size_t plain, std::size_t other) const {
@@ -472,11 +472,11 @@ void ModelSums::Reader::AddClass(std::size_t effect, ModelSums& sums) {
   for (std::size_t row = 0; row < count; ++row) {
     const std::size_t low = effect > 0 ? places[0][row] : 0,
                       high = effect > 0 ? places[effect - 1][row] + std::size_t{1} : 0;
-    const auto [own, levels] = sums.classes[groupOfRow[row]].Of(places[effect][row], plain, low, high);
+    const auto [own, levels, first] = sums.classes[groupOfRow[row]].Of(places[effect][row], plain, low, high);
     const double factor = classes[effect][row] * weights[row];
     own[0] += factor * classes[effect][row];
     for (std::size_t k = 0; k < plain; ++k) own[k + 1] += factor * values[k][row];
-    for (std::size_t k = 0; k < effect; ++k) levels[places[k][row]] += factor * classes[k][row];
+    for (std::size_t k = 0; k < effect; ++k) levels[places[k][row] - first] += factor * classes[k][row];
   }
 }
 

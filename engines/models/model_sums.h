@@ -52,14 +52,15 @@ struct SearchStart {
 class ClassProducts {
  public:
   struct Column {
-    double* own;     // then those with the plain columns
-    double* levels;  // those with class columns, by their numbers
+    double* own;        // then those with the plain columns
+    double* levels;     // those with class columns
+    std::size_t first;  // of these
   };
   // With room for the class columns from `low` to `high` - 1.
   Column Of(std::size_t column, std::size_t plain, std::size_t low, std::size_t high) {
     const std::size_t first = FirstOf(column, plain);
     if (column >= kFew || first >= few.size()) return MakeRoom(column, plain, low, high);
-    return {&few[first], &few[first] + plain + 1};
+    return {&few[first], &few[first] + plain + 1, 0};
   }
   // With itself or a column before it, plain ones first.
   double Get(std::size_t column, std::size_t plain, std::size_t other) const;

@@ -3,10 +3,12 @@
 
 #include <cmath>
 #include <random>
+#include <set>
 
 #include "numeric/linear/cross_products.h"
 #include "numeric/linear/effect_tests.h"
 #include "numeric/linear/least_squares.h"
+#include "numeric/linear/selection.h"
 #include "numeric/linear/sweep.h"
 #include "tests/numeric/dense.h"
 #include "tests/numeric/nist_regression.h"
@@ -200,6 +202,68 @@ TEST(Regression, SlopesOfManyLevelsAreFittedAsFewAre) {
       EXPECT_NEAR(test(found).ss, test(expected).ss, 1e-7 * test(expected).ss);
     }
   }
+}
+
+// Whether levels are apart makes no difference for the effects that stay.
+TEST(Regression, SelectsAmongManyLevelsAsAmongFew) {
+  constexpr std::int32_t kLevels = 40, kFirst = 3, kSlopes = kFirst + kLevels + 2,
+                         kColumns = kSlopes + kLevels;
+  std::set<std::vector<char>> all;
+  for (unsigned seed = 0; seed < 40; ++seed) {
+    std::mt19937 engine(seed);
+    std::normal_distribution<> normal;
+    LeastSquaresProblem problem{
+        .columns = kColumns, .products = std::vector<double>(PackedRow(kColumns + 1)), .hasIntercept = true};
+    CrossProducts products(kColumns + 1, problem.products.data());
+    const double ofLevels = seed % 3 * 0.3, ofSlopes = seed % 4 * 0.1, ofNumbers = seed % 5 * 0.03;
+    for (int i = 0; i < 400; ++i) {
+      const auto level = static_cast<std::size_t>(engine() % kLevels);
+      std::vector<double> row(kColumns + 1);
+      const double x = normal(engine);
+      row[0] = row[kFirst + level] = 1;
+      row[1] = normal(engine);
+      row[2] = static_cast<double>(level % 3);
+      row[kFirst + kLevels] = x;
+      row[kFirst + kLevels + 1] = static_cast<double>(level % 5);  // which the levels explain
+      row[kSlopes + level] = x;
+      const auto effect = static_cast<double>(level * 7 % 11) - 5;
+      row[kColumns] =
+          ofNumbers * (row[1] + row[2] + x) + effect * (ofLevels + ofSlopes * x) / 5 + normal(engine);
+      products.Add(row.data());
+    }
+    products.Finish();
+    for (const bool haveSlopes : {false, true}) {
+      std::vector<SelectableEffect> effects{{{0, 1}, false},
+                                            {{1, 1}},
+                                            {{2, 1}},
+                                            {{kFirst, kLevels}},
+                                            {{kFirst + kLevels, 1}},
+                                            {{kFirst + kLevels + 1, 1}}};
+      LeastSquaresProblem few = problem;
+      if (haveSlopes) {
+        effects.push_back({{kSlopes, kLevels}});
+      } else {
+        few.columns = kSlopes;
+        few.products.assign(problem.products.begin(), problem.products.begin() + PackedRow(kSlopes));
+        const auto response = problem.products.begin() + PackedRow(kColumns);
+        few.products.insert(few.products.end(), response, response + kSlopes);
+        few.products.push_back(problem.products.back());
+      }
+      LeastSquaresProblem apart = few;
+      apart.products.clear();
+      apart.shape.apart = {kFirst, kLevels};
+      if (haveSlopes) apart.shape.slopes[0] = kSlopes;
+      for (int i = 0; i <= few.columns; ++i) {
+        for (int j = 0; j <= i; ++j) {
+          if (!apart.shape.AreApart(i, j)) apart.products.push_back(few.products[PackedPlace(i, j)]);
+        }
+      }
+      const std::vector<char> expected = SelectEffects(few, effects, 400, 0.05);
+      EXPECT_EQ(SelectEffects(apart, effects, 400, 0.05), expected) << seed;
+      all.insert(expected);
+    }
+  }
+  EXPECT_GT(all.size(), 10u);  // of all kinds
 }
 
 }  // namespace
