@@ -138,7 +138,8 @@ Status AskForNothing(RequestContext& ccx) {
 
 // The client hears that the questions are over, whatever it has answered, and then how the request ends.
 Status AskToChange(RequestContext& ccx, const FoundRecommender& found) {
-  const Status status = ProveRight(ccx, ccx.header.TableName(), *found.recommender, kToChange);
+  const ProtectionEntry& right = RightTo(*found.recommender, *found.recommender->Now(), kToChange);
+  const Status status = AskForRight(ccx, ccx.header.TableName(), kToChange, right);
   if (status.Ok() || status == ZOLT_E_NOT_AUTHORIZED) ccx.client.Write(std::int32_t{0});
   return status;
 }

@@ -48,7 +48,8 @@ Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
 // Clients expect to be asked for their rights to the tables that a recommender has read. It needs none of
 // them any more. Not collective.
 Status AskForNothing(RequestContext& ccx);
-// Asks for the right to change the recommender instead. Not collective.
+// Asks for the right to change the recommender instead. The caller reports ZOLT_E_NOT_AUTHORIZED if it takes
+// that right. Not collective.
 Status AskToChange(RequestContext& ccx, const FoundRecommender& found);
 
 // Answers with the status and, after a success, with tables. Collective.

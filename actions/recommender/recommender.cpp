@@ -36,9 +36,14 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   const bool stays = method && (!isAsked || (kind == MethodKind::Svd && !goesOn && !isOurs));
   const bool replaces =
       !stays && kind != MethodKind::Avg && found.known->IsChangedBy(kind, question.LabelOf(kind));
-  if (isAsked) {
-    RETURN_IF_FAILED(AtClient(ccx, [&] { return replaces ? AskToChange(ccx, found) : AskForNothing(ccx); }));
-  }
+  // Our own client is always asked for the right to change: others may build the same method meanwhile.
+  const bool asksToChange = isAsked && (replaces || isOurs);
+  const Status asked = AtClient(ccx, [&] {
+    return asksToChange ? AskToChange(ccx, found) : isAsked ? AskForNothing(ccx) : Status();
+  });
+  if (asked == ZOLT_E_NOT_AUTHORIZED && replaces) return ccx.journal->Report(asked, {found.Name()});
+  if (asked.Failed() && asked != ZOLT_E_NOT_AUTHORIZED) return asked;
+  const bool mayReplace = asksToChange && asked.Ok();
   if (stays) return {};
   if (!method && kind == MethodKind::Ensemble && goesOn) {
     const std::string label = question.LabelOf(kind);
@@ -51,7 +56,7 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.work.where, found, method, tables));
   if (kind == MethodKind::Avg && method->heldOut) tables.push_back(ModelDetail(*found.recommender, *method));
   const Replaces others = isOurs && !goesOn ? Replaces::Ensembles : Replaces::Method;
-  const Status kept = KeepMethod(ccx, found, method, replaces ? others : Replaces::Nothing);
+  const Status kept = KeepMethod(ccx, found, method, mayReplace ? others : Replaces::Nothing);
   if (kept == ZOLT_E_RECOM_METHOD_IN_WORK) return ccx.journal->Report(kept, {found.Name()});
   if (kept != ZOLT_E_RECOM_METHOD_KIND) return kept;
   return ccx.journal->Report(kept, {std::string_view(method->label), found.Name()});

@@ -335,7 +335,8 @@ TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
         });
         answered += status.Ok();
         EXPECT_THAT(status,
-                    AnyOf(Status(), ZOLT_E_RECOM_EXISTS, ZOLT_E_RECOM_NOT_FOUND, ZOLT_E_RECOM_NO_RATINGS));
+                    AnyOf(Status(), ZOLT_E_RECOM_EXISTS, ZOLT_E_RECOM_NOT_FOUND, ZOLT_E_RECOM_NO_RATINGS,
+                          ZOLT_E_TABLE_IN_CHANGE));  // another one has taught S first
       }
     });
   }
@@ -379,7 +380,7 @@ TEST_P(RecommenderTablesTest, BuildsMethodsAnewWhoeverBuildsThemMeanwhile) {
 }
 
 // Two clients find that nothing is called X, and then build it.
-TEST_P(RecommenderTablesTest, GivesANameToTheFirstMethod) {
+TEST_P(RecommenderTablesTest, GivesOneNameToOneKindOfMethod) {
   Learn(kKnown);
   const auto begin = [&](MethodKind kind) {
     Connection connection = AskOfX(recommender::build, kind);
@@ -394,7 +395,7 @@ TEST_P(RecommenderTablesTest, GivesANameToTheFirstMethod) {
              others = begin(MethodKind::Svd);
   end(std::move(factors));
   EXPECT_EQ(FailureOf([&] { end(std::move(slopes)); }), ZOLT_E_RECOM_METHOD_KIND);
-  EXPECT_EQ(FailureOf([&] { end(std::move(others)); }), ZOLT_E_RECOM_METHOD_IN_WORK);
+  end(std::move(others));
   EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 1u);
 }
 

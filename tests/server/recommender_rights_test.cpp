@@ -247,6 +247,7 @@ TEST_P(RecommenderRights, TakeTheRightToChangeForMethodsThatExist) {
 TEST_P(RecommenderRights, TakeTheRightToChangeForTheNamesOfRules) {
   TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
   EXPECT_EQ(Run({.kind = MethodKind::Arm, .label = "X"}, kQuery), Status());
+  EXPECT_EQ(Run({.kind = MethodKind::Knn, .isOurs = true, .label = "Y"}, kQuery), Status());  // it's new
   EXPECT_EQ(Run({.kind = MethodKind::Knn, .label = "X"}, kQuery), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(Run({.kind = MethodKind::Knn, .label = "X"}, kChange), Status());
 }
