@@ -10,17 +10,30 @@
 namespace zolt {
 namespace {
 
+bool IsOurs(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
+
 // Whether the client expects to be asked for its rights before the build. Our own client always does. Where
 // others don't, a method that exists stays as it is.
 bool ExpectsQuestion(const RequestContext& ccx, const RecommendQuestion& question,
                      const SharedKeptMethod& method) {
-  if (ccx.header.flags2 & flag2::zoltClient) return true;
+  if (IsOurs(ccx)) return true;
   switch (question.methodKind) {
     case MethodKind::Arm: return !question.Has(question.kGoOn);
     case MethodKind::SlopeOne: return !method || question.Has(question.kGoOn);
     case MethodKind::Knn: return !method || method->question.Neighbours().byThreshold;
     default: return true;
   }
+}
+
+// Asks the client as it expects it, and tells whether the build may replace a method. Our own client is asked
+// for the right to change the recommender in any case: others may build the same method meanwhile.
+Status AskBeforeBuild(RequestContext& ccx, const FoundRecommender& found, bool replaces, bool& mayReplace) {
+  const bool asksToChange = replaces || IsOurs(ccx);
+  const Status asked =
+      AtClient(ccx, [&] { return asksToChange ? AskToChange(ccx, found) : AskForNothing(ccx); });
+  mayReplace = asksToChange && asked.Ok();
+  if (asked != ZOLT_E_NOT_AUTHORIZED) return asked;
+  return replaces ? ccx.journal->Report(asked, {found.Name()}) : Status();
 }
 
 // Other clients than our own change factors only by going on from them, and keep the rules of neighbours.
@@ -31,22 +44,15 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   SharedKeptMethod method;
   RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
   if (!method) RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
-  const bool isOurs = ccx.header.flags2 & flag2::zoltClient, goesOn = question.Has(question.kGoOn);
+  const std::string label = question.LabelOf(kind);
+  const bool isOurs = IsOurs(ccx), goesOn = question.Has(question.kGoOn);
   const bool isAsked = ExpectsQuestion(ccx, question, method);
   const bool stays = method && (!isAsked || (kind == MethodKind::Svd && !goesOn && !isOurs));
-  const bool replaces =
-      !stays && kind != MethodKind::Avg && found.known->IsChangedBy(kind, question.LabelOf(kind));
-  // Our own client is always asked for the right to change: others may build the same method meanwhile.
-  const bool asksToChange = isAsked && (replaces || isOurs);
-  const Status asked = AtClient(ccx, [&] {
-    return asksToChange ? AskToChange(ccx, found) : isAsked ? AskForNothing(ccx) : Status();
-  });
-  if (asked == ZOLT_E_NOT_AUTHORIZED && replaces) return ccx.journal->Report(asked, {found.Name()});
-  if (asked.Failed() && asked != ZOLT_E_NOT_AUTHORIZED) return asked;
-  const bool mayReplace = asksToChange && asked.Ok();
+  const bool replaces = !stays && kind != MethodKind::Avg && found.known->IsChangedBy(kind, label);
+  bool mayReplace = false;
+  if (isAsked) RETURN_IF_FAILED(AskBeforeBuild(ccx, found, replaces, mayReplace));
   if (stays) return {};
   if (!method && kind == MethodKind::Ensemble && goesOn) {
-    const std::string label = question.LabelOf(kind);
     return ccx.journal->Report(ZOLT_E_RECOM_METHOD_OUTDATED, {found.Name(), std::string_view(label)});
   }
   RecommendQuestion wanted = question;
@@ -59,7 +65,7 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   const Status kept = KeepMethod(ccx, found, method, mayReplace ? others : Replaces::Nothing);
   if (kept == ZOLT_E_RECOM_METHOD_IN_WORK) return ccx.journal->Report(kept, {found.Name()});
   if (kept != ZOLT_E_RECOM_METHOD_KIND) return kept;
-  return ccx.journal->Report(kept, {std::string_view(method->label), found.Name()});
+  return ccx.journal->Report(kept, {std::string_view(label), found.Name()});
 }
 
 }  // namespace
