@@ -36,8 +36,10 @@ class FormulaCompiler {
         table(itsTable),
         owner(itsOwner),
         journal(request.instance.host.CreateJournal("cmpJnl")),
-        compiler(
-            CreateCompiler({.encoding = table.encoding, .journal = journal.get(), .writesRows = writesRows})),
+        compiler(CreateCompiler({.encoding = table.encoding,
+                                 .journal = journal.get(),
+                                 .writesRows = writesRows,
+                                 .cutsTexts = owner == Owner::Table || !IsOwnClient()})),
         columns(std::make_shared<qjVarList>(qjVarList::Namesakes::Keep)) {}
 
   Status Compile(ComputedColumns& made) {
@@ -51,6 +53,9 @@ class FormulaCompiler {
  private:
   static constexpr std::size_t kSlot = 8;  // bytes
   static constexpr std::size_t kLongestRow = 16 << 20;
+
+  // Other clients rely on texts that are cut. What a table keeps doesn't depend on who asks for it.
+  bool IsOwnClient() const { return ccx.header.flags2 & flag2::zoltClient; }
 
   Status Run(ComputedColumns& made);
   Status Run(TextView update, std::unique_ptr<ProgramCompiler>& made);
@@ -95,6 +100,14 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
     for (const Text& name : formula.names) RETURN_IF_FAILED(AddColumn(name, made.start));
   }
   RETURN_IF_FAILED(compiler->GenerateCode());
+  const bool isDivided = ccx.Grid().Size() > 1 && !table.partitions;
+  if (owner == Owner::Request && IsOwnClient() && isDivided && compiler->CarriesValues()) {
+    journal->Message(
+        StatusLevel::Error,
+        U"On a grid no computed column can carry values from row to row, as each process has some "
+        U"of the rows. A derived table can.");
+    return ZOLT_E_PROGRAM_INVALID;
+  }
   made.columns = columns;
   made.program = std::move(compiler);
   return {};

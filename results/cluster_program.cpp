@@ -78,7 +78,7 @@ class ClusterProgram {
       if (column.levels) widest = std::max(widest, column.levels->Column(0).Width());
     }
     if (widest > 0) {
-      text.Add("length _strfmt_ $" + std::to_string(widest) + "; drop _strfmt_;");
+      text.Add("length _strfmt_ " + LengthInProgram(ccx, widest, options) + "; drop _strfmt_;");
       text.Add("_strfmt_ = ' ';");
       text.Add();
     }
@@ -104,8 +104,7 @@ class ClusterProgram {
                       coordinate = Own("_v_") + '[' + std::to_string(place + 1) + ']';
     AddBlock("if missing(" + name + ") then do;", {skip});
     if (!column.levels) return text.Add(coordinate + " = " + name + ';');
-    const std::string formatted = "put(" + name + ',' + FormatInProgram(column.source) + ')';
-    text.Add("_strfmt_ = " + (options.keepsBlanks ? formatted : "left(trim(" + formatted + "))") + ';');
+    AddFormattedValue(text, column.source, name, "_strfmt_", options, skip);
     for (std::uint32_t level = 0; level < column.levels->Size(); ++level) {
       const std::string_view value = column.levels->Text(level, 0);
       const Text shown = ccx.work.table->encoding->Decode(options.keepsBlanks ? value : TrimBlanks(value));

@@ -47,7 +47,7 @@ ModelProgram::ModelProgram(const RequestContext& request, const ModelDesign& its
       skip(isBad + " = 1; goto " + label + ";"),
       text(options.layout) {
   if (design.means) groupsOfMeans = design.means->groups;
-  if (design.levels) classes.push_back(design.levels->column);
+  if (design.levels && !options.isForNewRows) classes.push_back(design.levels->column);
   for (const auto* const columns : {&design.groups.columns, &std::as_const(classes)}) {
     for (const FormattedColumn& column : *columns) {
       workNames.emplace(column.column, OwnName(U'_' + column.column->name + U'_'));
@@ -181,16 +181,15 @@ void ModelProgram::AddFormattedValues(const char* title, const std::vector<Forma
   text.AddComments({title});
   for (const FormattedColumn& column : columns) {
     const std::string work = WorkNameOf(*column.column), name = NameOf(*column.column);
-    const std::string value = "put(" + name + ',' + FormatInProgram(column) + ')';
-    text.Add("length " + work + " $" + std::to_string(std::max(column.format.width, 1)) + "; drop " + work +
-             ';');
-    text.Add(work + " = " + (options.keepsBlanks ? value : "left(trim(" + value + "))") + ';');
+    const auto width = static_cast<std::size_t>(std::max(column.format.width, 1));
+    text.Add("length " + work + ' ' + LengthInProgram(ccx, width, options) + "; drop " + work + ';');
+    AddFormattedValue(text, column, name, work, options, skip);
   }
   text.Add();
 }
 
 void ModelProgram::AddResponseCheck() {
-  if (!design.levels || design.levels->order.empty()) return;
+  if (!design.levels || design.levels->order.empty() || options.isForNewRows) return;
   text.AddComments({"Predicted values are computed for records", "that match one of the response values used",
                     "in modeling the data."});
   text.Add("select (" + WorkNameOf(*design.levels->column.column) + ");");

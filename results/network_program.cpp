@@ -104,11 +104,11 @@ class NetworkProgram {
   void AddDeclarations() {
     std::size_t width = 1;
     for (const NetworkVariable& variable : model.inputs) width = std::max(width, variable.Width());
-    text.Add("length _strfmt_ $" + std::to_string(width) + "; drop _strfmt_;");
+    text.Add("length _strfmt_ " + LengthInProgram(ccx, width, options) + "; drop _strfmt_;");
     text.Add("_strfmt_ = ' ';");
     text.Add();
     if (model.kind == NetworkTarget::Class) {
-      const std::string length = " $" + std::to_string(std::max(model.target.Width(), std::size_t{1}));
+      const std::string length = ' ' + LengthInProgram(ccx, model.target.Width(), options);
       std::string line =
           "array _tlevname_" + id + "_{" + std::to_string(network.outputs) + '}' + length + " _temporary_ ( ";
       for (const std::string& level : model.target.levels) {
@@ -161,15 +161,14 @@ class NetworkProgram {
   }
 
   void AddClass(const NetworkVariable& variable, const FormattedColumn& column, std::size_t node) {
-    const std::string value =
-        "put(" + ColumnInProgram(column.column->name) + ',' + FormatInProgram(column) + ')';
-    text.Add("_strfmt_ = " + (options.keepsBlanks ? value : "left(trim(" + value + "))") + ';');
+    const std::string leave = "_badval_ = 1; goto " + skip + ';';
+    AddFormattedValue(text, column, ColumnInProgram(column.column->name), "_strfmt_", options, leave);
     std::string line = "if (_strfmt_ not in (";
     for (const std::string& level : variable.levels) {
       if (&level != &variable.levels.back()) {
         text.Add(line + Level(level) + ", ");
       } else {
-        AddBlock(line + Level(level) + ") ) then do;", [&] { text.Add("_badval_ = 1; goto " + skip + ';'); });
+        AddBlock(line + Level(level) + ") ) then do;", [&] { text.Add(leave); });
       }
       line.clear();
     }

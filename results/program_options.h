@@ -43,6 +43,9 @@ struct ProgramOptions {
   int numberWidth = 20;
   std::uint32_t id = 0;      // in the names of arrays and labels, so that programs can be joined
   bool keepsBlanks = false;  // around the values of groups and classes
+  // For our own client: the program needs no response, and takes no text for the shorter one that it begins
+  // with, however long the texts of its rows are.
+  bool isForNewRows = false;
 };
 
 // What can't be used has its usual value.

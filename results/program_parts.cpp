@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/api/language.h"
 #include "request/body.h"
 #include "runtime/process/clock.h"
 #include "runtime/text/literals.h"
@@ -24,6 +25,22 @@ std::string FormatInProgram(const FormattedColumn& column) {
   std::string name = format.name.empty() ? (isText ? "$" : "BEST") : ToUtf8(format.name);
   name += std::to_string(std::max(format.w > 0 ? format.w : format.width, 1)) + '.';
   return format.d > 0 ? name + std::to_string(format.d) : name;
+}
+
+void AddFormattedValue(ProgramText& text, const FormattedColumn& column, const std::string& name,
+                       const std::string& target, const ProgramOptions& options, const std::string& skip) {
+  const std::string format = FormatInProgram(column), value = "put(" + name + ',' + format + ')';
+  text.Add(target + " = " + (options.keepsBlanks ? value : "left(trim(" + value + "))") + ';');
+  const bool isWhole = format == '$' + std::to_string(column.column->length) + '.';
+  if (!options.isForNewRows || column.column->type == qjVar::kNumeric || !isWhole) return;
+  text.Add("if " + target + " ne " + (options.keepsBlanks ? name : "left(" + name + ')') + " then do; " +
+           skip + " end;");
+}
+
+std::string LengthInProgram(const RequestContext& ccx, std::size_t bytes, const ProgramOptions& options) {
+  bytes = std::max(bytes, std::size_t{1});
+  if (options.isForNewRows) bytes = CreateTranscoder(kUtf8)->RoomFor(bytes, *ccx.work.table->encoding);
+  return '$' + std::to_string(bytes);
 }
 
 void AddOrigin(const RequestContext& ccx, ProgramText& text) {

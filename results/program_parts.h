@@ -4,6 +4,7 @@
 #include <string>
 
 #include "request/columns.h"
+#include "results/program_options.h"
 #include "results/program_text.h"
 
 namespace zolt {
@@ -16,6 +17,13 @@ std::string QuoteInProgram(TextView value);
 
 // BEST12. for numbers without a format of their own.
 std::string FormatInProgram(const FormattedColumn& column);
+
+// Assigns the formatted value of a column. In programs for new rows `skip` is what happens to a text that is
+// longer than any in the table of the model, unless a narrower format cuts them all.
+void AddFormattedValue(ProgramText& text, const FormattedColumn& column, const std::string& name,
+                       const std::string& target, const ProgramOptions& options, const std::string& skip);
+// The length that a text has in the program, where rows may have another encoding.
+std::string LengthInProgram(const RequestContext& ccx, std::size_t bytes, const ProgramOptions& options);
 
 // Who has written the program, and when.
 void AddOrigin(const RequestContext& ccx, ProgramText& text);

@@ -237,23 +237,26 @@ if _tnn_binttype_{_i_} = 1 then
       _binsirreglbubct_ + 2*(_nbins_ + 1);
    end;)");
   }
-  text.AddLines(R"(
+  text.AddLines(plan.hasOpenBins ? "if (missing(_numval_) | missing(_lb_)) then" : R"(
 if (missing(_numval_) | (_numval_ < (_lb_ - _fuzcmp_)) |
-           (_numval_ > (_ub_ + _fuzcmp_))) then
+           (_numval_ > (_ub_ + _fuzcmp_))) then)");
+  text.AddLines(R"(
    do;
       if _binmissing_ = 1 then _numval_ = 0;
       else _numval_ = .;
       goto _tnn_done_;
    end;)");
+  if (plan.hasOpenBins) text.AddLines("_numval_ = min(max(_numval_, _lb_), _ub_);");
   if (hasEqual) {
-    // The small number is kNegligible: a value on an edge has the same bin here, and so narrow a range
-    // is one bin there, too.
+    // The small numbers are kNegligible and kRoundingOfEnds: a value on an edge has the same bin here, and so
+    // narrow a range is one bin there, too.
     text.AddLines(R"(
 if _tnn_binttype_{_i_} = 1 then
    do;
       _nbins_ = _tnn_nbinsreg_{_nbinsregct_};
       _numval_ = int((_nbins_*(_numval_ - _lb_))/(_ub_ - _lb_) + 2.220446049250313E-12) + 1;
-      if _numval_ < 1 | (_ub_ - _lb_) <= 2.220446049250313E-12 then _numval_ = 1;
+      if _numval_ < 1 | (_ub_ - _lb_) <= 8.881784197001252E-16 * max(abs(_lb_), abs(_ub_)) then
+         _numval_ = 1;
       else if _numval_ >= _nbins_ then _numval_ = _nbins_;
    end;)");
   }

@@ -154,7 +154,7 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   }
   source.file = &missing;
   const bool byPartition = hasOrder && table.partitions;
-  std::vector<Share> pieces = byPartition ? WholePartitions(table, missing) : CutRows(source);
+  std::vector<Share> pieces = hasOrder ? WholePartitions(table, missing) : CutRows(source);
   LeaveOut(missing, firstMissing, pieces);
   if (newRows > 0) RETURN_IF_FAILED(RunPrograms(ccx, columns, source, pieces, byPartition, *made));
   values = std::move(made);

@@ -1,12 +1,12 @@
 #include "engines/join/dimension.h"
 
-#include <cmath>
 #include <cstring>
 #include <utility>
 
 #include "engines/new_tables/copy.h"
 #include "engines/new_tables/exchange.h"
 #include "engines/new_tables/spread.h"
+#include "host/api/missing.h"
 #include "request/columns.h"
 #include "request/tables.h"
 #include "scan/computed.h"
@@ -37,9 +37,8 @@ struct DimensionRows::WantedKeys {
 
   void Add(const SelectedRows& facts) {
     for (std::size_t i = 0; i < facts.Size(); ++i) {
-      Key number = 0;
-      const char* const key = dimension->BytesOf(dimension->KeyOf(facts, i), number);
-      if (!std::isnan(number)) found.FindOrAdd(key);
+      Key room;
+      found.FindOrAdd(dimension->BytesOf(dimension->KeyOf(facts, i), room));
     }
   }
   void Merge(const WantedKeys& others) {
@@ -47,10 +46,10 @@ struct DimensionRows::WantedKeys {
   }
 };
 
-DimensionRows::Key DimensionRows::NumberAt(const char* place) {
-  Key number;
+DimensionRows::Key DimensionRows::KeyAt(const char* place) {
+  double number;
   std::memcpy(&number, place, sizeof number);
-  return number + 0.0;  // there are two zeros
+  return OrderWord(number);
 }
 
 Status DimensionRows::Find(RequestContext& ccx, const Work& facts, const Dimension& dimension) {
@@ -67,19 +66,15 @@ Status DimensionRows::Find(RequestContext& ccx, const Work& facts, const Dimensi
 void DimensionRows::Find(const SelectedRows& facts,
                          std::array<const char*, SelectedRows::kMost>& values) const {
   std::array<std::uint64_t, SelectedRows::kMost> words;
-  std::array<Key, SelectedRows::kMost> numbers;
-  const auto valueOf = [&](std::size_t i) {
-    return factKey.isText ? KeyOf(facts, i) : reinterpret_cast<const char*>(&numbers[i]);
-  };
+  std::array<Key, SelectedRows::kMost> rooms;
+  const auto valueOf = [&](std::size_t i) { return BytesOf(KeyOf(facts, i), rooms[i]); };
   for (std::size_t i = 0; i < facts.Size(); ++i) {
-    if (!factKey.isText) numbers[i] = NumberAt(KeyOf(facts, i));
     words[i] = keys.Word(valueOf(i));
     keys.Fetch(words[i]);
   }
   for (std::size_t i = 0; i < facts.Size(); ++i) {
     const std::uint32_t row = keys.Find(words[i], valueOf(i));
-    const bool isMissing = !factKey.isText && std::isnan(numbers[i]);
-    values[i] = row == Numbering::kNone || isMissing ? nullptr : firstRows[row] + begin;
+    values[i] = row == Numbering::kNone ? nullptr : firstRows[row] + begin;
   }
 }
 
@@ -99,8 +94,8 @@ Status DimensionRows::Index() {
   for (const TableFile::Place& place : rows->Blocks()) {
     const char* row = reinterpret_cast<const char*>(place.block->stored.data());
     for (std::int64_t i = 0; i < place.block->rows; ++i, row += rows->RowLength()) {
-      Key number;
-      if (keys.FindOrAdd(BytesOf(row, number)) == firstRows.size()) firstRows.push_back(row);
+      Key room;
+      if (keys.FindOrAdd(BytesOf(row, room)) == firstRows.size()) firstRows.push_back(row);
     }
   }
   return {};
@@ -154,8 +149,8 @@ Status DimensionRows::SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>
   const std::size_t rowLength = some->RowLength();
   const ChooseWorkers choose = [&](std::int64_t, const std::byte* row, std::span<std::uint32_t> chosen) {
     for (std::uint32_t& worker : chosen) {
-      Key number;
-      const std::string_view key(BytesOf(reinterpret_cast<const char*>(row), number), KeyLength());
+      Key room;
+      const std::string_view key(BytesOf(reinterpret_cast<const char*>(row), room), KeyLength());
       worker = static_cast<std::uint32_t>(HashOfKey(key, 0) % workers);
       row += rowLength;
     }

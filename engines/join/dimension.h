@@ -25,16 +25,16 @@ class DimensionRows {
   std::size_t Length() const { return length; }
 
  private:
-  using Key = double;
+  using Key = std::uint64_t;  // of a number, see OrderWord
   struct WantedKeys;
 
-  static Key NumberAt(const char* place);
+  static Key KeyAt(const char* place);
   const char* KeyOf(const SelectedRows& facts, std::size_t i) const {
     return (factKey.isComputed ? facts.Computed(i) : facts.Row(i)) + factKey.offset;
   }
-  // The same bytes for keys that are equal. `number` is used as long as they are.
-  const char* BytesOf(const char* key, Key& number) const {
-    return factKey.isText ? key : reinterpret_cast<const char*>(&(number = NumberAt(key)));
+  // The same bytes for keys that are equal. `room` is used as long as they are.
+  const char* BytesOf(const char* key, Key& room) const {
+    return factKey.isText ? key : reinterpret_cast<const char*>(&(room = KeyAt(key)));
   }
   std::size_t KeyLength() const {
     return factKey.isText ? static_cast<std::size_t>(factKey.length) : sizeof(Key);

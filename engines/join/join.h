@@ -8,7 +8,7 @@
 namespace zolt {
 
 // A further table, of which the first row counts that has the same key. Where there is none its columns are
-// missing, and so they are for a number that is missing itself.
+// missing. Missing keys are equal to each other.
 struct Dimension {
   const Work* table;
   const qjVar* factKey;  // in the table of the facts

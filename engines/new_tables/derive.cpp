@@ -160,12 +160,14 @@ class DerivedRows final : public RowMaker {
   std::int64_t last = -1;  // row of the partition
 };
 
-// Values that go from row to row need all rows in their order. What arrays are used for seldom does.
+// Values that go from row to row need all rows in their order.
 Together OrderFor(const DeriveProgram& derived) {
   if (!derived.program->HasOrder() && derived.clearsRows) return Together::Some;
   if (derived.readsPartitions || derived.isPartitioned) return Together::Partition;
   const auto isRetained = [](const ProgramSymbol* symbol) { return symbol->isRetained; };
-  return std::ranges::any_of(derived.program->Symbols(), isRetained) ? Together::All : Together::Some;
+  const bool carriesValues =
+      derived.program->CarriesValues() || std::ranges::any_of(derived.program->Symbols(), isRetained);
+  return carriesValues ? Together::All : Together::Some;
 }
 
 // Keeps the rows that the program looks up: signed requests find what they may see. Texts are as the program

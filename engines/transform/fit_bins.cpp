@@ -169,6 +169,7 @@ Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSe
         bins.areEqual = t.binning == Binning::Bucket;  // programs look the others up by their cuts
       }
     }
+    for (TransformedColumn* const column : columns) column->bins.areOpen = plan.hasOpenBins;
     const auto areNarrow = [](const TransformedColumn* column) { return column->bins.AreNarrow(); };
     if (std::ranges::any_of(columns, areNarrow)) {
       for (TransformedColumn* const column : columns) column->bins.tolerance = 0;

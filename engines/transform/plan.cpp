@@ -5,7 +5,9 @@
 #include <set>
 
 #include "request/columns.h"
+#include "request/flags.h"
 #include "request/tables.h"
+#include "request/wire.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -163,6 +165,7 @@ Status CheckRoom(RequestContext& ccx, const TransformPlan& plan) {
 }  // namespace
 
 Status PlanTransforms(RequestContext& ccx, TransformPlan& plan) {
+  plan.hasOpenBins = ccx.header.flags2 & flag2::zoltClient;
   if (plan.transformations.empty()) {
     Transformation& usual = plan.transformations.emplace_back();
     usual.givenName = usual.name = U"_TRAN0";

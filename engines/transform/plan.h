@@ -67,6 +67,7 @@ struct TransformPlan {
   const qjVar* weight = nullptr;
   bool needsNames = false;   // results become columns or variables
   bool needsTotals = false;  // of all bins
+  bool hasOpenBins = false;  // for our own client: values beyond those that were learnt have a bin, too
 
   bool areNamesMade = false;  // for some transformations
   // Numbers without levels, then those that have some, then texts.

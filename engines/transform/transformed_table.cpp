@@ -4,6 +4,9 @@
 
 #include "engines/new_tables/scored_table.h"
 #include "request/columns.h"
+#include "request/flags.h"
+#include "request/wire.h"
+#include "tables/table.h"
 
 namespace zolt {
 namespace {
@@ -50,9 +53,14 @@ Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
                             TemporaryTable& made) {
   ScoredTable table(ccx);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (plan.weight) table.Carry(*plan.weight);
-    for (const qjVar* const column : carried) table.Carry(*column);
-    for (const TransformVariable& variable : plan.variables) table.Carry(*variable.column);
+    // Our own client leaves columns behind that only this request knows.
+    const bool leavesSome = ccx.header.flags2 & flag2::zoltClient;
+    const auto carry = [&](const qjVar& column) {
+      if (!leavesSome || ccx.work.table->columns->FindName(column.name)) table.Carry(column);
+    };
+    if (plan.weight) carry(*plan.weight);
+    for (const qjVar* const column : carried) carry(*column);
+    for (const TransformVariable& variable : plan.variables) carry(*variable.column);
     for (const TransformedColumn& column : plan.columns) {
       const qjVar& source = *plan.VariableOf(column).column;
       qjVar result = NumberFrom(&source, column.transformation->KinshipOfResult());

@@ -27,10 +27,14 @@ bool ValueBins::AreNarrow() const {
          std::ranges::adjacent_find(cuts, isNarrow) != cuts.end();
 }
 
+bool ValueBins::AreApart(double lower, double upper) {
+  return upper - lower > kRoundingOfEnds * std::max(std::abs(lower), std::abs(upper));
+}
+
 void ValueBins::Find(std::span<const double> values, std::uint32_t* bins) const {
   constexpr std::size_t kFewCuts = 24;
   const double width = upper - lower;
-  if (areEqual && width > kNegligible) {
+  if (areEqual && AreApart(lower, upper)) {
     const double all = count, last = all - 1;
     for (std::size_t i = 0; i < values.size(); ++i) {
       // A value on an edge is in the upper bin, however it has been rounded.
@@ -51,7 +55,8 @@ void ValueBins::Find(std::span<const double> values, std::uint32_t* bins) const 
       bins[i] = static_cast<std::uint32_t>(std::ranges::partition_point(cuts, isBelow) - cuts.begin());
     }
   }
-  const double least = lower - tolerance, most = upper + tolerance;
+  const double beyond = areOpen && HasRange() ? std::numeric_limits<double>::infinity() : tolerance;
+  const double least = lower - beyond, most = upper + beyond;
   for (std::size_t i = 0; i < values.size(); ++i) {
     const bool isInside = values[i] >= least && values[i] <= most;  // which no NaN is
     bins[i] = isInside ? bins[i] : kNone;

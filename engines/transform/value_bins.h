@@ -20,12 +20,15 @@ struct ValueBins {
   bool areEqual = false;        // in width
   std::vector<double> cuts{};   // between the bins, ascending
   double tolerance = kTolerance;
+  bool areOpen = false;  // the first and the last bin have what lies beyond, too
 
   static ValueBins OfEqualWidth(double lower, double upper, std::uint32_t count);
   static ValueBins Between(double lower, double upper, std::vector<double> cuts);
   bool HasRange() const { return lower <= upper; }  // otherwise there were no values, and none has a bin
   bool AreNarrow() const;                           // some of them
 
+  // Whether the ends are apart by more than what rounding does to one number.
+  static bool AreApart(double lower, double upper);
   // From 0 on; kNone for a value that is missing or outside.
   void Find(std::span<const double> values, std::uint32_t* bins) const;
 

@@ -37,6 +37,9 @@ struct WrittenText {
 // columns, dates that are none, signs of other languages. None where the compiler tells more itself.
 std::vector<Text> FindMistakes(const WrittenText& written);
 
+// Whether a program may leave a variable without a number in some rows, where a computed column would be 0.
+bool MaySkip(const WrittenText& program, TextView variable);
+
 // Where a date may stand, in quotes or without them: beside a column of dates. Or such a column itself, whose
 // times a function such as year() doesn't expect.
 struct DatePlace {

@@ -134,6 +134,9 @@ struct CompilerOptions {
   // takes time.
   std::int64_t mostJumps = 100'000'000;
   bool writesRows = true;  // else there is none to delete, and `delete` ends its text as `return` does
+  // A text that is too long for its column or for an undeclared variable is cut. Otherwise it ends the run
+  // with an error, as a number that is too long for a text does in any case.
+  bool cutsTexts = true;
 };
 
 class ProgramCompiler {
@@ -173,6 +176,8 @@ class ProgramCompiler {
   virtual Status GenerateCode() = 0;
   // Whether the rows must be run in their order: a run depends on those before it, or on the caller.
   virtual bool HasOrder() const = 0;
+  // Whether a run may read what an earlier one has left in its variables.
+  virtual bool CarriesValues() const = 0;
   // Whether a run does nothing but work out values of its row, and can't fail.
   virtual bool IsPlain() const = 0;
   // One for each thread. Programs may outlive the compiler, but not the linked tables.

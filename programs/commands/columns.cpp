@@ -8,6 +8,7 @@
 #include "client/tables.h"
 #include "host/api/language.h"
 #include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/text_table.h"
@@ -32,17 +33,30 @@ Text NameIn(TextView formula) {
   return Text(name);
 }
 
+// A computed column begins each row with 0, which would count as a value where the formula gives it none.
+Text WithoutZeros(const ServerAddress& server, const std::string& table, const Text& name,
+                  const Text& formula) {
+  const DateColumns known(server, table);
+  std::vector<KnownColumn> columns(known.All().begin(), known.All().end());
+  std::erase_if(columns, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
+  const WrittenText written{formula, Purpose::Program, columns, AskEncoding(server, table)};
+  return MaySkip(written, name) ? GenerateNLiteral(name) + U" = .;\n" + formula : formula;
+}
+
 // The column that is there comes back when the server refuses the new one, which may go on from it: r = r
 // * 2.
 void Replace(const ServerAddress& server, const std::string& table, const Text& name, Text formula) {
   const std::vector<TableFormula> formulas = AskFormulas(server, table);
   const auto isIt = [&](const TableFormula& each) { return IsSameName(each.column, name); };
   const auto old = std::ranges::find_if(formulas, isIt);
-  if (old == formulas.end()) return AskAddColumn(server, table, name, formula);
+  if (old == formulas.end()) {
+    return AskAddColumn(server, table, name, WithoutZeros(server, table, name, formula));
+  }
   if (Mentions(TextView(formula).substr(std::min(formula.find(U'='), formula.size())),
                GenerateNLiteral(name))) {
     formula = old->program + U";\n" + formula;
   }
+  formula = WithoutZeros(server, table, name, formula);
   AskRemoveColumn(server, table, old->column);
   try {
     AskAddColumn(server, table, name, formula);

@@ -167,7 +167,7 @@ std::vector<std::string> LevelsOf(const ModelAnswer::Group& group) {
   if (order == profile->Columns().end()) return levels;
   const QJTabColumn& values = *std::next(order);
   for (std::size_t row = 0; row < profile->Rows(); ++row) {
-    levels.push_back(values.IsNumeric() ? NumberText(values.Numbers()[row]) : Trimmed(values.TextAt(row)));
+    levels.push_back(values.IsNumeric() ? NumberText(values.Numbers()[row]) : ClassText(values.TextAt(row)));
   }
   return levels;
 }
@@ -308,13 +308,12 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   const QJTable* const code = answer.Find(U"CodeGen");
   const std::string_view program = code ? code->Columns()[0].Texts() : "";
   if (arguments.wantsProgram) {
-    const std::string whole = Encode(WithWholeTexts(server, arguments.table, Decode(program)));
-    std::fwrite(whole.data(), 1, whole.size(), stdout);
+    std::fwrite(program.data(), 1, program.size(), stdout);
     return;
   }
   if (code && arguments.kept.IsWanted()) {
-    const KeptProgram kept = MakeKeptProgram(server, arguments.table, Decode(program), question.response,
-                                             printer.Levels(), answer.Find(U"Estimates"));
+    const KeptProgram kept =
+        MakeKeptProgram(Decode(program), question.response, printer.Levels(), answer.Find(U"Estimates"));
     arguments.kept.Finish(server, arguments.Selected(), kept);
   }
   printer.Finish(answer.Find(U"ModelInfo"));

@@ -89,8 +89,9 @@ std::string Finish(const ServerAddress& server, Answers answers, std::vector<Tex
     prediction = DayZero(answers.model, U"_NodeID_") + U" + " + prediction;
     rows.furtherTables = {answers.model};
   }
-  // The texts of numbers stand at the right.
-  add(NameOfPrediction(answers.target), hasClasses ? U"left(" + prediction + U")" : prediction);
+  const auto isNumber = [](const auto& chance) { return TextToNumber(TextView(chance.first)).has_value(); };
+  const bool areAtRight = hasClasses && std::ranges::all_of(answers.chances, isNumber);
+  add(NameOfPrediction(answers.target), areAtRight ? U"left(" + prediction + U")" : prediction);
   std::ranges::sort(answers.chances);
   if (answers.chances.size() == 2) answers.chances.erase(answers.chances.begin());
   for (const auto& [level, chance] : answers.chances) add(NameOfChance(level), GenerateNLiteral(chance));
@@ -234,41 +235,6 @@ std::vector<std::string> SplitLines(const std::string& text) {
   return lines;
 }
 
-// The server predicts only rows that have a response already. The check stands between two comments.
-Text WithoutResponse(const Text& program) {
-  const std::vector<std::string> lines = SplitLines(Encode(program));
-  const auto contains = [](const std::string& text) {
-    return [&text](const std::string& line) { return line.find(text) != line.npos; };
-  };
-  const std::string begin = "Predicted values are computed for records", select = "select (";
-  const auto check = std::ranges::find_if(lines, contains(begin));
-  if (check == lines.end()) return program;
-  const auto choice = std::find_if(check, lines.end(), contains(select));
-  const auto end =
-      std::find_if(choice, lines.end(), [](const std::string& line) { return Trimmed(line) == "end;"; });
-  if (end == lines.end()) return program;
-  const std::size_t at = choice->find(select) + select.size();
-  const std::string response = choice->substr(at, choice->rfind(')') - at);
-  Text rest;
-  for (auto line = lines.begin(); line != lines.end(); ++line) {
-    const std::string trimmed = Trimmed(*line);
-    const bool isOfCheck = line >= std::prev(check) && line <= end;
-    const bool isOfResponse =
-        trimmed.starts_with(response + " = ") || trimmed.starts_with("length " + response + ' ');
-    if (!isOfCheck && !isOfResponse) rest += Decode(*line) + U'\n';
-  }
-  return rest;
-}
-
-// The program may run on other tables, where texts take more bytes than in that of the model.
-std::string WithRoom(const std::string& line, const Transcoder& encoding) {
-  const std::size_t end = line.find("; drop "), begin = line.rfind(" $", end) + 2;
-  if (!Trimmed(line).starts_with("length ") || end == line.npos || begin > end) return line;
-  const std::size_t length = std::stoul(line.substr(begin, end - begin));
-  return line.substr(0, begin) + std::to_string(CreateTranscoder(kUtf8)->RoomFor(length, encoding)) +
-         line.substr(end);
-}
-
 // As a table for those who may read the one that it was made from: a row for each line, then the estimates.
 void UploadProgram(const ServerAddress& server, const std::string& source, const std::string& table,
                    const KeptProgram& program) {
@@ -374,35 +340,17 @@ void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const
   KeepMade(server, PredictWithProgram(server, rows, kept, Decode(columns)), into);
 }
 
-Text WithWholeTexts(const ServerAddress& server, const std::string& table, const Text& program) {
-  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
-  const Transcoder& encoding = AskEncoding(server, table);
-  std::string whole, checks;
-  for (const std::string& line : SplitLines(Encode(program))) {
-    whole += WithRoom(line, encoding) + '\n';
-    for (const auto& [column, label] : columns) {
-      if (column.type == QJPLIM_COLINFO::kNumeric) continue;
-      const std::string name = Encode(GenerateNLiteral(Text(FieldText(column.name)))),
-                        put = " = put(" + name + ",$" + std::to_string(column.length) + ".);";
-      if (!line.ends_with(put)) continue;
-      const std::string cut = Trimmed(line.substr(0, line.size() - put.size()));
-      checks += "   if " + cut + " ne " + name + " then _badval_ = 1;\n";
-    }
-    // Where all rows come by in the end: until then they may still count as good.
-    if (Trimmed(line).starts_with("skip_") && line.ends_with(':')) whole += std::exchange(checks, {});
-  }
-  whole.pop_back();
-  return Decode(whole);
+std::string ClassText(std::string_view shown) {
+  return TextToNumber(shown) ? Trimmed(shown) : std::string(TrimRight(shown));
 }
 
-KeptProgram MakeKeptProgram(const ServerAddress& server, const std::string& table, const Text& program,
-                            const Text& response, const std::vector<std::string>& levels,
+KeptProgram MakeKeptProgram(const Text& program, const Text& response, const std::vector<std::string>& levels,
                             const QJTable* estimates) {
   constexpr std::size_t kLongestName = 29;  // as the server cuts it
   const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
   const Text fitted = GenerateNLiteral(U"P_" + response.substr(0, length)),
              predicted = NameOfPrediction(response);
-  KeptProgram kept{WithWholeTexts(server, table, WithoutResponse(program)), {predicted}, estimates};
+  KeptProgram kept{program, {predicted}, estimates};
   if (levels.empty()) {
     kept.program += Assign(predicted, fitted);
     return kept;

@@ -39,14 +39,14 @@ struct KeptProgram {
   std::string model{};                 // that table
   bool knowsDates = false;             // it has the format of predicted dates
 };
-// Programs of the server cut texts to the width that their columns had where the model was fitted. With this
-// one "north-east" is no "north", unless a narrower format wants it so.
-Text WithWholeTexts(const ServerAddress& server, const std::string& table, const Text& program);
 // Makes such a program of one that the server has written for a fitted model. Of a response with levels, two
 // at most, these are known, and the chance is that of the last one.
-KeptProgram MakeKeptProgram(const ServerAddress& server, const std::string& table, const Text& program,
-                            const Text& response, const std::vector<std::string>& levels,
+KeptProgram MakeKeptProgram(const Text& program, const Text& response, const std::vector<std::string>& levels,
                             const QJTable* estimates);
+
+// A class as its column has it. The texts of numbers stand at the right of their field, and other texts may
+// begin with blanks of their own.
+std::string ClassText(std::string_view shown);
 
 // Leaves a temporary table and returns its name. Without columns all come along.
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,

@@ -115,7 +115,29 @@ void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, Tr
   rows.program = isEvent + U" = .; if not missing(" + literal + U") then " + isEvent + U" = " + literal +
                  U" = " + (isText ? U'\'' + DupSingleQuote(value) + U'\'' : value) + U';';
   wish.phases[0].events = {"1"};
+  // The server knows the helper alone as the target.
+  std::vector<Text>& inputs = wish.phases[0].columns;
+  if (inputs.empty()) {
+    for (const ColumnInfo& each : known) {
+      const Text input(FieldText(each.record.name));
+      if (each.record.type == qjVar::kNumeric && !IsSameName(input, column)) inputs.push_back(input);
+    }
+    if (inputs.empty()) throw std::runtime_error("There are no numbers to transform beside " + target + ".");
+  } else if (std::ranges::any_of(inputs, [&](const Text& input) { return IsSameName(input, column); })) {
+    throw std::runtime_error(target + " is the target, so it can't be transformed, too.");
+  }
   std::fill_n(wish.parameters.statistics, 3, std::uint8_t{1});
+}
+
+// Texts among the columns that people name stay as they are, as long as there are numbers.
+void TellTexts(const ServerAddress& server, const TransformOptions& options) {
+  if (options.columns.empty()) return;
+  const std::vector<ColumnInfo> known = AskColumnInfo(server, options.table);
+  for (const std::string& name : options.columns) {
+    const ColumnInfo* const column = FindColumn(known, Decode(name));
+    if (!column || column->record.type == qjVar::kNumeric) continue;
+    std::fprintf(stderr, "%s has texts, which aren't transformed.\n", WithoutControls(name).c_str());
+  }
 }
 
 // Of a variable with dates those numbers are dates that stand for values of it.
@@ -226,6 +248,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
     constexpr std::int64_t kFewRows = 100'000;
     if (count <= kFewRows) wish.parameters.defaultNBins = 1000;
     const TransformReply reply = AskTransform(server, rows, wish);
+    TellTexts(server, *options);
     if (!wish.phases[0].events.empty() && !HasColumn(reply.Table(U"VarTransInfo"), U"IV")) {
       if (!reply.made.empty()) AskDrop(server, reply.made);
       throw CLI::ValidationError("--event", "No row has this value, or all have it.");

@@ -15,6 +15,7 @@
 #include "request/flags.h"
 #include "request/wire.h"
 #include "tests/await.h"
+#include "tests/relay.h"
 #include "tests/service_fixture.h"
 
 // Records that are mostly zero.
@@ -119,7 +120,9 @@ TEST_P(ChangesTest, DeleteRestoreAndPurgeRows) {
 TEST_P(ChangesTest, UpdateRows) {
   Load("T", 1000);
   AskAddColumn(address, "T", U"half", U"half = x / 2");
-  EXPECT_EQ(AskUpdate(address, {"T", U"id < 10"}, U"x = half + 1; if id = 3 then kind = 'wide text';"), 10);
+  const Relay others = ForOtherClients(address);
+  const Text program = U"x = half + 1; if id = 3 then kind = 'wide text';";
+  EXPECT_EQ(AskUpdate(others.address, {"T", U"id < 10"}, program), 10);
   EXPECT_THAT(Sorted("T", U"x", U"id < 3"), ElementsAre(1, 6, 11));
   EXPECT_THAT(Column("T", U"id", U"kind = 'wid'"), ElementsAre(3));
   EXPECT_EQ(Count("T", U"half = 3"), 1);  // follows
@@ -173,6 +176,20 @@ TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
   EXPECT_EQ(set(U"x", 4), ZOLT_E_INVALID_OPTION);  // beyond the end of the client's row
   EXPECT_EQ(set(U"x", -1), ZOLT_E_INVALID_OPTION);
   EXPECT_EQ(update(U"x = 0; kind = 'z'"), ZOLT_E_UPDATE_PARTITION_VAR);
+  // The last row has a value that is too long.
+  Load("OTHER", 300);
+  const Relay others = ForOtherClients(address);
+  const Text program = U"x = 0; if id = 299 then kind = 'a' || put(id, 3.);";
+  for (const ServerAddress& server : {address, others.address}) {
+    const auto change = [&] { AskUpdate(server, {"OTHER"}, U"x = 0; kind = id * 10"); };
+    EXPECT_EQ(FailureOf(change), ZOLT_E_PROGRAM_FAILED);
+  }
+  const StatusReply reply = Failure([&] { AskUpdate(address, {"OTHER"}, program); });
+  EXPECT_EQ(ToUtf8(reply.message), "A value doesn't fit into \"kind\", which has room for 3 bytes.");
+  EXPECT_EQ(Count("OTHER", U"x = 0"), 1);
+  AskUpdate(others.address, {"OTHER"}, program);
+  EXPECT_EQ(Count("OTHER", U"x = 0"), 300);
+  EXPECT_EQ(Count("OTHER", U"kind = 'a29'"), 1);
   EXPECT_EQ(Sum("T", U"x"), 10 * 299 * 150);
 }
 

@@ -220,6 +220,27 @@ TEST_P(Derived, TotalsRunOverAllRows) {
   EXPECT_EQ(Rows(AskDerive(address, {.rows = {"T"}, .program = program}), {U"total", U"before"}), expected);
 }
 
+// Kept in an array, a variable or a column. There are more rows than a thread takes at once.
+TEST_P(Derived, TotalsOfManyRowsDontBeginAnew) {
+  constexpr int kRows = 200'000;
+  AddTable("T", {{U"x", std::vector<double>(kRows, 1)}});
+  const std::string made = AskDerive(
+      address, {.rows = {"T"},
+                .program = U"array all{1} _temporary_ (0); all{1} = all{1} + x; n + x; total = all{1} + n;"});
+  const std::vector<double> totals = Column(made, U"total");
+  ASSERT_EQ(totals.size(), kRows);
+  for (int i = 0; i < kRows; ++i) ASSERT_EQ(totals[static_cast<std::size_t>(i)], 2 * (i + 1));
+
+  const auto add = [&] { AskAddColumn(address, "T", U"total", U"total + x"); };
+  if (GetParam() > 1) {  // each process has some of the rows
+    EXPECT_EQ(FailureOf(add), ZOLT_E_PROGRAM_INVALID);
+  } else {
+    add();
+    const std::vector<double> column = Column("T", U"total");
+    for (int i = 0; i < kRows; ++i) ASSERT_EQ(column[static_cast<std::size_t>(i)], i + 1);
+  }
+}
+
 TEST_P(Derived, ProgramsWriteWhatTheirPartitionsNeed) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}});
   Derivation derivation{.rows = {"T"}, .program = U"y = 2 * x;", .keepsPartitions = true};
@@ -323,6 +344,14 @@ TEST_P(Derived, RowsAreNoLongerThanPlacesInThem) {
   const std::vector<Text> many(72'000, U"text");  // which takes more than 2^31 bytes
   EXPECT_EQ(FailureOf([&] { AskJoin(address, {"WIDE"}, {{"WIDE", U"key", {}, many}}); }), ZOLT_E_NO_MEMORY);
   ExpectService();
+}
+
+// As in look-ups. Each kind of missing number is a key of its own.
+TEST_P(Derived, StarsFindRowsOfMissingKeys) {
+  AddTable("FACTS", {{U"key", {1, kMissing, skMissVal('A'), 3, skMissVal('B')}}});
+  AddTable("D", {{U"key", {kMissing, 1, skMissVal('A')}}, {U"x", {10, 20, 30}}});
+  EXPECT_THAT(Column(AskJoin(address, {"FACTS"}, {{"D", U"key"}}), U"Dim1_x", U"not missing(Dim1_x)"),
+              UnorderedElementsAre(20, 10, 30));
 }
 
 // Of a large one workers get what their own facts need.

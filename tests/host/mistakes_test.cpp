@@ -112,12 +112,31 @@ TEST(Mistakes, InProgramsStandInTheirStatements) {
       {U"array sums{2} one two; sums{1} = = 1", U""},
       {U"region = 'Northern'", U"\"Northern\" doesn't fit into \"region\", which has room for 5 bytes."},
       {U"half = price / 2; if half > 3 or half < 1 then half = 'none';", U""},
+      {U"if price > 3 then size = 1; else size = region;",
+       U"\"size\" gets a number elsewhere, but \"region\" has texts. Numbers are made of these by: region + "
+       U"0"},
+      {U"if price > 3 then size = 1; else size = region + 0;", U""},
   };
   for (const auto& [program, sentence] : kCases) {
     EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
   }
   EXPECT_EQ(Mistake(U"half = price", Purpose::Program), U"");
   EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
+}
+
+TEST(Mistakes, VariablesMayBeSkipped) {
+  constexpr std::pair<TextView, bool> kCases[] = {
+      {U"if price > 3 then size = 1;", true},
+      {U"select (region); when ('East') size = 1; end;", true},
+      {U"size = price; if price > 3 then size = 1;", false},
+      {U"n = 2; size = price * n;", false},
+      {U"if price > 3 then size = 'a';", false},             // which is blank otherwise
+      {U"retain size; if price > 3 then size = 1;", false},  // and has its last value
+      {U"if price > 3 then size + 1;", false},
+  };
+  for (const auto& [program, maySkip] : kCases) {
+    EXPECT_EQ(MaySkip(Written(program, Purpose::Program), U"SIZE"), maySkip) << ToUtf8(program);
+  }
 }
 
 // Those that are found are put in braces.

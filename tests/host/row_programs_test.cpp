@@ -234,6 +234,75 @@ TEST(Programs, Texts) {
   EXPECT_EQ(rows.TextOf(U"u"), "abx");
 }
 
+// All assignments count, wherever they stand. What grows from its own old value has room for some time.
+TEST(Programs, GiveTextsRoomForAllThatTheyGet) {
+  constexpr struct {
+    const char* text;
+    const char* expected;  // of c
+    int length;
+  } kCases[] = {
+      {"c = 'ab'; do i = 1 to 3; c = c || '-' || 'ab'; end;", "ab-ab-ab-ab", 1024},
+      {"c = 'a'; if x > 0 then c = 'longer';", "longer", 6},
+      {"c = 'a'; do i = 1 to 2; c = d; d = 'late'; end;", "late", 4},
+      {"do i = 1 to 2; c = d; d = e; e = 'last'; end; c = e;", "last", 4},
+      {"length c $3; do i = 1 to 3; c = trim(c) || 'xy'; end;", "xyx", 3},
+      {"c = 'a'; d = 'b'; array t{2} c d; k = 1; t{k} = 'longer'; d = t{k} || '!';", "longer", 6},
+  };
+  for (const auto& [text, expected, length] : kCases) {
+    Rows rows(text, {U"x"});
+    ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
+    rows.Run({1});
+    EXPECT_EQ(rows.TextOf(U"c"), expected) << text;
+    EXPECT_EQ(rows.compiler->FindSymbol(U"c")->length, length) << text;
+  }
+}
+
+// Numbers are never cut, and texts only where that is wanted.
+TEST(Programs, FailWhereValuesHaveNoRoom) {
+  struct Row {
+    double x = 1'500'000;
+    char code[2] = {'a', ' '}, street[6] = {'M', 'a', 'i', 'n', ' ', ' '};
+  };
+  constexpr struct {
+    TextView text;
+    bool failsWhenCut, failsOtherwise;
+  } kCases[] = {
+      {U"code = x;", true, true},
+      {U"code = x / 100000;", false, false},
+      {U"street = 'Old ' || street;", false, true},
+      {U"street = 'A ' || street;", false, false},
+      {U"street = put(street, $20.);", false, false},
+      {U"length short $2; short = street;", false, false},
+      {U"length short $2; short = x;", true, true},
+      {U"c = 'a'; do i = 1 to 2000; c = c || 'a'; end;", false, true},
+      {U"if x < 0 then code = x;", false, false},
+  };
+  for (const bool cutsTexts : {false, true}) {
+    for (const auto& [text, failsWhenCut, failsOtherwise] : kCases) {
+      Journal journal;
+      const auto compiler =
+          CreateCompiler({.encoding = &Rows::Utf8(), .journal = &journal, .cutsTexts = cutsTexts});
+      const std::size_t area = compiler->DeclareArray();
+      compiler->BindNumeric(area, U"x", offsetof(Row, x))->isInput = true;
+      compiler->BindString(area, U"code", offsetof(Row, code), sizeof(Row::code))->isInput = true;
+      compiler->BindString(area, U"street", offsetof(Row, street), sizeof(Row::street))->isInput = true;
+      compiler->AddSource(text);
+      ASSERT_TRUE(compiler->ParseProgram().Ok()) << LinesOf(journal);
+      ASSERT_TRUE(compiler->GenerateCode().Ok());
+      const auto expected =
+          (cutsTexts ? failsWhenCut : failsOtherwise) ? Rows::Result::Error : Rows::Result::Normal;
+      for (const std::size_t count : {1, 100}) {
+        std::vector<Row> rows(count);
+        const ProgramArea areas[] = {{reinterpret_cast<char*>(rows.data()), sizeof(Row)}};
+        const auto program = compiler->CreateProgram({&journal, {}});
+        EXPECT_EQ(program->RunRows(areas, count), expected) << ToUtf8(text) << cutsTexts;
+        const std::string lines = LinesOf(journal);
+        EXPECT_EQ(lines.find("doesn't fit into \"") != lines.npos, expected == Rows::Result::Error) << lines;
+      }
+    }
+  }
+}
+
 TEST(Programs, ArrayBounds) {
   const std::string text = "array t{3} _temporary_ (10 20 30);\ni = 2.9; p = t{i}; q = t{-1}; r = t{.};";
   Rows rows(text);
@@ -452,7 +521,11 @@ TEST(Programs, HaveAnOrderWhereRowsReadWhatOthersHaveLeft) {
     const Rows rows(all, {U"x"});
     ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
     EXPECT_EQ(rows.compiler->HasOrder(), hasOrder) << text;
+    EXPECT_EQ(rows.compiler->CarriesValues(), hasOrder) << text;
   }
+  const Rows ofCaller("x = __threadid;", {U"x"});
+  EXPECT_TRUE(ofCaller.compiler->HasOrder());
+  EXPECT_FALSE(ofCaller.compiler->CarriesValues());
 }
 
 // Writes programs of all statements that many rows may run together. Each number of `state` gives another
@@ -671,6 +744,8 @@ TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
       {"select (x); y = 1; end;", "expected \"when\""},
       {"y = lookup('T', 'a', 'b', 1);", "unknown linked table"},
       {"y = log(1, 2);", "wrong number of arguments"},
+      {"if x > 2 then size = 1; else size = 'small';",
+       "Line 1, column 37: \"size\" gets a number elsewhere, and a text here"},
   };
   for (const auto& [text, message] : texts) {
     const Rows rows(text);

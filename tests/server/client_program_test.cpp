@@ -486,14 +486,96 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
               testing::HasSubstr("\"north-east\" of more doesn't fit"));
   EXPECT_EQ(Run("zolt append t --from more --where \"side = 'south'\"").text, "t: 4 rows, 2 columns.\n");
 
-  // Of the response, too; but what a format cuts is meant to be the same.
+  // Of the response nothing is asked; and what a format cuts is meant to be the same.
   Run("printf 'side,y\\nnorth,a\\nsouth,b\\nnorth,b\\nsouth,b\\nsouth,a\\n' > " + file + "; zolt load " +
       file + " u");
   Run("printf 'side,y\\nnorth-east,a\\nsouth,bc\\nsouth,b\\n' > " + file + "; zolt load " + file + " longer");
   const std::string score = " --code > " + file + "; zolt derive longer --read " + file + " --csv";
   EXPECT_THAT(Run("zolt fit u 'y = side'" + score).text,
-              testing::MatchesRegex("P_y\n\"\"\n\"\"\n0\\.666.*\n"));
+              testing::MatchesRegex("P_y\n\"\"\n0\\.666.*\n0\\.666.*\n"));
   EXPECT_THAT(Run("zolt fit t 'y = ' --by 'side:$1.'" + score).text, testing::HasSubstr("P_y\n1"));
+}
+
+// Of new rows, too, which have no response, longer texts, other classes and gaps.
+TEST_F(ClientProgram, WritesProgramsThatPredictAsModelsDo) {
+  {
+    std::ofstream rows(file);
+    rows << "k,x,n,sold,flag\n";
+    for (int i = 0; i < 200; ++i) {
+      const double x = i * 37 % 101 / 10.;
+      const bool isFirst = i % 3 == 0, isSold = x + 3 * isFirst + i * 29 % 40 / 10. > 8;
+      rows << (isFirst ? "AB" : "CD") << ',' << (i % 17 ? std::to_string(x) : "") << ','
+           << 2 * x + 4 * isFirst + i % 7 / 10. << ',' << (isSold ? "yes" : "no") << ',' << isSold << '\n';
+    }
+  }
+  Run("zolt load " + file + " t; printf 'k,x\nAB,1\nABC,1\nCD,2\nCDXY,2\nEF,3\n,4\nAB,\nCD,5\n' > " + file +
+      "; zolt load " + file + " new");
+  const struct {
+    std::string model, variable, expected;
+  } cases[] = {
+      {"fit t 'n = k x'", "P_n", "n_predicted"},
+      {"fit t 'sold = k x'", "P_sold", "chance_of_yes"},
+      {"fit t 'flag = k x' --distribution binary", "P_flag", "chance_of_1"},
+      {"network t 'n = k x' --hidden 2", "NN_n", "n_predicted"},
+      {"network t 'sold = k x' --hidden 2", "(NN_sold = 'no') * (1 - NN_P_sold)", "chance_of_yes"},
+  };
+  for (const auto& [model, variable, expected] : cases) {
+    Run("zolt " + model + " --model m --replace; zolt " + model + " --code > " + file +
+        "; zolt predict new m --into old --replace");
+    std::ofstream(file, std::ios::app)
+        << "own = " << variable << "; gap = missing(own) ne missing(" << expected << ") or abs(own - "
+        << expected << ") > 1e-9; known = not missing(" << expected << ");";
+    Run("zolt derive old --read " + file + " --only gap,known --into both --replace");
+    EXPECT_EQ(Run("zolt aggregate both gap:sum known:sum --csv").text, "gap:sum,known:sum\n0,3\n") << model;
+  }
+}
+
+// Rows beyond those that bins were learnt from belong to the last ones, in tables as in programs.
+TEST_F(ClientProgram, FindsBinsForAllValues) {
+  Run("(echo a,k,c; for i in $(seq 5 99); do echo $i,w,$((i > 50)); done; echo ,w,1) > " + file +
+      "; zolt load " + file + " t; printf 'a\n-7\n500\n50\n\n' > " + file + "; zolt load " + file + " new");
+  for (const char* const how : {"", " --cut quantile"}) {
+    const std::string bins = "zolt transform t a --bins 5" + std::string(how);
+    Run(bins + " --code > " + file);
+    EXPECT_EQ(Run("zolt derive new --csv --read " + file).text, "_TRAN1_a\n1\n5\n3\n\"\"\n") << how;
+    Run(bins + " --impute 0 --into filled --replace");
+    EXPECT_EQ(Run("zolt rows filled _TRAN1_a --where 'missing(a)' --csv").text, "_TRAN1_a\n1\n") << how;
+  }
+  // Neither a helper nor the target itself tells a tree what it is about.
+  Run("zolt transform t --target c --event 1 --cut tree --bins 4 --into binned");
+  EXPECT_EQ(Run("zolt columns binned --csv | cut -d, -f 1").text, "Column\na\nk\nc\n_TRAN1_a\n");
+  EXPECT_THAT(Run("zolt transform t a k --impute 0").text,
+              testing::StartsWith("k has texts, which aren't transformed.\n"));
+}
+
+// Programs go on from row to row, whichever threads have them.
+TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
+  Run("(echo x; yes 1 | head -100000) > " + file + "; zolt load " + file + " t");
+  Run("zolt columns t 'total + x' --only total");
+  EXPECT_EQ(Run("zolt aggregate t total:max total:sum --csv").text,
+            "total:max,total:sum\n100000,5000050000\n");
+  Run("zolt derive t 'array a{1} _temporary_ (0); a{1} = a{1} + x; sum = a{1};' --into sums");
+  EXPECT_EQ(Run("zolt aggregate sums sum:max sum:sum --csv").text, "sum:max,sum:sum\n100000,5000050000\n");
+
+  Run("printf 'x,name,code\n1,ab,xy\n3,cd,zz\n' > " + file + "; zolt load " + file + " s");
+  const std::pair<const char*, const char*> cases[] = {
+      {"columns s 'if x > 2 then size = 1' --only size; zolt rows s size --csv",
+       "s: 2 rows, 4 columns.\nsize\n\"\"\n1\n"},
+      {"columns s 'c = name; do i = 1 to 3; c = c || \"-\" || name; end'; zolt rows s c --csv",
+       "s: 2 rows, 5 columns.\nc\nab-ab-ab-ab\ncd-cd-cd-cd\n"},
+      {"derive s 'retain last; before = last; last = name' --only before --csv", "before\n\"\"\nab\n"},
+      {"update s 'code = x * 500000'", "A value doesn't fit into \"code\", which has room for 2 bytes.\n"},
+      {"update s 'code = code || name'", "A value doesn't fit into \"code\", which has room for 2 bytes.\n"},
+      {"rows s code --csv", "code\nxy\nzz\n"},
+      {"derive s 'if x > 2 then size2 = 1; else size2 = \"small\"' --csv",
+       "Line 1, column 39: \"size2\" gets a number elsewhere, and a text here.\n"},
+  };
+  for (const auto& [command, text] : cases) EXPECT_EQ(Run("zolt " + std::string(command)).text, text);
+
+  // Longer than a format can be.
+  Run("(echo id,t; echo 1,$(head -c 50000 /dev/zero | tr '\\0' x); echo 2,y) > " + file + "; zolt load " +
+      file + " long; zolt update long 't = t || \"!\"' --where 'id = 2'");
+  EXPECT_EQ(Run("zolt derive long 'u = t || \"?\"; n = length(u)' --only n --csv").text, "n\n50001\n3\n");
 }
 
 TEST_F(ClientProgram, GivesProgramsAllDigitsOfChances) {

@@ -522,7 +522,7 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
   firstRow = first;
   laneCount = liveCount = count;
   isAnyWaiting = false;
-  hasFailed = false;
+  failure = 0;
   roundsLeft = std::min(kMostRounds, mostJumps);
   rests.clear();
   std::ranges::fill(jumps, 0);
@@ -565,8 +565,10 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
 #undef EFFECT
 #undef TEST
       case Opcode::Return:
-        hasFailed = instruction.result == kFailed;
-        if (hasFailed) return selected;
+        if (instruction.result != 0 && instruction.result != kChosen) {
+          failure = instruction.result;
+          return selected;
+        }
         if (instruction.result == kChosen && liveCount < laneCount && areMarked) {
           selected += ListMarked(marks, laneCount, first, selected);
         } else if (instruction.result == kChosen) {

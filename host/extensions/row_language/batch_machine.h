@@ -54,8 +54,8 @@ class BatchMachine {
   Slice Text(std::size_t lane, std::int32_t index) const { return TextsOf(index)[lane]; }
   // Whether rows had better be run one by one from now on, as most go ways of their own.
   bool IsThin() const { return isThin; }
-  // Whether the last run has ended because the code has returned kFailed for some row.
-  bool HasFailed() const { return hasFailed; }
+  // What the code has returned for the row at which the last run has failed; else 0.
+  std::int32_t Failure() const { return failure; }
   // Whether some run has read an element that its array doesn't have.
   bool WasOutside() const { return wasOutside; }
 
@@ -143,7 +143,7 @@ class BatchMachine {
   std::int64_t roundsLeft = 0;
   std::vector<Rest> rests;
   bool isThin = false;
-  bool hasFailed = false;
+  std::int32_t failure = 0;
   bool wasOutside = false;
   Effort effort;
 };

@@ -28,7 +28,7 @@ enum class Opcode : std::uint16_t {
 #undef TEST
   Jump,      // to `result`
   JumpBack,  // the same towards the beginning; a run makes a limited number of them
-  Return,    // `result` to the caller: 0, kFailed or kChosen
+  Return,    // `result` to the caller: 0, kFailed, kChosen or a failure with a reason
   // Follows a number or a text in a table to one of the jumps behind this instruction; the first of them is
   // for values that the table lacks.
   Switch,
@@ -38,7 +38,8 @@ enum class Opcode : std::uint16_t {
 };
 
 inline constexpr std::int32_t kFailed = 1;
-inline constexpr std::int32_t kChosen = 2;  // the row, by a clause, or to be deleted by a program
+inline constexpr std::int32_t kChosen = 2;       // the row, by a clause, or to be deleted by a program
+inline constexpr std::int32_t kFirstReason = 3;  // from here on: failures that Code::reasons explains
 
 using Operands = std::array<std::int32_t, 4>;
 
@@ -76,7 +77,8 @@ struct InitialText {
 // their values. Each text variable owns the buffer with the number of its register.
 struct Code {
   std::vector<Instruction> instructions;
-  bool hasOrder = false;  // rows must be run one by one: they depend on those before, or on the caller
+  bool carriesValues = false;  // a run may read what an earlier one has left
+  bool hasOrder = false;       // rows must be run one by one: they depend on those before, or on the caller
   std::size_t derivativesStart = 0;  // of the version that works out derivatives too
   std::vector<double> numbers;       // constant -1 - i is numbers[i]
   std::deque<std::string> strings;   // what `texts` points to
@@ -88,6 +90,7 @@ struct Code {
   std::deque<NumberTable> numberTables;
   std::deque<TextTable> textTables;
   std::vector<ElementPlaces> arrays;
+  std::vector<Text> reasons;  // of failures
   std::vector<InitialNumber> initialNumbers;
   std::vector<InitialText> initialTexts;
   std::int32_t clearedNumbers = 0;

@@ -81,11 +81,17 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     }
   }
 
+  Result Explain(std::int32_t result) const {
+    if (result < kFirstReason) return static_cast<Result>(result);
+    Tell(StatusLevel::Error, code->reasons[static_cast<std::size_t>(result - kFirstReason)]);
+    return Result::Error;
+  }
+
   Result Finish(std::int32_t result) {
     static_assert(kFailed == static_cast<std::int32_t>(Result::Error) &&
                   kChosen == static_cast<std::int32_t>(Result::Delete));
     WarnIf(machine.WasOutside());
-    if (result != Machine::kEndless) return static_cast<Result>(result);
+    if (result != Machine::kEndless) return Explain(result);
     isStopped = true;
     Tell(StatusLevel::Error, U"The program was stopped in an endless loop.");
     return Result::Error;
@@ -101,7 +107,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     const std::uint16_t* const end = batchMachine->Run(rows.data(), first, count, returned.data(),
                                                        withDerivatives ? code->derivativesStart : 0);
     WarnIf(batchMachine->WasOutside());
-    if (batchMachine->HasFailed()) return Result::Error;
+    if (const std::int32_t failure = batchMachine->Failure(); failure != 0) return Explain(failure);
     for (const std::uint16_t* row = returned.data(); row != end; ++row) {
       deleted.push_back(first + static_cast<std::uint16_t>(*row - first));  // they count no further
     }
@@ -145,6 +151,7 @@ class Compiler : public ProgramCompiler {
  public:
   explicit Compiler(const CompilerOptions& given) : options(given), surroundings(*given.encoding) {
     program.writesRows = given.writesRows;
+    program.cutsTexts = given.cutsTexts;
   }
 
   void AddFormatCatalog(TextView catalog) override { surroundings.formatter.AddFormatCatalog(catalog); }
@@ -181,6 +188,7 @@ class Compiler : public ProgramCompiler {
 
   Status GenerateCode() override;
   bool HasOrder() const override { return code->hasOrder; }
+  bool CarriesValues() const override { return code->carriesValues; }
   bool IsPlain() const override {
     constexpr std::int64_t kMostRounds = 100;  // as callers may run it again in every pass
     const bool mayFail = !code->arrays.empty();

@@ -7,7 +7,7 @@
 namespace zolt::programs {
 namespace {
 
-// A few characters of a source, such as a format, can make a constant of kLongestText bytes.
+// A few characters of a source, such as a format, can make a constant of thousands of bytes.
 constexpr std::size_t kMostFoldedBytes = 64 << 20;
 
 Opcode CellVariant(Opcode comparison) {
@@ -238,8 +238,13 @@ void Emitter::Clear(const Node& variable) {
   Set(*variable.symbol, variable.symbol->isText ? ConstantOf(Slice()) : ConstantOf(kMissing));
 }
 
-void Emitter::Assign(const Node& target, const Node& value, Label& outside) {
-  const Value given = Emit(value);
+void Emitter::Assign(const Node& target, const Node& value, Label& outside, Label* tooLong) {
+  Value given = Emit(value);
+  if (tooLong) {
+    given = Convert(given, true);
+    const Value room = ConstantOf(static_cast<double>(target.length));
+    Append(Instruction(JumpOf(Opcode::IsLonger), 0, {given.index, room.index}), *tooLong);
+  }
   if (target.kind == Node::Variable) return Set(*target.symbol, given);
   const Array& array = *target.array;
   if (target.arguments[0] == nullptr) return Set(array.firstRegister + target.constant, array.isText, given);

@@ -29,8 +29,9 @@ class Emitter {
   // equals it. A constant belongs to the first target that has it.
   void Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
               const std::vector<Label*>& targets);
-  // `outside` is where the program goes when there is no such element.
-  void Assign(const Node& target, const Node& value, Label& outside);
+  // `outside` is where the program goes when there is no such element, and `tooLong`, unless it is null,
+  // where the target has no room for the value.
+  void Assign(const Node& target, const Node& value, Label& outside, Label* tooLong);
   void Clear(const Node& variable);  // it is missing then
   void Put(const Node& line);
   void Output() { Add(Opcode::Output); }

@@ -361,7 +361,7 @@ Node* ExpressionParser::ParsePut() {
   Node* result = tree.Add(isNumeric ? Opcode::PutNumber : Opcode::PutText, value);
   result->constant = static_cast<std::int32_t>(tree.formats.size());
   const int mostBytes = isNumeric ? 1 : surroundings.encoding.MostBytes();
-  result->width = parts->width != 0 ? std::min(parts->width * mostBytes, kLongestText) : format->UsualWidth();
+  result->width = parts->width != 0 ? parts->width * mostBytes : format->UsualWidth();
   if (!isNumeric) result->number = parts->width;
   tree.formats.push_back(std::move(format));
   return result;

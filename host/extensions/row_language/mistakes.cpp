@@ -375,11 +375,23 @@ class MistakeFinder {
     if (statement.kind != Statement::Assign || AddYear(*statement.target, *statement.value)) return;
     const KnownColumn* const column = meant.ColumnOf(*statement.target);
     const std::string& value = statement.value->text;
-    if (!column || statement.value->kind != Node::Text) return;
+    if (!column) return AddTextsForNumbers(*statement.target, *statement.value);
+    if (statement.value->kind != Node::Text) return;
     if (column->isText) return AddLongText(*column, value);
     if (IsValueOf(*column, value)) return;
     if (column->isDate) return AddNoDate(value);
     Add(U"\"" + column->name + U"\" has numbers, but \"" + written.encoding.Decode(value) + U"\" is none.");
+  }
+  // if units > 2 then size = 1; else size = region
+  void AddTextsForNumbers(const Node& target, const Node& value) {
+    const KnownColumn* const column = meant.ColumnOf(value);
+    if (!column || !column->isText || target.kind != Node::Variable) return;
+    const Symbol& variable = *target.symbol;
+    const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
+    if (variable.isText || variable.isDeclared || isOfServer) return;
+    const Text spelled(meant.Spelling(value));
+    Add(U"\"" + variable.name + U"\" gets a number elsewhere, but \"" + column->name +
+        U"\" has texts. Numbers are made of these by: " + spelled + U" + 0");
   }
   void AddLongText(const KnownColumn& column, const std::string& value) {
     if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;
@@ -395,6 +407,17 @@ class MistakeFinder {
 };
 
 }  // namespace
+
+bool MaySkip(const WrittenText& program, TextView variable) {
+  const UnderstoodText meant(program);
+  const Symbol* const symbol = meant.Compiles() ? meant.Parts().symbols.Find(variable) : nullptr;
+  if (!symbol || symbol->isText || symbol->isRetained) return false;
+  for (const Statement& statement : meant.Parts().statements) {
+    if (statement.kind == Statement::Assign && statement.target->symbol == symbol) return false;
+    if (statement.kind != Statement::Assign && statement.kind != Statement::Bind) return true;
+  }
+  return true;
+}
 
 std::vector<Text> FindMistakes(const WrittenText& written) {
   try {

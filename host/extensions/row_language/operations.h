@@ -196,6 +196,7 @@ inline bool IsTextLessOrEqual(Slice x, Slice y) { return CompareBytes(x, y) <= 0
 inline bool IsTextGreater(Slice x, Slice y) { return CompareBytes(x, y) > 0; }
 inline bool IsTextGreaterOrEqual(Slice x, Slice y) { return CompareBytes(x, y) >= 0; }
 inline bool IsBlankText(Slice x) { return TrimRight(x).empty(); }
+inline bool IsLonger(Slice x, double bytes) { return static_cast<double>(TrimRight(x).size()) > bytes; }
 inline bool IsAmongTexts(Slice x, const TextTable& texts) { return texts.Find(x) != NumberTable::kAbsent; }
 
 inline Slice CopyText(Slice x) { return x; }

@@ -36,6 +36,7 @@ struct Program {
   std::int64_t rangedNames = 0;   // in all ranges such as x1-x20
   bool hasOutput = false;
   bool writesRows = true;
+  bool cutsTexts = true;  // to the room of columns and undeclared variables
 };
 
 }  // namespace zolt::programs

@@ -52,6 +52,8 @@ class ProgramEmitter {
   void Return(RowProgram::Result result) { emitter.Return(static_cast<std::int32_t>(result)); }
   Chain FindChain(std::size_t test) const;
   bool FindConstants(const Node& condition, const Node*& variable, std::vector<Constant>& constants) const;
+  Label* FindTooLong(const Statement& assignment, std::vector<Label>& labels);
+  void EmitFailures();
 
   template <typename Body>
   void ForEachSymbol(Body body) {
@@ -67,6 +69,7 @@ class ProgramEmitter {
   std::vector<const Symbol*> stored;      // those whose places get their values at the end of a run
   std::size_t storeCount = 0;
   Label failed;
+  std::map<const Symbol*, Label> tooLong;  // by variable: a value has no room there
 };
 
 void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant& value) {
@@ -231,11 +234,42 @@ ProgramEmitter::Chain ProgramEmitter::FindChain(std::size_t test) const {
   return chain;
 }
 
+// Where an assignment goes whose value is too long; null where it always has room, or is cut.
+Label* ProgramEmitter::FindTooLong(const Statement& assignment, std::vector<Label>& labels) {
+  const Node &target = *assignment.target, &value = *assignment.value;
+  if (!target.isText || TextLength(value) <= target.length) return nullptr;
+  const std::vector<Symbol*> none, &members = target.array ? target.array->members : none;
+  const Symbol* const variable = target.symbol ? target.symbol : members.empty() ? nullptr : members.front();
+  const bool isCut = program.cutsTexts || !variable || variable->isDeclared;
+  if (value.isText && isCut) return nullptr;
+  return assignment.label == kNone ? &tooLong[variable] : &labels[static_cast<std::size_t>(assignment.label)];
+}
+
+void ProgramEmitter::EmitFailures() {
+  emitter.Bind(failed);
+  Return(RowProgram::Result::Error);
+  for (auto& [variable, label] : tooLong) {
+    emitter.Bind(label);
+    emitter.Return(kFirstReason + static_cast<std::int32_t>(code.reasons.size()));
+    if (!variable) {
+      code.reasons.emplace_back(U"A number is too long for the texts of an array.");
+      continue;
+    }
+    const Text bytes = FromAscii(std::to_string(variable->length));
+    Text& reason = code.reasons.emplace_back(U"A value doesn't fit into \"" + variable->name +
+                                             U"\", which has room for " + bytes +
+                                             (variable->length == 1 ? U" byte." : U" bytes."));
+    const bool isColumn = variable->isInput;
+    if (!isColumn) reason += U" \"length " + variable->name + U" $5000;\" in front gives it more.";
+  }
+}
+
 void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels) {
   Label* label = statement.label == kNone ? nullptr : &labels[static_cast<std::size_t>(statement.label)];
   switch (statement.kind) {
     case Statement::Assign:
-      return emitter.Assign(*statement.target, *statement.value, label ? *label : failed);
+      return emitter.Assign(*statement.target, *statement.value, label ? *label : failed,
+                            FindTooLong(statement, labels));
     case Statement::Clear: return emitter.Clear(*statement.target);
     case Statement::JumpIf: return emitter.JumpIf(*statement.value, statement.sense, *label);
     case Statement::Jump: return emitter.Jump(*label);
@@ -297,10 +331,10 @@ void ProgramEmitter::Run() {
     emitter.StartStatement();
     EmitVersion(true);
   }
-  emitter.Bind(failed);
-  Return(RowProgram::Result::Error);
+  EmitFailures();
   emitter.Finish();
-  code.hasOrder = code.hasOrder || MayReadEarlierValues(code);
+  code.carriesValues = MayReadEarlierValues(code);
+  code.hasOrder |= code.carriesValues;
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ constexpr std::int32_t kDefaultLength = 8;
 void Declare(Symbol& symbol, bool isText, std::int32_t length) {
   if (symbol.place != kNone) return;
   symbol.isText = symbol.isTyped ? symbol.isText || isText : isText;
-  symbol.isTyped = true;
+  symbol.isTyped = symbol.isDeclared = true;
   if (!isText) return;
   symbol.length = std::max(symbol.hasLength ? symbol.length : 1, length);
   symbol.hasLength = true;
@@ -28,6 +28,13 @@ void Retain(Symbol& symbol, const std::optional<Constant>& initial = {}) {
   if (symbol.place != kNone || symbol.start) return;
   symbol.isRetained = true;
   if (!symbol.initial) symbol.initial = initial;
+}
+
+// Whether a number may be too long for a text.
+bool MayLackRoom(const Node& target) {
+  const bool isVariable = target.kind == Node::Variable;
+  const bool isText = isVariable ? target.symbol->isText : target.array->isText;
+  return isText && (isVariable ? target.symbol->length : target.array->length) < kNumberWidth;
 }
 
 // A name that ends in a number. x01 goes on with x02.
@@ -65,7 +72,14 @@ void StatementParser::ParseFormula(std::span<const Text> names) {
   for (const Text& name : names) results.push_back(&program.symbols.Mention(name, 0));
   program.symbols.StartFormula();
   textFails = NewLabel();
+  const std::size_t first = program.statements.size();
   ParseStatements();
+  for (std::size_t i = first; i < program.statements.size(); ++i) {
+    Statement& statement = program.statements[i];
+    if (statement.kind != Statement::Assign || !MayLackRoom(*statement.target)) continue;
+    statement.label = textFails;
+    mayFail = true;
+  }
   program.symbols.EndFormula();
   if (mayFail) {
     Add(Statement::Jump, textEnd);

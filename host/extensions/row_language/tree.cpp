@@ -1,6 +1,7 @@
 #include "host/extensions/row_language/tree.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "host/extensions/row_language/lexer.h"
 
@@ -11,14 +12,18 @@ constexpr TextView kAutomatic[] = {U"__first_in_partition", U"__last_in_partitio
                                    U"__rankid", U"__zolt_output"};
 constexpr TextView kObjective = U"_objfnc_";
 
+// What is too long for any memory is refused with its buffer.
 std::int32_t LengthOf(const Node& operation) {
-  const std::int32_t first = TextLength(*operation.arguments[0]);
+  const auto add = [first = TextLength(*operation.arguments[0])](std::int64_t more) {
+    return static_cast<std::int32_t>(
+        std::min<std::int64_t>(first + more, std::numeric_limits<std::int32_t>::max()));
+  };
   switch (operation.opcode) {
-    case Opcode::Join: return std::min(first + TextLength(*operation.arguments[1]), kLongestText);
-    case Opcode::AddNumberToKey: return first + static_cast<std::int32_t>(sizeof(double));
+    case Opcode::Join: return add(TextLength(*operation.arguments[1]));
+    case Opcode::AddNumberToKey: return add(sizeof(double));
     case Opcode::AddTextToKey:
-      return first + static_cast<std::int32_t>(operations::kKeyHeader) + TextLength(*operation.arguments[1]);
-    default: return first;
+      return add(static_cast<std::int64_t>(operations::kKeyHeader) + TextLength(*operation.arguments[1]));
+    default: return add(0);
   }
 }
 

@@ -21,7 +21,9 @@
 
 namespace zolt::programs {
 
-inline constexpr std::int32_t kLongestText = 32767;
+inline constexpr std::int32_t kLongestText = 16 << 20;
+// Room of an undeclared variable whose value grows from its own old one, in a loop or from row to row.
+inline constexpr std::int32_t kGrowingText = 1024;
 inline constexpr std::int32_t kNone = -1;
 
 using Constant = std::variant<double, std::string>;
@@ -31,6 +33,7 @@ struct Symbol : ProgramSymbol {
   std::size_t position = 0;         // and the place in it
   bool isTyped = false;             // has a type that no assignment changes
   bool hasLength = false;           // has a length that no assignment changes
+  bool isDeclared = false;          // by the program, with a type and a length
   std::optional<Constant> initial;  // of a retained variable, else missing
 
   // One of these is known when code is generated. A place is where the caller bound the name.
