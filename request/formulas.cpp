@@ -102,10 +102,9 @@ Status FormulaCompiler::Run(ComputedColumns& made) {
   RETURN_IF_FAILED(compiler->GenerateCode());
   const bool isDivided = ccx.Grid().Size() > 1 && !table.partitions;
   if (owner == Owner::Request && IsOwnClient() && isDivided && compiler->CarriesValues()) {
-    journal->Message(
-        StatusLevel::Error,
-        U"On a grid no computed column can carry values from row to row, as each process has some "
-        U"of the rows. A derived table can.");
+    journal->Message(StatusLevel::Error,
+                     U"On a grid no computed column carries values from row to row. 'zolt derive' makes a "
+                     U"table of such values.");
     return ZOLT_E_PROGRAM_INVALID;
   }
   made.columns = columns;

@@ -49,7 +49,7 @@ struct DimensionRows::WantedKeys {
 DimensionRows::Key DimensionRows::KeyAt(const char* place) {
   double number;
   std::memcpy(&number, place, sizeof number);
-  return OrderWord(number);
+  return IsMissing(number) ? MissingOfRank(MissingRank(number)) : number + 0.0;  // there are two zeros
 }
 
 Status DimensionRows::Find(RequestContext& ccx, const Work& facts, const Dimension& dimension) {

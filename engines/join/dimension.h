@@ -25,7 +25,7 @@ class DimensionRows {
   std::size_t Length() const { return length; }
 
  private:
-  using Key = std::uint64_t;  // of a number, see OrderWord
+  using Key = double;  // of all numbers that compare equal the same one
   struct WantedKeys;
 
   static Key KeyAt(const char* place);

@@ -1,6 +1,7 @@
 // Models as programs: what they predict is compared with the scores that the server gives itself.
 #include "numeric/likelihood/family.h"
 #include "tests/actions/models_fixture.h"
+#include "tests/relay.h"
 
 namespace zolt {
 namespace {
@@ -102,7 +103,7 @@ TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
   EXPECT_EQ(predicted.Rows(), 10u);
 }
 
-// Of a row that the fit would have had no use for, either.
+// Of a row that the fit would have had no use for, either. Our own client predicts rows without a response.
 TEST_P(ModelProgramsTest, AskForOffsetAndResponse) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"away", {0, 0, 1, kMissing, 0, 1, 0, 1}},
@@ -110,13 +111,17 @@ TEST_P(ModelProgramsTest, AskForOffsetAndResponse) {
   ModelQuestion question{.response = U"y", .effects = {{U"x"}}, .offset = U"away"};
   question.parameters.distribution = Family::kBinary;
   question.scoreCode.emplace();
-  const Text program =
-      FromUtf8(std::string(Fit(question, {"M", U"y < 2"}).Find(U"CodeGen")->Columns()[0].Texts()));
-  const QJTable predicted = Collect(*OpenScores(address, {{"M"}, program, {U"x"}}));
-  ASSERT_EQ(predicted.Rows(), 8u);
-  for (std::size_t i = 0; i < predicted.Rows(); ++i) {
-    const double x = Numbers(predicted, U"x")[i];
-    EXPECT_EQ(IsMissing(Numbers(predicted, U"P_y")[i]), x == 4 || x > 6) << x;
+  const Relay others = ForOtherClients(address);
+  for (const ServerAddress& server : {address, others.address}) {
+    const ModelAnswer answer = AskFitModel(server, {"M", U"y < 2"}, question);
+    const Text program = FromUtf8(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
+    const QJTable predicted = Collect(*OpenScores(address, {{"M"}, program, {U"x"}}));
+    ASSERT_EQ(predicted.Rows(), 8u);
+    for (std::size_t i = 0; i < predicted.Rows(); ++i) {
+      const double x = Numbers(predicted, U"x")[i];
+      const bool lacksResponse = server.port == others.address.port && x > 6;
+      EXPECT_EQ(IsMissing(Numbers(predicted, U"P_y")[i]), x == 4 || lacksResponse) << x;
+    }
   }
 }
 

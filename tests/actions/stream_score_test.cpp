@@ -7,6 +7,7 @@
 #include "client/rows.h"
 #include "request/wire.h"
 #include "tests/record_stream.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -65,7 +66,7 @@ TEST_P(StreamScore, RemembersWhatItKnowsOfAKey) {
 TEST_P(StreamScore, KnowsComputedColumns) {
   AddTable("ACCOUNTS", {{U"id", {1, 2}}, {U"balance", {10, 20}}});
   AskAddColumn(address, "ACCOUNTS", U"twice", U"twice = 2 * balance");
-  AskAddColumn(address, "ACCOUNTS", U"total", U"total + balance");
+  AskAddColumn(ForOtherClients(address).address, "ACCOUNTS", U"total", U"total + balance");
   const double total = GetParam() > 2 ? 20 : 30;  // where each process has its own rows
   RecordStream stream(address, {U"id", U"amount"}, {U"half", U"twice", U"total"},
                       U"half = twice / 4; balance = balance + amount;", {"ACCOUNTS"});

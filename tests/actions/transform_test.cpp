@@ -7,6 +7,7 @@
 #include "engines/transform/transformation.h"
 #include "host/api/missing.h"
 #include "request/action_codes.h"
+#include "tests/relay.h"
 #include "tests/service_fixture.h"
 #include "tests/test_rows.h"
 
@@ -572,16 +573,45 @@ TEST_P(TransformTest, KeepsKindsOfMissingValues) {
   }
 }
 
-TEST_P(TransformTest, PutsNarrowRangesIntoOneBinInProgramsToo) {
-  AddTable("T", {{U"row", {0, 1, 2}}, {U"x", {1e9, 2e9, 4e9}}});
+// However narrow they are, unless only rounding tells their ends apart.
+TEST_P(TransformTest, DividesNarrowRanges) {
+  AddTable("T", {{U"row", {0, 1, 2}}, {U"x", {1e9, 2e9, 4e9}}, {U"same", {0.3, 0.1 + 0.2, 0.3}}});
   ColumnPhases phases{U"a", {U"x"}};
   phases.options.funcMethod = static_cast<int>(FunctionType::Power);
   phases.options.nFuncParms = 1;
   phases.options.funcParms[0] = -2;
   phases.options.binningMethod = static_cast<int>(Binning::Bucket);
-  const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases}));
-  EXPECT_THAT(Column(reply.made, U"a_x"), ElementsAre(1, 1, 1));
-  EXPECT_THAT(Scored("T", reply, U"a_x"), ElementsAre(1, 1, 1));
+  phases.options.nBinsRequested = 4;
+  ColumnPhases plain{U"b", {U"same"}};
+  plain.options.binningMethod = phases.options.binningMethod;
+  plain.options.nBinsRequested = 4;
+  const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases, plain}));
+  EXPECT_THAT(Column(reply.made, U"a_x"), ElementsAre(4, 1, 1));
+  EXPECT_THAT(Scored("T", reply, U"a_x"), ElementsAre(4, 1, 1));
+  EXPECT_THAT(Column(reply.made, U"b_same"), ElementsAre(1, 1, 1));
+  EXPECT_THAT(Scored("T", reply, U"b_same"), ElementsAre(1, 1, 1));
+}
+
+// Only our own client expects bins for what lies beyond the values that they were learnt from.
+TEST_P(TransformTest, KeepsBinsClosedForOtherClients) {
+  AddTable("T", {{U"row", {0, 1, 2, 3}}, {U"x", {2, 4, 6, _}}});
+  AddTable("NEW", {{U"row", {0, 1, 2, 3}}, {U"x", {1, 4, 7, _}}});
+  const Relay others = ForOtherClients(address);
+  for (const Binning binning : {Binning::Bucket, Binning::Quantile}) {
+    ColumnPhases phases{U"a", {U"x"}};
+    phases.options.binningMethod = static_cast<int>(binning);
+    phases.options.nBinsRequested = 2;
+    phases.options.imputeMethod = static_cast<int>(Imputation::Value);
+    phases.options.imputeValue = 9;
+    const auto binsOf = [&](const ServerAddress& server) {
+      const TransformReply reply = AskTransform(server, {"T"}, WithTable({phases}));
+      std::vector<double> bins = Scored("NEW", reply, U"a_x");
+      bins.push_back(Column(reply.made, U"a_x").back());
+      return bins;
+    };
+    EXPECT_THAT(binsOf(address), ElementsAre(1, 2, 2, 2, 2));
+    EXPECT_THAT(binsOf(others.address), ElementsAreArray(AllNear({_, 2, _, _, _})));
+  }
 }
 
 // Numbers of few digits may move values to the next bin, but none out of all bins or among the outliers.

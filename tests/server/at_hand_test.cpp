@@ -23,6 +23,7 @@
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
 #include "tests/failure.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/server/grid_fixture.h"
 
@@ -68,12 +69,13 @@ TEST_F(AtHandTest, LeavesProgramsWithAnOrderToTheOthers) {
   Load("FEW", {1, 2, 3, 4, 5, 6});
   Spread("FEW", "SPREAD");
   Spread("FEW", "OWN");
-  AskAddColumn(address, "OWN", U"c", U"n + x; c = n;");
+  const Relay others = ForOtherClients(address);  // ours gets no such columns
+  AskAddColumn(others.address, "OWN", U"c", U"n + x; c = n;");
   const Selection questions[] = {
       {"OWN"}, {"SPREAD", {}, {U"c"}, U"n + x; c = n;"}, {"SPREAD", U"c > 0", {U"c"}, U"c = __rankid;"}};
   for (const Selection& question : questions) {
     const std::vector<Text> columns{U"c"};
-    const auto ask = [&] { return AskSummary(address, question, columns).front(); };
+    const auto ask = [&] { return AskSummary(others.address, question, columns).front(); };
     SetSmall(0);
     const QJPLIM_VARINFO expected = ask();
     SetSmall(1000);

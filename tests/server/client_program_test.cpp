@@ -307,7 +307,7 @@ TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
   EXPECT_THAT(
       Run("zolt transform t x --bins 2 --target r --event a --into u --csv 2> /dev/null | tail -1").text,
       testing::MatchesRegex("x,2,0.2202926.*,-0.1666666.*,0.1388888.*,0.7093881.*,_TRAN1_x\n"));
-  EXPECT_EQ(Run("zolt rows u --csv --rows 1").text, "x,r,id,_event_,_TRAN1_x\n1,a,7,1,1\n");
+  EXPECT_EQ(Run("zolt rows u --csv --rows 1").text, "x,r,id,_TRAN1_x\n1,a,7,1\n");
   EXPECT_EQ(Run("zolt transform u x --bins 2 --target r --event a --csv | tail -1").text,
             Run("zolt transform t x --bins 2 --target r --event a --csv | tail -1").text);
   Run("zolt transform t x --bins 2 --into v --keep id");
