@@ -114,13 +114,13 @@ void AddLimits(CLI::App& app, ServerOptions& options) {
       ->check(CLI::Range(0, 1024).description(""));
   app.add_flag("--pin-threads", options.pinThreads, "Keep each of them on a processor of its own");
   const auto percent = CLI::Range(0.0, 100.0).description("");
-  app.add_option("--memory", options.memoryPercent,
-                 "Percent of the machine's memory, or its container's, with what other programs use, up to "
-                 "which tables may grow")
-      ->capture_default_str()
+  app.add_option(
+         "--memory", options.memoryPercent,
+         "Maximum percentage of the machine's or container's memory in use, by all programs, when tables "
+         "grow; 100: no limit. By default a server takes what is available, and a grid stops at 75")
       ->check(percent);
   app.add_option("--stream-memory", options.streamPercent,
-                 "The same for clients that take rows from every process of a grid; as --memory by default")
+                 "The same for clients that read rows from every process of a grid; as --memory by default")
       ->check(percent);
   app.add_option_function<double>(
          "--addresses", [&options](double mebibytes) { options.virtualBytes = mebibytes * 1024 * 1024; },

@@ -2,12 +2,14 @@
 
 #include "runtime/process/clock.h"
 #include "runtime/process/heap.h"
+#include "tables/memory.h"
 
 namespace zolt {
 namespace {
 
 constexpr int kMostConcurrent = 10'000;
 constexpr int kUsualConcurrent = 20;
+constexpr double kPercentOfGrid = 75;  // of the memory
 
 RepresentationDescriptor Describe(EncodingId encoding) {
   RepresentationDescriptor own{};
@@ -34,8 +36,9 @@ InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
       maxConcurrent(options.maxConcurrent >= 1 && options.maxConcurrent <= kMostConcurrent
                         ? options.maxConcurrent
                         : kUsualConcurrent),
-      memoryPercent(options.memoryPercent),
-      streamPercent(options.streamPercent > 0 ? options.streamPercent : options.memoryPercent),
+      memoryPercent(
+          options.memoryPercent.value_or(role == Role::Soloist ? MemoryLimit::kAvailable : kPercentOfGrid)),
+      streamPercent(options.streamPercent.value_or(memoryPercent)),
       virtualBytes(options.virtualBytes),
       startTime(qjzdttme()),
       startText(TimeText(std::time(nullptr))),

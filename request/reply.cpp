@@ -4,6 +4,7 @@
 
 #include "request/flags.h"
 #include "request/wire.h"
+#include "tables/memory.h"
 
 namespace zolt {
 namespace {
@@ -42,6 +43,8 @@ void WriteErrorMessage(RequestContext& ccx, Status status) {
                                          [status](const auto& entry) { return entry.status == status; });
   if (explanation != std::end(kExplanations)) {
     (void)ccx.journal->Report(status, {explanation->argument(ccx)});
+  } else if (status == ZOLT_E_MEMORY_LIMIT) {
+    ccx.journal->Message(StatusLevel::Error, ExplainMemoryLimit());
   } else if (!NeedsArguments(status)) {  // else it asks for what nobody knows here
     (void)ccx.journal->Report(StatusLevel::Error, status);
   }

@@ -39,7 +39,9 @@ class LoadedTables final : public KeptState {
   static constexpr std::int32_t kDropExpired = 0x8776;
   void Housekeep() override;
 
-  MemoryLimit Limit() { return {server.memoryPercent, server.virtualBytes, spare}; }
+  MemoryLimit Limit() {
+    return {server.memoryPercent, server.virtualBytes, spare, server.role != Role::Soloist};
+  }
 
   // Keeps an order with a table until the table goes, nobody has used the order for long, or memory is short.
   void Keep(const std::shared_ptr<TableLife>& life, KeptOrders::Order order);

@@ -82,7 +82,7 @@ unsigned ReadMode(std::int32_t digits) {
   return mode;
 }
 
-void SetPercent(double& percent, double value) {
+void SetPercent(std::optional<double>& percent, double value) {
   if (value > 0 && value <= 100) percent = value;
 }
 

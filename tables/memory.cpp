@@ -1,26 +1,21 @@
 #include "tables/memory.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
 #include <sys/mman.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstring>
-#include <functional>
 #include <mutex>
 #include <new>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "host/api/descriptors.h"
+#include "host/api/messages.h"
 #include "runtime/process/heap.h"
 #include "runtime/process/machine_memory.h"
-#include "runtime/util/spin.h"
+#include "runtime/text/format.h"
+#include "tables/granted_memory.h"
 
 namespace zolt {
 namespace {
@@ -30,138 +25,88 @@ bool IsInHeap(std::size_t bytes, RowMemory::Pages pages) {
   return bytes < std::size_t{64} << (pages == RowMemory::Pages::Small ? 13 : 10);
 }
 
-// Memory that somebody has just been admitted to take counts as used until it is. All zeros at first.
-class Promises {
- public:
-  bool Admit(double bytes, double used, double limit, double shareLeft) {
-    using Clock = std::chrono::steady_clock;
-    constexpr Clock::duration kMoment = std::chrono::milliseconds(100);
-    const Clock::duration time = Clock::now().time_since_epoch();
-    if (time - now.begin > kMoment) {
-      last = time - now.begin > 2 * kMoment ? Moment{time, used, 0} : now;
-      now = {time, used, 0};
-    }
-    const double taken = std::max(used - last.used, 0.0);
-    const double promised = std::max(last.promised + now.promised - taken, 0.0);
-    if (used + promised + bytes >= limit * (1 - shareLeft)) return false;
-    now.promised += bytes;
-    return true;
-  }
-  // So much was given back, which would hide as much that others have taken.
-  void Lower(double bytes) { last.used -= bytes, now.used -= bytes; }
-
- private:
-  struct Moment {
-    std::chrono::steady_clock::duration begin;
-    double used;      // when it began
-    double promised;  // since then
-  };
-  Moment last, now;  // together at least as long as a moment
+// One of the limits that a process has to keep, as the system reports it now.
+struct Bound {
+  double used, most;       // bytes
+  double reserve;          // below `most`, which caches leave to others
+  GrantedMemory& granted;  // and not touched yet
+  double total = 0;        // of the machine or the container; 0: the limit is for addresses
 };
 
-// The promises of all processes that this user has on the machine: those of a grid ask at the same time for
-// what is there once. Where there is no memory to share each process keeps its own.
-class SharedPromises {
- public:
-  SharedPromises() = default;  // of this process alone
-  explicit SharedPromises(const char* kind) : name("/zolt_promises_" + std::to_string(geteuid()) + kind) {
-    struct stat found {};
-    bool isOurs;
-    do {  // the last one who had it may just be removing it
-      file = Descriptor(shm_open(name.c_str(), O_RDWR | O_CREAT, 0600));
-      isOurs = file && fstat(file.Number(), &found) == 0 && found.st_uid == geteuid() &&
-               Hold(F_OFD_SETLKW, F_RDLCK) && fstat(file.Number(), &found) == 0;
-    } while (isOurs && found.st_nlink == 0);
-    if (!isOurs || posix_fallocate(file.Number(), 0, sizeof own) != 0) return;
-    void* const address = mmap(nullptr, sizeof own, PROT_READ | PROT_WRITE, MAP_SHARED, file.Number(), 0);
-    if (address != MAP_FAILED) promises = static_cast<Promises*>(address);
+// By the percentage of the memory that may be in use, or by what is available to new programs.
+Bound BoundOf(const MemoryLimit& limit, const MemoryState& state, GrantedMemory& granted) {
+  constexpr double kForOthers = 0.1;  // of the limit
+  if (limit.percent > 0) {
+    const double most = state.total * limit.percent / 100;
+    return {state.used, most, most * kForOthers, granted, state.total};
   }
+  constexpr double kReserve = 1 / 32., kLargestReserve = 512 << 20;
+  const double reserve = std::min(state.total * kReserve, kLargestReserve);
+  return {state.total - state.available, state.total - reserve, reserve, granted, state.total};
+}
 
-  // Nothing stays when the last process has ended. Until then the name does, for those who come later.
-  ~SharedPromises() {
-    // Each lets go first, or two that end together would both leave it to the other. Once one has removed it,
-    // the name may be that of a new file.
-    struct stat found {};
-    const bool isLast = file && Hold(F_OFD_SETLK, F_UNLCK) && Hold(F_OFD_SETLK, F_WRLCK);
-    if (isLast && fstat(file.Number(), &found) == 0 && found.st_nlink > 0) shm_unlink(name.c_str());
+// What can't be read has no room.
+std::vector<Bound> BoundsOf(const MemoryLimit& limit) {
+  static GrantedMemory ofAddresses, ofMachine, ofGroup;
+  std::vector<Bound> bounds;
+  if (limit.virtualBytes > 0) {
+    const double used = 1024 * NumberInReport(ReadReport("/proc/self/status"), "VmSize:");
+    bounds.push_back({used, used < 0 ? 0 : limit.virtualBytes, 0, ofAddresses});
   }
-  SharedPromises(const SharedPromises&) = delete;
-  SharedPromises& operator=(const SharedPromises&) = delete;
+  if (limit.percent == 0 || limit.percent >= 100) return bounds;
 
-  bool Admit(double bytes, double used, double limit, double shareLeft) {
-    return Locked([&] { return promises->Admit(bytes, used, limit, shareLeft); });
-  }
-  void Lower(double bytes) {
-    Locked([&] { return promises->Lower(bytes), true; });
-  }
-  bool AreShared() const { return promises != &own; }
-
- private:
-  template <typename Step>
-  bool Locked(Step step) {
-    const std::lock_guard guard(lock);
-    const bool isLocked = AreShared() && flock(file.Number(), LOCK_EX) == 0;  // ends with the process
-    const bool result = step();
-    if (isLocked) flock(file.Number(), LOCK_UN);
-    return result;
-  }
-  // All who share the file hold it for reading, so only the last one gets it for writing.
-  bool Hold(int command, short type) const {
-    struct flock all {};
-    all.l_type = type;
-    return fcntl(file.Number(), command, &all) == 0;
-  }
-
-  const std::string name;
-  BriefMutex lock;
-  Descriptor file;
-  Promises own{};
-  Promises* promises = &own;
-};
-
-// Whether isKept(used, most, promises) says so of each limit.
-using IsKept = std::function<bool(double used, double most, SharedPromises& promises)>;
-bool AreKept(const MemoryLimit& limits, const IsKept& isKept) {
-  static SharedPromises ofProcess, ofMachine(""), ofGroup("_group");
-  if (limits.virtualBytes > 0) {
-    const std::string report = ReadReport("/proc/self/status");
-    const double used = NumberInReport(report, "VmSize:");
-    if (report.empty() || (used >= 0 && !isKept(used * 1024, limits.virtualBytes, ofProcess))) return false;
-  }
-  if (limits.percent <= 0 || limits.percent >= 100) return true;
-
-  const auto isBelow = [&](const MemoryState& state, SharedPromises& promises) {
-    return isKept(state.used, state.total * limits.percent / 100, promises);
+  const auto add = [&](const MemoryState& state, GrantedMemory& granted) {
+    bounds.push_back(BoundOf(limit, state, granted));
   };
-  const auto machine = MemoryOfMachine(), group = MemoryOfGroup();
-  return machine && isBelow(*machine, ofMachine) && (!group || isBelow(*group, ofGroup));
+  const MemoryState machine = MemoryOfMachine().value_or(MemoryState());
+  const std::optional<MemoryState> group = MemoryOfGroup();
+  if (limit.isOfGrid) {
+    static GrantedMemory sharedOfMachine(""), sharedOfGroup("_group");
+    add(machine, sharedOfMachine);
+    if (group) add(*group, sharedOfGroup);
+  } else {
+    add(machine, ofMachine);
+    if (group) add(*group, ofGroup);
+  }
+  return bounds;
 }
 
-// Who takes what the process keeps at hand needs no more from the system. But not all that is asked for comes
-// from there: once a limit is reached it has to go.
-bool IsAtHand(const MemoryLimit& limits, double bytes) {
-  static SharedPromises promises;
-  return promises.Admit(bytes, -MemoryAtHand(), 0, 0) &&
-         AreKept(limits, [](double used, double most, SharedPromises&) { return used < most; });
+// Memory that the process keeps at hand isn't taken from the system. But not all that is asked for comes from
+// there: once a limit is reached it has to go.
+bool IsAtHand(const MemoryLimit& limit, double bytes) {
+  static GrantedMemory granted;
+  return bytes < granted.Grant(bytes, -MemoryAtHand(), 0) &&
+         std::ranges::all_of(BoundsOf(limit), [](const Bound& bound) { return bound.used < bound.most; });
 }
 
-// All that the process keeps at hand, and tells those who watch what is used. Each counts only what he has
-// given back himself: else what others were promised would seem to be taken, and be promised again.
-void GiveBackFor(const MemoryLimit& limits) {
+// All that the process keeps at hand.
+void GiveBackFor(const MemoryLimit& limit) {
   static std::mutex lock;
   const std::lock_guard guard(lock);
-  const auto ofProcess = [] { return 1024 * NumberInReport(ReadReport("/proc/self/status"), "VmRSS:"); };
-  std::vector<double> before;
-  (void)AreKept(limits, [&](double used, double, SharedPromises&) { return before.push_back(used), true; });
-  const double ownBefore = ofProcess();
+  const std::string before = ReadReport("/proc/self/status");
   GiveBackMemory();
-  const double own = std::max(ownBefore - ofProcess(), 0.0);
-  auto next = before.begin();
-  (void)AreKept(limits, [&](double used, double, SharedPromises& promises) {
-    const double given = next != before.end() ? std::max(*next++ - used, 0.0) : 0;
-    promises.Lower(promises.AreShared() ? std::min(given, own) : given);
-    return true;
-  });
+  const std::string now = ReadReport("/proc/self/status");
+  for (const Bound& bound : BoundsOf(limit)) {
+    const char* const label = bound.total > 0 ? "VmRSS:" : "VmSize:";
+    const double freed = 1024 * (NumberInReport(before, label) - NumberInReport(now, label));
+    bound.granted.Lower(std::max(freed, 0.0));
+  }
+}
+
+struct Refusal {
+  double requested, available, most, total;  // bytes
+  bool isByPercent;
+};
+std::mutex refusing;
+std::optional<Refusal> lastRefusal;  // which no client has been told yet
+
+// Nothing when the memory is granted.
+std::optional<Refusal> Refuse(const MemoryLimit& limit, double bytes) {
+  for (const Bound& bound : BoundsOf(limit)) {
+    const double left = bound.granted.Grant(bytes, bound.used, bound.most);
+    if (bytes >= left) return Refusal{bytes, std::max(left, 0.0), bound.most, bound.total, limit.percent > 0};
+  }
+  return {};
 }
 
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
@@ -222,19 +167,23 @@ RowMemory::Area::~Area() {
 }
 
 Status MemoryLimit::CheckMemLimit(double bytes) const {
-  if (Admit(bytes).Ok() || IsAtHand(*this, bytes)) return {};
+  if (!Refuse(*this, bytes) || IsAtHand(*this, bytes)) return {};
   GiveBackFor(*this);
-  const Status status = Admit(bytes);
-  if (status.Ok() || !spare || !spare->GiveBack()) return status;
-  GiveBackFor(*this);
-  return Admit(bytes);
+  std::optional<Refusal> refusal = Refuse(*this, bytes);
+  if (refusal && spare && spare->GiveBack()) {
+    GiveBackFor(*this);
+    refusal = Refuse(*this, bytes);
+  }
+  if (!refusal) return {};
+  const std::lock_guard guard(refusing);
+  lastRefusal = refusal;
+  return ZOLT_E_MEMORY_LIMIT;
 }
 
-Status MemoryLimit::Admit(double bytes, double shareLeft) const {
-  const auto admit = [=](double used, double most, SharedPromises& promises) {
-    return promises.Admit(bytes, used, most, shareLeft);
-  };
-  return AreKept(*this, admit) ? Status() : ZOLT_E_MEMORY_LIMIT;
+bool MemoryLimit::HasSpare(double bytes) const {
+  return std::ranges::all_of(BoundsOf(*this), [bytes](const Bound& bound) {
+    return bytes < bound.granted.Grant(bytes, bound.used, bound.most - bound.reserve);
+  });
 }
 
 Status MemoryLimit::Take(std::size_t bytes, RowMemory& memory) const {
@@ -259,6 +208,28 @@ RowMemory MemoryLimit::Map(const Descriptor& file, std::int64_t begin, std::size
   };
   auto held = FileMemory::Hold(file, begin, bytes, hasRoom);
   return held ? RowMemory(std::move(held)) : RowMemory();
+}
+
+Text ExplainMemoryLimit() {
+  std::unique_lock guard(refusing);
+  const std::optional<Refusal> refusal = std::exchange(lastRefusal, {});
+  guard.unlock();
+  if (!refusal) return RenderMessage(ZOLT_E_MEMORY_LIMIT);
+  const auto& [requested, available, most, total, isByPercent] = *refusal;
+  const Text numbers =
+      qjzFormat("The memory limit of the server has been reached: %s more are needed, and %s are available. ",
+                {BytesText(requested), BytesText(available)});
+  if (total == 0) {
+    return numbers +
+           qjzFormat("A process may have %s of addresses; 'zoltserver --addresses MIB' changes that.",
+                     {BytesText(most)});
+  }
+  if (isByPercent) {
+    return numbers + qjzFormat("Up to %s of %s may be in use; 'zoltserver --memory PERCENT' changes that.",
+                               {BytesText(most), BytesText(total)});
+  }
+  return numbers + qjzFormat("%s stay free for other programs; 'zoltserver --memory 100' takes them, too.",
+                             {BytesText(total - most)});
 }
 
 }  // namespace zolt

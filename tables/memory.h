@@ -1,4 +1,4 @@
-// Memory for rows, and the question whether the machine has room for more of them.
+// Memory for rows, and the limits to what a server takes.
 #pragma once
 
 #include <atomic>
@@ -9,6 +9,7 @@
 
 #include "host/api/file_memory.h"
 #include "host/api/status.h"
+#include "host/api/text.h"
 
 namespace zolt {
 
@@ -72,15 +73,19 @@ class SpareMemory {
   virtual bool GiveBack() = 0;  // whether there was any; from any thread
 };
 
-// Admits more rows as long as the machine stays below a part of its memory and the process below a size of
-// its own.
+// Grants memory for rows and results as long as the machine has enough for them and for others.
 struct MemoryLimit {
-  double percent = 75;                   // of the machine's memory; 0 and from 100 on no limit
+  // For a server that shares its machine with any other programs: it may take what is available there, and in
+  // its container or service, except for a small reserve.
+  static constexpr double kAvailable = -1;
+
+  double percent = kAvailable;           // or of the machine's memory that may be in use; 0 and 100: no limit
   double virtualBytes = 0;               // of the process; 0 is no limit
   std::shared_ptr<SpareMemory> spare{};  // goes before anybody is refused
+  bool isOfGrid = false;                 // whose processes ask for the same memory at the same time
 
-  // ZOLT_E_MEMORY_LIMIT when `bytes` more would pass a limit. What others have just been admitted to take
-  // counts, too.
+  // ZOLT_E_MEMORY_LIMIT when `bytes` more would pass a limit. What was granted and isn't touched yet counts,
+  // too.
   Status CheckMemLimit(double bytes) const;
   // The same for what requests need to answer. A little takes no question, so that a full machine still
   // answers.
@@ -88,11 +93,8 @@ struct MemoryLimit {
     constexpr double kLittle = 1 << 20;
     return bytes < kLittle ? Status() : CheckMemLimit(bytes);
   }
-  // For what only saves time: whether there would still be room for others. Nobody has to give anything back.
-  bool HasSpare(double bytes) const {
-    constexpr double kForOthers = 0.1;  // of what there is
-    return Admit(bytes, kForOthers).Ok();
-  }
+  // For caches: whether there would still be room for others. Nobody has to give anything back.
+  bool HasSpare(double bytes) const;
   // Asks, and throws std::bad_alloc when the system has none.
   Status Take(std::size_t bytes, RowMemory& memory) const;
   // Makes room for a request to work in at least so large. What was in it is gone then.
@@ -100,9 +102,10 @@ struct MemoryLimit {
   // Bytes of a file as rows, without reading them. They count only for the size of the process. Nothing where
   // FileMemory can't hold them.
   RowMemory Map(const Descriptor& file, std::int64_t begin, std::size_t bytes) const;
-
- private:
-  Status Admit(double bytes, double shareLeft = 0) const;
 };
+
+// Why the process has last refused memory: what was requested and available, and the option that changes the
+// limit. Each refusal is explained once.
+Text ExplainMemoryLimit();
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -40,10 +41,12 @@ struct ServerOptions {
   unsigned access = 0;
   Text directory = U"/tmp";      // of the files that tell the port and the keys
   std::uint64_t signingKey = 0;  // of signed requests; 0: none are served
-  double memoryPercent = 75;     // of the machine that may be in use when rows are added; 100: no limit
-  double streamPercent = 0;      // the same when clients take rows from every process; 0: as memoryPercent
-  double virtualBytes = 0;       // that the process may have when rows are added; 0: no limit
-  Text locale = U"en_US";        // of requests that bring none
+  // Of the machine's memory that may be in use when rows are added; 100: no limit. Without it a grid has 75,
+  // and a server of one process takes what is available.
+  std::optional<double> memoryPercent{};
+  std::optional<double> streamPercent{};  // the same when clients take rows from every process of a grid
+  double virtualBytes = 0;                // that the process may have when rows are added; 0: no limit
+  Text locale = U"en_US";                 // of requests that bring none
   // Seconds. A grid ends by itself when it is older than this and no client has come for the idle time; 0:
   // never.
   std::int64_t lifetime = 0;

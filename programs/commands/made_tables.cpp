@@ -8,6 +8,7 @@
 #include "client/tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
+#include "runtime/text/format.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/column_name.h"
 
@@ -15,17 +16,6 @@ namespace zolt {
 namespace {
 
 Text NameOf(const ColumnInfo& column) { return Text(FieldText(column.record.name)); }
-
-// 7.2 MB
-std::string SizeText(double bytes) {
-  constexpr const char* kUnits[] = {"bytes", "KB", "MB", "GB", "TB"};
-  constexpr double kStep = 1024;
-  std::size_t unit = 0;
-  for (; bytes >= kStep && unit + 1 < std::size(kUnits); ++unit) bytes /= kStep;
-  char text[32];
-  std::snprintf(text, sizeof text, "%.*f", bytes < 100 && unit > 0 ? 1 : 0, bytes);
-  return std::string(text) + ' ' + kUnits[unit];
-}
 
 }  // namespace
 
@@ -115,7 +105,7 @@ void TellSizes(const ServerAddress& server, const std::string& table) {
     whole += sizes.Columns()[2].Numbers()[row];
   }
   if (whole == 0) return;
-  PrintNote("Compressed it takes " + SizeText(packed) + " in place of " + SizeText(whole) + ".");
+  PrintNote("Compressed it takes " + BytesText(packed) + " in place of " + BytesText(whole) + ".");
 }
 
 void TellNames(const ServerAddress& server, const std::string& table) {

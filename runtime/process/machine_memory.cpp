@@ -32,7 +32,9 @@ std::optional<MemoryState> MemoryOfMachine() {
   if (report.empty()) return {};
   const auto bytes = [&](const char* label) { return 1024 * std::max(NumberInReport(report, label), 0.0); };
   const double total = bytes("MemTotal:");
-  return MemoryState{total, total - bytes("MemFree:") - bytes("Cached:") - bytes("SReclaimable:")};
+  const double unused = bytes("MemFree:") + bytes("Cached:") + bytes("SReclaimable:");
+  const bool isEstimated = NumberInReport(report, "MemAvailable:") >= 0;
+  return MemoryState{total, total - unused, isEstimated ? bytes("MemAvailable:") : unused};
 }
 
 std::string FindLimitedGroup(const std::string& root, std::string_view groups) {
@@ -59,7 +61,7 @@ std::optional<MemoryState> MemoryOfGroup(const std::string& folder) {
   for (const char* const label : {"inactive_file ", "active_file ", "slab_reclaimable "}) {
     used -= std::max(NumberInReport(report, label), 0.0);
   }
-  return MemoryState{limit, used};
+  return MemoryState{limit, used, limit - used};
 }
 
 std::optional<MemoryState> MemoryOfGroup() {

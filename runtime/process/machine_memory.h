@@ -13,6 +13,7 @@ double NumberInReport(std::string_view report, std::string_view label);  // -1 w
 
 struct MemoryState {
   double total, used;  // bytes; what the system would give back at once isn't used
+  double available;    // to new programs, as the system estimates it; less than the rest when some is pinned
 };
 
 // Nothing when the system doesn't tell.

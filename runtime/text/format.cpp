@@ -143,4 +143,14 @@ Text qjzFormat(std::string_view pattern, MessageArguments arguments) {
   return result;
 }
 
+std::string BytesText(double bytes) {
+  constexpr const char* kUnits[] = {"bytes", "KB", "MB", "GB", "TB"};
+  constexpr double kStep = 1024;
+  std::size_t unit = 0;
+  for (; bytes >= kStep && unit + 1 < std::size(kUnits); ++unit) bytes /= kStep;
+  char text[32];
+  std::snprintf(text, sizeof text, "%.*f", bytes < 100 && unit > 0 ? 1 : 0, bytes);
+  return std::string(text) + ' ' + kUnits[unit];
+}
+
 }  // namespace zolt

@@ -1,6 +1,7 @@
 // Short texts made of a pattern, as printf makes them.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "host/api/messages.h"
@@ -15,5 +16,7 @@ namespace zolt {
 //
 // Two things differ: "%.g" shows all digits of a number, and "%.*s" takes a text without its length.
 Text qjzFormat(std::string_view pattern, MessageArguments arguments);
+
+std::string BytesText(double bytes);  // 7.2 MB
 
 }  // namespace zolt

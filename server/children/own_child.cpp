@@ -76,7 +76,7 @@ Status OwnChild::Start(const SetUpOfChild& setUp) {
   const std::vector<std::string> words = {ProgramPath(server.host),
                                           std::to_string(setUp.port),
                                           "--memory",
-                                          std::to_string(options.memoryPercent),
+                                          std::to_string(server.memoryPercent.load()),
                                           "--threads",
                                           std::to_string(options.threads),
                                           "--keys",

@@ -1,31 +1,15 @@
-// The processes of a grid on a machine that has room for each of them, but not for all. It is a namespace of
-// this one, which only root may make.
-#include <sched.h>
-#include <sys/mount.h>
-
+// The processes of a grid on a machine that has room for each of them, but not for all.
 #include <thread>
 
 #include "client/aggregates.h"
 #include "request/wire.h"
 #include "tests/failure.h"
 #include "tests/server_program.h"
+#include "tests/simulated_memory.h"
 #include "tests/upload.h"
 
 namespace zolt {
 namespace {
-
-// For this thread and what it starts. The machine never tells that anything was taken: only promises count.
-bool EnterMachineWithRoom(int mebibytes) {
-  const std::string report = testing::TempDir() + "meminfo_" + std::to_string(getpid());
-  std::ofstream(report) << "MemTotal: " << 2048 * mebibytes << " kB\nMemFree: " << 2048 * mebibytes
-                        << " kB\n";
-  const bool isMade = unshare(CLONE_NEWNS) == 0 &&
-                      mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                      mount("none", "/dev/shm", "tmpfs", 0, nullptr) == 0 &&
-                      mount(report.c_str(), "/proc/meminfo", nullptr, MS_BIND, nullptr) == 0;
-  std::filesystem::remove(report);
-  return isMade;
-}
 
 void AllowHalf(const ServerProgram& server) {
   QJPLIM_SETPARM parameters{};
@@ -63,7 +47,9 @@ Status AskForWindows(int times) {
 // Processes look for the promises of the others when they first need them.
 TEST(SharedPromisesSlow, StayUntilTheLastProcessEnds) {
   std::thread([] {
-    if (!EnterMachineWithRoom(80)) GTEST_SKIP() << "This user may not make namespaces here.";
+    const SimulatedMemory memory(2 * 80,
+                                 2 * 80);  // it never tells that anything was taken: only grants count
+    if (!memory.Enter()) GTEST_SKIP() << "This user may not make namespaces here.";
     ServerProgram first(2), second(2);
     for (const ServerProgram* const server : {&first, &second}) {
       AllowHalf(*server);
@@ -78,7 +64,9 @@ TEST(SharedPromisesSlow, StayUntilTheLastProcessEnds) {
 
 TEST(SharedPromisesSlow, KeepAGridWithinItsMachine) {
   std::thread([] {
-    if (!EnterMachineWithRoom(80)) GTEST_SKIP() << "This user may not make namespaces here.";
+    const SimulatedMemory memory(2 * 80,
+                                 2 * 80);  // it never tells that anything was taken: only grants count
+    if (!memory.Enter()) GTEST_SKIP() << "This user may not make namespaces here.";
     // On a crowded machine processes may ask so far apart that the first ones seem to have got theirs.
     EXPECT_EQ(AskForWindows(20), ZOLT_E_MEMORY_LIMIT);
     std::filesystem::remove(Promises());

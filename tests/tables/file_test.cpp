@@ -131,7 +131,7 @@ double RoomBelow(double percent) {
 
 // Who has just been admitted hasn't taken it yet, in whatever process.
 TEST(MemoryLimit, IsKeptByAllProcessesTogether) {
-  const MemoryLimit limit{.percent = 99};
+  const MemoryLimit limit{.percent = 99, .isOfGrid = true};
   const auto askIn = [&](double bytes) {
     const pid_t other = fork();
     if (other == 0) _exit(limit.CheckMemLimit(bytes).Ok() ? 0 : 1);

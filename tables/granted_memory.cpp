@@ -1,0 +1,73 @@
+#include "tables/granted_memory.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <mutex>
+
+namespace zolt {
+
+double Grants::Grant(double bytes, double used, double most) {
+  using Clock = std::chrono::steady_clock;
+  constexpr Clock::duration kMoment = std::chrono::milliseconds(100);
+  const Clock::duration time = Clock::now().time_since_epoch();
+  if (time - now.begin > kMoment) {
+    last = time - now.begin > 2 * kMoment ? Moment{time, used, 0} : now;
+    now = {time, used, 0};
+  }
+  const double touched = std::max(used - last.used, 0.0);
+  const double left = most - used - std::max(last.granted + now.granted - touched, 0.0);
+  if (bytes < left) now.granted += bytes;
+  return left;
+}
+
+GrantedMemory::GrantedMemory(const char* kind) : name("/zolt_promises_" + std::to_string(geteuid()) + kind) {
+  struct stat found {};
+  bool isOurs;
+  do {  // the last process that had the file may just be removing it
+    file = Descriptor(shm_open(name.c_str(), O_RDWR | O_CREAT, 0600));
+    isOurs = file && fstat(file.Number(), &found) == 0 && found.st_uid == geteuid() &&
+             Hold(F_OFD_SETLKW, F_RDLCK) && fstat(file.Number(), &found) == 0;
+  } while (isOurs && found.st_nlink == 0);
+  if (!isOurs || posix_fallocate(file.Number(), 0, sizeof own) != 0) return;
+  void* const address = mmap(nullptr, sizeof own, PROT_READ | PROT_WRITE, MAP_SHARED, file.Number(), 0);
+  if (address != MAP_FAILED) grants = static_cast<Grants*>(address);
+}
+
+GrantedMemory::~GrantedMemory() {
+  // Each process unlocks the file first, or two that end together would both leave it to the other. Once one
+  // has removed it, the name may be that of a new file.
+  struct stat found {};
+  const bool isLast = file && Hold(F_OFD_SETLK, F_UNLCK) && Hold(F_OFD_SETLK, F_WRLCK);
+  if (isLast && fstat(file.Number(), &found) == 0 && found.st_nlink > 0) shm_unlink(name.c_str());
+}
+
+// All processes that share the file lock it for reading, so only the last one can lock it for writing.
+bool GrantedMemory::Hold(int command, short type) const {
+  struct flock all {};
+  all.l_type = type;
+  return fcntl(file.Number(), command, &all) == 0;
+}
+
+template <typename Step>
+auto GrantedMemory::Locked(Step step) {
+  const std::lock_guard guard(lock);
+  const bool isLocked = grants != &own && flock(file.Number(), LOCK_EX) == 0;  // ends with the process
+  const auto result = step();
+  if (isLocked) flock(file.Number(), LOCK_UN);
+  return result;
+}
+
+double GrantedMemory::Grant(double bytes, double used, double most) {
+  return Locked([&] { return grants->Grant(bytes, used, most); });
+}
+
+void GrantedMemory::Lower(double bytes) {
+  Locked([&] { return grants->Lower(bytes), true; });
+}
+
+}  // namespace zolt

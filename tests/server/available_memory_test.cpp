@@ -1,0 +1,46 @@
+// A server whose machine has other programs, which take most of the memory.
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "client/statistics.h"
+#include "tests/failure.h"
+#include "tests/server/server_fixture.h"
+#include "tests/simulated_memory.h"
+#include "tests/upload.h"
+
+namespace zolt {
+namespace {
+
+using AvailableMemoryTest = ServerTest;
+
+TEST_F(AvailableMemoryTest, IsWhatTheServerTakes) {
+  std::thread([this] {
+    const SimulatedMemory memory(20'000, 2'000);
+    if (!memory.Enter()) GTEST_SKIP() << "This user may not make namespaces here.";
+    Start();
+    const auto load = [this](const std::string& name) {
+      Upload(address, name, TestRows({{U"x", std::vector<double>(600, 1)}}));
+    };
+    const auto expectRefusal = [&](const std::string& explanation) {
+      const StatusReply refusal = Failure([&] { load("REFUSED"); });
+      EXPECT_EQ(refusal.status, ZOLT_E_MEMORY_LIMIT);
+      EXPECT_THAT(ToUtf8(refusal.message),
+                  testing::ContainsRegex("[0-9.]+ [a-zA-Z]+ more are needed, and 0 bytes are available"));
+      EXPECT_THAT(ToUtf8(refusal.message), testing::HasSubstr(explanation));
+      EXPECT_EQ(AskSummary(address, {"T"})[0].sum, 600);
+    };
+    load("T");
+    server->Instance().memoryPercent = 75;  // with what other programs use
+    expectRefusal("Up to 14.6 GB of 19.5 GB may be in use; 'zoltserver --memory PERCENT' changes that.");
+    server->Instance().memoryPercent = MemoryLimit::kAvailable;
+    load("OTHER");
+    memory.Report(20'000, 512);
+    expectRefusal("512 MB stay free for other programs; 'zoltserver --memory 100' takes them, too.");
+    server->Instance().memoryPercent = 100;
+    load("LAST");
+  }).join();
+}
+
+}  // namespace
+}  // namespace zolt
