@@ -180,7 +180,7 @@ void KeepTables(const ServerAddress& server,
   } catch (const std::exception& failure) {
     if (haveOldGone) {
       const auto& [temporary, name] = namesByTemporary[kept];
-      throw std::runtime_error(std::string(failure.what()) + " The new table is there for now as " +
+      throw std::runtime_error(std::string(failure.what()) + " For ten minutes the new table is there as " +
                                temporary + ", not as " + name + ".");
     }
     for (std::size_t i = 0; i < namesByTemporary.size(); ++i) {

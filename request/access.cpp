@@ -19,7 +19,6 @@
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/terms.h"
-#include "runtime/process/clock.h"
 
 namespace zolt {
 namespace {
@@ -435,9 +434,7 @@ Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status 
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   if (!TermsOf(ccx).isWelcome) ccx.client.Write(std::int32_t{0});
 
-  const double now = SteadyTime();
-  ccx.work.table->life->lastUsed = now;
-  for (const Work& further : ccx.furtherTables) further.table->life->lastUsed = now;
+  NoteUse(ccx);
   if (use != TableUse::Publish) return {};
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewName(ccx); }));
   return ProveMayAdd(ccx, use);

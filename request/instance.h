@@ -74,9 +74,9 @@ class InstanceState {
   std::function<void(const QJPLIM_ACTION& header)> request;
   // In a grid: brings the rows of a table back that only a small server beside it has. Collective.
   std::function<Status(RequestContext& ccx, std::string_view name)> bringBack;
-  // In such a server: asks the grid for the name of a new temporary table, made of the rows of another one,
+  // In such a server: asks the grid for the name of a new temporary table, made of the rows of the request's,
   // so that clients find it there. Set before the server starts, like the one above.
-  std::function<Status(std::string_view source, std::string& name)> nameTemporary;
+  std::function<Status(const RequestContext& ccx, std::string& name)> nameTemporary;
   // Told of every request once it has been answered; empty when there is no action log.
   std::function<void(const RequestContext& ccx, Status status)> log;
 

@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "runtime/process/clock.h"
+
 namespace zolt {
 namespace {
 
@@ -41,6 +43,17 @@ std::size_t LoneTables::DropAll() {
   hasLeft.wait(guard, [&] { return !leaving; });
   dropped.swap(entries);
   return dropped.size();
+}
+
+void LoneTables::Housekeep() {
+  std::vector<SharedTable> over;
+  {
+    const std::lock_guard guard(lock);
+    for (const Entry& entry : entries) {
+      if (entry.table->life->IsOver(SteadyTime())) over.push_back(entry.table);
+    }
+  }
+  for (const SharedTable& table : over) Drop(*table);
 }
 
 bool LoneTables::AreMany() const {

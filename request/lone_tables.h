@@ -22,6 +22,7 @@ class LoneTables final : public KeptState {
   SharedTable Find(std::string_view name) const;  // null for all other tables
   bool Drop(const ServerTable& table);            // false when it has been handed over
   std::size_t DropAll();                          // tells how many
+  void Housekeep() override;                      // drops those whose lifetime is over
   bool AreMany() const;  // more than the next request of all processes should wait for
 
   // `publish` puts one of them into the lists of all processes. Where it fails the table stays here.

@@ -8,8 +8,10 @@
 #include "request/flags_of.h"
 #include "request/forced_failure.h"
 #include "request/program_log.h"
+#include "request/reply.h"
 #include "request/tables.h"
 #include "request/terms.h"
+#include "runtime/process/clock.h"
 #include "tables/table.h"
 #include "workers/pool.h"
 
@@ -123,7 +125,14 @@ std::uint32_t Flags2(const RequestContext& ccx) { return ccx.header.flags2; }
 
 int ClientLevel(const RequestContext& ccx) { return ccx.header.Level(); }
 
+void NoteUse(const RequestContext& ccx) {
+  const double now = SteadyTime();
+  if (ccx.work.table) ccx.work.table->life->lastUsed = now;
+  for (const Work& further : ccx.furtherTables) further.table->life->lastUsed = now;
+}
+
 Status CheckPatience(const RequestContext& ccx) {
+  NoteUse(ccx);
   const std::chrono::seconds limit(ccx.header.timeLimit);
   if (limit.count() > 0 && std::chrono::steady_clock::now() - ccx.started > limit) return ZOLT_E_TIMEOUT;
   return CheckClient(ccx);
@@ -168,6 +177,7 @@ Status ReconcileStatus(RequestContext& ccx, Status mine) {
 
 Status TellAgreed(RequestContext& ccx, Status mine, Status agreed) {
   if (agreed.Ok() || agreed == QJ_E_OTHER_PROCESS_FAILED) return agreed;
+  if (mine == agreed && agreed == ZOLT_E_MEMORY_LIMIT) WriteErrorMessage(ccx, mine);  // others don't know
   if (ccx.Grid().Size() > 1) PassOnMessage(ccx, mine, agreed);
   const bool isOthers = agreed != mine && !ccx.journal->HasMessages();
   if (isOthers && !NeedsArguments(agreed) && ccx.instance.TalksToClients()) {

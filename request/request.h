@@ -117,6 +117,9 @@ bool KeepsMissing(const RequestContext& ccx);
 // Older clients have lower levels and know older records.
 int ClientLevel(const RequestContext& ccx);
 
+// The tables of the request aren't idle now.
+void NoteUse(const RequestContext& ccx);
+
 // Why the request should end before it is done, if it should.
 Status CheckPatience(const RequestContext& ccx);
 // Whether the client still waits, without a look at the time. Some clients don't want to be watched.

@@ -21,7 +21,7 @@ namespace {
 // The same in all processes.
 Status MakeName(RequestContext& ccx, std::string& name) {
   if (ccx.instance.nameTemporary) {
-    return ccx.instance.nameTemporary(ccx.work.table ? ccx.work.table->name : "", name);
+    return ccx.instance.nameTemporary(ccx, name);
   }
   std::array<std::uint64_t, 2> random{NewKey(ccx.instance.host), NewKey(ccx.instance.host)};
   ccx.Grid().Broadcast(random, ccx.Grid().Size() - 1);
@@ -31,9 +31,17 @@ Status MakeName(RequestContext& ccx, std::string& name) {
   return {};
 }
 
+// A command that is interrupted can't drop its tables any more. Other clients may rely on theirs. Those of a
+// small server beside a grid go with the grid's.
+bool GoesWhenIdle(const RequestContext& ccx) {
+  return ccx.header.flags2 & flag2::zoltClient && !ccx.instance.nameTemporary;
+}
+
 std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::string& name) {
+  constexpr double kIdle = 600;  // seconds
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));
   table->isTemporary = true;
+  if (GoesWhenIdle(ccx)) table->life->lifetime = -kIdle;
   if (ccx.work.table) TakeAfter(*table, *ccx.work.table);
   return table;
 }

@@ -13,6 +13,7 @@
 #include <limits>
 #include <utility>
 
+#include "host/api/files.h"
 #include "request/action.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -60,6 +61,12 @@ int RoomForClients() {
   return static_cast<int>(std::max(left / 2, std::int64_t{1}));
 }
 
+bool IsDiskFull(const Text& folder) {
+  std::error_code unknown;
+  const std::filesystem::space_info disk = std::filesystem::space(ToSystemPath(folder), unknown);
+  return !unknown && disk.available == 0;
+}
+
 // A client who is there already, if there is one.
 std::shared_ptr<QJSocket> TakeWaiting(const QJListener& listener) {
   const int client = accept4(listener.Descriptor(), nullptr, nullptr, SOCK_CLOEXEC);
@@ -82,14 +89,17 @@ Status Server::Start() {
   instance.request = [this](const QJPLIM_ACTION& header) { ServeItself(instance, header); };
   instance.bringBack = BringBack;
   if (instance.options.parent.port != 0) {
-    instance.nameTemporary = [&parent = instance.Kept<Parent>()](std::string_view source, std::string& name) {
-      return parent.NameTable(source, name);
+    instance.nameTemporary = [&parent = instance.Kept<Parent>()](const RequestContext& ccx,
+                                                                 std::string& name) {
+      return parent.NameTable(ccx, name);
     };
   }
   const Status status = Open();
-  if (status == ZOLT_E_KEY_FILES) {
-    instance.host.Journal().Message(
-        StatusLevel::Error, U"Files of keys can't be made in \"" + instance.options.directory + U"\".");
+  if (status == ZOLT_E_KEY_FILES || status == ZOLT_E_DATA_SOURCE) {
+    const Text& folder = instance.options.directory;
+    instance.host.Journal().Message(StatusLevel::Error,
+                                    U"The server can't write the files of its keys to \"" + folder +
+                                        (IsDiskFull(folder) ? U"\": the disk is full." : U"\"."));
   } else if (status.Failed()) {
     const std::int64_t port = instance.options.port;
     (void)instance.host.Journal().Report(status, {port, instance.grid.ProcessorName()});
@@ -293,7 +303,8 @@ void Server::EndThreads() {
   const Milliseconds limit = instance.end.isUrgent ? kUrgentResort : kLastResort;
   for (const auto& last : ending) {
     if (last->Exited().Wait(limit) == QJ_E_WAIT_TIMEOUT) {
-      instance.grid.World().Abort("A request doesn't end.");
+      instance.grid.World().Abort("The server has ended with a request that didn't stop.",
+                                  Communicator::Outcome::Success);
     }
   }
 }

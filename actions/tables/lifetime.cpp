@@ -15,6 +15,7 @@ Status DropTable(RequestContext& ccx) {
   SharedTable dropped;  // its rows may go with this: after the lock
   const auto tables = LockTables(ccx);
   dropped = tables->Remove(*ccx.work.table);
+  if (!dropped) return ZOLT_E_TABLE_NOT_FOUND;  // another client was faster
   ccx.instance.lastTableChange = qjzdttme();
   return {};
 }

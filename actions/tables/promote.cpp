@@ -1,3 +1,4 @@
+#include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/sources.h"
@@ -47,6 +48,7 @@ Status Promote(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewOwner(ccx, *table); }));
   RETURN_IF_FAILED(ReplaceTable(ccx, table));
+  if (ccx.work.table->isTemporary && ccx.header.flags2 & flag2::zoltClient) table->life->lifetime = 0;
 
   SendRCAndMessages(ccx, {});
   if (ccx.header.actionCount == kTellAll) TellAll(ccx.client, *table);

@@ -17,9 +17,11 @@ Connection Parent::Ask(QJPLIM_ACTION header) {
   return connection;
 }
 
-Status Parent::NameTable(std::string_view source, std::string& name) {
+Status Parent::NameTable(const RequestContext& ccx, std::string& name) {
   return Attempt([&] {
-    Connection connection = Ask(MakeHeader(action::addRankTempTable, source));
+    QJPLIM_ACTION header = MakeHeader(action::addRankTempTable, ccx.work.table ? ccx.work.table->name : "");
+    header.flags2 = ccx.header.flags2 & flag2::zoltClient;  // which decides how long the table stays
+    Connection connection = Ask(header);
     constexpr std::int32_t kLongest = 254;
     const auto length = connection.Read<std::int32_t>();
     if (length < 1 || length > kLongest) return ZOLT_E_CONNECT_FAILED;

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "client/connection.h"
-#include "request/instance.h"
+#include "request/request.h"
 
 namespace zolt {
 
@@ -15,8 +15,8 @@ class Parent final : public KeptState {
   explicit Parent(InstanceState& instance) : server(instance) {}
 
   // The name of a new temporary table, under which clients of the grid find it here. It is made of the rows
-  // of another table.
-  Status NameTable(std::string_view source, std::string& name);
+  // of the request's table.
+  Status NameTable(const RequestContext& ccx, std::string& name);
   // Tells the grid which of these tables have gone.
   void Housekeep() override;
 

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "client/administration.h"
+#include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "request/flags.h"
@@ -15,8 +16,10 @@
 #include "request/program_log.h"
 #include "request/terms.h"
 #include "tests/await.h"
+#include "tests/failure.h"
 #include "tests/memory_peak.h"
 #include "tests/server/server_fixture.h"
+#include "tests/upload.h"
 
 namespace zolt {
 namespace {
@@ -201,6 +204,36 @@ TEST_F(TemporaryTablesTest, GoWhenTheirTimeIsOver) {
   life.lastUsed = life.lastUsed - 601;
   server->Instance().Housekeep();
   EXPECT_THAT(Tables().All(), IsEmpty());
+}
+
+// The command that was killed can't drop them.
+TEST_F(TemporaryTablesTest, OfOurClientGoWhenTheyAreIdle) {
+  Upload(address, "T", TestRows({{U"x", {1, 2}}}));
+  const std::string made = AskScoredTable(address, {.rows = {"T"}, .program = U"y = 2 * x"});
+  SharedTable table;
+  ASSERT_TRUE(Tables().Find(made, table).Ok());
+  EXPECT_FALSE(table->life->IsOver(table->life->lastUsed + 599));
+  EXPECT_TRUE(table->life->IsOver(table->life->lastUsed + 601));
+  AskPromote(address, made, "KEPT");
+  EXPECT_FALSE(table->life->IsOver(table->life->lastUsed + 601));
+}
+
+TEST_F(TemporaryTablesTest, AreDroppedOnce) {
+  constexpr int kClients = 8;
+  for (int time = 0; time < 20; ++time) {
+    Upload(address, "T", TestRows({{U"x", {1}}}));
+    std::atomic<int> dropped = 0;
+    std::vector<std::jthread> clients;
+    while (clients.size() < kClients) {
+      clients.emplace_back([&] {
+        const Status status = FailureOf([&] { AskDrop(address, "T"); });
+        EXPECT_THAT(status, testing::AnyOf(Status(), ZOLT_E_TABLE_NOT_FOUND));
+        dropped += status.Ok();
+      });
+    }
+    clients.clear();
+    EXPECT_EQ(dropped, 1);
+  }
 }
 
 TEST_F(TemporaryTablesTest, GiveTheirMemoryBackWhenTheyAreDropped) {
