@@ -43,47 +43,40 @@ std::vector<char> Children::Choose(std::int32_t count) const {
 void Children::Add(const SharedTable& table, std::int64_t bytes, std::vector<Keys> keys,
                    const std::shared_ptr<const void>& maker) {
   const std::lock_guard guard(lock);
-  std::erase_if(copies, [&](Copies& other) {
-    const bool isEarlier = other.life.lock() == table->life;
-    if (isEarlier) Forget(other);
-    return isEarlier;
-  });
+  const auto [place, isNew] = copies.try_emplace(table->life);
+  if (!isNew) Forget(place->second);
   for (std::size_t rank = 0; rank < keys.size(); ++rank) {
     if (keys[rank][0] != 0 && bytes != kNotMeasured) all[rank].bytes += bytes;
   }
-  copies.push_back({table, table->life, table->name, bytes, std::move(keys), maker});
+  place->second = {table, table->name, bytes, std::move(keys), maker};
 }
 
 void Children::Move(const ServerTable& earlier, const SharedTable& next) {
   const std::lock_guard guard(lock);
-  for (Copies& each : copies) {
-    if (each.table.lock().get() == &earlier) each.table = next;
-  }
+  const auto found = copies.find(earlier.life);
+  if (found != copies.end() && found->second.table.lock().get() == &earlier) found->second.table = next;
 }
 
 Children::Known Children::Knows(const ServerTable& table) const {
   const std::lock_guard guard(lock);
-  for (const Copies& each : copies) {
-    if (each.life.lock() == table.life) {
-      const bool isNow = each.table.lock().get() == &table || !each.maker.expired();
-      return isNow ? Known::Now : Known::Earlier;
-    }
-  }
-  return Known::Never;
+  const auto found = copies.find(table.life);
+  if (found == copies.end()) return Known::Never;
+  const bool isNow = found->second.table.lock().get() == &table || !found->second.maker.expired();
+  return isNow ? Known::Now : Known::Earlier;
 }
 
 std::unique_ptr<Children::Visit> Children::Find(const ServerTable& table) {
   const std::lock_guard guard(lock);
-  const auto found =
-      std::ranges::find_if(copies, [&](const Copies& each) { return each.table.lock().get() == &table; });
-  if (found == copies.end()) return nullptr;
+  const auto found = copies.find(table.life);
+  if (found == copies.end() || found->second.table.lock().get() != &table) return nullptr;
+  const std::vector<Keys>& keys = found->second.keys;
   std::size_t best = all.size();
-  for (std::size_t rank = 0; rank < found->keys.size(); ++rank) {
-    const bool answers = found->keys[rank][0] != 0 && !all[rank].isLost;
+  for (std::size_t rank = 0; rank < keys.size(); ++rank) {
+    const bool answers = keys[rank][0] != 0 && !all[rank].isLost;
     if (answers && (best == all.size() || all[rank].requests < all[best].requests)) best = rank;
   }
   if (best == all.size()) return nullptr;
-  auto visit = std::make_unique<Visit>(*this, best, found->keys[best]);
+  auto visit = std::make_unique<Visit>(*this, best, keys[best]);
   ++all[best].requests;
   return visit;
 }
@@ -96,7 +89,7 @@ void Children::Lose(std::size_t rank) {
 std::vector<std::string> Children::NotMeasured(std::size_t rank) const {
   const std::lock_guard guard(lock);
   std::vector<std::string> names;
-  for (const Copies& each : copies) {
+  for (const auto& [life, each] : copies) {
     if (each.bytes == kNotMeasured && !each.keys.empty() && each.keys[rank][0] != 0)
       names.push_back(each.name);
   }
@@ -105,9 +98,12 @@ std::vector<std::string> Children::NotMeasured(std::size_t rank) const {
 
 void Children::Measure(std::size_t rank, std::string_view table, std::int64_t bytes) {
   const std::lock_guard guard(lock);
-  const auto found = std::ranges::find(copies, table, &Copies::name);
-  if (found == copies.end() || found->bytes != kNotMeasured) return;
-  found->bytes = bytes;
+  const auto isIt = [table](const auto& each) {
+    return each.second.bytes == kNotMeasured && each.second.name == table;
+  };
+  const auto found = std::ranges::find_if(copies, isIt);
+  if (found == copies.end()) return;
+  found->second.bytes = bytes;
   all[rank].bytes += bytes;
 }
 
@@ -126,18 +122,19 @@ std::vector<Children::OldCopy> Children::TakeOld() {
   std::vector<SharedTable> held;      // may be the last to hold one: its rows go when nobody waits
   const std::lock_guard guard(lock);  // or others might add copies of tables that aren't among these
   held = server.Kept<LoadedTables>().list.All();
-  for (Copies& each : copies) {
+  std::ranges::sort(held);
+  for (auto& [life, each] : copies) {
     // Whoever still reads an old state keeps it alive, but nobody finds it.
-    if (std::ranges::count(held, each.table.lock()) == 0) Forget(each);
+    if (!std::ranges::binary_search(held, each.table.lock())) Forget(each);
   }
-  std::erase_if(copies, [](const Copies& each) { return each.life.expired(); });
+  std::erase_if(copies, [](const auto& each) { return each.first.expired(); });
   return std::exchange(old, {});
 }
 
 std::vector<Children::Share> Children::Shares() const {
   const std::lock_guard guard(lock);
   std::vector<Share> shares;
-  for (const Copies& each : copies) {
+  for (const auto& [life, each] : copies) {
     for (std::size_t rank = 0; rank < each.keys.size(); ++rank) {
       if (each.keys[rank][0] == 0 || all[rank].isLost) continue;
       Share& share = shares.emplace_back();

@@ -10,7 +10,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -108,7 +108,6 @@ class Children final : public KeptState {
  private:
   struct Copies {
     std::weak_ptr<const ServerTable> table;
-    std::weak_ptr<TableLife> life;
     std::string name;
     std::int64_t bytes;
     std::vector<Keys> keys;
@@ -123,7 +122,7 @@ class Children final : public KeptState {
   std::atomic<bool> areThere = false;
   mutable std::mutex lock;
   std::vector<Child> all;
-  std::list<Copies> copies;
+  std::map<std::weak_ptr<TableLife>, Copies, std::owner_less<>> copies;  // by table, through all its changes
   std::vector<OldCopy> old;
 };
 

@@ -122,7 +122,11 @@ Status ClientLink::Exchange(Bytes bytes, Step step) {
 
 Status ClientLink::ReadHere(std::span<std::byte> target) {
   awaitsAnswer = false;
-  if (repeated < heard.size() && !isRecording) return RepeatHere(target);
+  if (repeated < heard.size() && !isRecording) {
+    target = target.subspan(RepeatHere(target));
+    if (target.empty()) return {};
+    if (!socket) return ZOLT_E_CLIENT_IO;
+  }
   if (!socket) return {};
   RETURN_IF_FAILED(readFailure);
   // Who has spoken before he was asked hears the answers together: each message wakes him.
@@ -150,14 +154,14 @@ Status ClientLink::ReadSome(std::span<std::byte> room, std::size_t& count) {
   return transfer.status.Ok() && count > 0 ? Status() : Fail(ZOLT_E_CLIENT_IO);
 }
 
-Status ClientLink::RepeatHere(std::span<std::byte> target) {
+std::size_t ClientLink::RepeatHere(std::span<std::byte> target) {
   const std::span rest = std::span(heard).subspan(repeated);
-  if (rest.size() < target.size()) return ZOLT_E_CLIENT_IO;
-  std::copy_n(rest.begin(), target.size(), target.begin());
-  repeated += target.size();
+  const std::size_t count = std::min(rest.size(), target.size());
+  std::copy_n(rest.begin(), count, target.begin());
+  repeated += count;
   if (repeated == heard.size()) heard = {};
   if (heard.empty()) repeated = 0;
-  return {};
+  return count;
 }
 
 void ClientLink::Write(std::span<const std::byte> data) {
@@ -188,9 +192,9 @@ void ClientLink::Send(std::span<const std::byte> data) {
   writeFailure = Exchange(data, [this](auto rest, auto limit) { return socket->WriteAll(rest, limit); });
 }
 
-std::size_t ClientLink::Relay(QJSocket& other) {
+ClientLink::Relayed ClientLink::Relay(QJSocket& other) {
   std::vector<std::byte> piece(kFirstPiece);
-  std::size_t told = 0;
+  Relayed relayed;
   pollfd ends[] = {{socket->Descriptor(), POLLIN, 0}, {other.Descriptor(), POLLIN, 0}};
   while (Flush().Ok() && !IsAbandoned()) {
     if (poll(ends, std::size(ends), -1) < 0 && errno != EINTR) break;
@@ -198,7 +202,7 @@ std::size_t ClientLink::Relay(QJSocket& other) {
       const Transfer answer = other.Read(piece);
       if (answer.status.Failed() || answer.moved == 0) break;
       Send(std::span(piece).first(answer.moved));
-      told += answer.moved;
+      relayed.told += answer.moved;
     }
     if (ends[0].revents != 0) {
       const Transfer words = socket->Read(piece);
@@ -207,10 +211,16 @@ std::size_t ClientLink::Relay(QJSocket& other) {
       if (isOver) ends[0].fd = -1;
       const Status passed =
           isOver ? other.ShutdownWrite() : other.WriteAll(std::span(piece).first(words.moved)).status;
+      if (relayed.told == 0 && relayed.isWhole) {
+        std::vector<std::byte>& kept = relayed.unanswered;
+        const auto said = std::span(piece).first(words.moved);
+        kept.insert(kept.end(), said.begin(), said.end());
+        relayed.isWhole = kept.size() <= kMuch;
+      }
       if (passed.Failed()) break;
     }
   }
-  return told;
+  return relayed;
 }
 
 void ClientLink::Finish(Milliseconds limit) {

@@ -95,9 +95,20 @@ class ClientLink {
   void Repeat(std::vector<std::byte> record) { heard = std::move(record); }
   std::span<const std::byte> Heard() const { return heard; }  // so far
 
-  // Passes on what the client and another server say to each other, until that has said all. Tells how many
-  // bytes the client got.
-  std::size_t Relay(QJSocket& other);
+  // Passes on what the client and another server say to each other, until that has said all.
+  struct Relayed {
+    std::size_t told = 0;                 // bytes that the client got
+    std::vector<std::byte> unanswered{};  // what it said, when it got none
+    bool isWhole = true;                  // unless that was too much to keep
+  };
+  Relayed Relay(QJSocket& other);
+
+  // Passes on what the client says from now on, once it has asked its question: should this server end before
+  // the answer, another one may take its place.
+  void TellQuestion(std::function<void(std::span<const std::byte>)> tell) {
+    tellQuestion = std::move(tell);
+    isRecording = true;
+  }
 
   // Tells that the request waits for a client's words, or for room for the server's, and that it goes on.
   void OnSilence(std::function<void(bool isSilent)> tell) { onSilence = std::move(tell); }
@@ -174,9 +185,15 @@ class ClientLink {
 
   // Nothing is read from now on until the answer, so that whatever the client says means that it has given
   // up.
-  void AwaitAnswer() { awaitsAnswer = !isConversation; }
+  void AwaitAnswer() {
+    awaitsAnswer = !isConversation;
+    if (tellQuestion) std::exchange(tellQuestion, nullptr)(TakeRecord());
+  }
   // Some clients go on speaking while the request works on what they have said.
-  void BeginConversation() { isConversation = true; }
+  void BeginConversation() {
+    isConversation = true;
+    if (std::exchange(tellQuestion, nullptr)) (void)TakeRecord();
+  }
   void EndConversation() { isConversation = false; }
   // Whether it has said so or closed its side: it doesn't want the answer any more.
   bool HasGivenUp() const {
@@ -214,7 +231,7 @@ class ClientLink {
   template <typename Bytes, typename Step>
   Status Exchange(Bytes bytes, Step step);
   Status ReadHere(std::span<std::byte> target);
-  Status RepeatHere(std::span<std::byte> target);
+  std::size_t RepeatHere(std::span<std::byte> target);
   void Send(std::span<const std::byte> data);
 
   const std::stop_source over;
@@ -232,6 +249,7 @@ class ClientLink {
   std::int64_t largest = kLargestOfStranger;
   MemoryLimit memory;
   std::function<void(bool)> onSilence;
+  std::function<void(std::span<const std::byte>)> tellQuestion;
   int silences = 0;  // that have begun and not ended
   std::chrono::nanoseconds patience;
   Status readFailure;  // what follows a failed read can't be told apart any more: it fails too

@@ -1,5 +1,7 @@
 #include "server/serve.h"
 
+#include <chrono>
+
 #include "host/api/interruption.h"
 #include "request/action.h"
 #include "request/action_codes.h"
@@ -83,17 +85,26 @@ Status Gather(RequestContext& ccx, const Call& call) {
   return {};
 }
 
-// What takes much on the request's own thread asks for it, as workers do in their passes. Where others wait
-// for this process it goes on, and they hear of it when they agree on the next step.
+// What takes much on the request's own thread asks for it, as workers do in their passes, and ends when its
+// client has gone. Where others wait for this process it goes on, and they hear of it when they agree on the
+// next step.
 Status RunWithinLimit(RequestContext& ccx) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kEvery{10};  // a look at the client takes longer than many steps
   Communicator& grid = ccx.Grid();
   const auto refusal = std::make_shared<Status>();
   grid.onAgreement = [refusal, next = grid.onAgreement](Status mine) {
     KeepFirst(mine, std::exchange(*refusal, Status()));
     return next ? next(mine) : mine;
   };
+  Clock::time_point next{};
   const Interruption asked([&, limit = TablesOf(ccx).Limit()](std::size_t bytes) {
-    if (ccx.answered || bytes == 0 || refusal->Failed()) return Status();
+    if (ccx.answered || refusal->Failed()) return Status();
+    if (const auto now = Clock::now(); grid.Size() == 1 && now >= next) {
+      next = now + kEvery;
+      RETURN_IF_FAILED(CheckPatience(ccx));
+    }
+    if (bytes == 0) return Status();
     const Status status = limit.CheckForWork(static_cast<double>(bytes));
     if (grid.Size() == 1) return status;
     *refusal = status;
@@ -145,13 +156,14 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
   ccx.isHeard = !isForProcesses || !FeedsWorkers(ccx);
   SharedTable atHand;
   bool wantsCopy = false;
+  std::vector<std::byte> readAhead;
   if (ccx.isHeard) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(HearOut(ccx));
     if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
     if (!welcome) atHand = FindAtHand(ccx, wantsCopy);  // a visitor isn't here yet
     if (connection && !atHand && !wantsCopy) {          // a visitor is with a child already
-      if (const auto answered = AnswerByChild(ccx, call.header, *connection)) return *answered;
+      if (const auto answered = AnswerByChild(ccx, call.header, *connection, readAhead)) return *answered;
     }
   }
   if (isCounted) {
@@ -160,7 +172,6 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
   if (wantsCopy) atHand = BringToHand(ccx);
-  std::vector<std::byte> readAhead;
   if (atHand) {
     if (const auto answered = AnswerAlone(ccx, atHand, readAhead)) return *answered;
   }

@@ -9,6 +9,7 @@
 #include "request/body.h"
 #include "request/children.h"
 #include "request/flags.h"
+#include "request/terms.h"
 #include "runtime/process/clock.h"
 #include "server/children/copy.h"
 #include "server/children/passing.h"
@@ -111,20 +112,23 @@ bool IsAlive(const Children::Child& child) {
   return Attempt([&] { return Connection({.host = child.host, .port = child.port}), Status(); }).Ok();
 }
 
-Status Relay(RequestContext& ccx, const QJSocket& client, const Children::Child& child, QJSocket& socket,
-             const Verdict& verdict) {
+// Nothing is returned when the child has ended before it could say anything.
+std::optional<Status> Relay(RequestContext& ccx, const QJSocket& client, const Children::Child& child,
+                            QJSocket& socket, const Verdict& verdict, std::vector<std::byte>& readAhead) {
   ccx.answered = true;
   ccx.client.Write(verdict.status);
   if (verdict.status != 0) ccx.client.Write(verdict.length);
-  const std::size_t told = ccx.client.Relay(socket);
-  if (verdict.status != 0 || ccx.client.HasGivenUp()) return {};
-  if (told == 0) {
-    ccx.answered = false;  // it has ended before it could say anything
-  } else if (!IsGuest(client) || IsAlive(child)) {
+  ClientLink::Relayed relayed = ccx.client.Relay(socket);
+  if (verdict.status != 0 || ccx.client.HasGivenUp()) return Status();
+  if (relayed.told == 0) {
+    ccx.answered = false;
+    if (!relayed.isWhole) return ReportLost(ccx);
+    TermsOf(ccx).isWelcome = true;
+    readAhead = std::move(relayed.unanswered);
     return {};
-  } else {
-    ccx.client.GiveUp();  // or he would take the status behind half an answer for its end
   }
+  if (!IsGuest(client) || IsAlive(child)) return Status();
+  ccx.client.GiveUp();  // or he would take the status behind half an answer for its end
   return ReportLost(ccx);
 }
 
@@ -139,7 +143,7 @@ void MeasureNewTables(const Children::Visit& visit) {
 }  // namespace
 
 std::optional<Status> AnswerByChild(RequestContext& ccx, const QJPLIM_ACTION& header,
-                                    OwnConnection& connection) {
+                                    OwnConnection& connection, std::vector<std::byte>& readAhead) {
   if (ccx.instance.role != Role::General || !IsForChild(ccx)) return {};
   const ServerTable& table = *ccx.work.table;
   while (const auto visit = ccx.instance.Kept<Children>().Find(table)) {
@@ -148,7 +152,8 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const QJPLIM_ACTION& he
     const bool isNear = visit->At().host == ServerAddress().host && !table.isElsewhere;
     Status status;
     Passed passed = Passed::Nowhere;
-    if (isNear) passed = PassToChild(ccx, visit->At().port, connection.socket, message.Bytes(), status);
+    if (isNear)
+      passed = PassToChild(ccx, visit->At().port, connection.socket, message.Bytes(), readAhead, status);
     if (passed == Passed::Refused || passed == Passed::Lost) return {};
     if (passed == Passed::Broken) return ReportLost(ccx);
     connection.isOver = passed == Passed::Ended;
@@ -168,9 +173,11 @@ std::optional<Status> AnswerByChild(RequestContext& ccx, const QJPLIM_ACTION& he
     // What it refuses the grid may still do: the copy may just have gone.
     if (verdict.status != 0 && !table.isElsewhere) return {};
     table.life->lastUsed = SteadyTime();
-    status = Relay(ccx, connection.socket, visit->At(), conversation.Socket(), verdict);
+    const std::optional<Status> relayed =
+        Relay(ccx, connection.socket, visit->At(), conversation.Socket(), verdict, readAhead);
+    if (!relayed) break;
     MeasureNewTables(*visit);
-    return status;
+    return relayed;
   }
   return table.isElsewhere ? std::optional(ReportLost(ccx)) : std::nullopt;
 }

@@ -1,7 +1,9 @@
 // Questions that a child answers in the place of the grid.
 #pragma once
 
+#include <cstddef>
 #include <optional>
+#include <vector>
 
 #include "request/request.h"
 
@@ -14,8 +16,9 @@ struct OwnConnection {
 };
 
 // The client has said what it wants, by this header, and proved its right to the table. Nothing is returned
-// when the grid has to answer: the question is none for a child, or no child that answers has the table.
+// when the grid has to answer: the question is none for a child, or no child that answers has the table. A
+// child that has ended may have read the question: `readAhead` is what the client said there.
 std::optional<Status> AnswerByChild(RequestContext& ccx, const QJPLIM_ACTION& header,
-                                    OwnConnection& connection);
+                                    OwnConnection& connection, std::vector<std::byte>& readAhead);
 
 }  // namespace zolt

@@ -8,12 +8,14 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <cstring>
 #include <iterator>
 #include <optional>
 #include <string>
 #include <utility>
 
 #include "host/api/descriptors.h"
+#include "request/terms.h"
 #include "server/children/set_up.h"
 
 namespace zolt {
@@ -63,9 +65,25 @@ void Tell(QJSocket& grid, Report report) {
   if (!texts.empty()) (void)grid.WriteAll(std::as_bytes(std::span(texts)));
 }
 
-std::optional<Report> Hear(QJSocket& child, RequestContext& ccx) {
+// A single message, as the grid waits for it.
+void TellQuestion(QJSocket& grid, std::span<const std::byte> question) {
+  if (question.size() > kMostBeside) return;
+  const Report report{Passed::Asked, 0};
+  std::vector<std::byte> message(sizeof report + question.size());
+  std::memcpy(message.data(), &report, sizeof report);
+  std::ranges::copy(question, message.begin() + sizeof report);
+  (void)grid.WriteAll(message);
+}
+
+std::optional<Report> Hear(QJSocket& child, RequestContext& ccx, std::vector<std::byte>& question) {
   Report report;
-  if (child.ReadExactly(std::as_writable_bytes(std::span(&report, 1))).status.Failed()) return {};
+  std::byte room[sizeof report + kMostBeside];
+  do {
+    const std::size_t length = child.Read(room).moved;
+    if (length < sizeof report) return {};
+    std::memcpy(&report, room, sizeof report);
+    if (report.outcome == Passed::Asked) question.assign(room + sizeof report, room + length);
+  } while (report.outcome == Passed::Asked);
   std::size_t length = 0;
   for (const std::uint32_t each : report.lengths) length += each;
   if (length == 0) return report;
@@ -98,7 +116,7 @@ std::optional<Words> WordsOver(const QJSocket& connection) {
 }  // namespace
 
 Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
-                   std::span<const std::byte> said, Status& status) {
+                   std::span<const std::byte> said, std::vector<std::byte>& question, Status& status) {
   if (said.size() > kMostBeside || ccx.client.Flush().Failed()) return Passed::Nowhere;
   const std::optional<Words> before = WordsOver(client);
   if (!before) return Passed::Nowhere;
@@ -108,9 +126,10 @@ Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& clie
   std::optional<Report> report;
   {
     const std::stop_callback hangUp(ccx.client.Over(), [&way] { way->Shutdown(); });
-    if (SendBeside(*way, client, said)) report = Hear(*way, ccx);
+    if (SendBeside(*way, client, said)) report = Hear(*way, ccx, question);
   }
   if (report) {
+    question.clear();
     ways.Keep(port, std::move(way));
     status = Status(report->status);
     return report->outcome;
@@ -118,8 +137,12 @@ Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& clie
   const std::size_t unheard = client.BytesAvailable();
   const Words after = WordsOver(client).value_or(*before);
   constexpr std::size_t kHisEnd = 1;  // counts as a byte
-  if (after.told == before->told && after.got <= said.size() + unheard + kHisEnd) return Passed::Lost;
-  return after.told > before->told + sizeof(std::int32_t) ? Passed::Answered : Passed::Broken;
+  constexpr std::size_t kWelcome = sizeof(std::int32_t);
+  const std::uint64_t told = after.told - before->told;
+  if (told > kWelcome) return Passed::Answered;
+  if (after.got > said.size() + question.size() + unheard + kHisEnd) return Passed::Broken;
+  TermsOf(ccx).isWelcome = told > 0;
+  return Passed::Lost;
 }
 
 bool IsGuest(const QJSocket& client) {
@@ -179,6 +202,7 @@ void VisitorsOfGrid::ServeAll(QJSocket& way, const Serve& serve) const {
     Passed outcome = Passed::Refused;
     const Status status = serve(std::move(said), [&](ClientLink& client) {
       client.Connect(visitor);
+      client.TellQuestion([&way](std::span<const std::byte> question) { TellQuestion(way, question); });
       outcome = Passed::Answered;
     });
     // Who is refused may still be speaking.

@@ -24,18 +24,19 @@ namespace zolt {
 
 enum class Passed : std::uint32_t {
   Nowhere,  // there is no such way, or what he says is too long for it
-  Lost,     // he has heard nothing from the child, as it has ended before
-  Broken,   // it has ended when he had heard only that he may go on
+  Lost,     // the child has ended before it could answer
+  Broken,   // the same, and nobody knows what he has asked
   // What the child tells:
+  Asked,     // he has heard only that he may go on, and this is his question
   Refused,   // he has heard nothing from it
   Answered,  // he may still be speaking
   Ended,     // he has nothing more to say
 };
 
 // Returns when the child needs neither this process nor the client any more. `status` tells how the request
-// has ended there, if it has.
+// has ended there, if it has. `question` is what a child that is lost has read of the client.
 Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
-                   std::span<const std::byte> said, Status& status);
+                   std::span<const std::byte> said, std::vector<std::byte>& question, Status& status);
 
 // Whether a client comes over a local socket, as guests of the server do: they hear its status last.
 bool IsGuest(const QJSocket& client);

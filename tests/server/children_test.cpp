@@ -440,6 +440,23 @@ TEST_F(ChildrenTest, LeaveNobodyWaitingWhenTheyDie) {
   isOver = true;
 }
 
+// The grid knows the question that the child has read.
+TEST_F(ChildrenTest, MayDieWhileTheyAnswer) {
+  constexpr int kRows = 200'000;
+  AddTable("T", kRows);
+  AskAddColumn(server, "T", U"slow", U"slow = x; do i = 1 to 3000; slow = slow + 1; end;");
+  ASSERT_EQ(CountCopies("T"), 2);
+  std::jthread killer([this] {
+    const std::vector<pid_t> children = Children();
+    const auto isAtWork = [](const RuntimeStatusBlock& child) { return child.running > 0; };
+    Await([&] { return std::ranges::any_of(Figures(), isAtWork); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    for (const pid_t child : children) kill(child, SIGKILL);
+  });
+  EXPECT_EQ(AskSummary(server, {"T"}, std::array{Text(U"slow")})[0].sum,
+            kRows * (kRows + 1.) / 2 + 3000. * kRows);
+}
+
 TEST_F(ChildrenTest, MayDieWhileTheGridFetchesTheirRows) {
   AddTable("T", 5'000'000);
   const std::string made = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
