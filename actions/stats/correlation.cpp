@@ -6,6 +6,7 @@
 
 #include "actions/stats/wire.h"
 #include "host/api/clones.h"
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
 #include "numeric/precision.h"
 #include "numeric/statistics/pair_sums.h"
@@ -44,7 +45,11 @@ struct Products {
     ObservedValues rest = other.waiting;
     sums.Add(rest, centres);
   }
-  Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, sums.Numbers()); }
+  Status MergeOver(Communicator& grid, Status mine) {
+    std::span<double> numbers;
+    KeepFirst(mine, Attempt([&] { return numbers = sums.Numbers(), Status(); }));
+    return AddOverGrid(grid, mine, numbers);
+  }
 };
 
 // The sums and numbers of values in some rows here and there.
@@ -171,7 +176,9 @@ Status FindDistantPairs(RequestContext& ccx, const PairSums& sums, std::span<con
                         DistantPairs& found) {
   constexpr double kFar = 1000;  // which leaves ten digits
   RETURN_IF_FAILED(Agreed(ccx, [&] {
+    Effort effort;
     for (std::size_t x = 0; x < centres.size(); ++x) {
+      effort.Spend(10 * x);
       for (std::size_t y = 0; y < x; ++y) {
         const PairSums::Pair pair = sums.Of(x, y);
         const bool isDistant = pair.n > 1 && (AreFar(pair.n, pair.x, pair.xx, centres[x], kFar) ||
@@ -224,7 +231,10 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
   }
   DistantPairs distant{places};
   RETURN_IF_FAILED(FindDistantPairs(ccx, sums, centres, distant));
+  AskForRoom(correlations, places.size() * (places.size() + 1) / 2);
+  Effort effort;
   for (std::size_t x = 0; x < places.size(); ++x) {
+    effort.Spend(10 * x);
     for (std::size_t y = 0; y <= x; ++y) {
       const auto middle = [&](std::size_t i) { return centres[i].middle * centres[i].scale; };
       correlations.push_back(Correlate(sums.Of(x, y), middle(x), middle(y)));

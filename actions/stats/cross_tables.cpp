@@ -4,7 +4,9 @@
 #include <cmath>
 #include <limits>
 
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
+#include "runtime/util/grow.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -65,6 +67,7 @@ class TableMaker {
 
   TableSide MakeSide(std::span<const Cell> some, std::size_t key, double Cell::*place) const {
     std::vector<const Cell*> levels;
+    AskForRoom(levels, some.size());
     for (const Cell& cell : some) levels.push_back(&cell);
     const auto placeOf = [=](const Cell* cell) { return cell->*place; };
     std::ranges::sort(levels, {}, placeOf);
@@ -111,8 +114,10 @@ class TableMaker {
       return {};
     }
     RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count) * sizeof(SummaryStats)));
-    table.cells.resize(static_cast<std::size_t>(count));
+    GrowTo(table.cells, static_cast<std::size_t>(count));
+    Effort effort;
     for (std::size_t i = 0; i < mine.size(); ++i) {
+      effort.Spend(50);
       const std::size_t row = PositionOf(table.rows, mine[i].row);
       const std::size_t column = PositionOf(table.columns, mine[i].column);
       const std::size_t cell =
@@ -202,7 +207,13 @@ std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin) {
 
 CountTable CountsOf(const CrossTable& table) {
   CountTable counts{table.rows.places.size(), table.columns.places.size(), {}};
-  for (const SummaryStats& cell : table.cells) counts.counts.push_back(cell.n);
+  AskForRoom(counts.counts, table.cells.size());
+  counts.counts.reserve(table.cells.size());
+  Effort effort;
+  for (const SummaryStats& cell : table.cells) {
+    effort.Spend(1);
+    counts.counts.push_back(cell.n);
+  }
   return counts;
 }
 

@@ -123,8 +123,9 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
 
 struct CrossTables {
   Groups<CrossTabCells> cells;
-  std::vector<CrossTable> tables;  // made of them
-  TemporaryTable kept;             // if the client wants that
+  std::vector<CrossTable> tables;                            // made of them
+  std::vector<std::vector<AssociationRecord>> associations;  // of each
+  TemporaryTable kept;                                       // if the client wants that
 };
 
 CrossTabLayout LayoutOf(const RequestContext& ccx, const Plan& plan) {
@@ -137,18 +138,30 @@ CrossTabLayout LayoutOf(const RequestContext& ccx, const Plan& plan) {
           .levels = flags & flag::allLevels && !isSparse ? TableLevels::OfRequest : TableLevels::OfGroup};
 }
 
+std::vector<AssociationRecord> Associate(const RequestContext& ccx, const CrossTable& table) {
+  if (!WantsAssociation(ccx)) return {};
+  return AssociationsOf(CountsOf(table), Flags2(ccx) & flag2::measures, Flags2(ccx) & flag2::tests);
+}
+
+// Tables of many levels take long, and much memory.
+Status MakeTables(RequestContext& ccx, const Plan& plan, std::int64_t mostTables, CrossTables& found) {
+  return Supervise(ccx, [&]() -> Status {
+    RETURN_IF_FAILED(
+        MakeCrossTables(plan.groupBy, found.cells, LayoutOf(ccx, plan), TablesOf(ccx).Limit(), found.tables));
+    const bool isTooMany = plan.groupColumns > 0 && std::cmp_greater_equal(found.tables.size(), mostTables);
+    if (isTooMany) return ZOLT_W_GROUP_LIMIT;
+    for (const CrossTable& table : found.tables) found.associations.push_back(Associate(ccx, table));
+    return {};
+  });
+}
+
 // The client's limit is one of groups, not of their cells.
 Status CountTables(RequestContext& ccx, Plan& plan, CrossTables& found) {
   const std::int64_t limit = std::exchange(plan.groupBy.limit, std::numeric_limits<std::int64_t>::max());
   RETURN_IF_FAILED(ScanGroups(ccx, plan.groupBy, CrossTabCells(plan.weight), found.cells));
   RETURN_IF_FAILED(ShareSmallestValues(ccx, plan.groupBy, GroupsAt::General, found.cells));
-  return Agreed(ccx, [&]() -> Status {
-    if (!ccx.instance.TalksToClients()) return {};
-    RETURN_IF_FAILED(
-        MakeCrossTables(plan.groupBy, found.cells, LayoutOf(ccx, plan), TablesOf(ccx).Limit(), found.tables));
-    const bool isTooMany = plan.groupColumns > 0 && std::cmp_greater_equal(found.tables.size(), limit);
-    return isTooMany ? ZOLT_W_GROUP_LIMIT : Status();
-  });
+  return Agreed(
+      ccx, [&] { return ccx.instance.TalksToClients() ? MakeTables(ccx, plan, limit, found) : Status(); });
 }
 
 Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan& plan, CrossTables& found) {
@@ -168,16 +181,12 @@ Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan
 // Statistic by statistic.
 void WriteStatistics(ClientLink& client, const std::vector<SummaryStats>& cells,
                      const std::vector<std::int32_t>& codes) {
-  std::vector<SimpleStats> finished;
-  for (const SummaryStats& cell : cells) finished.push_back(FinishCell(cell));
   for (const std::int32_t code : codes) {
-    for (const SimpleStats& cell : finished) client.Write(StatisticOf(cell, code));
+    for (const SummaryStats& cell : cells) {
+      if (client.IsBroken()) return;
+      client.Write(StatisticOf(FinishCell(cell), code));
+    }
   }
-}
-
-std::vector<AssociationRecord> Associate(const RequestContext& ccx, const CrossTable& table) {
-  if (!WantsAssociation(ccx)) return {};
-  return AssociationsOf(CountsOf(table), Flags2(ccx) & flag2::measures, Flags2(ccx) & flag2::tests);
 }
 
 struct SideFields {
@@ -196,8 +205,8 @@ void Describe(const std::optional<Side>& side, const CrossTable& table, const Ta
   fields.count = static_cast<std::int32_t>(levels.places.size());
 }
 
-void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, const CrossTable& table) {
-  const std::vector<AssociationRecord> measures = Associate(ccx, table);
+void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, const CrossTable& table,
+                const std::vector<AssociationRecord>& measures) {
   QJPLIM_CROSSTAB record{};
   Describe(plan.rows, table, table.rows,
            {record.rowName, record.rowNameLength, record.rowType, record.rowRawWidth, record.rowLabelWidth,
@@ -246,7 +255,9 @@ Status CrossTab(RequestContext& ccx) {
     if (ccx.answered) return status;
   }
   status = Answer(ccx, status, found.tables);
-  for (const CrossTable& table : found.tables) WriteTable(ccx, plan, question.marginFlags, table);
+  for (std::size_t i = 0; i < found.tables.size(); ++i) {
+    WriteTable(ccx, plan, question.marginFlags, found.tables[i], found.associations[i]);
+  }
   return status;
 }
 

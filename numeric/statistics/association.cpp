@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "host/api/interruption.h"
 #include "numeric/distributions/chi_square.h"
 #include "numeric/distributions/normal.h"
 
@@ -16,7 +17,9 @@ double Square(double x) { return x * x; }
 
 struct Totals {
   explicit Totals(const CountTable& table) : ofRows(table.rows), ofColumns(table.columns) {
+    Effort effort;
     for (std::size_t i = 0; i < table.rows; ++i) {
+      effort.Spend(table.columns);
       for (std::size_t j = 0; j < table.columns; ++j) {
         const double count = table.counts[i * table.columns + j];
         ofRows[i] += count;
@@ -82,7 +85,9 @@ class OrdinalMeasures {
   void ForEachCell(Use use) const {
     std::vector<double> above(table.columns);
     double rowsAbove = 0;
+    Effort effort;
     for (std::size_t i = 0; i < table.rows; ++i) {
+      effort.Spend(table.columns);
       const double* const counts = table.counts.data() + i * table.columns;
       const double rowsBelow = n - rowsAbove - totals.ofRows[i];
       double aboveLeft = 0, belowLeft = 0;
@@ -158,13 +163,16 @@ class LambdaMeasures {
         ofColumns(table.columns),
         rowsMatch(table.rows, kNone),
         columnsMatch(table.columns, kNone) {
+    Effort effort;
     for (std::size_t i = 0; i < table.rows; ++i) {
+      effort.Spend(table.columns);
       for (std::size_t j = 0; j < table.columns; ++j) {
         ofRows[i] = std::max(ofRows[i], At(i, j));
         ofColumns[j] = std::max(ofColumns[j], At(i, j));
       }
     }
     for (std::size_t i = 0; i < table.rows; ++i) {
+      effort.Spend(table.columns);
       for (std::size_t j = 0; j < table.columns; ++j) {
         const bool isLargest = At(i, j) == ofRows[i] && At(i, j) == ofColumns[j];
         if (!isLargest || rowsMatch[i] != kNone || columnsMatch[j] != kNone) continue;
@@ -234,7 +242,11 @@ void AddUncertainty(const CountTable& table, const Totals& totals,
   const double n = totals.all;
   const auto logs = [n](const std::vector<double>& counts, double& negatedEntropy) {
     std::vector<double> result;
+    AskForRoom(result, counts.size());
+    result.reserve(counts.size());
+    Effort effort;
     for (const double count : counts) {
+      effort.Spend(count > 0 ? 10 : 1);
       result.push_back(count > 0 ? std::log(count / n) : 0);
       negatedEntropy += count / n * result.back();
     }
@@ -248,7 +260,9 @@ void AddUncertainty(const CountTable& table, const Totals& totals,
   // The variance of a ratio: each cell's share in its numerator and in its denominator.
   const auto variance = [&](double scale, auto term) {
     double squares = 0;
+    Effort effort;
     for (std::size_t i = 0; i < table.rows; ++i) {
+      effort.Spend(2 * table.columns);
       for (std::size_t j = 0; j < table.columns; ++j) {
         const std::size_t cell = i * table.columns + j;
         squares += table.counts[cell] / n * Square(term(cells[cell], rows[i], columns[j]));
@@ -288,7 +302,9 @@ std::vector<AssociationMeasure> TestIndependence(const CountTable& table) {
   const Totals totals(table);
   if (IsEmpty(table, totals)) return {};
   double squares = 0, logs = 0;
+  Effort effort;
   for (std::size_t i = 0; i < table.rows; ++i) {
+    effort.Spend(5 * table.columns);
     for (std::size_t j = 0; j < table.columns; ++j) {
       const double count = table.counts[i * table.columns + j];
       const double expected = totals.ofRows[i] * totals.ofColumns[j] / totals.all;

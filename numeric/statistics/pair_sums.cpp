@@ -7,7 +7,9 @@
 #include <cstring>
 
 #include "host/api/clones.h"
+#include "host/api/interruption.h"
 #include "host/api/missing.h"
+#include "runtime/util/grow.h"
 
 namespace zolt {
 namespace {
@@ -72,12 +74,26 @@ ZOLT_CLONES void AddOfFew(const double* values, std::size_t count, std::size_t v
   }
 }
 
+// Products of very many variables take seconds. They are added for some observations at a time, between which
+// the work may be interrupted.
+template <typename Step>
+void ForSome(std::size_t count, std::size_t variables, Step step) {
+  constexpr std::size_t kMost = std::size_t{1} << 31;  // multiplications
+  const std::size_t atOnce = std::max(kMost / (variables * variables), std::size_t{8});
+  for (std::size_t begin = 0; begin < count; begin += atOnce) {
+    CheckInterruption();
+    step(begin, static_cast<std::int32_t>(std::min(atOnce, count - begin)));
+  }
+}
+
 void AddProducts(const ObservedValues& observed, std::size_t variables, double* products) {
   constexpr std::size_t kFew = 16;  // for which a matrix product isn't worth its preparations
   if (variables <= kFew) return AddOfFew(observed.values.data(), observed.count, variables, products);
-  const auto order = static_cast<std::int32_t>(variables), count = static_cast<std::int32_t>(observed.count);
-  cblas_dsyrk(CblasRowMajor, CblasLower, CblasNoTrans, order, count, 1, observed.values.data(),
-              static_cast<std::int32_t>(ObservedValues::kStride), 1, products, order);
+  ForSome(observed.count, variables, [&](std::size_t begin, std::int32_t count) {
+    const auto order = static_cast<std::int32_t>(variables);
+    cblas_dsyrk(CblasRowMajor, CblasLower, CblasNoTrans, order, count, 1, observed.values.data() + begin,
+                static_cast<std::int32_t>(ObservedValues::kStride), 1, products, order);
+  });
 }
 
 ZOLT_CLONES void AddTotals(const double* values, std::size_t count, double& sum, double& squares) {
@@ -114,9 +130,12 @@ ObservedValues TakeIncomplete(ObservedValues& observed, std::size_t variables) {
 }  // namespace
 
 PairSums::PairSums(std::size_t variableCount)
-    : variables(variableCount), whole(kMatrices * variables * variables), sums(whole + 2 * variables + 1) {}
+    : variables(variableCount), whole(kMatrices * variables * variables) {}
+
+void PairSums::Begin() { GrowTo(sums, whole + 2 * variables + 1); }
 
 void PairSums::Add(ObservedValues& observed, std::span<const Centre> centres) {
+  Begin();
   bool areComplete = true;
   for (std::size_t i = 0; i < variables; ++i) {
     areComplete &= TakeOff(centres[i], observed.Of(i), observed.count);
@@ -148,11 +167,14 @@ void PairSums::AddIncomplete(ObservedValues& observed) {
     FillUp(values, observed.count);
   }
   AddProducts(observed, variables, At(kProducts));
-  const auto order = static_cast<std::int32_t>(variables), count = static_cast<std::int32_t>(observed.count);
+  const auto order = static_cast<std::int32_t>(variables);
   constexpr auto kStride = static_cast<std::int32_t>(ObservedValues::kStride);
   const auto add = [&](const ObservedValues& factor, Matrix matrix) {
-    cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, order, order, count, 1, factor.values.data(),
-                kStride, isThere.values.data(), kStride, 1, At(matrix), order);
+    ForSome(observed.count, variables, [&](std::size_t begin, std::int32_t count) {
+      cblas_dgemm(CblasRowMajor, CblasNoTrans, CblasTrans, order, order, count, 1,
+                  factor.values.data() + begin, kStride, isThere.values.data() + begin, kStride, 1,
+                  At(matrix), order);
+    });
   };
   add(isThere, kCounts);
   add(observed, kSums);
@@ -160,10 +182,18 @@ void PairSums::AddIncomplete(ObservedValues& observed) {
 }
 
 void PairSums::Merge(const PairSums& other) {
-  for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += other.sums[i];
+  constexpr std::size_t kStretch = 4096;
+  if (other.sums.empty()) return;
+  Begin();
+  Effort effort;
+  for (std::size_t i = 0; i < sums.size(); ++i) {
+    if (i % kStretch == 0) effort.Spend(kStretch);
+    sums[i] += other.sums[i];
+  }
 }
 
 PairSums::Pair PairSums::Of(std::size_t x, std::size_t y) const {
+  if (sums.empty()) return {};
   const double* const totals = sums.data() + whole;
   const double* const squares = totals + variables;
   return {.n = totals[2 * variables] + Of(kCounts, x, y),

@@ -32,7 +32,7 @@ class PairSums {
     double n, x, y, xx, yy, xy;
   };
 
-  explicit PairSums(std::size_t variableCount);
+  explicit PairSums(std::size_t variableCount);  // the first observations take the memory
 
   // Changes the observations.
   void Add(ObservedValues& observed, std::span<const Centre> centres);
@@ -40,7 +40,10 @@ class PairSums {
 
   Pair Of(std::size_t x, std::size_t y) const;  // x >= y
   // All of them as numbers that processes can add.
-  std::span<double> Numbers() { return sums; }
+  std::span<double> Numbers() {
+    Begin();
+    return sums;
+  }
 
  private:
   // Matrices with a row and a column for each variable. A missing value is 0 in the products; for the others
@@ -51,11 +54,12 @@ class PairSums {
   double Of(Matrix matrix, std::size_t x, std::size_t y) const {
     return sums[(matrix * variables + x) * variables + y];
   }
+  void Begin();
   void AddIncomplete(ObservedValues& observed);
 
   std::size_t variables;
-  std::size_t whole;  // where the sums, the squares and the number of complete observations begin
-  std::vector<double> sums;
+  std::size_t whole;         // where the sums, the squares and the number of complete observations begin
+  std::vector<double> sums;  // none: all are 0
 };
 
 }  // namespace zolt

@@ -4,6 +4,9 @@
 
 #include <cmath>
 
+#include "host/api/interruption.h"
+#include "runtime/process/agree.h"
+
 namespace zolt {
 namespace {
 
@@ -60,6 +63,14 @@ TEST(Association, OfOddTables) {
   const std::vector<AssociationMeasure> perfect = MeasureAssociation({2, 2, {10, 0, 0, 10}});
   for (const AssociationMeasure& measure : perfect) EXPECT_NEAR(measure.value, 1, 1e-15) << measure.name;
   EXPECT_EQ(perfect[0].lower, 1);
+}
+
+// Tables of many levels take long.
+TEST(Association, MayBeInterrupted) {
+  const CountTable large{1000, 1000, std::vector<double>(1'000'000, 1)};
+  const Interruption gone([](std::size_t) { return ZOLT_E_CLIENT_IO; });
+  EXPECT_EQ(Attempt([&] { return (void)MeasureAssociation(large), Status(); }), ZOLT_E_CLIENT_IO);
+  EXPECT_EQ(Attempt([&] { return (void)TestIndependence(large), Status(); }), ZOLT_E_CLIENT_IO);
 }
 
 }  // namespace
