@@ -95,7 +95,7 @@ Captain::~Captain() {
 
 void Captain::Stop() {
   if (Ended().Wait(kEndPatience) == QJ_E_WAIT_TIMEOUT) {
-    instance.grid.World().Abort("Told to end, but the others go on.");
+    instance.grid.World().Abort("Told to end, but the others go on.", Communicator::Outcome::Success);
   }
 }
 

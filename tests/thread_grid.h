@@ -67,7 +67,7 @@ class ThreadCommunicator final : public Communicator {
   std::unique_ptr<Communicator> Duplicate() override {
     return std::make_unique<ThreadCommunicator>(shared->Child(duplicates++), rank);
   }
-  void Abort(std::string_view reason) override {
+  void Abort(std::string_view reason, Outcome /*outcome*/ = Outcome::Failure) override {
     std::cerr << "Process " << rank << ": " << reason << '\n';
     std::abort();
   }

@@ -7,6 +7,7 @@
 
 #include "engines/values/min_max.h"
 #include "host/api/messages.h"
+#include "runtime/text/format.h"
 
 namespace zolt {
 
@@ -54,11 +55,22 @@ Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, st
   constexpr double kOfKey = 64;       // bytes, about
   constexpr double kEnough = 0x1p40;  // beyond any limit, and processes can still add it up
   constexpr double kMostNumbers = std::numeric_limits<std::int32_t>::max();
+  constexpr std::int64_t kMany = 1'000'000;  // steps, of which hardly any table has as many with rows
   const std::int64_t all = ccx.Grid().Sum(static_cast<std::int64_t>(std::min(groups, kEnough)));
   if (groupBy.IsTooMany(static_cast<std::size_t>(all))) return ZOLT_W_GROUP_LIMIT;
-  return Agreed(ccx, [&]() -> Status {
-    if (groups > kMostNumbers) return ZOLT_E_MEMORY_LIMIT;
-    return TablesOf(ccx).Limit().CheckForWork(groups * (static_cast<double>(bytesPerGroup) + kOfKey));
+  return Agreed(ccx, [&] {
+    const double bytes = groups * (static_cast<double>(bytesPerGroup) + kOfKey);
+    if (groups <= kMostNumbers && TablesOf(ccx).Limit().CheckForWork(bytes).Ok()) return Status();
+    const std::int64_t steps = groupBy.keys.back().axis->Last() + 1;
+    if (steps >= kMany) {
+      const TextView column = groupBy.columns.back().column->name;
+      ccx.journal->Message(
+          StatusLevel::Error,
+          qjzFormat("There are %lld steps between the first and the last value of \"%s\". Leave out "
+                    "values that are far from all others, or choose larger steps.",
+                    {steps, column}));
+    }
+    return ZOLT_E_MEMORY_LIMIT;
   });
 }
 

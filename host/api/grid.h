@@ -40,8 +40,10 @@ class Communicator {
   virtual int Rank() const = 0;
   virtual int Size() const = 0;
   virtual std::unique_ptr<Communicator> Duplicate() = 0;
-  // Ends all processes of the grid at once. For a member that can't go on without leaving others waiting.
-  [[noreturn]] virtual void Abort(std::string_view reason) = 0;
+  // Ends all processes of the grid at once. For a member that can't go on without leaving others waiting, or
+  // that was told to end: then the grid hasn't failed.
+  enum class Outcome { Failure, Success };
+  [[noreturn]] virtual void Abort(std::string_view reason, Outcome outcome = Outcome::Failure) = 0;
 
   // Messages between two members on one tag arrive in order. The receiver's room is as large as the message.
   virtual void Send(Bytes data, int to, int tag) = 0;

@@ -19,9 +19,9 @@ class LocalCommunicator final : public Communicator {
   int Rank() const override { return 0; }
   int Size() const override { return 1; }
   std::unique_ptr<Communicator> Duplicate() override { return std::make_unique<LocalCommunicator>(); }
-  void Abort(std::string_view reason) override {
+  void Abort(std::string_view reason, Outcome outcome) override {
     std::fprintf(stderr, "%.*s\n", static_cast<int>(reason.size()), reason.data());
-    std::_Exit(1);
+    std::_Exit(outcome == Outcome::Success ? 0 : 1);
   }
 
   void Send(Bytes data, int, int tag) override {

@@ -11,6 +11,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/made_tables.h"
+#include "programs/commands/shown_rows.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 
@@ -90,7 +91,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   CLI::Option* const density = command.add_option(
       "--within", options->radius, "Clusters of any form: rows with enough others within this distance");
-  density->check(CLI::PositiveNumber.description(""))->excludes("--clusters");
+  density->check(Positive())->excludes("--clusters");
   command.add_option("--neighbours", options->neighbours, "How many others are enough")
       ->check(CLI::Range(1, 1'000'000).description(""))
       ->capture_default_str()

@@ -219,7 +219,7 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
       .add_option("--support", options->support,
                   "Fewest users who know all items of a rule; below 1 a share of all users. By default the "
                   "ratings decide")
-      ->check(CLI::NonNegativeNumber.description(""));
+      ->check(AtLeast(0));
   build.add_option("--hold-out", options->holdOut,
                    "Share of the users of whom a rating is kept back, to tell how good the method is");
   build.add_option("--clusters", options->clusters, "How many, of items or users that are alike")

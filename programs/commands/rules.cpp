@@ -136,7 +136,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command
       .add_option("--support", options->support,
                   "Fewest baskets that have all items of a rule or sequence; below 1 a share of all baskets")
-      ->check(CLI::NonNegativeNumber.description(""))
+      ->check(AtLeast(0))
       ->capture_default_str();
   command.add_option("--confidence", options->confidence, "Of a rule, at least")
       ->check(CLI::Range(0.0, 1.0).description(""))

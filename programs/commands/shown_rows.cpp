@@ -48,13 +48,26 @@ void PrintArrow(RowStream& rows) {
   output.Finish();
 }
 
+// Words that are none are refused elsewhere.
+double NumberIn(const std::string& word) {
+  double number = 1;
+  std::from_chars(word.data(), word.data() + word.size(), number);
+  return number;
+}
+
 }  // namespace
 
 CLI::Validator AtLeast(std::int64_t least) {
   const auto check = [least](const std::string& word) {
-    std::int64_t number = least;
-    std::from_chars(word.data(), word.data() + word.size(), number);
-    return number < least ? word + " is less than " + std::to_string(least) + "." : std::string();
+    const bool isLess = NumberIn(word) < static_cast<double>(least);
+    return isLess ? "It must be at least " + std::to_string(least) + ", not " + word + "." : std::string();
+  };
+  return {check, ""};
+}
+
+CLI::Validator Positive() {
+  const auto check = [](const std::string& word) {
+    return NumberIn(word) <= 0 ? "It must be greater than 0, not " + word + "." : std::string();
   };
   return {check, ""};
 }

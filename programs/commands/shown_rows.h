@@ -14,6 +14,7 @@ inline constexpr std::int64_t kAllRows = std::numeric_limits<std::int64_t>::max(
 
 // What is no number at all is told elsewhere.
 CLI::Validator AtLeast(std::int64_t least);
+CLI::Validator Positive();
 
 // How much people see of an answer that may be long: of rows 20, of what is ranked the first 10. Other
 // programs get all of it.

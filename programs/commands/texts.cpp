@@ -114,7 +114,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
   command
       .add_option("--support", options->support,
                   "Fewest texts that have a term; below 1 a share of all texts")
-      ->check(CLI::NonNegativeNumber.description(""))
+      ->check(AtLeast(0))
       ->capture_default_str();
   std::string languages;
   for (const std::string& name : LanguageNames()) languages += (languages.empty() ? "" : ", ") + name;

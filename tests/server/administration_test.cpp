@@ -87,7 +87,7 @@ TEST_F(LastResortSlow, EndsTheProcessWhenARequestDoesNotEnd) {
     std::filesystem::remove_all(directory);
     server.reset();
   };
-  EXPECT_EXIT(stop(), testing::ExitedWithCode(1), "A request doesn't end");
+  EXPECT_EXIT(stop(), testing::ExitedWithCode(0), "a request that didn't stop");
 }
 
 TEST_F(ServerTest, SaysThatThePortIsInUse) {

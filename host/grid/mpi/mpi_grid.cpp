@@ -82,10 +82,11 @@ class MpiCommunicator final : public Communicator {
   std::unique_ptr<Communicator> Duplicate() noexcept override {
     return std::make_unique<MpiCommunicator>(messages, kWork);
   }
-  void Abort(std::string_view reason) override {
+  void Abort(std::string_view reason, Outcome outcome) override {
     std::fprintf(stderr, "Process %d: %.*s\n", rank, static_cast<int>(reason.size()), reason.data());
-    MPI_Abort(MPI_COMM_WORLD, 1);
-    std::_Exit(1);
+    const int code = outcome == Outcome::Success ? 0 : 1;
+    MPI_Abort(MPI_COMM_WORLD, code);
+    std::_Exit(code);
   }
 
   void Send(Bytes data, int to, int tag) noexcept override {
