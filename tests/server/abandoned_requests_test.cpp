@@ -50,6 +50,7 @@ TEST_P(AbandonedRequestsTest, EndWithinASecond) {
   };
   const QJPLIM_COMPUTEDCOL_PARMS column{{U'e'}, static_cast<std::int32_t>(program.size()), {}};
   const Way way{.flags = flag::computedColumns, .whereLength = static_cast<std::int32_t>(clause.size())};
+  const std::string body = words(clause) + Says(column) + words(program);
   int abandoned = 0;
   for (const Smallest& question : AllSmallest()) {
     SCOPED_TRACE("action " + std::to_string(question.action));
@@ -57,7 +58,7 @@ TEST_P(AbandonedRequestsTest, EndWithinASecond) {
     try {
       Connection connection(address);
       connection.Write(HeaderFor(question.action, way));
-      connection.Write(std::as_bytes(std::span(words(clause) + Says(column) + words(program))));
+      connection.Write(std::as_bytes(std::span(body)));
       connection.ProveRight();
       connection.Write(std::as_bytes(std::span(question.parameters)));
       std::this_thread::sleep_for(std::chrono::milliseconds(100));

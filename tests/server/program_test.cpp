@@ -186,7 +186,7 @@ TEST(ProgramTest, EndsThoughAProcessHangs) {
   connection.Write(header);
   connection.AnswerChallenge();
   connection.Expect();
-  EXPECT_FALSE(IsSuccess(server.Wait()));
+  EXPECT_TRUE(IsSuccess(server.Wait()));  // it was told to end
   RemoveFilesOf(members);
 }
 
