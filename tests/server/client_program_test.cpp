@@ -530,6 +530,20 @@ TEST_F(ClientProgram, WritesProgramsThatPredictAsModelsDo) {
   }
 }
 
+// A class may begin with a blank.
+TEST_F(ClientProgram, PredictsClassesAsTheyAre) {
+  {
+    std::ofstream rows(file);
+    rows << "x,c\n";
+    for (int i = 0; i < 60; ++i) rows << (i < 30 ? i : i + 10) << (i < 30 ? ",b\n" : ",\" a\"\n");
+  }
+  Run("zolt load " + file + " t");
+  for (const char* const model : {"tree", "fit", "network"}) {
+    Run("zolt " + std::string(model) + " t 'c = x' --into told --replace");
+    EXPECT_EQ(Run("zolt count told --where 'c = c_predicted'").text, "60\n") << model;
+  }
+}
+
 // Rows beyond those that bins were learnt from belong to the last ones, in tables as in programs.
 TEST_F(ClientProgram, FindsBinsForAllValues) {
   Run("(echo a,k,c; for i in $(seq 5 99); do echo $i,w,$((i > 50)); done; echo ,w,1) > " + file +
