@@ -11,7 +11,7 @@ std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::st
   Connection connection(server);
   Ask(connection, action::columnInfo, {table});
   connection.Expect();
-  std::vector<ColumnInfo> columns(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  std::vector<ColumnInfo> columns(connection.ReadCount());
   for (auto& [record, label] : columns) {
     record = connection.Read<QJPLIM_COLINFO>();
     label = connection.Read<Text>(record.labelLength);

@@ -89,6 +89,13 @@ class Connection {
     return elements;
   }
 
+  // Of what follows.
+  std::size_t ReadCount() {
+    const auto count = Read<std::int32_t>();
+    if (count < 0) throw ConnectionLost("No server speaks like this.");
+    return static_cast<std::size_t>(count);
+  }
+
   // The server sends and takes texts in the encoding of the request's table.
   void SetTable(std::string name) { table = std::move(name); }
   const Transcoder& TableEncoding();

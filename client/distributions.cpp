@@ -64,7 +64,7 @@ std::vector<Box> AskBoxPlot(const ServerAddress& server, const Selection& rows, 
   Ask(connection, action::boxPlot, rows);
   WriteWithNames(connection, parameters, columns);
   connection.Expect();
-  std::vector<Box> boxes(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  std::vector<Box> boxes(connection.ReadCount());
   for (auto& [keys, record, low, high] : boxes) {
     record = connection.Read<QJPLIM_BOXPLOT>();
     low = connection.Read<std::vector<double>>(record.lowCount);

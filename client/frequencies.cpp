@@ -65,7 +65,7 @@ CrossTabAnswer ReadTable(Connection& connection, std::int32_t margins) {
 }
 
 std::vector<ColumnLevels> ReadLevels(Connection& connection) {
-  std::vector<ColumnLevels> all(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  std::vector<ColumnLevels> all(connection.ReadCount());
   for (auto& [name, isNumeric, levels] : all) {
     const auto record = connection.Read<QJPLIM_CLASSINFO>();
     name = FieldText(record.name);
@@ -141,7 +141,7 @@ std::string AskCrossTabTable(const ServerAddress& server, const Selection& rows,
 std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selection& rows,
                                         const CrossTabQuestion& question) {
   Connection connection = AskForTables(server, rows, question);
-  std::vector<CrossTabAnswer> tables(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  std::vector<CrossTabAnswer> tables(connection.ReadCount());
   for (CrossTabAnswer& table : tables) table = ReadTable(connection, question.margins);
   return tables;
 }

@@ -66,7 +66,7 @@ std::vector<double> AskValues(const ServerAddress& server, const Selection& rows
   connection.Write(parameters);
   connection.WriteText(column + U'\0' + column + U'\0');
   connection.Expect();
-  std::vector<double> values(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  std::vector<double> values(connection.ReadCount());
   connection.Read(std::as_writable_bytes(std::span(values)));
   return values;
 }

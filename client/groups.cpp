@@ -119,10 +119,14 @@ std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows
   WriteWithNames(connection, parameters, question.columns);
   connection.WriteText(formats);
   connection.Expect();
-  std::vector<TopValues> lists(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  std::vector<TopValues> lists(connection.ReadCount());
   for (auto& [name, tables] : lists) {
     name = connection.Read<Text>(connection.Read<std::int32_t>());
     tables = ReadTables(connection, connection.Read<std::int32_t>());
+    for (const QJTable& table : tables) {
+      const bool hasScores = ranking.by != Ranking::Value && table.Name() != U"MISC";
+      if (hasScores) CheckShape(table, {.first = "tn.n"});
+    }
   }
   return lists;
 }
@@ -134,6 +138,9 @@ ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const
   (void)connection.Read<Text>(record.varNameChars);
   std::vector<QJTable> tables = ReadQJTabs(connection);
   if (tables.empty()) throw std::runtime_error("The server sent no result table.");
+  // Ranks, the keys, and scores where something else than the keys ranks the groups.
+  const std::string shape = 'n' + std::string(rows.by.columns.size(), 't');
+  CheckShape(tables.front(), {question.ranking.by == Ranking::Value ? shape : shape + 'n'});
   return {record.groups, std::move(tables.front())};
 }
 

@@ -1,5 +1,6 @@
 #include "client/results.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "request/action_codes.h"
@@ -7,6 +8,22 @@
 
 namespace zolt {
 namespace {
+
+constexpr std::pair<TextView, Shape> kShapes[] = {
+    {U"ARMSummary", {.first = "tt", .last = "", .rows = 2}},
+    {U"BTMK", {.first = "tn."}},
+    {U"CodeGen", {.first = "t"}},
+    {U"Dimensions", {.first = "", .last = "tn"}},
+    {U"Forecast", {.first = "tttnnnnnnn"}},
+    {U"ForecastInfo", {.first = "tt", .last = "t"}},
+    {U"ModelDetail", {.first = "ttt"}},
+    {U"ModelList", {.first = "ttt"}},
+    {U"OptIterHistory", {.first = "tnn", .last = "", .rows = 1}},
+    {U"RecommenderDetail", {.first = "ttt"}},
+    {U"RecommenderInfo", {.first = "t"}},
+    {U"ScoreInfo", {.first = "ttt", .last = "", .rows = 1}},
+    {U"TOPK", {.first = "tn."}},
+};
 
 QJTable ReadBlob(Connection& connection) {
   const auto length = connection.Read<std::int32_t>();
@@ -18,10 +35,29 @@ QJTable ReadBlob(Connection& connection) {
   connection.Read(blob);
   std::optional<QJTable> table = ReadTableBlob(blob);
   if (!table) throw std::runtime_error("A result table arrived damaged.");
+  const auto known = std::ranges::find(kShapes, table->Name(), &std::pair<TextView, Shape>::first);
+  if (known != std::end(kShapes)) CheckShape(*table, known->second);
   return std::move(*table);
 }
 
 }  // namespace
+
+void CheckShape(const QJTable& table, const Shape& shape) {
+  const std::span<const QJTabColumn> columns = table.Columns();
+  const auto fits = [](const QJTabColumn& column, char type) {
+    return type == '.' || column.IsNumeric() == (type == 'n');
+  };
+  const bool hasAll = columns.size() >= std::max(shape.first.size(), shape.last.size()) &&
+                      table.Rows() >= shape.rows &&
+                      std::equal(shape.first.begin(), shape.first.end(), columns.begin(),
+                                 [&](char type, const QJTabColumn& column) { return fits(column, type); }) &&
+                      std::equal(shape.last.rbegin(), shape.last.rend(), columns.rbegin(),
+                                 [&](char type, const QJTabColumn& column) { return fits(column, type); });
+  if (!hasAll) {
+    throw std::runtime_error(
+        "The server sent a result table of another form than expected: " + ToUtf8(table.Name()) + ".");
+  }
+}
 
 std::optional<QJTable> ReadQJTab(Connection& connection) {
   const auto nameLength = connection.Read<std::int32_t>();

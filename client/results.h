@@ -12,6 +12,17 @@
 
 namespace zolt {
 
+// What callers read of a result table by the places of its columns, counted from the first one or from the
+// last: 't' stands for texts, 'n' for numbers and '.' for either.
+struct Shape {
+  std::string_view first;
+  std::string_view last{};
+  std::size_t rows = 0;  // that there must be
+};
+// Ends the request when a table has another shape. Tables whose names tell their shapes are checked as they
+// arrive; for others the question tells it.
+void CheckShape(const QJTable& table, const Shape& shape);
+
 // Nothing when there is no table.
 std::optional<QJTable> ReadQJTab(Connection& connection);
 // So many tables; those that there aren't are left out.

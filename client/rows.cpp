@@ -53,6 +53,10 @@ class SentRows : public RowStream {
 
   // To be called when all columns are known.
   void MakeRoom() {
+    for (const auto& [name, isText, offset, width] : columns) {
+      least = std::max(least, offset + width);
+      if (!isText && width != sizeof(double)) Refuse();
+    }
     if (std::ranges::none_of(columns, &Column::isText) || from.Id() == kUtf8) return;
     const Transcoder& to = *CreateTranscoder(kUtf8);
     RowLayout layout;
@@ -73,7 +77,12 @@ class SentRows : public RowStream {
     map.emplace(*layout.Columns(), layout.RowLength(), std::move(moves));
   }
 
+  [[noreturn]] static void Refuse() {
+    throw std::runtime_error("The server sent rows of another form than expected.");
+  }
+
   const char* Read(std::size_t length) {
+    if (length < least) Refuse();
     std::vector<char>& sent = map ? received : row;
     sent.resize(length);
     connection.Read(std::as_writable_bytes(std::span(sent)));
@@ -88,6 +97,7 @@ class SentRows : public RowStream {
   Connection connection;
 
  private:
+  std::size_t least = 0;  // bytes of a row with all columns
   std::optional<RowMap> map;
   std::vector<char> received;  // a row, as the server has it
 };
@@ -106,6 +116,7 @@ class FetchedRows final : public SentRows {
     const auto offsets = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
     const auto widths = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
     const auto types = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
+    if (!question.columns.empty() && question.columns.size() != offsets.size()) Refuse();
     TextView rest = names;
     for (std::size_t i = 0; i < offsets.size(); ++i) {
       columns.push_back({Text(TakeName(rest)), types[i] != QJPLIM_FETCH::kNumeric,

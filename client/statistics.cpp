@@ -96,7 +96,7 @@ std::vector<std::vector<GroupStatistics>> AskMDSummary(const ServerAddress& serv
                                                        std::span<const GroupingSet> sets,
                                                        std::span<const Text> columns) {
   Connection connection = AskForMDSummary(server, rows, sets, columns);
-  std::vector<std::vector<GroupStatistics>> found(static_cast<std::size_t>(connection.Read<std::int32_t>()));
+  std::vector<std::vector<GroupStatistics>> found(connection.ReadCount());
   for (auto& groups : found) {
     ReadGroups(connection, columns, [&](const GroupStatistics& group) { groups.push_back(group); });
   }

@@ -1,5 +1,6 @@
 #include "client/groups.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <optional>
 
@@ -62,6 +63,14 @@ void AddDistinct(CLI::App& command, const ServerAddress& server) {
 const Command kDistinct("distinct", "Count the different values of columns", AddDistinct, Topic::Columns,
                         "distinct sales");
 
+// A column makes the same groups however often it is named.
+void RemoveRepeated(std::vector<std::string>& words) {
+  for (auto word = words.begin(); word != words.end();) {
+    const auto isIt = [&](const std::string& other) { return IsSameName(Decode(other), Decode(*word)); };
+    word = std::any_of(words.begin(), word, isIt) ? words.erase(word) : std::next(word);
+  }
+}
+
 void PrintRanked(const QJTable& groups, const GroupsArguments& asked, const DateColumns& dates,
                  const KeyCells& keys) {
   std::vector<Heading> headings = KeyHeadings(asked.by);
@@ -98,6 +107,7 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
     const DateColumns dates(server, question->table);
     if (const auto score = question->Score()) score->Check(dates);
     for (std::string& column : question->by) column = WithFormat(column, dates);
+    RemoveRepeated(question->by);
     const Selection rows = question->Selected(question->by);
     if (!question->made.empty()) {
       return KeepMade(server, AskGroupTable(server, rows, question->Scores()), question->made);
