@@ -1,5 +1,6 @@
 // Statistics of groups over time, as numbers and as lines that run down beside them.
 #include "client/aggregates.h"
+#include "client/results.h"
 
 #include <algorithm>
 #include <charconv>
@@ -192,23 +193,27 @@ struct Found {
   std::vector<std::string> headings;
   std::vector<const QJTabColumn*> columns;
   std::vector<Text> values;  // whose values they have, such as the largest one; none for counts and sums
+  std::vector<int> digits;
 };
 
 Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& question,
                     const std::vector<QJTable>& tables) {
   Found found;
   const std::size_t keyCount = asked.by.size() + !asked.time.empty();
+  for (const QJTable& table : tables) CheckShape(table, {'t' + std::string(keyCount, '.') + 't'});
   for (std::size_t i = 0; i < keyCount; ++i) {
     const QJTabColumn& key = tables.front().Columns()[1 + i];
     found.headings.push_back(Encode(key.Name()));
     found.columns.push_back(&key);
     found.values.emplace_back();
+    found.digits.push_back(kAllDigits);
   }
   if (tables.front().Rows() == 0) {  // nothing says which columns are whose, but all are as empty
     for (const std::string& statistic : asked.statistics) {
       found.headings.push_back(statistic);
       found.columns.push_back(&tables.front().Columns().back());
       found.values.emplace_back();
+      found.digits.push_back(kFewDigits);
     }
     return found;
   }
@@ -241,6 +246,8 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
     found.columns.push_back(&*column);
     const bool isValue = aggregator && aggregator->kinship != Kinship::None;
     found.values.push_back(isValue ? name : Text());
+    const bool isMean = !isValue || code == aggregator::mean;
+    found.digits.push_back(isMean ? kFewDigits : kAllDigits);
   }
   return found;
 }
@@ -271,7 +278,7 @@ void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, s
             withLines && i < groupColumns && row > 0 && column.TextAt(row) != column.TextAt(row - 1);
         continue;
       }
-      cells.push_back(dates.Show(found.values[i], column.Numbers()[row]));
+      cells.push_back(dates.Show(found.values[i], column.Numbers()[row], found.digits[i]));
       if (!withLines) continue;
       if (isNewGroup) line->Begin();
       cells.push_back(line++->Draw(column.Numbers()[row]));

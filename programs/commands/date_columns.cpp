@@ -106,10 +106,10 @@ void DateColumns::Use(TextView column, const std::string& format) {
   }
 }
 
-std::string DateColumns::Show(TextView column, double value) const {
-  if (forms.empty()) return NumberText(value);
+std::string DateColumns::Show(TextView column, double value, int digits) const {
+  if (forms.empty()) return NumberText(value, digits);
   const auto form = forms.find(Text(column));
-  if (form == forms.end() || IsMissing(value)) return NumberText(value);
+  if (form == forms.end() || IsMissing(value)) return NumberText(value, digits);
   std::string text(form->second.width, ' ');
   form->second.Write(value, text);
   return Trimmed(text);

@@ -10,6 +10,7 @@
 #include "client/rows.h"
 #include "host/api/formats.h"
 #include "host/api/mistakes.h"
+#include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
 
@@ -25,7 +26,7 @@ class DateColumns {
   // From now on programs, too, see the dates of a column as this format shows them: MONYY7.
   void Use(TextView column, const std::string& format);
   // A date, or the number as NumberText writes it.
-  std::string Show(TextView column, double value) const;
+  std::string Show(TextView column, double value, int digits = kFewDigits) const;
 
   // All columns, for those who read what people write about them. None of a table that isn't there.
   const std::vector<KnownColumn>& All() const { return all; }

@@ -258,7 +258,7 @@ class ModelPrinter {
         if (!its) continue;
         if (isLine && NamedTables::wanted.empty() && table == kTables[0].first) {
           const std::string formula = FormulaOf(question.response, *its);
-          if (!formula.empty()) std::printf("%s\n\n", WithoutControls(formula).c_str());
+          if (!formula.empty()) std::printf("%s\n\n", Wrap(WithoutControls(formula)).c_str());
         }
         if (NamedTables::Begin(name, std::exchange(hasGap, false))) Print(*its, 1 + arguments.by.size());
       }
@@ -319,7 +319,7 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
   printer.Finish(answer.Find(U"ModelInfo"));
   const auto scale = kScales.find(question.parameters.distribution);
   if (scale != kScales.end() && printer.HasAny() && TextTable::IsForPeople()) {
-    std::printf("Scale is %s.\n", scale->second);
+    std::puts(Wrap(std::string("Scale is ") + scale->second + '.').c_str());
   }
 }
 

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <numeric>
 
 #include "actions/stats/association_records.h"
 #include "programs/commands/bar.h"
@@ -42,7 +41,7 @@ std::string SideText(const std::string& label, const CrossTabAnswer::Side& side)
 }
 
 std::string Percent(double share) {
-  if (!TextTable::IsForPeople()) return NumberText(share * 100);
+  if (IsMissing(share) || !TextTable::IsForPeople()) return NumberText(share * 100);
   char text[16];
   std::snprintf(text, sizeof text, "%.1f", share * 100);
   return text;
@@ -72,14 +71,25 @@ CrossTabAnswer::Side ColumnsOf(const std::vector<CrossTabAnswer>& answers) {
   return side;
 }
 
+// A cell without rows is missing, and adds nothing.
+double SumOf(std::span<const double> cells) {
+  double sum = 0;
+  for (const double cell : cells) sum += IsMissing(cell) ? 0 : cell;
+  return sum;
+}
+
+double ShareOf(double cell, double sum) { return sum == 0 ? kMissing : IsMissing(cell) ? 0 : cell / sum; }
+
 void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion& question,
                 const DateColumns& dates) {
   const CrossTabAnswer::Side all = ColumnsOf(answers);
   std::vector<Heading> headings = GroupHeadings(question);
   headings.push_back({GroupWord(question.columns[0]).name});
-  for (const std::string& label : all.labels) {
-    headings.push_back({SideText(label, all), kNumbers});
-  }
+  std::vector<std::string> labels;
+  for (const std::string& label : all.labels) labels.push_back(SideText(label, all));
+  constexpr std::size_t kShort = 16;
+  if (TextTable::IsForPeople()) labels = ShortenApart(labels, kShort);
+  for (const std::string& label : labels) headings.push_back({label, kNumbers});
   if (all.labels.empty()) headings.push_back({"Rows", kNumbers});
   TextTable table(headings);
   for (const CrossTabAnswer& answer : answers) {
@@ -87,7 +97,7 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion
     const std::vector<double>& cells = answer.cells.back();
     for (std::size_t row = 0; row < answer.rows.labels.size(); ++row) {
       const auto own = std::span(cells).subspan(row * columns, columns);
-      const double sum = std::accumulate(own.begin(), own.end(), 0.0);
+      const double sum = SumOf(own);
       std::vector<std::string> line = GroupCells(answer);
       line.push_back(SideText(answer.rows.labels[row], answer.rows));
       for (std::size_t i = 0; i < std::max(all.labels.size(), std::size_t{1}); ++i) {
@@ -96,7 +106,7 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion
         const bool isThere = all.labels.empty() || place != answer.columns.labels.end();
         const double cell =
             isThere ? own[static_cast<std::size_t>(place - answer.columns.labels.begin())] : 0;
-        line.push_back(question.asShares        ? Percent(cell / sum)
+        line.push_back(question.asShares        ? Percent(ShareOf(cell, sum))
                        : question.cells.empty() ? NumberText(cell)
                                                 : MeasuredColumn(question.cells).Show(cell, dates));
       }
@@ -255,6 +265,20 @@ void MeasureValues(const ServerAddress& server, Selection rows, CrossTabQuestion
   }
 }
 
+// Rows are counted where they have a value in all columns.
+void TellOmitted(const ServerAddress& server, const TableRows& question, const std::vector<Text>& columns) {
+  const std::int64_t omitted =
+      AskNumRows(server, question.Selected()) - AskNumRows(server, question.With(columns));
+  if (omitted == 0) return;
+  std::string names;
+  for (const Text& column : columns) {
+    if (!names.empty()) names += &column == &columns.back() ? " or " : ", ";
+    names += Encode(column);
+  }
+  PrintRemark("Omitted: " + CountText(omitted, "row") + " without a value of " + WithoutControls(names) +
+              '.');
+}
+
 void AddCrossTab(CLI::App& command, const ServerAddress& server) {
   const auto question = std::make_shared<LevelsQuestion>();
   AddRows(command, *question);
@@ -328,6 +352,10 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       if (!group.empty()) std::printf("%s\n\n", WithoutControls(group).c_str());
       print({answer});
     }
+    std::vector<Text> columns{sides.rows.column, sides.columns.column};
+    std::ranges::copy(rows.by.columns, std::back_inserter(columns));
+    if (!sides.weight.empty()) columns.push_back(sides.weight);
+    TellOmitted(server, *question, columns);
   });
 }
 const Command kCrossTab("crosstab", "Count rows by the values of two columns together", AddCrossTab,

@@ -2,27 +2,15 @@
 
 #include <algorithm>
 
-#include "programs/commands/text_table.h"
+#include "programs/commands/terminal.h"
 
 namespace zolt {
 namespace {
 
 // Lines that are as long as people like to read them, or as the terminal allows.
-std::string Wrap(const std::string& text, std::size_t indentation) {
+std::string WrapHelp(const std::string& text, std::size_t indentation) {
   constexpr std::size_t kUsual = 80, kLeast = 40;
-  const std::size_t width = std::clamp(OutputWidth(), kLeast, kUsual) - indentation;
-  std::string lines;
-  for (std::string_view left = text; !left.empty();) {
-    std::size_t end = std::min(left.find('\n'), left.size());
-    if (end > width) {
-      end = left.rfind(' ', width);
-      if (end == left.npos) end = std::min(left.find(' '), left.size());
-    }
-    if (!lines.empty()) lines.append(1, '\n').append(indentation, ' ');
-    lines += left.substr(0, end);
-    left.remove_prefix(std::min(end + 1, left.size()));
-  }
-  return lines + '\n';
+  return Wrap(text, std::clamp(OutputWidth(), kLeast, kUsual) - indentation, indentation) + '\n';
 }
 
 std::string Describe(const std::string& name, const std::string& text) {
@@ -31,7 +19,7 @@ std::string Describe(const std::string& name, const std::string& text) {
   if (text.empty()) return line + '\n';
   if (line.size() + 2 > kColumn) line += '\n', line.append(kColumn, ' ');
   line.resize(std::max(line.size(), kColumn), ' ');
-  return line + Wrap(text, kColumn);
+  return line + WrapHelp(text, kColumn);
 }
 
 }  // namespace
@@ -65,11 +53,11 @@ std::string HelpText::make_expanded(const CLI::App* group) const {
 }
 
 std::string HelpText::make_footer(const CLI::App* command) const {
-  return command->get_footer().empty() ? "" : Wrap(command->get_footer(), 0);
+  return command->get_footer().empty() ? "" : WrapHelp(command->get_footer(), 0);
 }
 
 std::string HelpText::make_description(const CLI::App* command) const {
-  return Wrap(command->get_description(), 0);
+  return WrapHelp(command->get_description(), 0);
 }
 
 }  // namespace zolt

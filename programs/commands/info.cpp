@@ -22,7 +22,11 @@ class Facts {
  public:
   void Add(const char* label, const std::string& value) {
     if (value.empty()) return;
-    if (TextTable::IsForPeople()) std::printf("%-14s %s\n", label, WithoutControls(value).c_str());
+    constexpr std::size_t kLabel = 15;
+    const std::size_t room = std::max(OutputWidth(), 2 * kLabel) - kLabel;
+    if (TextTable::IsForPeople()) {
+      std::printf("%-14s %s\n", label, Wrap(WithoutControls(value), room, kLabel).c_str());
+    }
     table.AddRow({label, value});
   }
   void End() {

@@ -32,7 +32,9 @@ void MeasuredColumn::Check(const DateColumns& dates) const {
 }
 
 std::string MeasuredColumn::Show(double value, const DateColumns& dates) const {
-  return KinshipOf(statistic) == Kinship::None ? NumberText(value) : dates.Show(Decode(name), value);
+  const Kinship kinship = KinshipOf(statistic);
+  if (kinship == Kinship::None) return NumberText(value);
+  return dates.Show(Decode(name), value, kinship == Kinship::Value ? kAllDigits : kFewDigits);
 }
 
 }  // namespace zolt

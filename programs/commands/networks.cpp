@@ -80,7 +80,7 @@ void PrintError(const QJTable& score) {
   const auto last = [&](std::size_t column) {
     return std::string(score.Columns()[column].TextAt(score.Rows() - 1));
   };
-  std::printf("%s: %s\n", last(1).c_str(), last(2).c_str());
+  std::puts(Wrap(last(1) + ": " + last(2)).c_str());
 }
 
 void AddNetwork(CLI::App& command, const ServerAddress& server) {

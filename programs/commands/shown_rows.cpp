@@ -88,8 +88,9 @@ void Output::TellRest(std::int64_t all, const char* what) const {
 }
 
 void Show(RowStream& rows) {
+  const auto show = [](const QJTabColumn&, double value) { return ReadableNumber(value, kAllDigits); };
   switch (TextTable::form) {
-    case TextTable::Form::People: return Print(Collect(rows));
+    case TextTable::Form::People: return Print(Collect(rows), 0, show);
     case TextTable::Form::Csv: return PrintCsv(rows);
     case TextTable::Form::Arrow: return PrintArrow(rows);
   }

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdio>
 
 #include "client/columns.h"
@@ -44,8 +45,13 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
       }
       if (!NamedTables::Begin(x)) continue;
       TextTable table({{x, kNumbers}, {Encode(model.target), kNumbers}});
+      const auto show = [&](TextView column, const std::vector<double>& values, std::size_t i) {
+        const auto [low, high] = std::ranges::minmax(values);
+        const double step = (high - low) / static_cast<double>(values.size());
+        return dates.Show(column, values[i], DigitsOfLimit(values[i], step));
+      };
       for (std::size_t i = 0; i < pair.x.size(); ++i) {
-        table.AddRow({dates.Show(name, pair.x[i]), dates.Show(model.target, pair.y[i])});
+        table.AddRow({show(name, pair.x, i), show(model.target, pair.y, i)});
       }
       table.Print();
       if (TextTable::IsForPeople())

@@ -98,7 +98,9 @@ struct NumberSummary {
   QJPLIM_VARINFO_12BIN record;
   std::optional<double> median;
 
-  std::string Show(double value) const { return dates.Show(FieldText(record.name), value); }
+  std::string Show(double value, int digits = kAllDigits) const {
+    return dates.Show(FieldText(record.name), value, digits);
+  }
 };
 
 std::vector<NumberSummary> SummarizeNumbers(const ServerAddress& server, const Selection& rows,
@@ -133,7 +135,7 @@ std::vector<Fact> AllFacts() {
       {{.text = "Distribution", .isOverPictures = true}, [](Numbers of) { return Picture(of.record); }},
       {{"Maximum", kNumbers}, [](Numbers of) { return of.Show(of.record.max); }},
       {{"Median", kNumbers}, [](Numbers of) { return of.median ? of.Show(*of.median) : ""; }},
-      {{"Mean", kNumbers}, [](Numbers of) { return of.Show(of.record.mean); }},
+      {{"Mean", kNumbers}, [](Numbers of) { return of.Show(of.record.mean, kFewDigits); }},
       {{"Std dev", kNumbers}, [](Numbers of) { return NumberText(of.record.std); }},
       {{"Different", kNumbers}, nullptr, [](Texts of) { return NumberText(of.different); }},
       {{"Most frequent"}, nullptr, [](Texts of) { return of.mostFrequent; }},
@@ -180,7 +182,7 @@ void PrintMain(const ServerAddress& server, const StatisticsQuestion& question) 
 }
 
 void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dates) {
-  enum Kind { Number, Value, FromZero };  // dates have no zero from which they count
+  enum Kind { Number, Value, Mean, FromZero };  // dates have no zero from which they count
   constexpr struct {
     const char* name;
     double QJPLIM_VARINFO::*value;
@@ -191,7 +193,7 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dat
       {"Minimum", &QJPLIM_VARINFO::min, Value},
       {"Maximum", &QJPLIM_VARINFO::max, Value},
       {"Sum", &QJPLIM_VARINFO::sum, FromZero},
-      {"Mean", &QJPLIM_VARINFO::mean, Value},
+      {"Mean", &QJPLIM_VARINFO::mean, Mean},
       {"Std dev", &QJPLIM_VARINFO::std},
       {"Std error", &QJPLIM_VARINFO::stdErr},
       {"Variance", &QJPLIM_VARINFO::var},
@@ -210,7 +212,8 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dat
       const TextView column = FieldText(record.name);
       cells.push_back(kind == FromZero && dates.Has(column) ? ""
                       : value == &QJPLIM_VARINFO::prT       ? ProbabilityText(record.prT)
-                      : kind == Value                       ? dates.Show(column, record.*value)
+                      : kind == Value                       ? dates.Show(column, record.*value, kAllDigits)
+                      : kind == Mean                        ? dates.Show(column, record.*value)
                                                             : NumberText(record.*value));
     }
     table.AddRow(cells);
@@ -240,10 +243,10 @@ void PrintGroups(const ServerAddress& server, const StatisticsQuestion& question
       std::vector<std::string> cells = keys.Show(group.keys);
       if (!isSingle) cells.push_back(Name(record));
       const TextView name = FieldText(record.name);
-      cells.insert(cells.end(),
-                   {NumberText(record.n), NumberText(record.nMiss),
-                    dates.Has(name) ? "" : NumberText(record.sum), dates.Show(name, record.mean),
-                    NumberText(record.std), dates.Show(name, record.min), dates.Show(name, record.max)});
+      cells.insert(cells.end(), {NumberText(record.n), NumberText(record.nMiss),
+                                 dates.Has(name) ? "" : NumberText(record.sum), dates.Show(name, record.mean),
+                                 NumberText(record.std), dates.Show(name, record.min, kAllDigits),
+                                 dates.Show(name, record.max, kAllDigits)});
       table->AddRow(cells);
     }
   });

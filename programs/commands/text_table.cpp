@@ -1,18 +1,15 @@
 #include "programs/commands/text_table.h"
 
-#include <sys/ioctl.h>
-#include <unicode/uchar.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <deque>
 #include <future>
-#include <limits>
 #include <span>
 #include <thread>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "client/rows.h"
 #include "host/api/formats.h"
@@ -34,10 +31,6 @@ constexpr std::size_t kLinesAtOnce = std::size_t{1} << 16;  // bytes
 void WriteLines(std::string& lines) {
   std::fwrite(lines.data(), 1, lines.size(), stdout);
   lines.clear();
-}
-
-bool IsPlain(std::string_view text) {
-  return std::ranges::all_of(text, [](char each) { return each >= ' ' && each <= '~'; });
 }
 
 // Of the part that begins with the point.
@@ -97,31 +90,6 @@ bool HasNumbers(const QJTabColumn& column, std::size_t rows) {
 
 }  // namespace
 
-std::size_t WidthOf(std::string_view text) {
-  if (IsPlain(text)) return text.size();
-  std::size_t width = 0;
-  for (const QJChar each : Decode(text)) {
-    const auto kind = u_getIntPropertyValue(static_cast<UChar32>(each), UCHAR_EAST_ASIAN_WIDTH);
-    const bool isCombined = u_getCombiningClass(static_cast<UChar32>(each)) != 0;
-    width += isCombined ? 0 : kind == U_EA_WIDE || kind == U_EA_FULLWIDTH ? 2 : 1;
-  }
-  return width;
-}
-
-std::string Shorten(std::string_view text, std::size_t most) {
-  Text characters = Decode(text);
-  if (WidthOf(text) <= most) return std::string(text);
-  characters.resize(std::min(characters.size(), most));
-  while (!characters.empty() && WidthOf(Encode(characters)) + 1 > most) characters.pop_back();
-  return Encode(characters) + "…";
-}
-
-std::size_t OutputWidth() {
-  winsize size{};
-  const bool isKnown = ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0;
-  return isKnown ? size.ws_col : std::numeric_limits<std::size_t>::max();
-}
-
 TextTable::TextTable(const std::vector<Heading>& headings) {
   for (const Heading& heading : headings) {
     columns.push_back({heading});
@@ -138,7 +106,9 @@ void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
     };
     const bool isPlain = !IsForPeople() || IsPlain(row.at(i));
     columns[i].isPlain &= isPlain;
-    isPlain ? add(row.at(i)) : add(WithoutControls(row[i]));
+    isPlain                           ? add(row.at(i))
+    : i > 0 && columns[i].IsPicture() ? add(Drawn(row[i]))
+                                      : add(WithoutControls(row[i]));
   }
   if (picture && IsForPeople()) pictures.push_back(std::move(picture));
 }
@@ -184,10 +154,11 @@ void TextTable::Column::MakeRoom(std::string_view cell) {
 
 void TextTable::Column::Limit(std::size_t most) {
   constexpr std::size_t kLeast = 4;  // on a terminal that is hardly one
-  most = std::max(most, kLeast);
-  if (heading.isOverNumbers || Width() <= most) return;
-  if (WidthOf(heading.text) > most) heading.text = Shorten(heading.text, most);
-  width = std::min(width, most);
+  most = std::max(most, heading.isOverNumbers ? width + fraction : kLeast);
+  if (Width() <= most) return;
+  heading.text = Shorten(heading.text, most);
+  isShortened |= width + fraction > most;
+  width = std::min(width, most - fraction);
 }
 
 std::size_t TextTable::Column::Width() const { return std::max(width + fraction, WidthOf(heading.text)); }
@@ -197,7 +168,7 @@ void TextTable::Column::Append(std::string_view cell, Line line, std::string& li
   const bool isStored = line == Line::OfCells && heading.drawnWidth == 0;
   const std::size_t places = width + fraction, taken = isStored && isPlain ? cell.size() : WidthOf(cell);
   if (!heading.isOverNumbers && taken > places) {
-    const std::string shortened = Shorten(cell, places);
+    const std::string shortened = Shorten(cell, places, omitted);
     lines.append(shortened).append(places - WidthOf(shortened), ' ');
     return;
   }
@@ -211,10 +182,14 @@ void TextTable::Column::Append(std::string_view cell, Line line, std::string& li
   CopyShort(&lines[begin + before], cell.data(), cell.size());
 }
 
-void TextTable::AppendLine(Line line, const std::vector<std::string_view>& texts, std::size_t begin,
-                           std::size_t end, std::string& lines) const {
-  columns[0].Append(texts[0], line, lines);
-  for (std::size_t i = begin; i < end; ++i) columns[i].Append(texts[i], line, lines += "  ");
+void TextTable::AppendLine(Line line, const std::vector<std::string_view>& texts, const Part& part,
+                           std::string& lines) const {
+  const auto append = [&](std::size_t i) {
+    if (i > 0) lines += "  ";
+    columns[i].Append(texts[i], line, lines);
+  };
+  for (std::size_t i = 0; i < part.keys; ++i) append(i);
+  for (std::size_t i = part.begin; i < part.end; ++i) append(i);
   lines.erase(lines.find_last_not_of(' ') + 1);
   lines += '\n';
 }
@@ -305,12 +280,12 @@ void TextTable::FitPictures(std::size_t room) {
   drawn->width = std::clamp(room - std::min(others, room), std::min(kLeast, most), most);
 }
 
-// The first column and those from `begin` to `end`. Only rows before the pieces have pictures.
-void TextTable::PrintPart(std::size_t begin, std::size_t end, const std::vector<int>& drawnWidths) const {
-  std::string lines(begin > 1, '\n');
+// Only rows before the pieces have pictures.
+void TextTable::PrintPart(const Part& part, const std::vector<int>& drawnWidths) const {
+  std::string lines(part.begin > part.keys, '\n');
   std::vector<std::string_view> headings;
   for (const Column& column : columns) headings.push_back(column.heading.text);
-  AppendLine(Line::OfHeadings, headings, begin, end, lines);
+  AppendLine(Line::OfHeadings, headings, part, lines);
   auto picture = pictures.begin();
   const auto upTo = [&](std::size_t piece) {
     return std::string_view(cells).substr(0, piece < starts.size() ? starts[piece] : cells.size());
@@ -319,17 +294,86 @@ void TextTable::PrintPart(std::size_t begin, std::size_t end, const std::vector<
     std::string drawn;
     for (std::size_t i = 0; i < columns.size(); ++i) {
       if (columns[i].heading.drawnWidth == 0 || picture == pictures.end()) continue;
-      texts[i] = drawn = (*picture++)(drawnWidths[i]);
+      texts[i] = drawn = Drawn((*picture++)(drawnWidths[i]));
     }
-    AppendLine(Line::OfCells, texts, begin, end, lines);
+    AppendLine(Line::OfCells, texts, part, lines);
     if (lines.size() >= kLinesAtOnce) WriteLines(lines);
   });
   WriteLines(lines);
   const auto make = [&](std::size_t piece, std::string& made) {
     ForRows(upTo(piece + 1).substr(starts[piece]),
-            [&](const auto& texts) { AppendLine(Line::OfCells, texts, begin, end, made); });
+            [&](const auto& texts) { AppendLine(Line::OfCells, texts, part, made); });
   };
   MakeAhead(starts.size(), std::string(), make, WriteLines);
+}
+
+std::size_t TextTable::WidthFrom(std::size_t begin, std::size_t end) const {
+  std::size_t width = 0;
+  for (std::size_t i = begin; i < end; ++i) width += columns[i].Width() + (i > 0 ? 2 : 0);
+  return width;
+}
+
+// The first cells of a row lie behind each other.
+bool TextTable::TellRowsApart(std::size_t keys) const {
+  std::unordered_set<std::string_view> seen;
+  bool areApart = true;
+  ForRows(cells, [&](const std::vector<std::string_view>& texts) {
+    const char* const end = texts[keys - 1].data() + texts[keys - 1].size();
+    areApart = areApart && seen.emplace(texts[0].data(), end).second;
+  });
+  return areApart;
+}
+
+bool TextTable::LimitKeys(std::size_t keys, std::size_t room) {
+  constexpr std::size_t kLeast = 6;
+  const std::size_t half = std::max<std::size_t>(room / 2, 2) - 2;
+  std::size_t widest = 0;
+  for (const Column& column : std::span(columns).subspan(keys)) {
+    const std::size_t number = column.heading.isOverNumbers ? column.width + column.fraction : 0;
+    widest = std::max({widest, number, std::min(column.Width(), half)});
+  }
+  const std::size_t forKeys = room - std::min(room, widest + 2);
+  for (std::size_t most = forKeys; most >= kLeast; --most) {
+    std::size_t width = 2 * (keys - 1);
+    for (const Column& column : std::span(columns).first(keys)) width += std::min(column.Width(), most);
+    if (width > forKeys) continue;
+    for (Column& column : std::span(columns).first(keys)) column.Limit(most);
+    return WidthFrom(0, keys) <= forKeys;
+  }
+  return false;
+}
+
+std::size_t TextTable::ChooseKeys(std::size_t room) {
+  for (std::size_t keys = 1; keys < columns.size(); ++keys) {
+    const Column& last = columns[keys - 1];
+    if (keys > 1 && (last.heading.isOverNumbers || last.IsPicture())) return 0;
+    if (TellRowsApart(keys)) return LimitKeys(keys, room) || keys == 1 ? keys : 0;
+  }
+  return 0;
+}
+
+TextTable TextTable::WithRowNumbers() const {
+  std::vector<Heading> headings{{"Row", kNumbers}};
+  for (const Column& column : columns) headings.push_back(column.heading);
+  TextTable numbered(headings);
+  std::vector<std::string> row(1);
+  std::size_t count = 0;
+  ForRows(cells, [&](const std::vector<std::string_view>& texts) {
+    row.assign(1, std::to_string(++count));
+    row.insert(row.end(), texts.begin(), texts.end());
+    numbered.AddRow(row);
+  });
+  numbered.pictures = pictures;
+  return numbered;
+}
+
+void TextTable::KeepApart(std::size_t column) {
+  std::unordered_map<std::string, std::string_view> shown;
+  ForRows(cells, [&](const std::vector<std::string_view>& texts) {
+    const std::string_view text = texts[column];
+    const auto [same, isNew] = shown.try_emplace(Shorten(text, columns[column].width), text);
+    if (same->second != text) columns[column].omitted = Omit::Middle;
+  });
 }
 
 void TextTable::Print() {
@@ -339,22 +383,35 @@ void TextTable::Print() {
   const std::size_t room = OutputWidth();
   columns[0].Limit(room / 2);
   FitPictures(room);
-  const std::size_t rest = room - std::min(columns[0].Width() + 2, room);
-  for (Column& column : std::span(columns).subspan(1)) column.Limit(rest);
+  std::size_t keys = 1;
+  if (WidthFrom(0, columns.size()) > room && columns.size() > 1) {
+    keys = ChooseKeys(room);
+    if (keys == 0) return WithRowNumbers().Print();
+  }
+  for (std::size_t i = 0; i < keys; ++i) {
+    if (columns[i].isShortened) KeepApart(i);
+  }
+  const std::size_t forKeys = WidthFrom(0, keys), rest = room - std::min(forKeys + 2, room);
+  for (Column& column : std::span(columns).subspan(keys)) column.Limit(rest);
   std::vector<int> drawnWidths;
   for (Column& column : columns) {
     drawnWidths.push_back(static_cast<int>(column.width));
     column.width = column.Width() - column.fraction;
   }
-  std::size_t begin = 1, end = 1;
+  // Pictures stay beside the numbers that they show, if there is room.
+  const auto next = [&](std::size_t column) {
+    std::size_t end = std::min(column + 1, columns.size());
+    while (end < columns.size() && columns[end].IsPicture() && forKeys + WidthFrom(column, end + 1) <= room)
+      ++end;
+    return end;
+  };
+  std::size_t begin = keys;
   do {
-    for (std::size_t width = columns[0].Width(); end < columns.size(); ++end) {
-      width += 2 + columns[end].Width();
-      if (end > begin && width > room) break;
-    }
-    PrintPart(begin, end, drawnWidths);
+    std::size_t end = next(begin);
+    while (end < columns.size() && forKeys + WidthFrom(begin, next(end)) <= room) end = next(end);
+    PrintPart({keys, begin, end}, drawnWidths);
     begin = end;
-  } while (end < columns.size());
+  } while (begin < columns.size());
 }
 
 std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
@@ -376,9 +433,9 @@ std::span<const QJTabColumn> ResultRows::ColumnsOf(const QJTable& table) const {
 std::string ResultRows::TextOf(const QJTabColumn& column, double value) const {
   constexpr int kNothing = MissingRank(skMissVal('_'));  // the column doesn't apply
   if (IsMissing(value) && MissingRank(value) == kNothing) return "";
+  if (const auto its = show ? show(column, value) : std::nullopt) return *its;
   if (column.Label().starts_with(U"Pr >") && !IsMissing(value)) return ProbabilityText(value);
-  const auto its = show ? show(column, value) : std::nullopt;
-  return its ? *its : NumberText(value);
+  return NumberText(value);
 }
 
 void ResultRows::Begin(const QJTable& first) {
@@ -414,9 +471,9 @@ void ResultRows::Add(const QJTable& table) {
 void ResultRows::Print() {
   if (!lines) return;
   if (!TextTable::IsForPeople()) return lines->Print();
-  if (!label.empty()) std::printf("%s\n\n", Encode(label).c_str());
+  if (!label.empty()) std::printf("%s\n\n", Wrap(Encode(label)).c_str());
   lines->Print();
-  for (const Text& note : notes) std::printf("\n%s\n", Encode(note).c_str());
+  for (const Text& note : notes) std::printf("\n%s\n", Wrap(Encode(note)).c_str());
 }
 
 bool NamedTables::Begin(const std::string& name, bool hasGap) {
@@ -436,29 +493,21 @@ std::string NamedTables::Missing() {
 }
 
 void PrintRemark(const std::string& text) {
-  std::fprintf(TextTable::IsForPeople() ? stdout : stderr, "%s\n", text.c_str());
+  std::fprintf(TextTable::IsForPeople() ? stdout : stderr, "%s\n", Wrap(text).c_str());
 }
 
 void PrintNote(const std::string& text) {
   Patience::End();
   (void)std::fflush(stdout);  // what it can't write shows at the end
-  std::fprintf(stderr, "%s\n", text.c_str());
+  std::fprintf(stderr, "%s\n", Wrap(text).c_str());
 }
 
 void PrintGap() {
   if (TextTable::form != TextTable::Form::Arrow) std::puts("");
 }
 
-std::string WithoutControls(const std::string& text) {
-  if (IsPlain(text)) return text;
-  Text characters = Decode(text);
-  std::ranges::replace_if(
-      characters, [](QJChar each) { return IsInClass(each, character::cntrl); }, U' ');
-  return Encode(characters);
-}
-
-std::string NumberText(double value) {
-  if (TextTable::IsForPeople()) return ReadableNumber(value);
+std::string NumberText(double value, int digits) {
+  if (TextTable::IsForPeople()) return ReadableNumber(value, digits);
   constexpr double kPlain = 1e15;  // as far as AddNumber writes no exponent
   if (std::abs(value) < kPlain && value == std::trunc(value)) return ReadableNumber(value);
   std::string text;
@@ -470,7 +519,7 @@ std::string ProbabilityText(double value) {
   return TextTable::IsForPeople() && value < 0.0001 ? "<0.0001" : NumberText(value);
 }
 
-std::string ReadableNumber(double value) {
+std::string ReadableNumber(double value, int digits) {
   if (IsMissing(value)) return NumberToText(value, 2);
   value += 0.0;                         // -0 becomes 0
   constexpr double kAllExact = 0x1p53;  // so far every whole number is a double
@@ -478,10 +527,20 @@ std::string ReadableNumber(double value) {
   const bool isPlain = std::abs(value) < kAllExact && (isWhole || std::abs(value) >= 1e5);
   if (isPlain && isWhole) return std::to_string(static_cast<std::int64_t>(value));
   char text[64];
-  const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed, 1)
-                           : std::to_chars(text, std::end(text), value, std::chars_format::general, 6);
-  const std::string_view written(text, static_cast<std::size_t>(end.ptr - text));
-  return std::string(written.ends_with(".0") ? written.substr(0, written.size() - 2) : written);
+  const int whole = isPlain ? static_cast<int>(std::log10(std::abs(value))) + 1 : 0;
+  const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed,
+                                           std::max(digits - whole, 1))
+                           : std::to_chars(text, std::end(text), value, std::chars_format::general, digits);
+  std::string_view written(text, static_cast<std::size_t>(end.ptr - text));
+  if (isPlain) written = written.substr(0, written.find_last_not_of('0') + 1);
+  return std::string(written.ends_with('.') ? written.substr(0, written.size() - 1) : written);
+}
+
+int DigitsOfLimit(double limit, double width) {
+  constexpr int kShort = 12, kWithin = 3, kLeast = 6;
+  if (TextToNumber(ReadableNumber(limit, kShort)) == limit) return kShort;
+  const double digits = std::ceil(std::log10(std::abs(limit) / width)) + kWithin;
+  return static_cast<int>(std::clamp<double>(digits, kLeast, kAllDigits));  // infinite for no width
 }
 
 }  // namespace zolt

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "host/api/results.h"
+#include "programs/commands/terminal.h"
 
 namespace zolt {
 
@@ -33,8 +34,9 @@ class TextTable {
   // it.
   void AddRows(std::size_t count,
                const std::function<void(std::size_t row, std::vector<std::string>&)>& cellsOf);
-  // What is too wide for the terminal stands in parts below each other, each with the first column. Texts
-  // that are too long even for that end in "…".
+  // A table that is too wide for the terminal is divided into parts below each other. Each part begins with
+  // the columns that tell the rows apart, or with the numbers of the rows. Texts that are too long even for
+  // that are shortened.
   void Print();
 
   // It holds for all tables. Programs get numbers with all their digits, and no pictures.
@@ -50,22 +52,39 @@ class TextTable {
     std::size_t fraction = 0;  // places behind that
     bool hasTexts = false;     // some cell is no number
     bool isPlain = true;       // all cells take a place for each byte
+    bool isShortened = false;  // some cells are longer
+    Omit omitted = Omit::End;
 
     void MakeRoom(std::string_view cell);
     void MakeRoom(const Column& other);  // for its cells
-    void Limit(std::size_t most);        // texts only: numbers stay whole
+    void Limit(std::size_t most);        // texts and headings: numbers stay whole
     std::size_t Width() const;
+    bool IsPicture() const { return heading.isOverPictures || heading.text.empty(); }
     void Append(std::string_view cell, Line line, std::string& lines) const;
   };
 
-  // The first column and those from `begin` to `end`.
-  void AppendLine(Line line, const std::vector<std::string_view>& texts, std::size_t begin, std::size_t end,
+  // Columns of the table that stand side by side: the first ones, and those from `begin` to `end`.
+  struct Part {
+    std::size_t keys, begin, end;
+  };
+
+  void AppendLine(Line line, const std::vector<std::string_view>& texts, const Part& part,
                   std::string& lines) const;
   // Calls use(texts) for each row of a piece.
   template <typename Use>
   void ForRows(std::string_view piece, Use use) const;
-  void PrintPart(std::size_t begin, std::size_t end, const std::vector<int>& drawnWidths) const;
+  void PrintPart(const Part& part, const std::vector<int>& drawnWidths) const;
   void FitPictures(std::size_t room);
+  std::size_t WidthFrom(std::size_t begin, std::size_t end) const;  // with blanks in front of each column
+  // Whether no two rows have the same cells in the first columns.
+  bool TellRowsApart(std::size_t keys) const;
+  // Leaves room for each other column beside the first ones. False when these would become too narrow.
+  bool LimitKeys(std::size_t keys, std::size_t room);
+  // How many columns each part repeats, and none when the first texts don't tell the rows apart.
+  std::size_t ChooseKeys(std::size_t room);
+  TextTable WithRowNumbers() const;
+  // Texts that begin alike lose their middle where the column is too narrow.
+  void KeepApart(std::size_t column);
 
   bool IsForPrograms(std::size_t column) const;
   template <typename Visit>
@@ -78,12 +97,6 @@ class TextTable {
   std::vector<std::size_t> starts;  // of pieces of them that threads have made, and will print
   std::vector<Picture> pictures;
 };
-
-// Places on a line of the terminal; without end where none shows it.
-std::size_t OutputWidth();
-// The text as far as it fits, with "…" for the rest.
-std::string Shorten(std::string_view text, std::size_t most);
-std::size_t WidthOf(std::string_view text);
 
 // Tables that belong to one answer, the most wanted one first. People see all of them, with their names above
 // them; other programs get the first, or the one that --show names.
@@ -136,13 +149,14 @@ void PrintNote(const std::string& text);
 // An empty line between tables, which those for programs don't need.
 void PrintGap();
 
-// Texts come from anywhere: none may break the lines of a table or give orders to a terminal.
-std::string WithoutControls(const std::string& text);
-
-// With six digits, or all of a whole number; a missing value as it is written elsewhere.
-std::string ReadableNumber(double value);
+// Digits that people see of statistics, and of the values of columns. What lies behind those is rounding.
+inline constexpr int kFewDigits = 6, kAllDigits = 15;
+// With so many digits, or all of a whole number; a missing value as it is written elsewhere.
+std::string ReadableNumber(double value, int digits = kFewDigits);
 // The same for people; for programs all digits, and nothing for a missing value.
-std::string NumberText(double value);
+std::string NumberText(double value, int digits = kFewDigits);
+// Digits for a limit of an interval: enough to tell the place within it, and all of a short number.
+int DigitsOfLimit(double limit, double width);
 // The same of a probability, but people only need to know that it is tiny.
 std::string ProbabilityText(double value);
 

@@ -2,6 +2,8 @@
 
 #include <condition_variable>
 #include <cstdio>
+#include <map>
+#include <set>
 #include <thread>
 
 #include "client/columns.h"
@@ -86,20 +88,40 @@ std::string PercentOf(double share) {
   return text;
 }
 
+// Texts by which nodes branch, and how they are written in narrow terminals.
+using ShortTexts = std::map<std::string, std::string>;
+
+ShortTexts ShortTextsOf(const std::vector<ReceivedNode>& nodes) {
+  constexpr std::size_t kShort = 16;
+  std::set<std::string> texts;
+  for (const ReceivedNode& node : nodes) {
+    for (const std::string& text : node.texts) texts.insert(Trimmed(text));
+  }
+  const std::vector<std::string> all(texts.begin(), texts.end()), shorter = ShortenApart(all, kShort);
+  ShortTexts shown;
+  for (std::size_t i = 0; i < all.size(); ++i) shown.emplace(all[i], shorter[i]);
+  return shown;
+}
+
 // What leads from the parent to a node.
-std::string Condition(const ReceivedNode& node, const ReceivedNode& parent, const DateColumns& dates) {
+std::string Condition(const ReceivedNode& node, const ReceivedNode& parent, const DateColumns& dates,
+                      const ShortTexts& shown = {}) {
   const TextView column = FieldText(parent.record.splitName);
   const std::string name = Encode(column);
   if (parent.record.splitKind == 1) {
     std::string values;
-    for (const std::string& text : node.texts) values += (values.empty() ? "" : ", ") + Trimmed(text);
+    for (const std::string& text : node.texts) {
+      const auto its = shown.find(Trimmed(text));
+      values += (values.empty() ? "" : ", ") + (its == shown.end() ? Trimmed(text) : its->second);
+    }
     return name + " in (" + values + ')';
   }
-  const auto text = [&](double value) {
-    return dates.Has(column) ? dates.Show(column, value) : ReadableNumber(value);
-  };
   std::string ranges;
   for (std::size_t i = 0; i < node.lower.size(); ++i) {
+    const auto text = [&](double value) {
+      const int digits = DigitsOfLimit(value, node.upper[i] - node.lower[i]);
+      return dates.Has(column) ? dates.Show(column, value) : ReadableNumber(value, digits);
+    };
     const bool isNext = i > 0 && node.levels[i] == node.levels[i - 1] + 1;
     if (isNext)
       ranges.resize(ranges.rfind(" to "));
@@ -127,23 +149,38 @@ class TreePicture {
   // Leaves name it in place of what splits others, and the last node is one.
   TextView Target() const { return FieldText(nodes.back().record.splitName); }
 
+  // What is too long for the terminal is shortened. Where little room is left the prediction stands below.
+  static void PrintLine(std::size_t level, const std::string& condition, const std::string& rows,
+                        const std::string& prediction, const std::string& share) {
+    constexpr std::size_t kLeast = 20;
+    const std::size_t room = OutputWidth(), indentation = std::min(2 * level, room / 4);
+    const std::string indent(indentation, ' ');
+    const std::size_t others = indentation + WidthOf(": " + rows + share);
+    const std::string answer =
+        rows + Shorten(prediction, std::max(room - std::min(others, room), kLeast / 2)) + share;
+    const std::size_t taken = indentation + WidthOf(": " + answer);
+    const bool isBelow = taken + std::min(WidthOf(condition), kLeast) > room;
+    const std::string shown = Shorten(condition, room - (isBelow ? indentation + 1 : taken));
+    std::puts((indent + shown + (isBelow ? ":\n  " + indent : ": ") + answer).c_str());
+  }
+
   void PrintNode(std::int32_t number) {
     const ReceivedNode& node = nodes[static_cast<std::size_t>(number)];
     const QJPLIM_DTREE_SUMMARY& record = node.record;
     const bool isRoot = record.parentID < 0, isMean = node.targets.empty();
-    const std::string condition =
-        isRoot ? "all" : Condition(node, nodes[static_cast<std::size_t>(record.parentID)], dates);
+    std::string condition = "all";
+    if (!isRoot) {
+      const ReceivedNode& parent = nodes[static_cast<std::size_t>(record.parentID)];
+      condition = Condition(node, parent, dates);
+      const bool isLong = TextTable::IsForPeople() && WidthOf(condition) > OutputWidth() / 2;
+      if (isLong) condition = Condition(node, parent, dates, shortTexts);
+    }
     const std::string prediction =
         isMean ? dates.Show(Target(), record.predictedLow) : Trimmed(node.predicted);
     if (TextTable::IsForPeople()) {
-      const std::string indent(static_cast<std::size_t>(2 * record.level), ' ');
-      const std::string answer = WithoutControls(
-          ": " + CountText(record.rows, "row") +
-          (isMean ? ", mean " + prediction : ", " + prediction + ' ' + PercentOf(node.shares.front())));
-      constexpr std::size_t kLeast = 20;
-      const std::size_t others = indent.size() + WidthOf(answer), room = OutputWidth();
-      const std::size_t most = std::max(room - std::min(others, room), kLeast);
-      std::puts((indent + Shorten(WithoutControls(condition), most) + answer).c_str());
+      PrintLine(static_cast<std::size_t>(record.level), WithoutControls(condition),
+                CountText(record.rows, "row") + (isMean ? ", mean " : ", "), WithoutControls(prediction),
+                isMean ? "" : ' ' + PercentOf(node.shares.front()));
     } else {
       table.AddRow({std::to_string(number), isRoot ? "" : std::to_string(record.parentID), condition,
                     std::to_string(record.rows), prediction, isMean ? "" : NumberText(node.shares.front())});
@@ -153,6 +190,7 @@ class TreePicture {
 
   const std::vector<ReceivedNode>& nodes;
   const DateColumns& dates;
+  const ShortTexts shortTexts = ShortTextsOf(nodes);
   TextTable table{{{"Node", kNumbers},
                    {"Parent", kNumbers},
                    {"Condition"},
