@@ -1,0 +1,231 @@
+// The distribution of one column, counted in intervals or as a smooth curve.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+
+#include "client/columns.h"
+#include "client/distributions.h"
+#include "client/frequencies.h"
+#include "client/groups.h"
+#include "client/statistics.h"
+#include "programs/commands/bar.h"
+#include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
+#include "programs/commands/intervals.h"
+#include "programs/commands/text_table.h"
+#include "runtime/text/literals.h"
+#include "tables/saved/csv_lines.h"
+
+namespace zolt {
+namespace {
+
+// The rows whose values a picture can show: without those so far from the others that these would become a
+// single bar.
+class VisibleRows {
+ public:
+  VisibleRows(const ServerAddress& server, Selection all, const Text& itsColumn)
+      : column(itsColumn),
+        rows(std::move(all)),
+        summary(AskSummary(server, rows, std::vector{column}).at(0)) {
+    constexpr double kMuch = 25, kReach = 8;  // times the distance between two percentiles
+    constexpr std::array kPercentages{1.0, 5.0, 25.0, 75.0, 95.0, 99.0};
+    const std::vector<PercentileInGroup> found =
+        AskPercentiles(server, rows, std::vector{column}, kPercentages);
+    if (found.size() < kPercentages.size()) return;
+    // Most values may be the same, and a few percent are no exceptions.
+    for (std::size_t low = 2, high = 3; high < found.size(); --low, ++high) {
+      const double spread = found[high].value - found[low].value;
+      const double from = found[low].value - kReach * spread, to = found[high].value + kReach * spread;
+      if (!(spread > 0) || found[1].value < from || found[4].value > to) continue;
+      if (summary.max - summary.min > kMuch * spread) Limit(server, from, to);
+      return;
+    }
+  }
+
+  const Selection& Rows() const { return rows; }
+  double Count() const { return summary.n; }
+  double Lowest() const { return summary.min; }
+  double Highest() const { return summary.max; }
+
+  void TellOthers(const DateColumns& dates) const {
+    if (outside == 0) return;
+    const auto show = [&](double value) { return dates.Show(column, value, kAllDigits); };
+    PrintRemark("Omitted: " + CountText(static_cast<std::int64_t>(outside), "value") +
+                " outside these limits. The minimum is " + show(lowest) + ", the maximum " + show(highest) +
+                '.');
+  }
+
+ private:
+  void Limit(const ServerAddress& server, double from, double to) {
+    const Text name = GenerateNLiteral(column);
+    const auto compare = [&](const char* how, double value) {
+      std::string number;
+      AddNumber(value, number);
+      return name + Decode(how + number);
+    };
+    Text& where = rows.where;
+    where = (where.empty() ? U"" : U"(" + where + U") and ") + compare(" >= ", from) + U" and " +
+            compare(" <= ", to);
+    const QJPLIM_VARINFO all = std::exchange(summary, AskSummary(server, rows, std::vector{column}).at(0));
+    outside = all.n - summary.n;
+    lowest = all.min;
+    highest = all.max;
+  }
+
+  const Text column;
+  Selection rows;
+  QJPLIM_VARINFO summary;
+  double outside = 0, lowest = 0, highest = 0;
+};
+
+struct Interval {
+  double from, to, rows;
+};
+
+// Each value of a column that has a few whole numbers, also those between them that no row has. Nothing for
+// other columns.
+std::vector<Interval> CountFewNumbers(const ServerAddress& server, const Selection& rows,
+                                      const Text& column) {
+  constexpr std::int32_t kFew = 20;
+  const std::vector columns{column}, formats{Text(U"BEST17.")};  // with all digits
+  if (AskDistinct(server, rows, columns, {}, kFew + 1).at(0).columns.at(0).distinct > kFew) return {};
+  std::map<double, double> counts;
+  for (const Level& level : AskFrequencies(server, rows, columns, formats).at(0).levels) {
+    if (IsMissing(level.value)) continue;
+    if (level.value != std::trunc(level.value)) return {};
+    counts[level.value] = level.rows;
+  }
+  if (counts.empty()) return {};
+  const double first = counts.begin()->first, last = counts.rbegin()->first;
+  for (double value = first; last - first < kFew && value < last; ++value) counts.try_emplace(value, 0);
+  std::vector<Interval> intervals;
+  for (const auto& [value, count] : counts) intervals.push_back({value, value, count});
+  return intervals;
+}
+
+std::vector<Interval> CountInIntervals(const ServerAddress& server, const Selection& rows, const Text& column,
+                                       std::vector<double> limits) {
+  const double highest = limits.back();
+  limits.pop_back();
+  const auto bins = AskHistogram(server, rows, {.column = column, .highest = highest, .edges = limits});
+  std::vector<Interval> intervals;
+  for (std::size_t i = 0; i < std::min(bins.size(), limits.size()); ++i) {
+    intervals.push_back({limits[i], i + 1 < limits.size() ? limits[i + 1] : highest, bins[i].count});
+  }
+  return intervals;
+}
+
+// Between percentiles, where some may be the same.
+std::vector<Interval> CountEvenly(const ServerAddress& server, const Selection& rows, const Text& column,
+                                  int count) {
+  std::vector<Interval> intervals;
+  for (const auto& bin :
+       AskHistogram(server, rows, {.column = column, .bins = count, .haveEqualCounts = true})) {
+    if (bin.count > 0 || bin.lower < bin.upper) intervals.push_back({bin.lower, bin.upper, bin.count});
+  }
+  return intervals;
+}
+
+void PrintIntervals(const std::vector<Interval>& intervals, const Text& column, const DateColumns& dates) {
+  const auto isValue = [](const Interval& interval) { return interval.from == interval.to; };
+  const bool areValues = TextTable::IsForPeople() && std::ranges::all_of(intervals, isValue);
+  std::vector<Heading> headings{{"From", kNumbers}, {"To", kNumbers}, {"Rows", kNumbers}, kOverBars};
+  if (areValues) headings = {{"Value", kNumbers}, {"Rows", kNumbers}, kOverBars};
+  TextTable table(headings);
+  double most = 1;
+  for (const Interval& interval : intervals) most = std::max(most, interval.rows);
+  for (const auto& [from, to, rows] : intervals) {
+    const auto show = [&, width = to - from](double limit) {
+      return dates.Show(column, limit, DigitsOfLimit(limit, width));
+    };
+    std::vector<std::string> cells{show(from)};
+    if (!areValues) cells.push_back(show(to));
+    cells.insert(cells.end(), {NumberText(rows), ""});
+    table.AddRow(cells, BarOf(rows / most));
+  }
+  table.Print();
+}
+
+void AddHistogram(CLI::App& command, const ServerAddress& server) {
+  struct Question : TableRows {
+    std::string column, cut;
+    int bins = 0;
+  };
+  const auto question = std::make_shared<Question>();
+  AddRows(command, *question);
+  command.add_option("column", question->column)->required();
+  command.add_option("--bins", question->bins, "Number of intervals")->check(CLI::Range(1, 1000));
+  command
+      .add_option("--cut", question->cut,
+                  "How they are cut: equal, or quantile for about as many rows in each")
+      ->check(CLI::IsMember({"equal", "quantile"}).description(""))
+      ->needs("--bins");
+  command.callback([&server, question] {
+    question->CheckHaveNumbers(server, {question->column}, "histogram");
+    const DateColumns dates(server, question->table);
+    const Text column = Decode(question->column);
+    const Selection rows = question->Selected();
+    if (question->cut == "quantile") {
+      return PrintIntervals(CountEvenly(server, rows, column, question->bins), column, dates);
+    }
+    if (question->bins == 0) {
+      const std::vector<Interval> values = CountFewNumbers(server, rows, column);
+      if (!values.empty()) return PrintIntervals(values, column, dates);
+    }
+    const VisibleRows visible(server, rows, column);
+    if (visible.Count() == 0) return PrintIntervals({}, column, dates);
+    constexpr double kFewest = 5, kMost = 30;
+    const auto about = static_cast<int>(std::clamp(2 * std::cbrt(visible.Count()), kFewest, kMost));
+    const auto divide = question->bins > 0 ? DivideRange : ChooseLimits;
+    const std::vector<double> limits =
+        divide(visible.Lowest(), visible.Highest(), question->bins > 0 ? question->bins : about,
+               dates.KindOf(column));
+    PrintIntervals(CountInIntervals(server, visible.Rows(), column, limits), column, dates);
+    visible.TellOthers(dates);
+  });
+}
+const Command kHistogram("histogram", "Count the rows in intervals of a column", AddHistogram, Topic::Columns,
+                         "histogram sales price");
+
+void AddDensity(CLI::App& command, const ServerAddress& server) {
+  struct Question : TableRows {
+    std::string column;
+  };
+  const auto question = std::make_shared<Question>();
+  AddRows(command, *question);
+  command
+      .add_option(
+          "column", question->column,
+          "Each value counts as a normal curve, whose standard deviation is 0.785 times the distance between "
+          "the quartiles, divided by the fifth root of the number of values")
+      ->required();
+  command.callback([&server, question] {
+    question->CheckHaveNumbers(server, {question->column}, "density");
+    const Text column = Decode(question->column);
+    const VisibleRows visible(server, question->Selected(), column);
+    QJPLIM_KDE_PARMS parameters{};
+    FillField(parameters.var, column);
+    parameters.scale = 2;  // shares
+    parameters.lowerBound = parameters.upperBound = kMissing;
+    parameters.points = 64;
+    Density density = AskDensity(server, visible.Rows(), parameters);
+    for (double& y : density.y) y = std::max(y, 0.0);  // apart from rounding errors
+    const double most = density.y.empty() ? 1 : *std::ranges::max_element(density.y);
+    const double step = density.x.size() > 1 ? density.x[1] - density.x[0] : 1;
+    const DateColumns dates(server, question->table);
+    TextTable table({{"Value", kNumbers}, {"Density", kNumbers}, kOverBars});
+    for (std::size_t i = 0; i < density.x.size(); ++i) {
+      table.AddRow(
+          {dates.Show(column, density.x[i], DigitsOfLimit(density.x[i], step)), NumberText(density.y[i]), ""},
+          BarOf(density.y[i] / most));
+    }
+    table.Print();
+    visible.TellOthers(dates);
+  });
+}
+const Command kDensity("density", "Draw the density of a column's values as a curve", AddDensity,
+                       Topic::Columns, "density sales price");
+
+}  // namespace
+}  // namespace zolt

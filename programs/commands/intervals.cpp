@@ -1,0 +1,116 @@
+#include "programs/commands/intervals.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <string>
+
+#include "runtime/time/intervals.h"
+
+namespace zolt {
+namespace {
+
+constexpr double kRounding = 1e-9;  // of a step
+
+// A number in units of a power of ten, as near to its decimal text as a double can be.
+double InUnits(double count, int exponent) {
+  constexpr int kSmallest = -300;
+  if (exponent >= 0 || exponent < kSmallest) return count * std::pow(10, exponent);
+  return count / std::pow(10, -exponent);
+}
+
+int ExponentOf(double value) { return static_cast<int>(std::floor(std::log10(value))); }
+
+// Those between `low` and `high` that are a whole number of units: `first`, and every `width` from there.
+std::vector<double> LimitsWithin(double low, double high, double first, double width, int exponent) {
+  std::vector<double> limits{low};
+  for (double at = first; InUnits(at, exponent) < high; at += width) {
+    if (const double limit = InUnits(at, exponent); limit > limits.back()) limits.push_back(limit);
+    if (at + width == at) break;
+  }
+  limits.push_back(high);
+  return limits;
+}
+
+// Round steps leave little of the first and the last interval outside the range, so that even values give
+// even counts.
+std::vector<double> RoundLimits(double low, double high, int about) {
+  struct {
+    double score = std::numeric_limits<double>::infinity(), first = 0, width = 0;
+    int exponent = 0;
+  } best;
+  const int middle = ExponentOf((high - low) / about) - 1;  // in tenths
+  for (int exponent = middle - 1; exponent <= middle + 1; ++exponent) {
+    for (const double width : {10, 20, 25, 50}) {
+      const double step = InUnits(width, exponent), from = low / step, to = high / step;
+      const double first = std::floor(from + kRounding), last = std::ceil(to - kRounding);
+      const double outside = std::max(from - first, last - to), times = (last - first) / about;
+      const double score = outside + std::abs(std::log2(times)) + (width == 25 ? 0.1 : 0);
+      if (score < best.score) best = {score, first * width, width, exponent};
+    }
+  }
+  return LimitsWithin(low, high, best.first, best.width, best.exponent);
+}
+
+std::vector<double> DateLimits(double low, double high, int most, DateKind kind) {
+  static const std::vector<std::u32string> kTimes = {U"SECOND",   U"SECOND10", U"MINUTE",
+                                                     U"MINUTE10", U"HOUR",     U"HOUR6"},
+                                           kDates = {U"DAY",    U"WEEKV",  U"MONTH",  U"QTR",
+                                                     U"YEAR",   U"YEAR2",  U"YEAR5",  U"YEAR10",
+                                                     U"YEAR20", U"YEAR50", U"YEAR100"};
+  const bool areTimes = kind == DateKind::DateTimes;
+  std::vector<std::u32string> names = areTimes ? kTimes : std::vector<std::u32string>();
+  for (const std::u32string& name : kDates) names.push_back(areTimes ? U"DT" + name : name);
+  QJIntervalDesc interval{};
+  double count = 0;
+  for (const std::u32string& name : names) {
+    (void)ParseInterval(name, {}, interval);
+    count = CountIntervals(low, high, interval);
+    if (count < most) break;
+  }
+  std::vector<double> limits{low};
+  for (double i = 1; i <= std::min<double>(count, most); ++i) {
+    const double limit = StepIntervals(low, i, interval);
+    if (limit > limits.back() && limit < high) limits.push_back(limit);
+  }
+  limits.push_back(high);
+  return limits;
+}
+
+}  // namespace
+
+std::vector<double> ChooseLimits(double low, double high, int about, DateKind kind) {
+  if (!(high > low) || !std::isfinite(high - low)) return {low, high};
+  return kind == DateKind::None ? RoundLimits(low, high, about) : DateLimits(low, high, 2 * about, kind);
+}
+
+std::vector<double> DivideRange(double low, double high, int count, DateKind kind) {
+  const double range = high - low;
+  if (!(range > 0) || !std::isfinite(range) || count == 1) return {low, high};
+  std::vector<double> limits{low};
+  if (kind != DateKind::None) {
+    count = static_cast<int>(std::min<double>(count, std::floor(range) + 1));
+    for (int i = 1; i < count; ++i) limits.push_back(low + std::floor((range + 1) / count * i));
+    limits.push_back(high);
+    return limits;
+  }
+  // As few digits as leave little of the intervals outside the range.
+  constexpr double kOutside = 0.25;  // of one of them
+  const int first = ExponentOf(range / count);
+  for (int exponent = first; exponent > first - 15; --exponent) {
+    const double unit = InUnits(1, exponent), from = low / unit, to = high / unit;
+    const double width = std::ceil(range / unit / count - kRounding);
+    if (count * width - (to - from) > kOutside * width) continue;
+    for (const double start : {std::floor(from / width + kRounding) * width, std::floor(from + kRounding)}) {
+      if (start + count * width < to - kRounding) continue;
+      limits = LimitsWithin(low, high, start, width, exponent);
+      if (std::ssize(limits) == count + 1) return limits;
+    }
+  }
+  limits.assign(1, low);
+  for (int i = 1; i < count; ++i) limits.push_back(low + range / count * i);
+  limits.push_back(high);
+  return limits;
+}
+
+}  // namespace zolt
