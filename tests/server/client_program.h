@@ -32,7 +32,7 @@ class ClientProgram : public testing::Test {
   Answer Run(const std::string& commands) const {
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const std::string port = std::to_string(address.port);
-    const std::string line = "exec 2>&1; export PATH='" + folder + "':$PATH ZOLT_PORT=" + port +
+    const std::string line = "exec 2>&1; export LC_ALL=C.UTF-8 PATH='" + folder + "':$PATH ZOLT_PORT=" + port +
                              " ASAN_OPTIONS=detect_leaks=0; " + commands;
     std::FILE* const output = popen(line.c_str(), "r");
     std::string text;

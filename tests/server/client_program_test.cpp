@@ -325,8 +325,9 @@ TEST_F(ClientProgram, CountsAllValuesInIntervals) {
       " t");
   const std::string ask = "zolt histogram t ";
   EXPECT_EQ(Run(ask + "one --bins 2 --csv | cut -d, -f 2,3").text, "To,Rows\n-0.46497,1\n");
-  EXPECT_EQ(Run(ask + "few --csv | cut -d, -f 3").text, "Rows\n2\n0\n1\n");
-  EXPECT_EQ(Run(ask + "ratings --csv").text, "From,To,Rows\n1,2,1\n2,2,1\n");
+  EXPECT_EQ(Run(ask + "few --csv").text,
+            "From,To,Rows\n0.1,0.2,1\n0.2,0.4,1\n0.4,0.6,0\n0.6,0.8,0\n0.8,0.9,1\n");
+  EXPECT_EQ(Run(ask + "ratings --csv").text, "From,To,Rows\n1,1,1\n2,2,1\n");
 }
 
 TEST_F(ClientProgram, SaysWhichTextsItCanRead) {
@@ -770,7 +771,7 @@ TEST_F(ClientProgram, DrawsAlongDates) {
   Run("(echo day,n,m; for i in 1 2 3 4 5 6 7 8 9; do echo 2020-01-0$i,$i,$((i % 4)); done) > " + file +
       "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt scatter t n day --csv").text, testing::StartsWith("day,n,Rows\n2020-01-01,1,1\n"));
-  EXPECT_THAT(Run("zolt scatter t n day").text, testing::HasSubstr(" 2019-12-31 "));
+  EXPECT_THAT(Run("zolt scatter t n day").text, testing::HasSubstr("\n   2020-01-01  "));
   EXPECT_THAT(Run("zolt smooth t n day m --points 2 --csv").text,
               testing::MatchesRegex("day,n\n2020-01-01,[^\n]*\n2020-01-09,[^\n]*\n"));
   EXPECT_THAT(Run("zolt smooth t n = day m --points 2 --csv --show m").text,
@@ -940,8 +941,9 @@ TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
 TEST_F(ClientProgram, DrawsMoreLevelsThanAPlotHasCells) {
   Run("(echo name; seq -f n%03g 0 99) > " + file + "; zolt load " + file + " t");
   const std::string plot = Run("zolt scatter t name name").text;
-  EXPECT_THAT(plot, testing::StartsWith("name\n99 │ "));
-  EXPECT_THAT(plot, testing::HasSubstr("  name                           99\n"));
+  EXPECT_THAT(plot, testing::StartsWith("name\nn097 │ "));
+  EXPECT_THAT(plot, testing::HasSubstr("\nn000 │█"));
+  EXPECT_THAT(plot, testing::HasSubstr("\n      n000 n007 n014 "));
 }
 
 TEST_F(ClientProgram, TellsPeopleWhatTheyDontSee) {

@@ -1,0 +1,261 @@
+// Plots of one column against another.
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <map>
+
+#include "client/columns.h"
+#include "client/pairs.h"
+#include "client/statistics.h"
+#include "programs/commands/command.h"
+#include "programs/commands/date_columns.h"
+#include "programs/commands/model_words.h"
+#include "programs/commands/text_table.h"
+#include "request/flags.h"
+
+namespace zolt {
+namespace {
+
+constexpr int kWidth = 60, kHeight = 20;
+
+// The texts or numbers of a column along a side of the plot.
+class Axis {
+ public:
+  Axis(TextView itsColumn, double anchor, double width, const std::vector<std::string>& itsLevels)
+      : column(itsColumn), first(anchor), step(width) {
+    for (const std::string& level : itsLevels) levels.push_back(WithoutControls(Trimmed(level)));
+  }
+
+  std::string Name() const { return WithoutControls(Encode(column)); }
+  const std::vector<std::string>& Levels() const { return levels; }
+  // Cells of the plot, one for each interval of numbers. Levels share them evenly: each has some, or the
+  // neighbours have one together.
+  void SetCells(int itsCells) { cells = itsCells; }
+  int Cells() const { return cells; }
+  int BeginOf(std::size_t level) const {
+    return static_cast<int>(level * static_cast<std::size_t>(cells) / levels.size());
+  }
+  // Those of a value, from the first one to before the last one.
+  std::pair<int, int> CellsOf(double value) const {
+    const double place = std::round((value - first) / step);
+    if (levels.empty()) {
+      const int cell = static_cast<int>(std::clamp(place, 0.0, cells - 1.0));
+      return {cell, cell + 1};
+    }
+    constexpr int kWithGap = 4;  // behind it
+    const auto level =
+        static_cast<std::size_t>(std::clamp(place, 0.0, static_cast<double>(levels.size() - 1)));
+    const int begin = BeginOf(level);
+    const int end = std::max(BeginOf(level + 1), begin + 1);
+    return {begin, end - begin < kWithGap ? end : end - 1};
+  }
+
+ private:
+  const Text column;
+  const double first, step;
+  std::vector<std::string> levels;
+  int cells = 0;
+};
+
+// Texts below the plot, each on the first line that has room at its place.
+class LabelLines {
+ public:
+  LabelLines(std::size_t itsWidth, std::size_t mostLines) : width(itsWidth), most(mostLines) {}
+
+  void Add(std::size_t place, const std::string& label) {
+    const std::string shown = Shorten(label, width, Omit::Middle);
+    place = std::min(place, width - WidthOf(shown));
+    const std::size_t end = place + WidthOf(shown);
+    const auto hasRoom = [&](const Line& line) {
+      const auto next = line.lower_bound(place);
+      const bool isFreeBehind = next == line.end() || end < next->first;
+      return isFreeBehind && (next == line.begin() || EndOf(*std::prev(next)) < place);
+    };
+    auto line = std::ranges::find_if(lines, hasRoom);
+    if (line == lines.end()) {
+      if (lines.size() == most) return;
+      line = lines.emplace(lines.end());
+    }
+    line->emplace(place, shown);
+  }
+  void Print(std::size_t margin) const {
+    for (const Line& line : lines) {
+      std::string text(margin, ' ');
+      std::size_t end = 0;
+      for (const auto& label : line) {
+        text.append(label.first - end, ' ').append(label.second);
+        end = EndOf(label);
+      }
+      std::puts(text.c_str());
+    }
+  }
+
+ private:
+  using Line = std::map<std::size_t, std::string>;
+  static std::size_t EndOf(const Line::value_type& label) { return label.first + WidthOf(label.second); }
+
+  const std::size_t width, most;
+  std::vector<Line> lines;
+};
+
+// The ends of an axis with numbers.
+struct Limits {
+  std::string low, high;
+};
+
+// Draws a plot in the terminal: the more rows a cell has, the darker it is.
+class Plot {
+ public:
+  Plot(const ServerAddress& itsServer, const TableRows& question, const std::vector<Text>& columns)
+      : server(itsServer), dates(server, question.table), rows(question.With(columns)) {
+    rows.by.flags2 |= flag2::exactBins;
+    wanted.y = Side(columns[0], y);
+    wanted.x = Side(columns[1], x);
+    wanted.y.pixels = kHeight;
+  }
+
+  void Print() {
+    constexpr std::size_t kUsual = 80, kLeast = 10;
+    const std::size_t room = std::max(OutputWidth(kUsual), 2 * kLeast);
+    std::size_t margin = std::max(WidthOf(y.low), WidthOf(y.high)), before = 0;
+    do {  // again when the answer has texts that leave less room beside them
+      before = margin;
+      wanted.x.pixels = static_cast<int>(room - std::min(margin + 2, room - kLeast));
+      std::vector<ScatterAnswer> plots = AskScatter(server, rows, wanted);
+      if (plots.empty()) return PrintRemark("There are no values to draw.");
+      answer = std::move(plots.front());
+      for (const std::string& level : answer.yLevels) {
+        margin = std::max(margin, std::min(WidthOf(Trimmed(level)), room / 3));
+      }
+    } while (margin != before);
+    Draw(margin);
+  }
+
+ private:
+  ScatterQuestion::Axis Side(const Text& column, Limits& limits) const {
+    ScatterQuestion::Axis axis{.column = column};
+    const auto isText = [&](const KnownColumn& each) { return each.isText && IsSameName(each.name, column); };
+    if (std::ranges::any_of(dates.All(), isText)) return axis;
+    const QJPLIM_VARINFO values = AskSummary(server, rows, std::vector{column}).at(0);
+    axis.lowest = values.min;
+    axis.highest = values.max;
+    limits = {dates.Show(column, values.min, kAllDigits), dates.Show(column, values.max, kAllDigits)};
+    return axis;
+  }
+
+  void Draw(std::size_t margin) const {
+    constexpr std::size_t kMostLevels = 40;
+    const QJPLIM_SCATTERPLOT& plot = answer.plot;
+    Axis vertical(FieldText(plot.yName), plot.yAnchor, plot.yWidth, answer.yLevels),
+        horizontal(FieldText(plot.xName), plot.xAnchor, plot.xWidth, answer.xLevels);
+    const std::size_t lines = std::min(vertical.Levels().size(), kMostLevels);
+    vertical.SetCells(lines == 0 ? kHeight : static_cast<int>(lines));
+    horizontal.SetCells(wanted.x.pixels);
+    std::puts(vertical.Name().c_str());
+    DrawCells(vertical, horizontal, margin);
+    std::string line = std::string(margin + 1, ' ') + "└";
+    for (int i = 0; i < horizontal.Cells(); ++i) line += "─";
+    std::puts(Drawn(line).c_str());
+    PrintLabels(horizontal, margin + 2);
+  }
+
+  void PrintLabels(const Axis& axis, std::size_t margin) const {
+    constexpr std::size_t kShort = 16, kFew = 20;
+    const auto width = static_cast<std::size_t>(axis.Cells());
+    const std::vector<std::string> levels = ShortenApart(axis.Levels(), kShort);
+    // Of many texts some are enough: they stand in their order.
+    LabelLines labels(width, levels.size() <= kFew ? kFew : 1), title(width, 1);
+    for (std::size_t i = 0; i < levels.size(); ++i) {
+      labels.Add(static_cast<std::size_t>(axis.BeginOf(i)), levels[i]);
+    }
+    if (levels.empty()) {
+      labels.Add(0, x.low);
+      labels.Add(width, x.high);
+    }
+    // The name stands between two numbers, but not between texts.
+    const std::string name = Shorten(axis.Name(), width);
+    (levels.empty() ? labels : title).Add((width - WidthOf(name)) / 2, name);
+    labels.Print(margin);
+    title.Print(margin);
+  }
+
+  void DrawCells(const Axis& vertical, const Axis& horizontal, std::size_t margin) const {
+    constexpr const char* kShades[] = {" ", "░", "▒", "▓", "█"};
+    std::vector<std::vector<double>> cells(static_cast<std::size_t>(vertical.Cells()),
+                                           std::vector<double>(static_cast<std::size_t>(horizontal.Cells())));
+    double most = 1;
+    for (const QJPLIM_POINT& point : answer.points) {
+      const auto [begin, end] = horizontal.CellsOf(point.x);
+      std::vector<double>& row = cells[static_cast<std::size_t>(vertical.CellsOf(point.y).first)];
+      for (int i = begin; i < end; ++i)
+        most = std::max(most, row[static_cast<std::size_t>(i)] += point.value);
+    }
+    for (std::size_t row = cells.size(); row-- > 0;) {
+      std::string drawn = "│";
+      for (const double cell : cells[row]) {
+        drawn += kShades[cell > 0 ? std::max(1, static_cast<int>(std::ceil(std::sqrt(cell / most) * 4))) : 0];
+      }
+      std::string label = row + 1 == cells.size() ? y.high : row == 0 ? y.low : "";
+      if (!vertical.Levels().empty()) {
+        label = vertical.Levels()[row * vertical.Levels().size() / cells.size()];
+      }
+      label = Shorten(label, margin, Omit::Middle);
+      std::printf("%s%s %s\n", std::string(margin - WidthOf(label), ' ').c_str(), label.c_str(),
+                  Drawn(drawn).c_str());
+    }
+  }
+
+  const ServerAddress& server;
+  const DateColumns dates;
+  Selection rows;
+  Limits y, x;
+  ScatterQuestion wanted;
+  ScatterAnswer answer{};
+};
+
+// For programs: points with the rows that are near to them.
+void PrintPoints(const ScatterAnswer& answer, const DateColumns& dates) {
+  const TextView x = FieldText(answer.plot.xName), y = FieldText(answer.plot.yName);
+  const auto show = [&](TextView column, const std::vector<std::string>& levels, double value) {
+    return levels.empty() ? dates.Show(column, value) : Trimmed(levels.at(static_cast<std::size_t>(value)));
+  };
+  TextTable table(
+      {{Encode(x), answer.xLevels.empty()}, {Encode(y), answer.yLevels.empty()}, {"Rows", kNumbers}});
+  for (const QJPLIM_POINT& point : answer.points) {
+    table.AddRow(
+        {show(x, answer.xLevels, point.x), show(y, answer.yLevels, point.y), NumberText(point.value)});
+  }
+  table.Print();
+}
+
+void AddScatter(CLI::App& command, const ServerAddress& server) {
+  struct Question : TableRows {
+    std::vector<std::string> columns;
+  };
+  const auto question = std::make_shared<Question>();
+  AddRows(command, *question);
+  command.add_option("columns", question->columns, "units = price: the vertical and the horizontal column")
+      ->required();
+  command.callback([&server, question] {
+    const ModelWords model = ReadModel(question->columns);
+    std::vector<Text> columns = model.Inputs("scatter");
+    if (columns.size() != 1) {
+      const std::string y = Encode(model.target);
+      throw WrittenWrongly(y + " against what? Write: scatter " + question->table + ' ' + y + " =" +
+                           OthersThan(model.target, AskColumnInfo(server, question->table), 1));
+    }
+    columns.insert(columns.begin(), model.target);
+    if (TextTable::IsForPeople()) return Plot(server, *question, columns).Print();
+    const auto plots = AskScatter(
+        server, question->Selected(),
+        {.y = {.column = columns[0], .pixels = kHeight}, .x = {.column = columns[1], .pixels = kWidth}});
+    if (plots.empty()) PrintRemark("There are no values to draw.");
+    const DateColumns dates(server, question->table);
+    for (const ScatterAnswer& plot : plots) PrintPoints(plot, dates);
+  });
+}
+const Command kScatter("scatter", "Draw the values of one column against another", AddScatter, Topic::Columns,
+                       "scatter sales units = price");
+
+}  // namespace
+}  // namespace zolt

@@ -1,0 +1,274 @@
+// What people see in terminals of any width.
+#include <algorithm>
+#include <numeric>
+#include <sstream>
+
+#include "tests/server/client_program.h"
+
+namespace zolt {
+namespace {
+
+class TerminalTest : public ClientProgram {
+ protected:
+  void Load(const std::string& lines) const {
+    std::ofstream(file) << lines;
+    ASSERT_EQ(Run("zolt load --replace " + file + " t").exitCode, 0);
+  }
+  // The lines that a terminal gets.
+  std::vector<std::string> Show(int width, const std::string& commands) const {
+    std::istringstream text(
+        Run("script -qec \"stty cols " + std::to_string(width) + "; " + commands + "\" /dev/null").text);
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(text, line);) lines.push_back(line.substr(0, line.find('\r')));
+    return lines;
+  }
+  std::string Text(int width, const std::string& commands) const {
+    std::string text;
+    for (const std::string& line : Show(width, commands)) text += line + '\n';
+    return text;
+  }
+};
+
+// Without letters of several bytes that take two columns, or none.
+std::ptrdiff_t CharactersOf(const std::string& line) {
+  return std::ranges::count_if(line, [](char each) { return (each & 0xC0) != 0x80; });
+}
+
+TEST_F(TerminalTest, MakesNoLineTooLong) {
+  std::string lines = "id,place,kind,office,amount,at,day,score,small\n";
+  for (int i = 0; i < 60; ++i) {
+    const std::string two = std::to_string(10 + i % 50),
+                      office = "Department of Health, Region " + two.substr(1);
+    lines += std::to_string(20240000 + i) + ",-122.419" + two + "551," + "abc"[i % 3] + ",\"" + office +
+             " Office\"," + std::to_string(12345 + i * i % 77) + "." + two + "," +
+             std::to_string(1717200000 + 3600 * i) + ",2024-01-" + std::to_string(10 + i % 20) + "," +
+             std::to_string(i * 7 % 11) + ",1." + two + "e-9\n";
+  }
+  Load(lines);
+  ASSERT_EQ(Run("zolt tree t kind = score amount --into guessed").exitCode, 0);
+  const char* const commands[] = {"tables",
+                                  "info t",
+                                  "columns t",
+                                  "rows t",
+                                  "count t --by office",
+                                  "summary t",
+                                  "summary t --details",
+                                  "summary t --by kind,office",
+                                  "distinct t --by kind",
+                                  "top t office,kind --rank amount:mean",
+                                  "aggregate t amount:mean place:max --by office",
+                                  "aggregate t amount:mean --time day:week --running",
+                                  "percentiles t --by kind",
+                                  "boxplot t --by kind",
+                                  "histogram t amount",
+                                  "density t place",
+                                  "scatter t place = at",
+                                  "scatter t office = kind",
+                                  "scatter t kind = office",
+                                  "correlation t",
+                                  "crosstab t kind office",
+                                  "crosstab t office kind --details",
+                                  "fit t amount = score kind office",
+                                  "fit t place = score --by kind",
+                                  "smooth t place = at",
+                                  "tree t kind = office amount",
+                                  "tree t office = score",
+                                  "forest t kind = score amount --trees 3",
+                                  "network t kind = score",
+                                  "forecast t amount --time day --ahead 3",
+                                  "cluster t amount score",
+                                  "transform t amount --bins 3 --details",
+                                  "rules t --basket day --item office --support 1",
+                                  "assess guessed kind = chance_of_a --event a"};
+  std::ofstream(file) << [&] {
+    std::string all;
+    for (const char* const command : commands)
+      all += std::string("echo '$ ") + command + "'; zolt " + command + '\n';
+    return all;
+  }();
+  for (const int width : {40, 80, 200}) {
+    std::string command;
+    std::size_t count = 0;
+    for (const std::string& line : Show(width, "sh " + file)) {
+      if (line.starts_with("$ ")) {
+        command = line;
+        ++count;
+      } else {
+        EXPECT_LE(CharactersOf(line), width) << command << '\n' << line;
+      }
+    }
+    EXPECT_EQ(count, std::size(commands));
+  }
+}
+
+TEST_F(TerminalTest, RepeatsTheColumnsThatTellRowsApart) {
+  Load("town,kind,n,m\nRome,a,1,4\nRome,b,2,6\nOslo,a,3,5\nOslo,b,5,1\nOslo,b,8,2\n");
+  EXPECT_EQ(Text(40, "zolt summary t n --by town,kind"),
+            "town  kind  Values  Missing  Sum  Mean\n"
+            "Oslo  a          1        0    3   3\n"
+            "Oslo  b          2        0   13   6.5\n"
+            "Rome  a          1        0    1   1\n"
+            "Rome  b          1        0    2   2\n"
+            "\n"
+            "town  kind  Std dev  Minimum  Maximum\n"
+            "Oslo  a      .             3        3\n"
+            "Oslo  b     2.12132        5        8\n"
+            "Rome  a      .             1        1\n"
+            "Rome  b      .             2        2\n");
+  // Nothing but their place tells these rows apart.
+  EXPECT_EQ(Text(14, "zolt rows t"),
+            "Row  town\n"
+            "  1  Rome\n"
+            "  2  Rome\n"
+            "  3  Oslo\n"
+            "  4  Oslo\n"
+            "  5  Oslo\n"
+            "\n"
+            "Row  kind  n\n"
+            "  1  a     1\n"
+            "  2  b     2\n"
+            "  3  a     3\n"
+            "  4  b     5\n"
+            "  5  b     8\n"
+            "\n"
+            "Row  m\n"
+            "  1  4\n"
+            "  2  6\n"
+            "  3  5\n"
+            "  4  1\n"
+            "  5  2\n");
+}
+
+// Wherever they are cut.
+TEST_F(TerminalTest, ShortensTextsSoThatTheyDiffer) {
+  Load("office,n\n\"Department of Health, North\",1\n\"Department of Health, South\",2\n");
+  EXPECT_EQ(Text(40, "zolt crosstab t office n"),
+            "office                1  2\n"
+            "Department…th, North  1  0\n"
+            "Department…th, South  0  1\n");
+  EXPECT_EQ(Text(60, "zolt crosstab t n office"),
+            "n  Departme…, North  Departme…, South\n"
+            "1                 1                 0\n"
+            "2                 0                 1\n");
+}
+
+// A pager writes to the terminal that errors go to.
+TEST_F(TerminalTest, KnowsTheWidthOfPagers) {
+  Load("first,second\n1,2\n");
+  const std::string divided = "first\n    1\n\nfirst  second\n    1       2\n";
+  EXPECT_EQ(Text(12, "zolt rows t"), Text(12, "zolt rows t | cat"));
+  EXPECT_EQ(Text(12, "zolt rows t > " + file + "; cat " + file), "first  second\n    1       2\n");
+}
+
+TEST_F(TerminalTest, KnowsHowWideCharactersAre) {
+  Load(
+      "word,n\nที่นี่,1\nहिन्दी,2\n한국어,3\n👩‍💻,4\nمی‌خواهم,"
+      "5\n");
+  EXPECT_EQ(Run("zolt rows t").text,
+            "word     n\n"
+            "ที่นี่       1\n"
+            "हिन्दी    2\n"
+            "한국어   3\n"
+            "👩‍💻       4\n"
+            "می‌خواهم  5\n");
+}
+
+TEST_F(TerminalTest, DrawsWithAsciiCharactersInOtherLocales) {
+  Load("town,n,day\nRome,1.5,2020-01-01\nOslo,7,2020-02-01\nOslo,3,2020-03-01\n");
+  for (const std::string command :
+       {"histogram t n", "density t n", "boxplot t n", "summary t", "count t --by town", "scatter t n = town",
+        "aggregate t n --time day:month", "forecast t n --time day:month --ahead 1"}) {
+    const std::string drawn = Run("export LC_ALL=C; zolt " + command).text;
+    EXPECT_TRUE(std::ranges::all_of(drawn, [](char each) { return each > 0; })) << drawn;
+    EXPECT_NE(Run("zolt " + command).text, drawn) << command;
+  }
+  EXPECT_EQ(Run("LC_ALL=C zolt count t --by town").text,
+            "town  Rows     %\n"
+            "Oslo     2  66.7  ##############################\n"
+            "Rome     1  33.3  ###############\n");
+}
+
+TEST_F(TerminalTest, ShowsTheLimitsOfValues) {
+  const std::pair<const char*, const char*> cases[] = {{"1.25e-09", "7.5e-09"},
+                                                       {"12345.67", "98765.43"},
+                                                       {"-122.41941551", "-122.41931593"},
+                                                       {"16777217", "16777219"},
+                                                       {"20240501", "20251231"},
+                                                       {"1717200000", "1717286399"},
+                                                       {"2020-01-31", "2024-12-31"},
+                                                       {"2020-01-31T12:30:00", "2020-01-31T23:59:59"},
+                                                       {"1.5e+299", "1e+300"}};
+  for (const auto& [low, high] : cases) {
+    Load("v,n\n" + std::string(low) + ",1\n" + high + ",2\n");
+    for (const std::string command : {"histogram t v", "histogram t v --bins 3", "smooth t n = v"}) {
+      std::istringstream lines(Run("zolt " + command).text);
+      std::vector<std::string> words;
+      for (std::string word; lines >> word;) words.push_back(word);
+      EXPECT_EQ(std::ranges::count(words, low), 1) << command;
+      EXPECT_EQ(std::ranges::count(words, high), 1) << command;
+    }
+    for (const char* const columns : {"v = n", "n = v"}) {
+      const std::string plot = Run(std::string("zolt scatter t ") + columns).text;
+      EXPECT_THAT(plot, testing::HasSubstr(low));
+      EXPECT_THAT(plot, testing::HasSubstr(high));
+    }
+  }
+}
+
+TEST_F(TerminalTest, ShowsStoredValuesInFull) {
+  Load("balance,place\n12345.67,-122.41941551\n0.1,-122.41931593\n");
+  const std::string rows = " balance          place\n12345.67  -122.41941551\n    0.1   -122.41931593\n";
+  EXPECT_EQ(Run("zolt rows t").text, rows);
+  EXPECT_EQ(Run("zolt rows t --where 'balance = 12345.67 and place = -122.41941551' | wc -l").text, "2\n");
+  EXPECT_THAT(Run("zolt summary t").text, testing::HasSubstr("-122.41941551"));
+  EXPECT_THAT(Run("zolt aggregate t balance:max balance:median").text, testing::HasSubstr("12345.67"));
+}
+
+TEST_F(TerminalTest, DividesEvenValuesIntoEvenIntervals) {
+  std::string numbers = "n,die\n";
+  for (int i = 1; i <= 1000; ++i) numbers += std::to_string(i / 8.0) + ',' + std::to_string(1 + i % 6) + '\n';
+  Load(numbers);
+  const auto rowsOf = [&](const std::string& command) {
+    std::istringstream lines(Run("zolt " + command + " --csv | tail -n +2 | cut -d, -f 3").text);
+    std::vector<int> rows;
+    for (int count; lines >> count;) rows.push_back(count);
+    return rows;
+  };
+  for (const std::string bins : {"", " --bins 5", " --bins 7", " --bins 40"}) {
+    const std::vector<int> rows = rowsOf("histogram t n" + bins);
+    EXPECT_TRUE(bins.empty() || std::to_string(rows.size()) == bins.substr(8)) << rows.size() << bins;
+    EXPECT_EQ(std::accumulate(rows.begin(), rows.end(), 0), 1000);
+    const auto [least, most] = std::ranges::minmax(rows);
+    EXPECT_GT(least, most / 2) << bins;
+  }
+  EXPECT_THAT(Run("zolt histogram t die").text, testing::StartsWith("Value  Rows\n    1   166"));
+  EXPECT_EQ(rowsOf("histogram t die").size(), 6u);
+}
+
+TEST_F(TerminalTest, LeavesOutValuesFarFromOthers) {
+  std::string numbers = "n\n1000000000\n";
+  for (int i = 0; i < 200; ++i) numbers += std::to_string(40 + i * 37 % 200 / 10.0) + '\n';
+  Load(numbers);
+  for (const std::string command : {"histogram", "density"}) {
+    const std::string shown = Run("zolt " + command + " t n").text;
+    EXPECT_GT(std::ranges::count(shown, '\n'), 8) << shown;
+    EXPECT_THAT(shown,
+                testing::HasSubstr("Omitted: 1 value outside these limits. The minimum is 40, the maximum "
+                                   "1000000000.\n"));
+  }
+}
+
+TEST_F(TerminalTest, CountsRowsWithoutAValueInTablesOfTwoColumns) {
+  Load("town,kind,n\nRome,a,1\nRome,,2\nOslo,b,3\nOslo,b,\n,a,5\n");
+  EXPECT_EQ(Run("zolt crosstab t town kind").text,
+            "town  a  b\nOslo  0  2\nRome  1  0\nOmitted: 2 rows without a value of town or kind.\n");
+  EXPECT_EQ(Run("zolt crosstab t town kind --cells n:sum --shares 2> /dev/null").text,
+            "town      a      b\nOslo    0.0  100.0\nRome  100.0    0.0\n"
+            "Omitted: 3 rows without a value of town, kind or n.\n");
+  EXPECT_EQ(Run("zolt crosstab t town kind --cells n:sum --shares --csv 2> /dev/null").text,
+            "town,a,b\nOslo,0,100\nRome,100,0\n");
+  EXPECT_EQ(Run("zolt top t town Town --where 'n > 2' --csv").text, "Rank,town,Rows\n1,Oslo,1\n");
+}
+
+}  // namespace
+}  // namespace zolt
