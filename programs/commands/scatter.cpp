@@ -108,6 +108,10 @@ class Plot {
  public:
   Plot(const ServerAddress& itsServer, const TableRows& question, const std::vector<Text>& columns)
       : server(itsServer), dates(server, question.table), rows(question.With(columns)) {
+    // Of unknown columns the server tells more than that the clause of the rows has them.
+    for (const Text& column : columns) {
+      if (!Find(column)) (void)AskSummary(server, {rows.table}, std::vector{column});
+    }
     rows.by.flags2 |= flag2::exactBins;
     wanted.y = Side(columns[0], y);
     wanted.x = Side(columns[1], x);
@@ -132,10 +136,16 @@ class Plot {
   }
 
  private:
+  const KnownColumn* Find(const Text& column) const {
+    const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, column); };
+    const auto found = std::ranges::find_if(dates.All(), isIt);
+    return found == dates.All().end() ? nullptr : &*found;
+  }
+
   ScatterQuestion::Axis Side(const Text& column, Limits& limits) const {
     ScatterQuestion::Axis axis{.column = column};
-    const auto isText = [&](const KnownColumn& each) { return each.isText && IsSameName(each.name, column); };
-    if (std::ranges::any_of(dates.All(), isText)) return axis;
+    const KnownColumn* const known = Find(column);
+    if (known && known->isText) return axis;
     const QJPLIM_VARINFO values = AskSummary(server, rows, std::vector{column}).at(0);
     axis.lowest = values.min;
     axis.highest = values.max;

@@ -213,6 +213,7 @@ TEST_F(TerminalTest, ShowsTheLimitsOfValues) {
       EXPECT_THAT(plot, testing::HasSubstr(high));
     }
   }
+  EXPECT_EQ(Run("zolt scatter t n = w").text, "There is no column w.\n");
 }
 
 TEST_F(TerminalTest, ShowsStoredValuesInFull) {
