@@ -5,6 +5,7 @@
 #include "client/clusters.h"
 #include "client/distributions.h"
 #include "client/forecasts.h"
+#include "client/frequencies.h"
 #include "client/graphs.h"
 #include "client/groups.h"
 #include "client/networks.h"
@@ -38,6 +39,8 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
   ClusterWish wish{.columns = {U"id"}};
   wish.parameters.method = ClusterParms::kGroups;
   const auto clusters = [&] { AskClusters(address, {"T"}, wish); };
+  const CrossTabQuestion sides{.rows = {.column = U"id"}, .columns = {.column = U"id"}};
+  const auto pairs = [&] { AskCrossTab(address, {"T", U"id < 1500"}, sides); };
   for (const auto& [percent, expected] : {std::pair(100.0, Status()), {1e-6, ZOLT_E_MEMORY_LIMIT}}) {
     instance->memoryPercent = percent;
     EXPECT_EQ(FailureOf(percentiles), expected);
@@ -47,6 +50,7 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
     EXPECT_EQ(FailureOf(plots), expected);
     EXPECT_EQ(FailureOf(graph), expected);
     EXPECT_EQ(FailureOf(clusters), expected);
+    EXPECT_EQ(FailureOf(pairs), expected);
   }
 }
 
