@@ -276,6 +276,12 @@ TEST(Programs, FailWhereValuesHaveNoRoom) {
       {U"length short $2; short = x;", true, true},
       {U"c = 'a'; do i = 1 to 2000; c = c || 'a'; end;", false, true},
       {U"if x < 0 then code = x;", false, false},
+      {U"array t{2} street code; i = 1; t{i} = 'Main 5';", false, false},
+      {U"array t{2} street code; i = 2; t{i} = 'Main 5';", false, true},
+      {U"array t{2} street code; i = 1; t{i} = x / 1000;", false, false},
+      {U"array t{2} street code; i = 2; t{i} = x / 1000;", true, true},
+      {U"length short $2; array t{2} short code; i = 1; t{i} = 'Main';", false, false},
+      {U"length short $2; array t{2} short code; i = 2; t{i} = 'Main';", false, true},
   };
   for (const bool cutsTexts : {false, true}) {
     for (const auto& [text, failsWhenCut, failsOtherwise] : kCases) {
@@ -297,7 +303,7 @@ TEST(Programs, FailWhereValuesHaveNoRoom) {
         const auto program = compiler->CreateProgram({&journal, {}});
         EXPECT_EQ(program->RunRows(areas, count), expected) << ToUtf8(text) << cutsTexts;
         const std::string lines = LinesOf(journal);
-        EXPECT_EQ(lines.find("doesn't fit into \"") != lines.npos, expected == Rows::Result::Error) << lines;
+        EXPECT_EQ(lines.find("doesn't fit into ") != lines.npos, expected == Rows::Result::Error) << lines;
       }
     }
   }

@@ -240,7 +240,9 @@ void Emitter::Clear(const Node& variable) {
 
 void Emitter::Assign(const Node& target, const Node& value, Label& outside, Label* tooLong) {
   Value given = Emit(value);
-  if (tooLong) {
+  const std::int32_t rooms =
+      tooLong && target.kind == Node::Element ? target.array->rooms[value.isText] : kNone;
+  if (tooLong && rooms == kNone) {
     given = Convert(given, true);
     const Value room = ConstantOf(static_cast<double>(target.length));
     Append(Instruction(JumpOf(Opcode::IsLonger), 0, {given.index, room.index}), *tooLong);
@@ -254,6 +256,12 @@ void Emitter::Assign(const Node& target, const Node& value, Label& outside, Labe
   Instruction jump(JumpOf(test), 0, {array.index, index.index, stored.index});
   jump.sense = false;
   Append(jump, outside);
+  if (rooms != kNone) {  // of an element that is known to exist by now
+    const Value room = NewRegister(false);
+    Add(Opcode::Element, room.index, {rooms, index.index});
+    Append(Instruction(JumpOf(Opcode::IsLonger), 0, {stored.index, room.index}), *tooLong);
+    Release({room});
+  }
   Release({stored, index});
 }
 

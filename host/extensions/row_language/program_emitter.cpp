@@ -1,6 +1,8 @@
 #include "host/extensions/row_language/program_emitter.h"
 
 #include <algorithm>
+#include <functional>
+#include <limits>
 #include <map>
 
 #include "host/extensions/row_language/emitter.h"
@@ -44,6 +46,7 @@ class ProgramEmitter {
   void GiveRegisters();
   void GiveRegisters(Symbol& symbol, bool isCleared);
   void GiveRegisters(Array& array);
+  void GiveRooms(const Statement& assignment);
   void SetInitial(std::int32_t index, bool isText, const Constant& value);
   void EmitVersion(bool withDerivatives);
   void Emit(const Statement& statement, std::vector<Label>& labels);
@@ -52,6 +55,8 @@ class ProgramEmitter {
   void Return(RowProgram::Result result) { emitter.Return(static_cast<std::int32_t>(result)); }
   Chain FindChain(std::size_t test) const;
   bool FindConstants(const Node& condition, const Node*& variable, std::vector<Constant>& constants) const;
+  double RoomOf(const Symbol& variable, bool forText) const;
+  Text FindTooShort(const Statement& assignment) const;
   Label* FindTooLong(const Statement& assignment, std::vector<Label>& labels);
   void EmitFailures();
 
@@ -69,7 +74,7 @@ class ProgramEmitter {
   std::vector<const Symbol*> stored;      // those whose places get their values at the end of a run
   std::size_t storeCount = 0;
   Label failed;
-  std::map<const Symbol*, Label> tooLong;  // by variable: a value has no room there
+  std::map<Text, Label> tooLong;  // by the reason of the failure
 };
 
 void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant& value) {
@@ -116,6 +121,23 @@ void ProgramEmitter::GiveRegisters(Array& array) {
   code.arrays.push_back(std::move(places));
 }
 
+// For an element that is known only when the program runs.
+void ProgramEmitter::GiveRooms(const Statement& assignment) {
+  if (assignment.kind != Statement::Assign || assignment.target->kind != Node::Element) return;
+  Array& array = *assignment.target->array;
+  const bool forText = assignment.value->isText;
+  const auto roomOf = [&](const Symbol* member) { return RoomOf(*member, forText); };
+  const bool isDone = array.rooms[forText] != kNone || FindTooShort(assignment).empty();
+  if (isDone || std::ranges::adjacent_find(array.members, std::not_equal_to(), roomOf) == array.members.end())
+    return;
+  const ElementPlaces& members = code.arrays[static_cast<std::size_t>(array.index)];
+  ElementPlaces rooms{members.lower, members.count, code.numberRegisters, {}};
+  for (const Symbol* const member : array.members)
+    code.initialNumbers.push_back({code.numberRegisters++, roomOf(member)});
+  array.rooms[forText] = static_cast<std::int32_t>(code.arrays.size());
+  code.arrays.push_back(std::move(rooms));
+}
+
 // What a loop works out goes to its place once, not in every step, and what each step reads comes from there
 // once. That ends where a step may go one way or another, apart from the head of the loop.
 void ProgramEmitter::CacheColumnsOfLoops() {
@@ -153,6 +175,7 @@ void ProgramEmitter::GiveRegisters() {
     if (!symbol.isAutomatic) GiveRegisters(symbol, false);
   });
   for (Array& array : program.symbols.Arrays()) GiveRegisters(array);
+  for (const Statement& statement : program.statements) GiveRooms(statement);
   code.keptNumbers = code.numberRegisters;
   code.keptTexts = code.textRegisters;
   // Automatic variables are the caller's to set.
@@ -234,33 +257,48 @@ ProgramEmitter::Chain ProgramEmitter::FindChain(std::size_t test) const {
   return chain;
 }
 
+// Bytes that a value may have. Where longer ones are cut, any number.
+double ProgramEmitter::RoomOf(const Symbol& variable, bool forText) const {
+  const bool isCut = forText && (program.cutsTexts || variable.isDeclared);
+  return isCut ? std::numeric_limits<double>::infinity() : variable.length;
+}
+
+// Tells why an assignment may fail: its value can be longer than a variable that it may reach. Else empty.
+Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
+  const Node &target = *assignment.target, &value = *assignment.value;
+  if (!target.isText) return {};
+  const std::vector<Symbol*> targets = target.symbol ? std::vector{target.symbol} : target.array->members;
+  if (targets.empty()) {
+    const bool hasRoom = value.isText || TextLength(value) <= target.length;
+    return hasRoom ? Text() : U"A number is too long for the texts of an array.";
+  }
+  const auto tooShort = std::ranges::find_if(
+      targets, [&](const Symbol* variable) { return TextLength(value) > RoomOf(*variable, value.isText); });
+  if (tooShort == targets.end()) return {};
+  const Symbol& variable = **tooShort;
+  const TextView ofArray = target.symbol ? U"" : U"an element of an array, such as ";
+  Text reason = U"A value doesn't fit into " + Text(ofArray) + U'"' + variable.name +
+                U"\", which has room for " + FromAscii(std::to_string(variable.length)) +
+                (variable.length == 1 ? U" byte." : U" bytes.");
+  const bool isColumn = variable.isInput;
+  if (!isColumn) reason += U" \"length " + variable.name + U" $5000;\" in front gives it more.";
+  return reason;
+}
+
 // Where an assignment goes whose value is too long; null where it always has room, or is cut.
 Label* ProgramEmitter::FindTooLong(const Statement& assignment, std::vector<Label>& labels) {
-  const Node &target = *assignment.target, &value = *assignment.value;
-  if (!target.isText || TextLength(value) <= target.length) return nullptr;
-  const std::vector<Symbol*> none, &members = target.array ? target.array->members : none;
-  const Symbol* const variable = target.symbol ? target.symbol : members.empty() ? nullptr : members.front();
-  const bool isCut = program.cutsTexts || !variable || variable->isDeclared;
-  if (value.isText && isCut) return nullptr;
-  return assignment.label == kNone ? &tooLong[variable] : &labels[static_cast<std::size_t>(assignment.label)];
+  const Text reason = FindTooShort(assignment);
+  if (reason.empty()) return nullptr;
+  return assignment.label == kNone ? &tooLong[reason] : &labels[static_cast<std::size_t>(assignment.label)];
 }
 
 void ProgramEmitter::EmitFailures() {
   emitter.Bind(failed);
   Return(RowProgram::Result::Error);
-  for (auto& [variable, label] : tooLong) {
+  for (auto& [reason, label] : tooLong) {
     emitter.Bind(label);
     emitter.Return(kFirstReason + static_cast<std::int32_t>(code.reasons.size()));
-    if (!variable) {
-      code.reasons.emplace_back(U"A number is too long for the texts of an array.");
-      continue;
-    }
-    const Text bytes = FromAscii(std::to_string(variable->length));
-    Text& reason = code.reasons.emplace_back(U"A value doesn't fit into \"" + variable->name +
-                                             U"\", which has room for " + bytes +
-                                             (variable->length == 1 ? U" byte." : U" bytes."));
-    const bool isColumn = variable->isInput;
-    if (!isColumn) reason += U" \"length " + variable->name + U" $5000;\" in front gives it more.";
+    code.reasons.push_back(reason);
   }
 }
 

@@ -67,6 +67,8 @@ struct Array {
   bool isCompanion = false;        // holds derivatives, which begin with 0
   std::int32_t index = kNone;      // in Code::arrays
   std::int32_t firstRegister = 0;  // of work storage
+  // In Code::arrays: the room of each member for a number and for a text, where members differ.
+  std::array<std::int32_t, 2> rooms = {kNone, kNone};
 };
 
 // A text of the source with characters that the encoding lacks. Values can be compared with it, but not be
