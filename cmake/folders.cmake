@@ -290,6 +290,7 @@ function(zolt_install)
   install(PROGRAMS programs/zoltgrid DESTINATION bin)
   install(TARGETS module mpi_module DESTINATION lib/zolt)
   install(FILES modules/zolt_module.h DESTINATION include/zolt/modules)
+  install(FILES engines/external/messages.h DESTINATION include/zolt/engines/external)
 endfunction()
 
 enable_testing()  # in a function it would have no effect

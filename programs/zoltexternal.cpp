@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -21,7 +22,7 @@ namespace {
 
 struct Home {
   QJHandle& host;
-  const Text folder;
+  const std::filesystem::path folder;
   ProcessSecret secret{};
   KeptValue kept{};
 };
@@ -267,21 +268,23 @@ class Job {
     if (order.head.code != init.head.code || !order.Read(init)) return QJ_E_SERVICE_REFUSED;
     form = {static_cast<std::size_t>(init.rowBytes), static_cast<std::size_t>(init.computedValues) * 8};
     Text module;
-    RETURN_IF_FAILED(ReadQuestion(module));
-    Status status = entries.Load(home.host, home.folder, module);
+    std::vector<std::byte> code;
+    RETURN_IF_FAILED(ReadQuestion(module, code));
+    Status status = entries.Load(home.host, code, home.folder / ToUtf8(module));
     if (status.Ok()) status = context->Settle(entries.init(&*context, &home.host));
     std::span<const ExtColumn> declared;
     if (status.Ok()) status = FindDeclared(*context, declared);
     return status.Ok() ? Declare(declared) : Answer<FailureReply>(server.line, status);
   }
 
-  Status ReadQuestion(Text& module) {
+  Status ReadQuestion(Text& module, std::vector<std::byte>& code) {
     ModuleContext::Question question{.encoding = CreateTranscoder(init.tableEncoding),
                                      .session = CreateTranscoder(init.sessionEncoding),
                                      .locale = LocaleOf(FieldText(init.locale))};
     if (!question.encoding || !question.session) return QJ_E_SERVICE_REFUSED;
     MessageLine& line = server.line;
     RETURN_IF_FAILED(line.Read(module, init.moduleChars));
+    RETURN_IF_FAILED(line.Read(code, init.moduleBytes));
     RETURN_IF_FAILED(line.Read(question.tableName, init.tableNameChars));
     RETURN_IF_FAILED(line.Read(question.formatCatalogs.emplace_back(), init.catalogChars));
     RETURN_IF_FAILED(line.Read(question.argument, init.argumentChars));
@@ -395,7 +398,7 @@ int Serve(const char* folder) {
 
   const auto host = CreateHostHandle();
   Exported_QJHandle = host.get();
-  Home home{*host, FromUtf8(folder)};
+  Home home{*host, folder};
   StartMessage start;
   std::unique_ptr<QJListener> listener;
   const bool isReady = server.ReadExactly(std::as_writable_bytes(std::span(&start, 1))).status.Ok() &&

@@ -103,6 +103,7 @@ void ClearLeftovers(TextView directory) {
   Clear("/dev/shm", R"((?:vader|sm)_segment\..+\.\d+\.[0-9a-f]+\.\d+)");
   Clear(SessionsOfGrids(), R"(pid\.(\d+))");
   Clear(std::filesystem::temp_directory_path(), R"(prterun\..+\.(\d+)\.\d+)");
+  Clear(std::filesystem::temp_directory_path(), R"(zolt_module_(\d+)_.+)");
   Clear("/tmp", R"(sock_(\d+)_\d+_\d+)");  // of Hadoop's helpers
 }
 

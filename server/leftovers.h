@@ -14,8 +14,8 @@ bool HasEnded(pid_t process);
 Descriptor HoldKey(TextView path);
 
 // Removes what servers of this user have left that were killed: the files of their keys in the directory,
-// their figures in shared memory, and what joined the processes of a grid. Their logs stay, since they tell
-// what was asked last.
+// their figures in shared memory, names of modules, and what joined the processes of a grid. Their logs stay,
+// since they tell what was asked last.
 void ClearLeftovers(TextView directory);
 
 }  // namespace zolt

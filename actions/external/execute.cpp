@@ -4,6 +4,7 @@
 #include "actions/external/module_code.h"
 #include "actions/external/processes.h"
 #include "engines/external/module_context.h"
+#include "engines/external/module_file.h"
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/reply.h"
@@ -67,16 +68,26 @@ Status ExecuteAndEnd(RequestContext& ccx, const NarrowRows& form, ModuleCode& co
   return status.Failed() ? status : ended;
 }
 
+// The root reads the module for all processes: while its owner replaces it, they'd find different versions.
+Status ReadForAll(RequestContext& ccx, ExternalQuestion& question) {
+  const int root = ccx.Grid().Size() - 1;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    if (ccx.Grid().Rank() != root) return Status();
+    return Supervise(ccx, [&] { return ReadModule(ModulePath(ccx, question), question.code); });
+  }));
+  BroadcastWhole(ccx.Grid(), root, question.code);
+  return {};
+}
+
 Status RunBeside(RequestContext& ccx, const ExternalQuestion& question, const TemporaryTable& made,
                  std::int32_t& number) {
   ModuleProcesses& processes = ccx.instance.Kept<ModuleProcesses>();
   std::shared_ptr<ModuleProcess> process;
-  const std::string path = ToUtf8(ModuleFolder(ccx) + U'/' + question.module);
-  const bool isProgram = ccx.Grid().Minimum(IsProgramFile(path)) == 1;
+  const bool isProgram = IsProgram(question.code);
   if (isProgram) {
     number = 0;  // nobody else can use it
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      process = ModuleProcess::StartProgram(ccx.instance.host, path);
+      process = ModuleProcess::StartProgram(ccx.instance.host, ModulePath(ccx, question));
       return process ? Status() : ZOLT_E_MODULE_NOT_LOADED;
     }));
   } else {
@@ -94,8 +105,7 @@ Status RunBeside(RequestContext& ccx, const ExternalQuestion& question, const Te
   return status;
 }
 
-Status Run(RequestContext& ccx, const ExternalQuestion& question, TemporaryTable& made,
-           std::int32_t& number) {
+Status Run(RequestContext& ccx, ExternalQuestion& question, TemporaryTable& made, std::int32_t& number) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const bool hasFolder = !ModuleFolder(ccx).empty();
     if (!hasFolder) {
@@ -104,6 +114,7 @@ Status Run(RequestContext& ccx, const ExternalQuestion& question, TemporaryTable
     }
     return hasFolder && IsPlainFileName(question.module) ? Status() : ZOLT_E_MODULE_NOT_LOADED;
   }));
+  RETURN_IF_FAILED(ReadForAll(ccx, question));
   RETURN_IF_FAILED(AddTempTable(ccx, {}, made));
   if (ccx.header.flags2 & flag2::builtinExternalAction) return RunBeside(ccx, question, made, number);
   std::unique_ptr<ModuleCode> code;

@@ -1,6 +1,6 @@
 // A module that the server loads into its own process. It is trusted: whoever may put it into the folder
 // could replace the server.
-#include <optional>
+#include <functional>
 
 #include "actions/external/server_context.h"
 #include "engines/external/columns.h"
@@ -8,14 +8,29 @@
 namespace zolt {
 namespace {
 
+// Runs a step on a thread that ends with it. With the thread goes what the module keeps for it, and until
+// then the module can't be unloaded.
+Status RunOnOwnThread(QJHandle& host, const std::function<Status()>& step) {
+  Status status = ZOLT_E_NO_MEMORY;  // when the system refuses another thread
+  host.CreateThread("moduleThread", [&] {
+    host.Trap([&] { status = Attempt(step); });
+    return Status();
+  });
+  return status;
+}
+
 class LoadedModule final : public ModuleCode {
  public:
   LoadedModule(RequestContext& request, const ExternalQuestion& asked, const TemporaryTable& made)
       : ccx(request), question(asked), context(ccx, question, made) {}
 
   Status Begin(DeclaredTable& declared) override {
-    RETURN_IF_FAILED(entries.Load(ccx.instance.host, ModuleFolder(ccx), question.module));
-    RETURN_IF_FAILED(context.Settle(entries.init(&context, &ccx.instance.host)));
+    QJHandle& host = ccx.instance.host;
+    const Status begun = RunSupervised([&]() -> Status {
+      RETURN_IF_FAILED(entries.Load(host, question.code, ModulePath(ccx, question)));
+      return context.Settle(entries.init(&context, &host));
+    });
+    RETURN_IF_FAILED(begun);
     std::span<const ExtColumn> columns;
     RETURN_IF_FAILED(FindDeclared(context, columns));
     declared.recordLength = context.outputRecordLength;
@@ -28,12 +43,23 @@ class LoadedModule final : public ModuleCode {
                         static_cast<std::int32_t>(worker.Count()));
     thread.requestContext = &ccx;
     thread.taskContext = &worker;
-    return thread.Run(entries.run);
+    return RunOnOwnThread(ccx.instance.host, [&] {
+      const Interruption interruption(
+          [&](std::size_t) { return worker.MustStop() ? ZOLT_E_CLIENT_IO : Status(); });
+      return thread.Run(entries.run);
+    });
   }
 
-  Status End() override { return entries.term ? context.Settle(entries.term(&context)) : Status(); }
+  Status End() override {
+    if (!entries.term) return {};
+    return RunSupervised([&] { return context.Settle(entries.term(&context)); });
+  }
 
  private:
+  Status RunSupervised(const std::function<Status()>& step) {
+    return RunOnOwnThread(ccx.instance.host, [&] { return Supervise(ccx, step); });
+  }
+
   RequestContext& ccx;
   const ExternalQuestion& question;
   ModuleEntries entries;  // goes after the context

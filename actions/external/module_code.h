@@ -2,7 +2,9 @@
 // agreed by who makes them.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <filesystem>
 #include <memory>
 #include <vector>
 
@@ -15,6 +17,7 @@ namespace zolt {
 struct ExternalQuestion : QJPLIM_EXTERNAL_PARMS {
   std::vector<const qjVar*> columns;
   Text module, options;
+  std::vector<std::byte> code;  // of the module, the same in all processes
   NarrowRows form;
 };
 
@@ -47,5 +50,6 @@ std::unique_ptr<RemoteModule> MakeRemoteModule(RequestContext& ccx, const Extern
 
 // The folder of the modules that this server runs; empty when there are none.
 Text ModuleFolder(const RequestContext& ccx);
+std::filesystem::path ModulePath(const RequestContext& ccx, const ExternalQuestion& question);
 
 }  // namespace zolt

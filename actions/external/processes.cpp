@@ -1,11 +1,7 @@
 #include "actions/external/processes.h"
 
-#include <elf.h>
-
 #include <algorithm>
 #include <csignal>
-#include <cstring>
-#include <fstream>
 #include <utility>
 
 #include "actions/external/module_code.h"
@@ -80,21 +76,6 @@ bool ModuleProcess::Tell(ProcessOrder order) {
 std::unique_ptr<QJSocket> ModuleProcess::Connect() const {
   if (port <= 0 || port > 0xFFFF) return nullptr;
   return QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port), kForAnswer);
-}
-
-bool IsProgramFile(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  Elf64_Ehdr head{};
-  file.read(reinterpret_cast<char*>(&head), sizeof head);
-  if (std::memcmp(head.e_ident, "#!", 2) == 0) return true;
-  if (!file || std::memcmp(head.e_ident, ELFMAG, SELFMAG) != 0) return false;
-  file.seekg(static_cast<std::streamoff>(head.e_phoff));
-  for (int i = 0; i < head.e_phnum; ++i) {
-    Elf64_Phdr part{};
-    if (!file.read(reinterpret_cast<char*>(&part), sizeof part)) break;
-    if (part.p_type == PT_INTERP) return true;  // who loads it
-  }
-  return false;
 }
 
 std::vector<ModuleProcesses::Group>::iterator ModuleProcesses::Find(std::int32_t number) {

@@ -46,9 +46,6 @@ class ModuleProcess {
   std::mutex talking;  // on its standard input
 };
 
-// Whether a module is a program, not a library.
-bool IsProgramFile(const std::string& path);
-
 class ModuleProcesses final : public KeptState {
  public:
   explicit ModuleProcesses(InstanceState& instance) : server(instance) {}

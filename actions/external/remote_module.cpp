@@ -37,6 +37,7 @@ class ModuleInProcess final : public RemoteModule {
                   ModuleProcess& itsProcess)
       : ccx(request),
         module(asked.module),
+        code(asked.code),
         process(itsProcess),
         served{{ccx, asked, made}},
         columns(served.context.question.columns),
@@ -135,8 +136,12 @@ class ModuleInProcess final : public RemoteModule {
     init.tableNameChars = Count(question.tableName);
     init.port = listener->Port();
     init.moduleChars = Count(module);
+    init.moduleBytes = static_cast<std::int64_t>(code.size());
     AppendAll(order, AsKnown(init, kInitOfProgram));
-    if (!process.IsProgram()) AppendAll(order, module);
+    if (!process.IsProgram()) {
+      AppendAll(order, module);
+      AppendAll(order, code);
+    }
     AppendAll(order, question.tableName);
     AppendAll(order, catalog);
     AppendAll(order, question.argument);
@@ -239,6 +244,7 @@ class ModuleInProcess final : public RemoteModule {
 
   RequestContext& ccx;
   const Text module;
+  const std::vector<std::byte>& code;
   ModuleProcess& process;
   ServedRequest served;
   std::vector<ExtColumn> columns;  // in the rows that the process gets

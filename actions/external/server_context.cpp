@@ -43,5 +43,8 @@ std::uint64_t ServerContext::ThreadFlags() const {
 }
 
 Text ModuleFolder(const RequestContext& ccx) { return Option(ccx.instance.host, U"OSENV.ZOLT_MODULES"); }
+std::filesystem::path ModulePath(const RequestContext& ccx, const ExternalQuestion& question) {
+  return ToUtf8(ModuleFolder(ccx) + U'/' + question.module);
+}
 
 }  // namespace zolt

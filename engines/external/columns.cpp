@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -24,6 +25,11 @@ bool HasTexts(const ExtColumn& column) {
 
 TextView NameOf(const ExtColumn& column) {
   return {column.name, static_cast<std::size_t>(column.nameLength)};
+}
+// Lists of names end each of them with a NUL.
+bool HasName(const ExtColumn& column) {
+  const TextView name = NameOf(column);
+  return !TrimRight(name).empty() && name.find(U'\0') == name.npos;
 }
 TextView FormatOf(const ExtColumn& column) {
   return {column.format, static_cast<std::size_t>(column.formatLength)};
@@ -70,9 +76,11 @@ Status ReadColumns(std::span<const ExtColumn> declared, std::int32_t recordLengt
   if (recordLength < 0 || std::cmp_greater(recordLength, RowLayout::kLongestRow))
     return ZOLT_E_EXTACTION_OUTPUT;
   for (const ExtColumn& column : declared) {
-    if (!FitsInto(column, recordLength)) return ZOLT_E_EXTACTION_OUTPUT;
+    if (!FitsInto(column, recordLength) || !HasName(column)) return ZOLT_E_EXTACTION_OUTPUT;
     qjVar read = ReadColumn(column);
-    GiveName(NameOf(column), columns, read);
+    Text name(NameOf(column));
+    ReplaceNonCharacters(name);
+    GiveName(name, columns, read);
     read.tag = static_cast<std::int32_t>(columns.size()) + 1;
     columns.AddVar(std::move(read));
   }

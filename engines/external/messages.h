@@ -15,7 +15,6 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "host/api/text.h"
 #include "modules/zolt_module.h"
 
 #pragma GCC diagnostic push
@@ -72,8 +71,8 @@ inline constexpr std::int32_t failure = 10000;
 // A number that the server gives to one of its objects. 0 is none.
 using Handle = std::uint64_t;
 
-// The texts and columns that it counts follow one after the other: module, table, format catalogue, argument,
-// the columns, and their names and formats.
+// What it counts follows: the name and the code of the module, then the texts for table, format catalogue and
+// argument, the columns, and their names and formats.
 struct InitProcess {
   MessageHead head{sizeof(InitProcess), message::initProcess};
   std::int32_t argumentChars = 0;
@@ -83,7 +82,7 @@ struct InitProcess {
   Handle request = 0;
   std::int64_t rowBytes = 0;        // of the values that are stored in rows
   std::int64_t computedValues = 0;  // behind them, of 8 bytes each
-  QJChar locale[60] = {};
+  char32_t locale[60] = {};
   std::int64_t reserved2 = 0;
   std::int32_t tableEncoding = 0;
   std::int32_t sessionEncoding = 0;
@@ -93,9 +92,10 @@ struct InitProcess {
   std::int32_t tableNameChars = 0;
   std::int32_t port = 0;  // for the connections of threads
   std::int32_t moduleChars = 0;
+  std::int64_t moduleBytes = 0;
 };
-static_assert(sizeof(InitProcess) == 328);
-inline constexpr std::size_t kInitOfProgram = 320;  // bytes that programs get of it, and no name of a module
+static_assert(sizeof(InitProcess) == 336);
+inline constexpr std::size_t kInitOfProgram = 320;  // bytes that programs get of it, and no module
 static_assert(offsetof(InitProcess, locale) == 48 && offsetof(InitProcess, tableEncoding) == 296);
 
 struct RunThread {

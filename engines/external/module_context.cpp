@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engines/external/columns.h"
+#include "engines/external/module_file.h"
 #include "engines/external/module_text.h"
 #include "host/api/messages.h"
 #include "host/api/missing.h"
@@ -89,9 +90,9 @@ bool IsPlainFileName(TextView name) {
   return !name.empty() && !isFolder && name.find_first_of(TextView(U"/\0", 2)) == name.npos;
 }
 
-Status ModuleEntries::Load(QJHandle& host, TextView folder, TextView file) {
-  if (folder.empty() || !IsPlainFileName(file)) return ZOLT_E_MODULE_NOT_LOADED;
-  library = host.LoadLibrary(Text(folder) + U'/' + Text(file), &host.Journal());
+Status ModuleEntries::Load(QJHandle& host, std::span<const std::byte> code,
+                           const std::filesystem::path& file) {
+  library = LoadModule(host, code, file);
   if (!library) return ZOLT_E_MODULE_NOT_LOADED;
   init = reinterpret_cast<ExtInit*>(library->FindEntry("init"));
   run = reinterpret_cast<ExtRun*>(library->FindEntry("run"));

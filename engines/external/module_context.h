@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -28,9 +29,9 @@ struct ModuleEntries {
   ExtRun* run = nullptr;
   ExtTerm* term = nullptr;  // that is to be called, if the module has one
 
-  // From a folder that the server's owner has named, by a plain file name. Fails with
-  // ZOLT_E_MODULE_NOT_LOADED or ZOLT_E_MODULE_LACKS_ENTRY.
-  Status Load(QJHandle& host, TextView folder, TextView file);
+  // The code of a file, as ReadModule gives it. Fails with ZOLT_E_MODULE_NOT_LOADED or
+  // ZOLT_E_MODULE_LACKS_ENTRY.
+  Status Load(QJHandle& host, std::span<const std::byte> code, const std::filesystem::path& file);
 };
 bool IsPlainFileName(TextView name);
 

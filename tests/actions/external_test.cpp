@@ -201,12 +201,72 @@ TEST_P(External, RunsProgramsThatSpeakForThemselves) {
   EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_MODULE_NOT_LOADED);
 }
 
+// Its owner links or copies a module while requests run it.
+TEST_P(External, RunsOneVersionOfAModuleThatIsReplaced) {
+  AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}});
+  const std::filesystem::path modules = Programs().parent_path() / "modules",
+                              module = modules / ("replaced_" + std::to_string(getpid()) + ".so");
+  const auto replace = [&](int version, bool inPlace = true) {
+    if (!inPlace) std::filesystem::remove(module);
+    std::filesystem::copy_file(modules / ("version" + std::to_string(version) + ".so"), module,
+                               std::filesystem::copy_options::overwrite_existing);
+  };
+  ExternalWish wish{.module = module.filename().u32string(), .patience = 60};
+  // Modules remember the options of their first request, which must be this one.
+  const auto ask = [&] {
+    wish.options += U'o';
+    const ExternalResult result = AskExternal(address, {"T"}, wish);
+    if (wish.isBeside) wish.process = result.process;
+    return Lines(result.table);
+  };
+  const auto expected = [&](int version) {
+    const std::string size = ' ' + std::to_string(wish.options.size());
+    return std::vector<std::string>(6, std::to_string(version) + size + size + size);
+  };
+  for (const bool isBeside : kPlaces) {
+    wish.isBeside = isBeside;
+    replace(1);
+    {
+      const std::jthread owner([&] {
+        for (int i = 0; i < 300; ++i) {
+          replace(i % 2 + 1, i % 3 > 0);
+          std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+      });
+      for (int i = 0; i < 20; ++i) {
+        const std::vector<std::string> lines = ask();
+        EXPECT_THAT(lines, testing::AnyOf(expected(1), expected(2)));
+      }
+    }
+    for (const int version : {1, 2}) {
+      replace(version);
+      const std::vector<std::string> lines = ask();
+      EXPECT_EQ(lines, expected(version));
+    }
+  }
+  EndExternal(address, wish.process);
+  std::filesystem::remove(module);
+}
+
+TEST_F(ActionsTest, ModulesThatStayLoadedAreLoadedOnce) {
+  EXPECT_TRUE(
+      host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
+  AddTable("T", {{U"x", {3}}});
+  for (const auto& [options, expected] : {std::pair(U"o", "3 1 1 1"), std::pair(U"oo", "3 1 1 2")}) {
+    const ExternalWish wish{.module = U"lasting.so", .options = options};
+    const QJTable shown = AskRows(address, {.rows = {AskExternal(address, {"T"}, wish).table}});
+    EXPECT_THAT(RowLines(shown), ElementsAre(expected));
+  }
+}
+
 TEST_P(External, HearsWhatIsWrong) {
   AddTable("T", {{U"x", {3}}});
   const std::pair<Text, Status> cases[] = {{U"short numbers", ZOLT_E_EXTACTION_OUTPUT},
                                            {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
                                            {U"part of a row", ZOLT_E_EXTACTION_OUTPUT},
                                            {U"less than nothing", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"no name", ZOLT_E_EXTACTION_OUTPUT},
+                                           {U"two names", ZOLT_E_EXTACTION_OUTPUT},
                                            {U"partitions", ZOLT_E_EXTACTION_NOT_PARTITIONED},
                                            {U"init", ZOLT_E_EXTACTION_MESSAGE},
                                            {U"init code", ZOLT_E_EXTACTION_MESSAGE},
@@ -314,12 +374,13 @@ TEST_P(External, ProcessesServeNobodyElse) {
 class ExternalLies : public ActionsTest {
  protected:
   ExternalLies() {
-    EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_MODULES", U"/").Ok());
+    EXPECT_TRUE(
+        host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
     EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_EXTERNAL", (Programs() / "external_liar").u32string()).Ok());
     AddTable("T", {{U"x", {3, 4, 5}}});
   }
   Status Ask(const Text& lie, std::int32_t limit = 0) {
-    const ExternalWish wish{.module = U"any", .options = lie, .limit = limit, .isBeside = true};
+    const ExternalWish wish{.module = U"tried.so", .options = lie, .limit = limit, .isBeside = true};
     return FailureOf([&] { AskDrop(address, AskExternal(address, {"T"}, wish).table); });
   }
 };

@@ -46,7 +46,10 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   const std::filesystem::path ofStarter = sessions + "/pid." + old;
   const std::filesystem::path ofNewerStarter =
       std::filesystem::temp_directory_path() / ("prterun.test." + old + ".0");
-  for (const auto& folder : {ofStarter, ofNewerStarter}) std::filesystem::create_directories(folder / "0");
+  const std::filesystem::path ofModule =
+      std::filesystem::temp_directory_path() / ("zolt_module_" + old + "_1_mean.so");
+  for (const auto& folder : {ofStarter, ofNewerStarter, ofModule})
+    std::filesystem::create_directories(folder / "0");
 
   Start();
   server.reset();  // with its own files
@@ -57,7 +60,8 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   EXPECT_FALSE(std::filesystem::exists(memory + old));
   EXPECT_TRUE(std::filesystem::remove(memory + running));
   for (const std::filesystem::path& gone :
-       {std::filesystem::path(ofGrid + "0"), std::filesystem::path(ofNewerGrid), ofStarter, ofNewerStarter}) {
+       {std::filesystem::path(ofGrid + "0"), std::filesystem::path(ofNewerGrid), ofStarter, ofNewerStarter,
+        ofModule}) {
     EXPECT_FALSE(std::filesystem::exists(gone)) << gone;
   }
   EXPECT_TRUE(std::filesystem::remove(ofGrid + "1"));

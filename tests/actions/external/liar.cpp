@@ -100,8 +100,11 @@ void Serve(MessageLine& server) {
   InitProcess init;
   if (server.Read(secret).Failed() || server.Read(order).Failed() || !order.Read(init)) return;
   Text names, word, texts;
+  std::vector<std::byte> code;
   std::vector<ExtColumn> columns;
-  (void)server.Read(names, init.moduleChars + init.tableNameChars + init.catalogChars);
+  (void)server.Read(names, init.moduleChars);
+  (void)server.Read(code, init.moduleBytes);
+  (void)server.Read(names, init.tableNameChars + init.catalogChars);
   (void)server.Read(word, init.argumentChars);
   (void)server.Read(columns, init.columnCount);
   (void)server.Read(texts, init.columnTextBytes / std::int64_t{sizeof(QJChar)});

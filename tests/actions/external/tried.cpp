@@ -176,6 +176,8 @@ extern "C" int32_t init(ExtCtx* ctx, void*) {
   }
   Declare(ctx, {Column(1, U"number", word == U"short numbers" ? 4 : 8)});
   if (word == U"other columns" && ctx->rank > 0) Declare(ctx, {Column(1, U"another")});
+  if (word == U"no name") Declare(ctx, {Column(1, U" ")});
+  if (word == U"two names") Declare(ctx, {Column(1, {U"a\0b", 3})});
   if (word == U"past the row") ctx->outputRecordLength = 7;
   return 0;
 }
