@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <span>
+#include <utility>
 
 #include "request/columns.h"
 #include "runtime/process/portion.h"
@@ -172,7 +174,14 @@ Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Desc
 
 namespace {
 
-Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) {
+// Rows that follow each other in the table.
+struct RowPiece {
+  std::int64_t number;  // of the first one among those of all processes
+  std::size_t bytes;
+};
+
+Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows,
+                std::vector<RowPiece>& pieces) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, work, source));
   if (!source.file) return {};
@@ -184,24 +193,36 @@ Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) 
     for (const RowRun& run : share) {
       RETURN_IF_FAILED(reader.Open(run));
       while (const SelectedRows* batch = reader.Next()) {
+        if (batch->Size() == 0) continue;
         const std::size_t before = rows.size();
         rows.resize(before + batch->Size() * length);
         batch->Copy(reinterpret_cast<std::byte*>(rows.data() + before));
+        pieces.push_back({batch->NumberAmongAll(0), rows.size() - before});
       }
     }
   }
   return {};
 }
 
-// All rows of a table, in all processes.
+// All rows of a table in their order, in all processes.
 Status ShareRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) {
   std::vector<char> mine;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(ccx, work, mine); }));
-  for (int rank = 0; rank < ccx.Grid().Size(); ++rank) {
-    std::vector<char> part = rank == ccx.Grid().Rank() ? mine : std::vector<char>();
-    BroadcastWhole(ccx.Grid(), rank, part);
-    rows.insert(rows.end(), part.begin(), part.end());
+  std::vector<RowPiece> pieces;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(ccx, work, mine, pieces); }));
+  const std::vector<std::vector<RowPiece>> ofAll = GatherLists(ccx.Grid(), pieces);
+  std::vector<std::vector<char>> parts(ofAll.size());
+  std::vector<std::pair<std::int64_t, std::span<const char>>> inOrder;
+  for (std::size_t rank = 0; rank < parts.size(); ++rank) {
+    if (std::cmp_equal(rank, ccx.Grid().Rank())) parts[rank] = std::move(mine);
+    BroadcastWhole(ccx.Grid(), static_cast<int>(rank), parts[rank]);
+    std::span<const char> rest = parts[rank];
+    for (const RowPiece& piece : ofAll[rank]) {
+      inOrder.emplace_back(piece.number, rest.first(piece.bytes));
+      rest = rest.subspan(piece.bytes);
+    }
   }
+  std::ranges::stable_sort(inOrder, {}, [](const auto& piece) { return piece.first; });
+  for (const auto& [number, piece] : inOrder) rows.insert(rows.end(), piece.begin(), piece.end());
   return {};
 }
 

@@ -209,6 +209,23 @@ TEST_P(TextsTest, FollowLists) {
   EXPECT_THAT(terms(), ElementsAre("a 2 1", "and 1 1", "be 1 1", "the 1 1"));
 }
 
+// Of several synonyms the first one counts. The rows are so long that a grid deals them in turn.
+TEST_P(TextsTest, ReadListsInTheirOrder) {
+  AddTexts({"The car is red."});
+  constexpr std::size_t kRows = 140;
+  std::vector<std::string> terms(kRows, "none"), parents(kRows, "nothing");
+  terms[40] = terms[130] = "car";
+  parents[40] = "first";
+  parents[130] = "second";
+  AddTable("SYNONYMS", {{U"Term", {}, terms},
+                        {U"Parent", {}, parents},
+                        {U"Note", {}, std::vector(kRows, std::string(30'000, 'x'))}});
+  TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kOneRow);
+  question.synonyms = "SYNONYMS";
+  const QJTable found = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"});
+  EXPECT_THAT(Lines(found, {U"Term"}), ElementsAre("car", "first", "is", "red", "the"));
+}
+
 // Synonyms have their roles in "TermRole", other lists in "Role".
 TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
   AddTexts({"The car, the cat."});
