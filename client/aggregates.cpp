@@ -37,16 +37,17 @@ void WriteItem(Connection& connection, const AggregateWanted& wanted) {
 
 Connection SendQuestion(const ServerAddress& server, const Selection& rows,
                         const AggregationQuestion& question) {
-  const Text smallest = JoinNames(question.smallest);
+  const Text smallest = JoinNames(question.smallest), names = JoinNames(question.names);
   AggregateParms parameters = question.steps;
   parameters.itemCount = static_cast<std::int32_t>(question.items.size());
   parameters.edgeIdLength = static_cast<std::int32_t>(question.edge.size());
   parameters.textLengths[0] = static_cast<std::int32_t>(smallest.size());
+  parameters.textLengths[1] = static_cast<std::int32_t>(names.size());
   Connection connection(server);
   Ask(connection, action::aggregate, rows);
   connection.Write(parameters);
   for (const AggregateWanted& each : question.items) WriteItem(connection, each);
-  connection.WriteText(question.edge + smallest);
+  connection.WriteText(question.edge + smallest + names);
   connection.Expect();
   return connection;
 }

@@ -29,6 +29,8 @@ struct AggregationQuestion {
   AggregateParms steps = WithoutSteps();
   Text edge{};                   // orders rows for the first and the last values
   std::vector<Text> smallest{};  // columns whose smallest values are wanted, too
+  // Of the columns that a table has for the items, whose order it keeps then; none: the server names them.
+  std::vector<Text> names{};
 
   static AggregateParms WithoutSteps();
   // Of such intervals as MONTH, with windows if these have a name.

@@ -124,7 +124,9 @@ class Finisher {
       }
     }
   }
+  // Without a number there is no result.
   void Write(std::uint32_t group, Aggregates& parts, std::uint32_t number, double place = kMissing) {
+    const bool isNone = number == kNoGroup;
     const std::uint32_t row = cells.AddRow(group);
     double* nextNumber = cells.Numbers(row).data();
     std::string* nextText = cells.Texts(row).data();
@@ -132,11 +134,13 @@ class Finisher {
     for (const AggregateColumn& result : plan.results) {
       if (result.isText) {
         std::string& text = *nextText++;
-        text = result.known ? result.known->text : parts.Text(number, result.place);
+        text = result.known ? result.known->text : isNone ? "" : parts.Text(number, result.place);
         if (text.empty()) text = result.ofNothing.text;
       } else {
         double& value = *nextNumber++;
-        value = result.known ? result.known->number : parts.Number(number, result.place, result.percentage);
+        value = result.known ? result.known->number
+                : isNone     ? kMissing
+                             : parts.Number(number, result.place, result.percentage);
         if (IsMissing(value) && !IsMissing(result.ofNothing.number)) value = result.ofNothing.number;
       }
     }

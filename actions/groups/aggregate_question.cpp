@@ -7,6 +7,7 @@
 #include "engines/values/min_max.h"
 #include "groups/wanted_groups.h"
 #include "host/api/messages.h"
+#include "request/flags_of.h"
 #include "runtime/time/interval_types.h"
 #include "runtime/util/number_order.h"
 #include "tables/partition_keys.h"
@@ -214,7 +215,8 @@ bool IsInOrder(const ServerTable& table, const GroupBy& groupBy, const qjVar& ti
   return first && first->offset == time.offset && !isDescending && order.empty();
 }
 
-void ChooseWindows(AggregateQuestion& question, bool isInOrder, const Axis& axis, AggregatePlan& plan) {
+void ChooseWindows(AggregateQuestion& question, bool isInOrder, bool isOwnClient, const Axis& axis,
+                   AggregatePlan& plan) {
   std::uint32_t& flags = question.aggregateFlags;
   if (isInOrder) {
     flags |= question.kNoFilling;
@@ -227,8 +229,10 @@ void ChooseWindows(AggregateQuestion& question, bool isInOrder, const Axis& axis
   plan.window = {.kind = ofRows && !isInOrder ? WindowRule::InStep : WindowRule::None,
                  .beginsWithLine = isInOrder,
                  .withPartial = (flags & question.kPartWindows) != 0 || (ofRows && !isInOrder),
-                 .withoutItself = (flags & question.kWithoutRow) != 0};
-  if (axis.WindowLength() == 0) return;
+                 .withoutItself = (flags & question.kWithoutRow) != 0,
+                 .leavesIncompleteOut = isOwnClient};
+  // Our own client asks for running totals of all steps, which are one window, without naming any.
+  if (axis.WindowLength() == 0 && !(isOwnClient && flags & question.kWindowToDate)) return;
   plan.window.kind = flags & question.kWindowToDate ? WindowRule::ToDate : WindowRule::Moving;
 }
 
@@ -245,7 +249,8 @@ Status AddSteps(RequestContext& ccx, AggregateQuestion& question, GroupBy& group
   RETURN_IF_FAILED(LayAxis(question, first, last, axis));
   const bool isInOrder =
       question.aggregateFlags & question.kInOrder && IsInOrder(*ccx.work.table, groupBy, *plan.time);
-  ChooseWindows(question, isInOrder, *axis, plan);
+  const bool isOwnClient = Flags2(ccx) & flag2::zoltClient;
+  ChooseWindows(question, isInOrder, isOwnClient, *axis, plan);
   return groupBy.AddSteps(ccx, ccx.work, FormatColumns({plan.time}, Text(format) + U'\0', true)[0],
                           std::move(axis));
 }
@@ -367,6 +372,10 @@ Status ChooseResults(RequestContext& ccx, AggregateQuestion& question, bool isGr
       result.percentage = percentage;
       plan.results.push_back(result);
     }
+  }
+  if (TextView names = question.generalTexts[1]; Flags2(ccx) & flag2::zoltClient && !names.empty()) {
+    std::ranges::stable_sort(plan.results, {}, &AggregateColumn::item);
+    for (AggregateColumn& result : plan.results) result.name = Text(TakeName(names));
   }
   AggregateItem all{};
   all.rangeLow = all.rangeHigh = kMissing;

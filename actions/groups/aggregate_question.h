@@ -22,7 +22,9 @@ struct AggregateItem : AggItemParms {
 struct AggregateQuestion : AggregateParms {
   std::vector<AggregateItem> statistics;
   Text edgeName;
-  Text generalTexts[8];  // the first one names columns whose smallest values are wanted
+  // The first one names columns whose smallest values are wanted. Our own client may name in the second one
+  // the columns of the table that it wants, one for each result in the order of the statistics.
+  Text generalTexts[8];
 
   void Describe(ParameterList& list);
 };
@@ -41,6 +43,7 @@ struct AggregateColumn {
   int use = 0;                   // how often the item's column has had the same aggregator before
   int inList = -1;               // place of a percentile
   bool isText = false;
+  Text name{};                        // in a table, where the client has chosen it
   std::optional<KnownValue> known{};  // where it doesn't come from parts of groups
   KnownValue ofNothing{};             // shown in the place of what has no value
 };

@@ -32,6 +32,7 @@ Text HeadingOf(const AggregateColumn& result) {
 
 // `_sales_Mean_`
 ColumnName NameInTable(const AggregatePlan& plan, const AggregateColumn& result) {
+  if (!result.name.empty()) return result.name;
   const Text ending = result.inList < 0 ? Text(result.aggregator->ending) + NumberOfUse("", result.use, "_")
                                         : U"_" + HeadingOf(result) + U"_";
   return {U"_", plan.columns[result.item].column->name, ending};

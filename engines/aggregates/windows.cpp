@@ -164,7 +164,8 @@ void Windows::ForEach(std::span<const WindowItem> line, const Use& use, std::siz
     if (!rule.withoutItself) window.Add(item);
     if (i < begin) continue;
     const bool isIncomplete = needsAll && item.step - first + 1 < length;
-    isIncomplete ? use(i, nothing, 0) : use(i, window.merged, window.Merge());
+    isIncomplete ? use(i, nothing, rule.leavesIncompleteOut ? kNoGroup : 0)
+                 : use(i, window.merged, window.Merge());
     if (rule.withoutItself) window.Add(item);
   }
 }

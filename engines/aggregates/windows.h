@@ -22,6 +22,8 @@ struct WindowRule {
   bool beginsWithLine = false;
   bool withPartial = false;    // moving windows that aren't complete; otherwise there is nothing in them
   bool withoutItself = false;  // only what was before
+  // Incomplete windows have no result at all; otherwise they have that of no rows, such as a count of 0.
+  bool leavesIncompleteOut = false;
 };
 
 // Adds the steps without rows whose windows have some. Collective.
@@ -78,7 +80,7 @@ class Windows {
   Windows(const Aggregates& parts, const Axis& itsAxis, const WindowRule& itsRule, std::size_t longestLine);
 
   // Calls use(i, parts, number) for each item from `begin` on, whose windows can have those before: its
-  // window is number `number` of `parts` until `use` returns.
+  // window is number `number` of `parts` until `use` returns, or kNoGroup where it has no result.
   using Use = std::function<void(std::size_t i, Aggregates& parts, std::uint32_t number)>;
   void ForEach(std::span<const WindowItem> line, const Use& use, std::size_t begin = 0);
 

@@ -13,6 +13,7 @@
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/calendar.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -161,6 +162,48 @@ TEST_P(AggregateTest, MergesMonthsInWindows) {
   EXPECT_THAT(Ask(question), ElementsAre("0 .", "31 .", "60 30", "91 60"));
   question.steps.aggregateFlags = AggregateParms::kWindowToDate;
   EXPECT_THAT(Ask(question), ElementsAre("0 10", "31 30", "60 30", "91 40"));
+}
+
+// Our own client needs no window for totals of all steps so far: none would be long enough.
+TEST_P(AggregateTest, TotalsRunOnWithoutEnd) {
+  const double lastDay = 2'936'547;  // 9999-12-31
+  AddTable("T", {{U"day", {-3000, 40, lastDay}},
+                 {U"second", {0x1p30 - 2, 0x1p30 + 1, 0x1p30 + 2}},
+                 {U"x", {10, 20, 5}}});
+  AggregationQuestion question{.items = {{U"x"}}};
+  question.steps.aggregateFlags = AggregateParms::kWindowToDate;
+  for (const TextView interval : {U"YEAR", U"YEAR5", U"YEAR25", U"YEAR100", U"QTR"}) {
+    const std::vector<QJTable> tables = AskAggregates(address, {"T"}, question.Every(U"day", Text(interval)));
+    const std::span<const double> totals = tables.at(0).Columns().back().Numbers();
+    EXPECT_TRUE(std::ranges::is_sorted(totals)) << ToUtf8(interval);
+    EXPECT_EQ(totals.back(), 35) << ToUtf8(interval);
+  }
+  question.Every(U"second", {}).steps.binStart = 0;
+  question.steps.binEnd = 1;
+  EXPECT_THAT(Ask(question), ElementsAre("1073741822 10", "1073741823 10", "1073741824 10", "1073741825 35"));
+}
+
+TEST_P(AggregateTest, CountsNothingInWindowsThatAreIncomplete) {
+  AddTable("T", {{U"day", {3, 40, 95}}, {U"x", {10, 20, 40}}});
+  AggregationQuestion question{.items = {{U"x", aggregator::n}}};
+  question.Every(U"day", U"MONTH", U"QUARTER");
+  EXPECT_THAT(Ask(question), ElementsAre("0 .", "31 .", "60 2", "91 2"));
+  const Relay others = ForOtherClients(address);
+  EXPECT_EQ(AskAggregates(others.address, {"T"}, question).at(0).Columns().back().Numbers()[0], 0);
+}
+
+TEST_P(AggregateTest, NamesTheColumnsOfATableAsItIsAsked) {
+  AddTable("T", {{U"g", {1, 1, 2}}, {U"x", {10, 20, 40}}, {U"y", {1, 2, 3}}});
+  const AggregationQuestion question{
+      .items = {{U"x", aggregator::max}, {U"y"}, {U"x", aggregator::percentile, {50}}, {U"x"}},
+      .names = {U"x_max", U"y_sum", U"x_p50", U"x_sum"}};
+  const std::string made = AskAggregateTable(address, {.table = "T", .by = {.columns = {U"g"}}}, question);
+  const QJTable rows = AskRows(address, {.rows = {made}, .order = {U"g"}});
+  std::vector<Text> names;
+  for (const QJTabColumn& column : rows.Columns()) names.push_back(column.Name());
+  EXPECT_THAT(names, ElementsAre(U"g", U"g_f", U"x_max", U"y_sum", U"x_p50", U"x_sum"));
+  EXPECT_THAT(Numbers(rows, U"y_sum"), ElementsAre(3, 3));
+  EXPECT_THAT(Numbers(rows, U"x_sum"), ElementsAre(30, 40));
 }
 
 TEST_P(AggregateTest, MakesATable) {
@@ -533,7 +576,7 @@ TEST_P(AggregateTest, FindsTheSameForNumbersThatShareTheirTexts) {
     const double group = static_cast<double>(random() % 90) + 0.5;
     days.push_back(18'263 + static_cast<double>(random() % 200));
     texts.push_back(group);
-    values.push_back(group + static_cast<double>(random() % 3) * 1e-12);
+    values.push_back(group * (1 + static_cast<double>(random() % 3) * 0x1p-52));
     x.push_back(static_cast<double>(random() % 1000));
   }
   AddTable("EXACT", {{U"day", days}, {U"g", texts}, {U"x", x}});
@@ -814,7 +857,7 @@ TEST_P(AggregateTest, FindsTheSameInManyGroups) {
 
 // Tables of many groups by several keys. Where some numbers have one text, the smallest stands for them.
 TEST_P(AggregateTest, KeepsManyGroupsOfSeveralKeys) {
-  for (const double behind : {0.0, 1e-13}) {  // further than texts show
+  for (const double behind : {0.0, 0x1p-52}) {  // further than texts show
     std::map<std::pair<std::string, double>, double> expected;
     std::vector<std::string> a;
     std::vector<double> b, x;
