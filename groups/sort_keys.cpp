@@ -149,7 +149,7 @@ Levels SortKeys::ListValues(std::size_t i, const std::uint64_t* rows, std::size_
     levels.Reserve(ofRows.back() + 1);
   }
   Numbering known(ofLevel * sizeof(std::uint64_t));
-  std::uint64_t words[2 * kMostWords * kBatch], last[kMostWords] = {};
+  std::uint64_t words[2 * kMostWords * kBatch], last[2 * kMostWords] = {};
   std::uint32_t level = 0;
   for (std::size_t begin = 0, count; begin < ofRows.size(); begin += count) {
     CheckInterruption();
@@ -163,14 +163,19 @@ Levels SortKeys::ListValues(std::size_t i, const std::uint64_t* rows, std::size_
       for (std::size_t k = 0; k < ofLevel; ++k) {
         isOther |= std::exchange(last[k], words[k * count + row]) != words[k * count + row];
       }
+      bool isOtherValue = isOther;  // as a rule, rows of a level have the same one
+      for (std::size_t k = ofLevel; k < ofLevel + ofValue; ++k) {
+        isOtherValue |= std::exchange(last[k], words[k * count + row]) != words[k * count + row];
+      }
       if (isOther) {
         level = i == 0 ? static_cast<std::uint32_t>(levels.Size())
                        : known.FindOrAdd(reinterpret_cast<const char*>(last));
       }
+      ofRows[begin + row] = level;
+      if (!isOtherValue) continue;
       char value[ValueWords::kLongest];
       column.words->Restore(words, count, row, value);
       level == levels.Size() ? levels.List(value) : levels.AddRaw(level, value);
-      ofRows[begin + row] = level;
     }
   }
   return levels;
