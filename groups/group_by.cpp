@@ -26,12 +26,23 @@ bool IsPlain(const FormattedColumn& column) {
   return column.format.name.empty() || column.format.name == (isNumeric ? U"BEST" : U"$");
 }
 
+// Whether it is a number that nobody has given a format. The levels of class columns are those of the table,
+// and the keys of partitions, too.
+bool HasNoFormat(const Work& work, const FormattedColumn& column) {
+  constexpr std::int32_t kUsualWidth = 12;
+  const FormatRecord& format = column.format;
+  return column.column->type == qjVar::kNumeric && format.isOwn && IsPlain(column) &&
+         (format.w == 0 || format.w >= kUsualWidth) && !format.isClass &&
+         !IsPartitionColumn(*work.table, *column.column);
+}
+
 }  // namespace
 
 LevelOptions ReadLevelOptions(const QJPLIM_ACTION& header) {
   return {.keepsMissing = (header.flags & flag::keepMissing) != 0,
           .byValue = (header.flags & flag::levelsByValue) != 0,
-          .isDescending = (header.flags & flag::levelsDescending) != 0};
+          .isDescending = (header.flags & flag::levelsDescending) != 0,
+          .showsDecimals = (header.flags2 & flag2::zoltClient) != 0};
 }
 
 void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
@@ -46,9 +57,13 @@ void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
 Status GroupBy::Add(RequestContext& ccx, const Work& work, FormattedColumn added) {
   constexpr std::size_t kMostKeys = 1000;  // each takes room in every partition of the groups
   if (keys.size() == kMostKeys) return ZOLT_E_NO_MEMORY;
-  const auto& [column, record] = added;
+  auto& [column, record] = added;
   const bool isNumeric = column->type == qjVar::kNumeric;
   KeyColumn key{.place = PlaceOf(*column), .keepsMissing = options.keepsMissing};
+  if (options.showsDecimals && HasNoFormat(work, added)) {
+    record = {.name = U"BEST", .width = kDecimalWidth, .w = kDecimalWidth, .d = kDecimalDigits, .raw = true};
+  }
+  if (isNumeric && record.d == kDecimalDigits) key.digits = Digits::Decimal;
   const std::size_t usualWidth = isNumeric ? 1 : key.RawLength();  // texts without a format are whole
   key.width = record.width > 0 ? static_cast<std::size_t>(record.width) : usualWidth;
   const bool isCut = !isNumeric && key.width < key.RawLength();  // between characters, which formats know

@@ -17,6 +17,8 @@ struct LevelOptions {
   bool keepsMissing = false;  // missing values have a level, too
   bool byValue = false;       // in the order of the values, even where texts stand for them
   bool isDescending = false;
+  // Numbers without a format are told apart by Digits::Decimal, and not by 12 characters.
+  bool showsDecimals = false;
 };
 
 // Sorted groups have ranges of keys for partitions, and their levels know the smallest value of each text

@@ -45,9 +45,12 @@ double NumberOf(std::string_view text) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   return AsKey(TextToNumber(text).value_or(text.ends_with("-inf") ? -kInfinity : kInfinity));
 }
-bool IsExact(const KeyColumn& column, std::string_view text, const char* value) {
-  const double number = column.IsShownWhole(NumberAt(value)) ? AsKey(NumberAt(value)) : NumberOf(text);
-  return std::memcmp(&number, value, sizeof number) == 0;
+// Whether a number is what its text says.
+bool IsExact(const KeyColumn& column, const char* value) {
+  const double number = NumberAt(value);
+  const double shown =
+      AsKey(column.IsShownWhole(number) ? number : NumberInText(number, column.ExactWidth(), column.digits));
+  return std::memcmp(&shown, value, sizeof shown) == 0;
 }
 
 }  // namespace
@@ -83,17 +86,13 @@ void KeyColumn::Write(const char* value, std::span<char> text) const {
   } else if (place.isText) {
     std::ranges::fill(std::ranges::copy(bytes.substr(0, text.size()), text.begin()).out, text.end(), ' ');
   } else {
-    NumberToText(NumberAt(value), text);
+    NumberToText(NumberAt(value), text, digits);
   }
 }
 
 double KeyColumn::ReadBack(double value) const {
-  constexpr std::size_t kExact = 32;  // bytes, in which any number is
   if (!std::isfinite(value)) return value;
-  char room[kExact];
-  const std::span text(room, std::min(width, kExact));
-  NumberToText(value, text);
-  const double number = NumberOf({text.data(), text.size()});
+  const double number = NumberInText(value, ExactWidth(), digits);
   return std::isinf(number) ? std::copysign(std::numeric_limits<double>::max(), value)
                             : number;  // rounded up
 }
@@ -232,7 +231,7 @@ void Levels::List(const char* raw) {
   if (column.ShowsRaw()) return identities.List(raw);
   if (!column.axis) Write(raw);
   identities.List(column.axis ? raw : text.data());
-  areExact = areExact && IsExact(column, text, raw);
+  areExact = areExact && IsExact(column, raw);
   raws.insert(raws.end(), raw, raw + rawLength);
 }
 
@@ -270,7 +269,7 @@ std::uint32_t Levels::Add(const char* identity, const char* raw) {
     labels += text;
   }
   if (isNew && !column.ShowsRaw()) {
-    areExact = areExact && IsExact(column, {identity, identities.Length()}, raw);
+    areExact = areExact && IsExact(column, raw);
     raws.insert(raws.end(), raw, raw + rawLength);
   } else {
     AddRaw(level, raw);
@@ -292,8 +291,8 @@ bool Levels::TakeExact(const Levels& values) {
   for (std::uint32_t level = 0; level < values.Size(); ++level) {
     effort.Spend(kOfLevel);
     const std::string_view raw = values.Raw(level);
+    if (!IsExact(column, raw.data())) return false;
     Write(raw.data());
-    if (!IsExact(column, text, raw.data())) return false;
     (void)identities.Add(identities.Word(text.data()), text.data());
     raws.insert(raws.end(), raw.begin(), raw.end());
   }

@@ -37,6 +37,7 @@ struct KeyColumn {
   ValuePlace place;
   std::shared_ptr<const Format> format{};  // null: numbers have their usual text, texts stay as they are
   std::size_t width = 12;                  // of a formatted value, in bytes
+  Digits digits = Digits::AsFit;           // of a number without a format
   bool keepsMissing = false;               // otherwise rows without a value belong to no group
   std::optional<LabelledBins> bins{};      // numbers fall into intervals
   std::shared_ptr<const Axis> axis{};      // numbers fall into its steps, whose labels are formatted
@@ -57,7 +58,7 @@ struct KeyColumn {
   // The text of a number, such as the label of a step.
   std::string TextOf(double number) const {
     std::string text(width, ' ');
-    format ? format->Write(number, text) : NumberToText(number, text);
+    format ? format->Write(number, text) : NumberToText(number, text, digits);
     return text;
   }
   // That of a value, as rows keep it.
@@ -65,11 +66,14 @@ struct KeyColumn {
   // Where texts stand for numbers themselves, the one that the text of a value says.
   double Shown(double value) const { return IsShownWhole(value) ? value : ReadBack(value); }
   bool IsShownWhole(double value) const {
-    constexpr double kLarge[] = {0, 1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11};  // by width
+    constexpr double kLarge[] = {0,   1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6, 1e7,
+                                 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};  // by width
     return std::abs(value) < kLarge[std::min(width, std::size(kLarge) - 1)] &&
            static_cast<double>(static_cast<std::int64_t>(value)) == value;
   }
   double ReadBack(double value) const;
+  // So many characters of the text say which number it is.
+  int ExactWidth() const { return static_cast<int>(std::min<std::size_t>(width, 32)); }
   // Whether texts stand for numbers themselves, which they show as exactly as there is room.
   bool ShowsNumbers() const { return !place.isText && !format && !byValue && !IsDivided(); }
   // Whether the formatted text begins with the value as rows keep it.

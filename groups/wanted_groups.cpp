@@ -54,7 +54,8 @@ Status GroupByColumns(RequestContext& ccx, const std::vector<FormattedColumn>& l
     const qjVar* mine;
     RETURN_IF_FAILED(FindColumn(ccx, column->name, mine));
     FormatRecord named = format;
-    named.raw = format.name == U"BEST" && (format.w == 0 || format.w == 12);
+    named.raw = format.name == U"BEST" && (format.w == 0 || format.w == 12 || format.d == kDecimalDigits);
+    named.isOwn = false;
     RETURN_IF_FAILED(groupBy.Add(ccx, ccx.work, {mine, named}));
   }
   return {};
@@ -63,6 +64,7 @@ Status GroupByColumns(RequestContext& ccx, const std::vector<FormattedColumn>& l
 Status LoadGroupByTable(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy) {
   GroupBy listed;
   groupBy.options = listed.options = options;
+  listed.options.showsDecimals = false;  // the groups are those that the table lists
   BestWanted wanted;
   ScoreRule rule;
   const auto read = [&]() -> Status {

@@ -115,7 +115,8 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   LevelOptions levels = ReadLevelOptions(ccx.header);
   levels.keepsMissing |= question.Has(question.kUseMissing);
   RETURN_IF_FAILED(SetupGroupBy(ccx, levels, design.groups));
-  design.groups.mergeLimit = 0;  // every group has its own model
+  design.groups.mergeLimit = 0;                 // every group has its own model
+  design.groups.options.showsDecimals = false;  // programs tell the levels of classes apart by 12 characters
   if (design.groups.chosen && design.groups.chosen->IsEmpty())
     return ccx.journal->Report(ZOLT_E_MODEL_NO_GROUPS);
   design.rows = ccx.work;

@@ -19,8 +19,20 @@ namespace zolt {
 // The number as exactly as `width` characters allow, without blanks: at least 6 characters show any number,
 // 24 read back as the same one. Missing values are ".", "._" and ".A" to ".Z". Asterisks when nothing fits.
 std::string NumberToText(double value, int width);
+
+// How many digits a field shows of a number.
+enum class Digits {
+  AsFit,    // as many as there is room for
+  Decimal,  // all of a whole number and 15 of others, which hides rounding errors: 0.1 + 0.2 is 0.3
+};
+// In the display format BEST, which takes Digits::Decimal with so many decimals and ignores others.
+inline constexpr int kDecimalDigits = 15;
+inline constexpr int kDecimalWidth = 22;  // has room for any Digits::Decimal; in less they are AsFit
+
 // The same at the right end of a field, after blanks.
-void NumberToText(double value, std::span<char> field);
+void NumberToText(double value, std::span<char> field, Digits digits = Digits::AsFit);
+// The number that such a text says. Infinity stands for asterisks, and for what is rounded up to it.
+double NumberInText(double value, int width, Digits digits = Digits::AsFit);
 // For program text, which knows neither infinity nor kinds of missing values: both are ".".
 std::string FormatNumber(double value, int width);
 

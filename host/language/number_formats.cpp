@@ -69,7 +69,9 @@ constexpr NumberForm kForms[] = {
 class NumberFormat : public NumericFormat {
  public:
   NumberFormat(const NumberForm& numberForm, int decimalPlaces)
-      : form(numberForm), decimals(std::clamp(decimalPlaces, 0, kMostDecimals)) {}
+      : form(numberForm),
+        decimals(std::clamp(decimalPlaces, 0, kMostDecimals)),
+        digits(form.name == "BEST" && decimals == kDecimalDigits ? Digits::Decimal : Digits::AsFit) {}
 
   int UsualWidth() const override {
     constexpr int kNumber = 12;
@@ -79,11 +81,12 @@ class NumberFormat : public NumericFormat {
  private:
   void Add(NumberText& text, double value, int width) const override {
     if (form.add) form.add(text, value, width, decimals);
-    if (text.Size() == 0) AddBest(text, value, width);
+    if (text.Size() == 0) AddBest(text, value, width, digits);
   }
 
   const NumberForm& form;
   int decimals;
+  Digits digits;
 };
 
 }  // namespace

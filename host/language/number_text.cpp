@@ -1,6 +1,10 @@
 #include "host/language/number_text.h"
 
+#include <array>
+#include <charconv>
 #include <cmath>
+#include <limits>
+#include <optional>
 
 #include "host/api/formats.h"
 #include "host/api/missing.h"
@@ -20,41 +24,111 @@ bool AddWhole(NumberText& text, double value, int width) {
   return false;
 }
 
-constexpr std::uint64_t kPowers[] = {1,       10,       100,       1000,       10000,       100000,
-                                     1000000, 10000000, 100000000, 1000000000, 10000000000, 100000000000};
+constexpr std::array<std::uint64_t, 18> kPowers = [] {
+  std::array<std::uint64_t, 18> powers{1};
+  for (std::size_t i = 1; i < powers.size(); ++i) powers[i] = 10 * powers[i - 1];
+  return powers;
+}();
+// All of them are doubles, which take longer to make than to read.
+constexpr std::array<double, kPowers.size()> kScales = [] {
+  std::array<double, kPowers.size()> scales{};
+  for (std::size_t i = 0; i < scales.size(); ++i) scales[i] = static_cast<double>(kPowers[i]);
+  return scales;
+}();
 
-// digits / 10^decimals, without zeros at the end.
-void AddScaled(NumberText& text, std::uint64_t digits, int decimals) {
-  for (; decimals >= 4 && digits % 10000 == 0; decimals -= 4) digits /= 10000;
-  for (; decimals > 0 && digits % 10 == 0; --decimals) digits /= 10;
-  text.AddInteger(static_cast<std::int64_t>(digits / kPowers[decimals]));
-  if (decimals == 0) return;
-  text.Add('.');
-  text.AddDigits(digits % kPowers[decimals], decimals);
+// A number between 0.001 and 1e15 that is digits / 10^decimals. Both are exact as doubles, so their quotient
+// is the double nearest to it, which its text reads back as.
+struct Measure {
+  std::uint64_t digits;
+  int decimals;
+
+  double Value() const { return static_cast<double>(digits) / kScales[static_cast<std::size_t>(decimals)]; }
+  // Without zeros at the end.
+  void AddTo(NumberText& text) const {
+    std::uint64_t rest = digits;
+    int left = decimals;
+    for (; left >= 4 && rest % 10000 == 0; left -= 4) rest /= 10000;
+    for (; left > 0 && rest % 10 == 0; --left) rest /= 10;
+    const std::uint64_t power = kPowers[static_cast<std::size_t>(left)];
+    text.AddInteger(static_cast<std::int64_t>(rest / power));
+    if (left == 0) return;
+    text.Add('.');
+    text.AddDigits(rest % power, left);
+  }
+};
+
+// Ordinary measures show their value rounded to some decimals. One multiplication finds it, unless the rest
+// is so close to a half that its error could decide, or the step from the value to its shortest decimals.
+std::optional<Measure> Round(double magnitude, int decimals, double doubt) {
+  const double scaled = magnitude * kScales[static_cast<std::size_t>(decimals)];
+  const auto cut = static_cast<std::uint64_t>(scaled);
+  const double rest = scaled - static_cast<double>(cut);
+  if (std::abs(rest - 0.5) < doubt) return {};
+  return Measure{cut + (rest > 0.5), decimals};
 }
 
-// Ordinary measures show their value rounded to the decimals that fit. One multiplication finds it, unless
-// the rest is so close to a half that its error could decide, or the step from the value to its shortest
-// decimals.
-bool AddMeasure(NumberText& text, double value, int width) {
+int WholePlaces(double magnitude) {
+  int whole = 1;
+  while (magnitude >= kScales[static_cast<std::size_t>(whole)]) ++whole;
+  return whole;
+}
+
+// With as many decimals as fit. Nothing for numbers that need more thought.
+std::optional<Measure> FitMeasure(double value, int width) {
   constexpr int kMostDigits = 12;
   constexpr double kDoubt = 0.001;
 
   const double magnitude = std::abs(value);
   const int room = width - (value < 0);
-  if (!(magnitude >= 0.001 && magnitude < 1e10) || room < 5 || room > kMostDigits + 1) return false;
-  int whole = 1;
-  while (magnitude >= static_cast<double>(kPowers[whole])) ++whole;
-  const int decimals = room - whole - 1;
-  if (decimals < 1) return false;
+  if (!(magnitude >= 0.001 && magnitude < 1e10) || room < 5 || room > kMostDigits + 1) return {};
+  const int decimals = room - WholePlaces(magnitude) - 1;
+  if (decimals < 1) return {};
+  const std::optional<Measure> measure = Round(magnitude, decimals, kDoubt);
+  return measure && measure->digits > 0 ? measure : std::nullopt;
+}
 
-  const double scaled = magnitude * static_cast<double>(kPowers[decimals]);
-  const auto cut = static_cast<std::uint64_t>(scaled);
-  const double rest = scaled - static_cast<double>(cut);
-  const std::uint64_t digits = cut + (rest > 0.5);
-  if (std::abs(rest - 0.5) < kDoubt || digits == 0) return false;
-  if (value < 0) text.Add('-');
-  AddScaled(text, digits, decimals);
+std::optional<Measure> DecimalMeasure(double value) {
+  constexpr double kDoubt = 0.2;  // the product has an error of 1/16
+
+  const double magnitude = std::abs(value);
+  if (!(magnitude >= 0.001 && magnitude < 1e15)) return {};
+  const int zeros = (magnitude < 0.1) + (magnitude < 0.01);  // behind the point
+  return Round(magnitude, magnitude < 1 ? kDecimalDigits + zeros : kDecimalDigits - WholePlaces(magnitude),
+               kDoubt);
+}
+
+bool IsWhole(double value) {
+  constexpr double kLimit = 0x1p63;
+  return std::abs(value) < kLimit && static_cast<double>(static_cast<std::int64_t>(value)) == value;
+}
+
+void AddRounded(NumberText& text, double value, Decimal& decimal, int room) {
+  if (std::min(decimal.PlainLength(), decimal.ScientificLength()) > room) return;
+  if (value < 0 && !decimal.IsZero()) text.Add('-');
+  decimal.PlainLength() <= room ? decimal.AddPlain(text) : decimal.AddScientific(text);
+}
+
+// In a field that has room for it. Larger numbers than those of 64 bits are whole, and show what fits.
+bool AddDecimal(NumberText& text, double value) {
+  if (IsWhole(value)) {
+    text.AddInteger(static_cast<std::int64_t>(value));
+    return true;
+  }
+  if (!(std::abs(value) < 0x1p63)) return false;
+  if (const auto measure = DecimalMeasure(value)) {
+    if (value < 0) text.Add('-');
+    measure->AddTo(text);
+    return true;
+  }
+  // The shortest digits of the number itself may be a half that has been rounded up.
+  char digits[32];
+  const char* const end = std::to_chars(digits, std::end(digits), std::abs(value),
+                                        std::chars_format::scientific, kDecimalDigits - 1)
+                              .ptr;
+  double rounded = 0;
+  std::from_chars(digits, end, rounded);
+  Decimal decimal(rounded);
+  AddRounded(text, value, decimal, kDecimalWidth - (value < 0));
   return true;
 }
 
@@ -72,10 +146,15 @@ void AddInfinite(NumberText& text, double value, int width) {
   for (const char character : name) text.Add(character);
 }
 
-void AddBest(NumberText& text, double value, int width) {
+void AddBest(NumberText& text, double value, int width, Digits digits) {
   if (width <= 0) return;
   if (IsMissing(value)) return AddMissing(text, value, width);
-  if (AddWhole(text, value, width) || AddMeasure(text, value, width)) return;
+  if (digits == Digits::Decimal && width >= kDecimalWidth && AddDecimal(text, value)) return;
+  if (AddWhole(text, value, width)) return;
+  if (const auto measure = FitMeasure(value, width)) {
+    if (value < 0) text.Add('-');
+    return measure->AddTo(text);
+  }
   if (std::isinf(value)) return AddInfinite(text, value, width);
 
   // How many digits the number can show in plain and in exponent form; the form that shows more decides.
@@ -88,10 +167,7 @@ void AddBest(NumberText& text, double value, int width) {
   if (scientific <= 0 && whole > room) return;
   decimal.Round(scientific > 0 ? std::max(plain, scientific) : plain);
 
-  if (std::min(decimal.PlainLength(), decimal.ScientificLength()) > room) return;
-  if (value < 0 && !decimal.IsZero()) text.Add('-');
-  if (decimal.PlainLength() <= room) return decimal.AddPlain(text);
-  decimal.AddScientific(text);
+  AddRounded(text, value, decimal, room);
 }
 
 void Place(const NumberText& text, std::span<char> field) {
@@ -110,10 +186,24 @@ std::string NumberToText(double value, int width) {
   return std::string(text.View());
 }
 
-void NumberToText(double value, std::span<char> field) {
+void NumberToText(double value, std::span<char> field, Digits digits) {
   NumberText text;
-  AddBest(text, value, static_cast<int>(field.size()));
+  AddBest(text, value, static_cast<int>(field.size()), digits);
   Place(text, field);
+}
+
+double NumberInText(double value, int width, Digits digits) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  if (IsMissing(value)) return width > 1 ? value : kMissing;
+  if (std::isinf(value)) return width > 3 ? value : kInfinity;
+  const bool isDecimal = digits == Digits::Decimal && width >= kDecimalWidth;
+  if (isDecimal && IsWhole(value)) return value + 0.0;
+  if (const auto measure = isDecimal ? DecimalMeasure(value) : FitMeasure(value, width)) {
+    return std::copysign(measure->Value(), value);
+  }
+  NumberText text;
+  AddBest(text, value, width, digits);
+  return TextToNumber(text.View()).value_or(kInfinity) + 0.0;
 }
 
 std::string FormatNumber(double value, int width) {

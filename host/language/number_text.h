@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include "host/api/formats.h"
 #include "host/language/decimal.h"
 
 namespace zolt {
@@ -11,7 +12,7 @@ namespace zolt {
 inline constexpr char kMissingKinds[] = "_.ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 
 // Both write at most `width` characters into an empty text. It stays empty when nothing fits.
-void AddBest(NumberText& text, double value, int width);
+void AddBest(NumberText& text, double value, int width, Digits digits = Digits::AsFit);
 void AddMissing(NumberText& text, double missing, int width);
 void AddInfinite(NumberText& text, double value, int width);  // nothing without room
 

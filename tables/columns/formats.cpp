@@ -15,7 +15,7 @@ bool TellsNoMoreThanTheValue(const FormatText& format, bool numeric) {
 }  // namespace
 
 FormatRecord OwnFormat(const ColumnFormat& column) {
-  return {column.name, column.width, column.w, column.d, !column.formatted, column.isClass};
+  return {column.name, column.width, column.w, column.d, !column.formatted, column.isClass, true};
 }
 
 FormatRecord RequestedFormat(TextView text, const ColumnFormat& column) {

@@ -27,6 +27,7 @@ struct FormatRecord {
   std::int32_t d = 0;
   bool raw = false;  // the text tells no more than the value, which needs no formatting
   bool isClass = false;
+  bool isOwn = false;  // that of the column, for which the request hasn't asked
 };
 
 FormatRecord OwnFormat(const ColumnFormat& column);

@@ -90,7 +90,7 @@ class GroupSummaryTest : public ServiceTest {
   }
 
   static std::string Number(double value) {
-    std::string text(12, ' ');
+    std::string text(kDecimalWidth, ' ');
     NumberToText(value, text);
     return text + "/";
   }
@@ -145,7 +145,7 @@ TEST_P(GroupSummaryTest, ComesInTheOrderThatIsAskedFor) {
   EXPECT_THAT(ask({.columns = {U"region"}, .order = {{U"region", true}}, .most = 2}), ElementsAre(d, c));
   EXPECT_THAT(ask({.columns = {U"region"}, .most = 3}), ElementsAre(a, b, c));
   // Numbers follow each other as numbers.
-  EXPECT_THAT(ask({{U"year"}}), ElementsAre("           1/3,8", "           9/2,12", "          10/0,."));
+  EXPECT_THAT(ask({{U"year"}}), ElementsAre(Number(1) + "3,8", Number(9) + "2,12", Number(10) + "0,."));
 }
 
 TEST_P(GroupSummaryTest, OfNoRowsIsEmpty) {
@@ -312,10 +312,10 @@ TEST_P(GroupSummaryTest, ShowsTheSmallestValueOfEachTextInTables) {
   EXPECT_THAT(groups.Columns()[2].Numbers(), testing::Each(0));
 }
 
-// Twelve characters don't tell these apart.
+// Fifteen digits don't tell these apart.
 TEST_P(GroupSummaryTest, ShowsTheSmallestNumberOfEachTextBesideOtherKeys) {
-  const double least = 1 + 1e-13;
-  Upload("T", {{"a", 1, 0, 1 + 3e-13}, {"a", 1, 0, 1 + 2e-13}, {"b", 1, 0, least}, {"b", 1, 0, 2}});
+  constexpr double kNext = 0x1p-52, least = 1 + kNext;
+  Upload("T", {{"a", 1, 0, 1 + 3 * kNext}, {"a", 1, 0, 1 + 2 * kNext}, {"b", 1, 0, least}, {"b", 1, 0, 2}});
   const std::string made =
       AskSummaryTable(address, {.table = "T", .by = {{U"region", U"units"}}}, kUnits, SummaryRows::OfGroups);
   const QJTable groups = AskRows(address, {{made}});

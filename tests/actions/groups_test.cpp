@@ -62,6 +62,13 @@ class GroupsTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, GroupsTest, kProcesses);
 
+// Of a number without a format.
+std::string KeyText(double number) {
+  std::string text(kDecimalWidth, ' ');
+  NumberToText(number, text);
+  return text;
+}
+
 std::vector<std::string> Describe(const std::vector<DistinctInGroup>& groups) {
   std::vector<std::string> texts;
   for (const auto& [keys, columns] : groups) {
@@ -116,7 +123,7 @@ TEST_P(GroupsTest, CountDifferentValuesAsSetsDo) {
       Describe(AskDistinct(address, {.table = "SALES", .where = U"item < 30", .by = {{U"shop", U"item"}}})),
       CountWithSets(rows, [](const Row& row) -> std::optional<std::string> {
         if (row.shop.empty() || IsMissing(row.item) || row.item >= 30) return {};
-        return row.shop + "/" + NumberToText(row.item, 12).insert(0, row.item < 10 ? 11 : 10, ' ') + "/";
+        return row.shop + "/" + KeyText(row.item) + "/";
       }));
 }
 
@@ -225,7 +232,7 @@ TEST_P(GroupsTest, CountValuesInEachPartition) {
   EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS"}, columns, 4)),
               ElementsAre("shop 3 0 0 ", "item 4 0 1 ", "price 4 1 1 "));
   EXPECT_THAT(Describe(AskPartDistinct(address, {.table = "PARTS", .by = {{U"item"}}})),
-              ElementsAre("           1 shop 2 0 ", "           2 shop 1 0 ", "           3 shop 1 0 "));
+              ElementsAre(KeyText(1) + " shop 2 0 ", KeyText(2) + " shop 1 0 ", KeyText(3) + " shop 1 0 "));
   EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS", U"item = 9"})), ElementsAre("shop 0 0 "));
   const Selection byShop{.table = "PARTS", .by = {.flags = flag::byPartition}};
   EXPECT_THAT(Describe(AskDistinct(address, byShop, columns)), ElementsAre("a/2,0 2,0 ", "b/1,0 1,1 "));
@@ -511,7 +518,7 @@ TEST_P(GroupsTest, ComeInTheSameOrderWhenATableChoosesThem) {
     EXPECT_EQ(keysOf({.chosen = {AskGroupTable(address, {.table = "T", .by = by}, {})}}), keys);
   };
   expect(U"MONYY7.", {"APR1960", "FEB1960", "JAN1960"});
-  expect({}, {"           0", "           9", "          10", "          40", "         100"});
+  expect({}, {KeyText(0), KeyText(9), KeyText(10), KeyText(40), KeyText(100)});
 }
 
 TEST_P(TopTest, LetsOtherQuestionsChooseGroups) {

@@ -36,11 +36,11 @@ class ManyGroupsTest : public ServiceTest {
     layout.AddChrVar(U"shop", 3);
     RowWriter rows(layout);
     for (int i = 0; i < kSales; ++i) {
-      const Sale& sale = sales.emplace_back(
-          Sale{random() % 500 ? (draw(900'000) - 300'000) / 4 : MissingOfRank(i % 3),
-               1 + draw(900'000) / 64 + draw(3) * 1e-11, random() % 50 ? draw(1000) : kMissing, draw(9),
-               (i % 2 ? "é" : "") + std::to_string(random() % 700 * 0x9E3779B97F4A7C + random() % 999),
-               random() % 40 ? std::to_string(random() % 700) : ""});
+      const Sale& sale = sales.emplace_back(Sale{
+          random() % 500 ? (draw(900'000) - 300'000) / 4 : MissingOfRank(i % 3),
+          (1 + draw(900'000) / 64) * (1 + draw(3) * 0x1p-52), random() % 50 ? draw(1000) : kMissing, draw(9),
+          (i % 2 ? "é" : "") + std::to_string(random() % 700 * 0x9E3779B97F4A7C + random() % 999),
+          random() % 40 ? std::to_string(random() % 700) : ""});
       rows.Add(sale.id).Add(sale.measure).Add(sale.day).Add(sale.units);
       rows.Add(sale.name).Add(sale.shop);
     }

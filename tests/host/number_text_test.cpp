@@ -134,6 +134,50 @@ TEST(NumberText, WidthOf24ReadsBackAsTheSameNumber) {
   }
 }
 
+TEST(NumberText, DecimalsHideRoundingErrors) {
+  const struct {
+    double value;
+    const char* text;
+  } cases[] = {{0.1 + 0.2, "0.3"},
+               {2.2 * 3, "6.6"},
+               {0.1 * 3 * 30, "9"},
+               {896.15625 * (1 + 0x1p-51), "896.15625"},  // 896.1562500000005, almost
+               {0x1p53, "9007199254740992"},
+               {-0x1p62, "-4611686018427387904"},
+               {-123456.789012345, "-123456.789012345"},
+               {1.0 / 3, "0.333333333333333"},
+               {-2.0 / 3, "-0.666666666666667"},
+               {0.00123456789012345, "0.00123456789012345"},
+               {1.23456789012345e-9, "1.23456789012345E-9"},
+               {-1.23456789012345e-300, "-1.23456789012345E-300"},
+               {142857142857142.84, "142857142857143"},
+               {1e21, "1000000000000000000000"},
+               {DBL_MAX, "1.7976931348623157E308"},
+               {-0.0, "0"},
+               {-kInfinity, "-inf"},
+               {MissingOfRank(3), ".B"}};
+  for (const auto& [value, text] : cases) {
+    char field[kDecimalWidth];
+    NumberToText(value, field, Digits::Decimal);
+    EXPECT_EQ(TrimBlanks(std::string_view(field, sizeof field)), text);
+  }
+}
+
+// Without writing it.
+TEST(NumberText, TellsWhichNumberItSays) {
+  RandomNumbers numbers;
+  for (int i = 0; i < 200000; ++i) {
+    const double value = numbers.Next();
+    for (const int width : {6, 9, 12, 13, 17, kDecimalWidth}) {
+      for (const Digits digits : {Digits::AsFit, Digits::Decimal}) {
+        std::string text(static_cast<std::size_t>(width), ' ');
+        NumberToText(value, text, digits);
+        ASSERT_EQ(NumberInText(value, width, digits), TextToNumber(text)) << text;
+      }
+    }
+  }
+}
+
 TEST(NumberText, EveryNumberFitsSixCharactersAndReadsBackFinite) {
   RandomNumbers numbers;
   std::vector<double> values = {DBL_MAX, -DBL_MAX, std::nextafter(DBL_MAX, 0), DBL_MIN, -5e-324, 9.995e99};
