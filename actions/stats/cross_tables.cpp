@@ -206,13 +206,12 @@ std::vector<SummaryStats> AddUp(const CrossTable& table, Margin margin) {
 }
 
 CountTable CountsOf(const CrossTable& table) {
-  CountTable counts{table.rows.places.size(), table.columns.places.size(), {}};
-  AskForRoom(counts.counts, table.cells.size());
-  counts.counts.reserve(table.cells.size());
+  CountTable counts(table.rows.places.size(), table.columns.places.size());
   Effort effort;
-  for (const SummaryStats& cell : table.cells) {
+  for (std::size_t i = 0; i < table.cells.size(); ++i) {
     effort.Spend(1);
-    counts.counts.push_back(cell.n);
+    const auto [row, column] = table.PlaceOf(i);
+    counts.Add(row, column, table.cells[i].n);
   }
   return counts;
 }

@@ -18,19 +18,34 @@ double Square(double x) { return x * x; }
 struct Totals {
   explicit Totals(const CountTable& table) : ofRows(table.rows), ofColumns(table.columns) {
     Effort effort;
-    for (std::size_t i = 0; i < table.rows; ++i) {
-      effort.Spend(table.columns);
-      for (std::size_t j = 0; j < table.columns; ++j) {
-        const double count = table.counts[i * table.columns + j];
-        ofRows[i] += count;
-        ofColumns[j] += count;
-        all += count;
-      }
+    for (const auto& [row, column, count] : table.cells) {
+      effort.Spend(5);
+      ofRows[row] += count;
+      ofColumns[column] += count;
+      all += count;
     }
   }
 
   std::vector<double> ofRows, ofColumns;
   double all = 0;
+};
+
+// Prefix sums of numbers that change: a Fenwick tree.
+class PrefixSums {
+ public:
+  explicit PrefixSums(std::size_t size) : sums(size + 1) {}
+
+  void Add(std::size_t place, double number) {
+    for (std::size_t i = place + 1; i < sums.size(); i += i & -i) sums[i] += number;
+  }
+  double Before(std::size_t place) const {
+    double sum = 0;
+    for (std::size_t i = place; i > 0; i -= i & -i) sum += sums[i];
+    return sum;
+  }
+
+ private:
+  std::vector<double> sums;
 };
 
 bool IsEmpty(const CountTable& table, const Totals& totals) {
@@ -53,10 +68,11 @@ class OrdinalMeasures {
       : table(itsTable), totals(itsTotals), n(totals.all), freeRows(n * n), freeColumns(n * n) {
     for (const double total : totals.ofRows) freeRows -= Square(total);
     for (const double total : totals.ofColumns) freeColumns -= Square(total);
-    ForEachCell([&](const Cell& cell) {
+    FindPairs();
+    for (const Cell& cell : cells) {
       agreeing += cell.count * cell.agreeing;
       opposed += cell.count * cell.opposed;
-    });
+    }
   }
 
   void AddTo(std::vector<AssociationMeasure>& measures) const {
@@ -80,33 +96,40 @@ class OrdinalMeasures {
     double opposed;   // larger in one and smaller in the other
   };
 
-  // Sums of what lies above and below a row and on either side of a column move along with the cells.
-  template <typename Use>
-  void ForEachCell(Use use) const {
-    std::vector<double> above(table.columns);
+  void FindPairs() {
+    std::vector<double> left(table.columns), above(table.columns);  // totals of the columns left of each
+    for (std::size_t j = 1; j < table.columns; ++j) left[j] = left[j - 1] + totals.ofColumns[j - 1];
+    PrefixSums allAbove(table.columns);
     double rowsAbove = 0;
+    AskForRoom(cells, table.cells.size());
+    cells.reserve(table.cells.size());
     Effort effort;
-    for (std::size_t i = 0; i < table.rows; ++i) {
-      effort.Spend(table.columns);
-      const double* const counts = table.counts.data() + i * table.columns;
-      const double rowsBelow = n - rowsAbove - totals.ofRows[i];
-      double aboveLeft = 0, belowLeft = 0;
-      for (std::size_t j = 0; j < table.columns; ++j) {
-        const double below = totals.ofColumns[j] - above[j] - counts[j];
-        const double aboveRight = rowsAbove - aboveLeft - above[j];
+    for (auto next = table.cells.begin(); next != table.cells.end();) {
+      const std::size_t row = next->row;
+      const auto begin = next;
+      const double rowsBelow = n - rowsAbove - totals.ofRows[row];
+      double leftInRow = 0;
+      for (; next != table.cells.end() && next->row == row; ++next) {
+        effort.Spend(50);
+        const auto [_, column, count] = *next;
+        const double aboveLeft = allAbove.Before(column), aboveRight = rowsAbove - aboveLeft - above[column];
+        const double belowLeft = left[column] - aboveLeft - leftInRow;
+        const double below = totals.ofColumns[column] - above[column] - count;
         const double belowRight = rowsBelow - belowLeft - below;
-        if (counts[j] > 0) use(Cell{i, j, counts[j], aboveLeft + belowRight, aboveRight + belowLeft});
-        aboveLeft += above[j];
-        belowLeft += below;
+        cells.push_back({row, column, count, aboveLeft + belowRight, aboveRight + belowLeft});
+        leftInRow += count;
       }
-      rowsAbove += totals.ofRows[i];
-      for (std::size_t j = 0; j < table.columns; ++j) above[j] += counts[j];
+      for (const auto& [_, column, count] : std::ranges::subrange(begin, next)) {
+        allAbove.Add(column, count);
+        above[column] += count;
+      }
+      rowsAbove += totals.ofRows[row];
     }
   }
   template <typename Term>
   double SumOfSquares(Term term) const {
     double sum = 0;
-    ForEachCell([&](const Cell& cell) { sum += cell.count * Square(term(cell)); });
+    for (const Cell& cell : cells) sum += cell.count * Square(term(cell));
     return sum;
   }
 
@@ -149,6 +172,7 @@ class OrdinalMeasures {
   const CountTable& table;
   const Totals& totals;
   const double n;
+  std::vector<Cell> cells;
   double freeRows, freeColumns;  // twice the pairs of observations that differ in the row, or the column
   double agreeing = 0, opposed = 0;
 };
@@ -163,23 +187,16 @@ class LambdaMeasures {
         ofColumns(table.columns),
         rowsMatch(table.rows, kNone),
         columnsMatch(table.columns, kNone) {
-    Effort effort;
-    for (std::size_t i = 0; i < table.rows; ++i) {
-      effort.Spend(table.columns);
-      for (std::size_t j = 0; j < table.columns; ++j) {
-        ofRows[i] = std::max(ofRows[i], At(i, j));
-        ofColumns[j] = std::max(ofColumns[j], At(i, j));
-      }
+    for (const auto& [row, column, count] : table.cells) {
+      ofRows[row] = std::max(ofRows[row], count);
+      ofColumns[column] = std::max(ofColumns[column], count);
     }
-    for (std::size_t i = 0; i < table.rows; ++i) {
-      effort.Spend(table.columns);
-      for (std::size_t j = 0; j < table.columns; ++j) {
-        const bool isLargest = At(i, j) == ofRows[i] && At(i, j) == ofColumns[j];
-        if (!isLargest || rowsMatch[i] != kNone || columnsMatch[j] != kNone) continue;
-        rowsMatch[i] = j;
-        columnsMatch[j] = i;
-        matched += At(i, j);
-      }
+    for (const auto& [row, column, count] : table.cells) {
+      const bool isLargest = count == ofRows[row] && count == ofColumns[column];
+      if (!isLargest || rowsMatch[row] != kNone || columnsMatch[column] != kNone) continue;
+      rowsMatch[row] = column;
+      columnsMatch[column] = row;
+      matched += count;
     }
   }
 
@@ -192,13 +209,13 @@ class LambdaMeasures {
     const double sumOfRows = Sum(ofRows), sumOfColumns = Sum(ofColumns);
     const double largestRow = totals.ofRows[row], largestColumn = totals.ofColumns[column];
     double inColumn = 0, inRow = 0;  // largest counts that stand in the largest column, or row
-    for (std::size_t i = 0; i < table.rows; ++i) {
-      const bool isElsewhere = rowsMatch[i] != kNone && rowsMatch[i] != column;
-      if (At(i, column) == ofRows[i] && !isElsewhere) inColumn += ofRows[i];
-    }
-    for (std::size_t j = 0; j < table.columns; ++j) {
-      const bool isElsewhere = columnsMatch[j] != kNone && columnsMatch[j] != row;
-      if (At(row, j) == ofColumns[j] && !isElsewhere) inRow += ofColumns[j];
+    double inBoth = 0;
+    for (const auto& [i, j, count] : table.cells) {
+      const bool isRowElsewhere = rowsMatch[i] != kNone && rowsMatch[i] != column;
+      const bool isColumnElsewhere = columnsMatch[j] != kNone && columnsMatch[j] != row;
+      if (j == column && count == ofRows[i] && !isRowElsewhere) inColumn += count;
+      if (i == row && count == ofColumns[j] && !isColumnElsewhere) inRow += count;
+      if (i == row && j == column) inBoth = count;
     }
     measures.push_back(Asymmetric("Lambda Asymmetric C|R", sumOfRows, largestColumn, inColumn));
     measures.push_back(Asymmetric("Lambda Asymmetric R|C", sumOfColumns, largestRow, inRow));
@@ -207,7 +224,7 @@ class LambdaMeasures {
     if (w < kNothing) return measures.push_back({"Lambda Symmetric"});
     const double x = ofRows[row] + ofColumns[column] + inRow + inColumn;
     const double variance =
-        (w * v * (8 * n - w - v - 2 * x) - 2 * w * w * (n - matched) - 2 * v * v * (n - At(row, column))) /
+        (w * v * (8 * n - w - v - 2 * x) - 2 * w * w * (n - matched) - 2 * v * v * (n - inBoth)) /
         Square(w * w);
     const double value = (sumOfRows + sumOfColumns - largestColumn - largestRow) / w;
     measures.push_back(Measure("Lambda Symmetric", value, variance, 0));
@@ -219,7 +236,6 @@ class LambdaMeasures {
   static double Sum(const std::vector<double>& values) {
     return std::accumulate(values.begin(), values.end(), 0.0);
   }
-  double At(std::size_t row, std::size_t column) const { return table.counts[row * table.columns + column]; }
 
   AssociationMeasure Asymmetric(std::string_view name, double sum, double largest, double there) const {
     const double n = totals.all, rest = n - largest;
@@ -246,27 +262,25 @@ void AddUncertainty(const CountTable& table, const Totals& totals,
     result.reserve(counts.size());
     Effort effort;
     for (const double count : counts) {
-      effort.Spend(count > 0 ? 10 : 1);
+      effort.Spend(10);
       result.push_back(count > 0 ? std::log(count / n) : 0);
       negatedEntropy += count / n * result.back();
     }
     return result;
   };
+  std::vector<double> counts;
+  for (const CountTable::Cell& cell : table.cells) counts.push_back(cell.count);
   double ofRows = 0, ofColumns = 0, ofBoth = 0;
   const std::vector<double> rows = logs(totals.ofRows, ofRows), columns = logs(totals.ofColumns, ofColumns),
-                            cells = logs(table.counts, ofBoth);
+                            cells = logs(counts, ofBoth);
   const double shared = ofRows + ofColumns - ofBoth, sum = ofRows + ofColumns;
 
   // The variance of a ratio: each cell's share in its numerator and in its denominator.
   const auto variance = [&](double scale, auto term) {
     double squares = 0;
-    Effort effort;
-    for (std::size_t i = 0; i < table.rows; ++i) {
-      effort.Spend(2 * table.columns);
-      for (std::size_t j = 0; j < table.columns; ++j) {
-        const std::size_t cell = i * table.columns + j;
-        squares += table.counts[cell] / n * Square(term(cells[cell], rows[i], columns[j]));
-      }
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+      const auto& [row, column, count] = table.cells[i];
+      squares += count / n * Square(term(cells[i], rows[row], columns[column]));
     }
     return squares / (n * Square(scale * scale));
   };
@@ -287,6 +301,11 @@ void AddUncertainty(const CountTable& table, const Totals& totals,
 
 }  // namespace
 
+CountTable::CountTable(std::size_t rowCount, std::size_t columnCount, const std::vector<double>& counts)
+    : rows(rowCount), columns(columnCount) {
+  for (std::size_t i = 0; i < counts.size(); ++i) Add(i / columns, i % columns, counts[i]);
+}
+
 std::vector<AssociationMeasure> MeasureAssociation(const CountTable& table) {
   const Totals totals(table);
   std::vector<AssociationMeasure> measures;
@@ -298,20 +317,16 @@ std::vector<AssociationMeasure> MeasureAssociation(const CountTable& table) {
 }
 
 std::vector<AssociationMeasure> TestIndependence(const CountTable& table) {
-  constexpr double kLeastExpected = 1e-12;
   const Totals totals(table);
   if (IsEmpty(table, totals)) return {};
-  double squares = 0, logs = 0;
-  Effort effort;
-  for (std::size_t i = 0; i < table.rows; ++i) {
-    effort.Spend(5 * table.columns);
-    for (std::size_t j = 0; j < table.columns; ++j) {
-      const double count = table.counts[i * table.columns + j];
-      const double expected = totals.ofRows[i] * totals.ofColumns[j] / totals.all;
-      if (expected > kLeastExpected) squares += Square(count - expected) / expected;
-      if (count > 0) logs += count * std::log(count / expected);
-    }
+  double squares = 0, logs = 0, elsewhere = totals.all;  // what is expected in the empty cells
+  for (const auto& [row, column, count] : table.cells) {
+    const double expected = totals.ofRows[row] * totals.ofColumns[column] / totals.all;
+    squares += Square(count - expected) / expected;
+    logs += count * std::log(count / expected);
+    elsewhere -= expected;
   }
+  if (table.cells.size() < table.rows * table.columns) squares += std::max(elsewhere, 0.0);
   const double freedom = static_cast<double>(table.rows - 1) * static_cast<double>(table.columns - 1);
   const auto test = [freedom](std::string_view name, double value) {
     AssociationMeasure result{name, value};

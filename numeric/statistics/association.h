@@ -9,10 +9,22 @@
 
 namespace zolt {
 
+// Stores the cells that aren't empty: two columns with thousands of values each have few of them.
 struct CountTable {
-  std::size_t rows;
-  std::size_t columns;
-  std::vector<double> counts;  // row by row
+  struct Cell {
+    std::size_t row, column;
+    double count;
+  };
+
+  // `counts` has all cells, row by row. Without it the caller adds those that aren't empty, in the same
+  // order.
+  CountTable(std::size_t rowCount, std::size_t columnCount, const std::vector<double>& counts = {});
+  void Add(std::size_t row, std::size_t column, double count) {
+    if (count > 0) cells.push_back({row, column, count});
+  }
+
+  std::size_t rows, columns;
+  std::vector<Cell> cells;
 };
 
 struct AssociationMeasure {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <unordered_map>
 
 #include "actions/stats/association_records.h"
 #include "programs/commands/bar.h"
@@ -95,17 +96,16 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion
   for (const CrossTabAnswer& answer : answers) {
     const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
     const std::vector<double>& cells = answer.cells.back();
+    std::unordered_map<std::string_view, std::size_t> places;
+    for (std::size_t i = 0; i < answer.columns.labels.size(); ++i) places[answer.columns.labels[i]] = i;
     for (std::size_t row = 0; row < answer.rows.labels.size(); ++row) {
       const auto own = std::span(cells).subspan(row * columns, columns);
       const double sum = SumOf(own);
       std::vector<std::string> line = GroupCells(answer);
       line.push_back(SideText(answer.rows.labels[row], answer.rows));
       for (std::size_t i = 0; i < std::max(all.labels.size(), std::size_t{1}); ++i) {
-        const auto place = all.labels.empty() ? answer.columns.labels.begin()
-                                              : std::ranges::find(answer.columns.labels, all.labels[i]);
-        const bool isThere = all.labels.empty() || place != answer.columns.labels.end();
-        const double cell =
-            isThere ? own[static_cast<std::size_t>(place - answer.columns.labels.begin())] : 0;
+        const auto place = all.labels.empty() ? places.end() : places.find(all.labels[i]);
+        const double cell = all.labels.empty() ? own[0] : place == places.end() ? 0 : own[place->second];
         line.push_back(question.asShares        ? Percent(ShareOf(cell, sum))
                        : question.cells.empty() ? NumberText(cell)
                                                 : MeasuredColumn(question.cells).Show(cell, dates));
@@ -240,28 +240,52 @@ bool TellIntervals(const ServerAddress& server, const LevelsQuestion& question, 
   return areThere;
 }
 
-// Cells hold sums of the frequencies. The server has measured how many rows they have.
-void MeasureObservations(CrossTabAnswer& table, bool isWanted) {
-  std::vector<double>& counts = table.cells.back();
-  std::ranges::replace_if(
-      counts, [](double count) { return IsMissing(count); }, 0);
-  if (!isWanted) return;
-  table.measures =
-      AssociationsOf({table.rows.labels.size(), table.columns.labels.size(), counts}, true, true);
+// From the cells that have rows, which are all that the server sends: counts or, with frequencies, their
+// sums.
+std::vector<AssociationRecord> MeasureCells(const CrossTabAnswer& table, bool hasFrequency) {
+  const std::vector<double>& cells = hasFrequency ? table.cells.back() : table.cells.front();
+  CountTable counts(table.rows.labels.size(), table.columns.labels.size());
+  for (std::size_t i = 0; i < table.cellRows.size(); ++i) {
+    counts.Add(static_cast<std::size_t>(table.cellRows[i]), static_cast<std::size_t>(table.cellColumns[i]),
+               cells[i]);
+  }
+  return AssociationsOf(counts, true, true);
 }
 
 // The measures of the values themselves, whatever intervals the tables show.
-void MeasureValues(const ServerAddress& server, Selection rows, CrossTabQuestion sides,
+void MeasureValues(const ServerAddress& server, Selection rows, CrossTabQuestion sides, bool hasFrequency,
                    std::vector<CrossTabAnswer>& tables) {
   rows.by.mergeLimit = 0;
   sides.rows.bins = sides.columns.bins = 0;
-  std::vector<CrossTabAnswer> exact = AskCrossTab(server, rows, sides);
-  if (sides.statistics == statistic::sum) {
-    for (CrossTabAnswer& table : exact) MeasureObservations(table, true);
-  }
+  const std::vector<CrossTabAnswer> exact = AskCrossTab(server, rows, sides);
   for (CrossTabAnswer& table : tables) {
     const auto same = std::ranges::find(exact, table.key, &CrossTabAnswer::key);
-    table.measures = same == exact.end() ? std::vector<AssociationRecord>() : std::move(same->measures);
+    table.measures =
+        same == exact.end() ? std::vector<AssociationRecord>() : MeasureCells(*same, hasFrequency);
+  }
+}
+
+// Puts the empty cells between the others.
+void FillCells(const LevelsQuestion& question, CrossTabAnswer& answer) {
+  constexpr std::size_t kMany = 1'000'000, kMost = 100'000'000;
+  const std::size_t height = answer.rows.labels.size(),
+                    width = std::max(answer.columns.labels.size(), std::size_t{1}), all = height * width;
+  if (all > kMany) {
+    const std::string text = "The table has " + std::to_string(height) + " rows and " +
+                             std::to_string(width) +
+                             " columns. To list only the pairs of values that occur, write: count " +
+                             question.table + " --by " + question.columns[0] + ' ' + question.columns[1];
+    if (all > kMost) throw std::runtime_error(text);
+    PrintNote(text);
+  }
+  for (std::size_t i = 0; i < answer.cells.size(); ++i) {
+    const bool isCount = !question.frequency.empty() || answer.codes[i] == statistic::n;
+    std::vector<double> filled(all, isCount ? 0 : kMissing);
+    for (std::size_t cell = 0; cell < answer.cellRows.size(); ++cell) {
+      const auto row = static_cast<std::size_t>(answer.cellRows[cell]);
+      filled[row * width + static_cast<std::size_t>(answer.cellColumns[cell])] = answer.cells[i][cell];
+    }
+    answer.cells[i] = std::move(filled);
   }
 }
 
@@ -306,7 +330,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       question->where = question->where.empty() ? counts : "(" + question->where + ") and " + counts;
     }
     Selection rows = question->Selected(question->by);
-    if (question->withTests) rows.by.flags2 |= flag2::measures | flag2::tests;
+    rows.by.flags |= flag::withoutEmpty;
     for (std::string& column : question->columns) column = WithFormat(column, dates);
     const GroupWord down(question->columns[0]), across(question->columns[1]);
     CrossTabQuestion sides{.rows = {.column = Decode(down.name), .format = Decode(down.format)},
@@ -317,7 +341,7 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
       const MeasuredColumn measured(question->cells);
       measured.Check(dates);
       sides.weight = Decode(measured.name);
-      sides.statistics = measured.statistic;
+      sides.statistics = measured.statistic | (question->withTests ? statistic::n : 0);
     }
     const auto isDate = [&](const Text& column) { return dates.Has(column); };
     if (question->bins > 0 || isDate(sides.rows.column) || isDate(sides.columns.column) ||
@@ -330,12 +354,14 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     bool isFirst = true;
     const KeyCells keys(server, question->table, question->by);
     std::vector<CrossTabAnswer> tables = AskCrossTab(server, rows, sides);
-    for (CrossTabAnswer& table : tables) {
-      if (hasFrequency) MeasureObservations(table, question->withTests);
-    }
     const bool haveIntervals =
         !tables.empty() && TellIntervals(server, *question, dates, sides, tables.front());
-    if (haveIntervals && question->withTests) MeasureValues(server, rows, sides, tables);
+    if (haveIntervals && question->withTests) {
+      MeasureValues(server, rows, sides, hasFrequency, tables);
+    } else if (question->withTests) {
+      for (CrossTabAnswer& table : tables) table.measures = MeasureCells(table, hasFrequency);
+    }
+    for (CrossTabAnswer& table : tables) FillCells(*question, table);
     for (CrossTabAnswer& answer : tables) answer.key = keys.Show(answer.key);
     const auto print = [&](const std::vector<CrossTabAnswer>& answers) {
       const bool haveMeasures =

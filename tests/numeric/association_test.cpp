@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "host/api/interruption.h"
+#include "numeric/random/hash.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {
@@ -71,6 +72,33 @@ TEST(Association, MayBeInterrupted) {
   const Interruption gone([](std::size_t) { return ZOLT_E_CLIENT_IO; });
   EXPECT_EQ(Attempt([&] { return (void)MeasureAssociation(large), Status(); }), ZOLT_E_CLIENT_IO);
   EXPECT_EQ(Attempt([&] { return (void)TestIndependence(large), Status(); }), ZOLT_E_CLIENT_IO);
+}
+
+// Few pairs of many values have rows. The definitions go through all of them.
+TEST(Association, OfManyValues) {
+  constexpr std::size_t kRows = 40, kColumns = 30;
+  std::vector<double> counts(kRows * kColumns), ofRows(kRows), ofColumns(kColumns);
+  for (std::uint64_t i = 0; i < 150; ++i) {
+    const std::uint64_t row = smix64(i) % kRows, column = (row + smix64(i + 1000) % 17) % kColumns;
+    ++counts[row * kColumns + column], ++ofRows[row], ++ofColumns[column];
+  }
+  double agreeing = 0, opposed = 0, squares = 0;
+  for (std::size_t i = 0; i < counts.size(); ++i) {
+    const std::size_t row = i / kColumns, column = i % kColumns;
+    for (std::size_t k = 0; k < counts.size(); ++k) {
+      const std::size_t otherRow = k / kColumns, otherColumn = k % kColumns;
+      if (otherRow == row || otherColumn == column) continue;
+      ((otherRow > row) == (otherColumn > column) ? agreeing : opposed) += counts[i] * counts[k];
+    }
+    const double expected = ofRows[row] * ofColumns[column] / 150;
+    if (expected > 0) squares += (counts[i] - expected) * (counts[i] - expected) / expected;
+  }
+  const CountTable table(kRows, kColumns, counts);
+  const std::vector<AssociationMeasure> measures = MeasureAssociation(table);
+  ASSERT_EQ(measures.size(), 11u);
+  EXPECT_NEAR(measures[0].value, (agreeing - opposed) / (agreeing + opposed), 1e-12);
+  EXPECT_NEAR(measures[2].value, 30.0 / 29 * (agreeing - opposed) / (150.0 * 150), 1e-12);
+  EXPECT_NEAR(TestIndependence(table)[0].value, squares, 1e-9);
 }
 
 }  // namespace
