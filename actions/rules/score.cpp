@@ -1,5 +1,6 @@
 // Which rules or sequences, that an earlier request has found, the transactions of a table have.
 #include <algorithm>
+#include <numeric>
 
 #include "actions/rules/lists.h"
 #include "engines/new_tables/model_rows.h"
@@ -165,19 +166,95 @@ class SequenceMatcher {
   void Match(const SparseRow<Purchase>& basket, SequenceWalk& walk, std::vector<std::uint32_t>& found) const {
     walk.Run(basket, [&](const SequenceWalk::Step& step) {
       const std::uint32_t number = tree.Find(step.size, step.number, step.next);
-      if (number != SequenceTree::kNone && step.counts && number < ends[step.size].size()) {
-        const std::vector<std::uint32_t>& its = ends[step.size][number];
-        found.insert(found.end(), its.begin(), its.end());
-      }
+      if (number != SequenceTree::kNone && step.counts) AddEnding(step.size, number, found);
       return number;
     });
     std::ranges::sort(found);
     found.erase(std::unique(found.begin(), found.end()), found.end());
   }
 
+  const SequenceTree& Tree() const { return tree; }
+  // The patterns that end with item `place` of a beginning with this number.
+  void AddEnding(std::uint32_t place, std::uint32_t number, std::vector<std::uint32_t>& found) const {
+    if (number >= ends[place].size()) return;
+    const std::vector<std::uint32_t>& its = ends[place][number];
+    found.insert(found.end(), its.begin(), its.end());
+  }
+
  private:
   SequenceTree tree;
   std::vector<std::vector<std::vector<std::uint32_t>>> ends;  // patterns, by size and number
+};
+
+// Does the same where only the order of the items counts. Then a basket has each beginning of a pattern once,
+// with all events at which it can end: the time doesn't depend on how often a basket has it. Serves one
+// thread.
+class OrderMatcher {
+ public:
+  explicit OrderMatcher(const SequenceMatcher& itsPatterns) : patterns(itsPatterns) {}
+
+  void Match(const SparseRow<Purchase>& basket, SequenceWalk& walk, std::vector<std::uint32_t>& found) {
+    const std::span<const SequenceWalk::Event> events = walk.Read(basket);
+    byItem.resize(events.size());
+    std::iota(byItem.begin(), byItem.end(), 0u);
+    std::ranges::sort(byItem, {}, [&](std::uint32_t i) { return std::pair(events[i].item, i); });
+    reached.clear();
+    open.assign(1, Beginning());
+    while (!open.empty()) {
+      const Beginning from = open.back();
+      open.pop_back();
+      reached.resize(from.end);  // what further beginnings have left
+      ForItems(events, [&](std::span<const std::uint32_t> its) {
+        GoOn(walk, events, from, its, false, found);
+        if (from.size > 0) GoOn(walk, events, from, its, true, found);
+      });
+    }
+    std::ranges::sort(found);
+  }
+
+ private:
+  struct Beginning {
+    std::uint32_t size = 0, number = 0;
+    std::size_t begin = 0, end = 0;  // of the events in `reached`, in their order
+  };
+
+  template <typename Use>
+  void ForItems(std::span<const SequenceWalk::Event> events, Use use) const {
+    for (auto next = byItem.begin(); next != byItem.end();) {
+      const auto begin = next;
+      while (next != byItem.end() && events[*next].item == events[*begin].item) ++next;
+      use(std::span(begin, next));
+    }
+  }
+
+  // With one of the events `its`, which all have the same item.
+  void GoOn(const SequenceWalk& walk, std::span<const SequenceWalk::Event> events, const Beginning& from,
+            std::span<const std::uint32_t> its, bool isJoined, std::vector<std::uint32_t>& found) {
+    const SequenceItem next(events[its.front()].item, isJoined);
+    const std::uint32_t number = patterns.Tree().Find(from.size, from.number, next);
+    if (number == SequenceTree::kNone) return;
+    effort.Spend(5 * (its.size() + 1));
+    const std::size_t begin = reached.size();
+    std::size_t before = from.begin;
+    for (const std::uint32_t event : its) {
+      while (before < from.end && reached[before] < event) ++before;
+      if (from.size > 0 && before == from.begin) continue;
+      // The first event is the farthest one from those behind it, the last one before them the nearest.
+      const bool fits =
+          from.size == 0 || (isJoined ? walk.AreTogether(events[reached[before - 1]], events[event])
+                                      : !walk.AreTogether(events[reached[from.begin]], events[event]));
+      if (fits) reached.push_back(event);
+    }
+    if (reached.size() == begin) return;
+    patterns.AddEnding(from.size, number, found);
+    open.push_back({from.size + 1, number, begin, reached.size()});
+  }
+
+  const SequenceMatcher& patterns;
+  std::vector<std::uint32_t> byItem;  // the events
+  std::vector<std::uint32_t> reached;
+  std::vector<Beginning> open;
+  Effort effort;
 };
 
 Status LoadPatterns(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
@@ -242,12 +319,16 @@ Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Bask
   constexpr std::uint32_t kOfAPiece = 1024;
   const auto write = [&](const auto& matrix, std::size_t piece, RowWriter* rows) {
     SequenceWalk walk(order, baskets.columns);
+    std::optional<OrderMatcher> orders;
+    if (timed && order.AreOrdersAlone()) orders.emplace(*sequences);
     std::vector<std::uint32_t> found;
     std::int64_t count = 0;
     const auto begin = static_cast<std::uint32_t>(piece) * kOfAPiece;
     for (std::uint32_t i = begin; i < std::min(begin + kOfAPiece, matrix.Rows()); ++i) {
       found.clear();
-      if (timed) {
+      if (orders) {
+        orders->Match((*timed)[i], walk, found);
+      } else if (timed) {
         sequences->Match((*timed)[i], walk, found);
       } else {
         rules->Match(matrix[i].columns, found);

@@ -93,16 +93,8 @@ bool SequenceWalk::GoOn(Place& place, const Place& from, bool& isJoined) const {
 
 // False when nobody can say whether both belong together.
 bool SequenceWalk::Join(Place& place, double before, double now, bool& isJoined) const {
-  double gap = std::numeric_limits<double>::max();
-  if (!IsMissing(place.setTime)) {
-    if (IsMissing(now)) return false;
-    gap = now - place.setTime;
-  } else if (IsMissing(now)) {
-    gap = 0;
-  } else if (!IsMissing(before)) {
-    gap = now - before;
-  }
-  isJoined = !IsBelow(rules.mostGapInSet, gap);
+  if (!IsMissing(place.setTime) && IsMissing(now)) return false;
+  isJoined = !IsBelow(rules.mostGapInSet, Gap(IsMissing(place.setTime) ? before : place.setTime, now));
   double& time = place.setTime;
   if (!isJoined) {
     time = kMissing;

@@ -98,6 +98,11 @@ class SequenceWalk {
   SequenceWalk(const SequenceRules& itsRules, const BasketColumns& columns)
       : rules(itsRules), weighing(columns.weights[kSequenceWeight]) {}
 
+  struct Event {
+    double time;
+    Weight weight;
+    std::uint32_t item;
+  };
   struct Step {
     std::uint32_t size = 0, number = 0;  // of the sequence that goes on
     SequenceItem next{};
@@ -134,14 +139,13 @@ class SequenceWalk {
       if (place.number != SequenceTree::kNone) open.push_back(place);
     }
   }
+  // Whether two events that follow each other belong to one set, if no time of the set counts.
+  bool AreTogether(const Event& before, const Event& now) const {
+    return !IsBelow(rules.mostGapInSet, Gap(before.time, now.time));
+  }
   // What a basket has of a sequence weighs together.
   Weight Weigh(const Weight& its) const;
 
-  struct Event {
-    double time;
-    Weight weight;
-    std::uint32_t item;
-  };
   // Those of a basket, by their times and items. Valid until the next call.
   template <typename Value>
   std::span<const Event> Read(const SparseRow<Value>& basket) {
@@ -165,6 +169,11 @@ class SequenceWalk {
     Weight weight{};
   };
 
+  // Missing times are those before all others.
+  static double Gap(double before, double now) {
+    if (IsMissing(now)) return 0;
+    return IsMissing(before) ? std::numeric_limits<double>::max() : now - before;
+  }
   void PutInOrder();
   void JoinNeighbours();
   bool GoOn(Place& place, const Place& from, bool& isJoined) const;

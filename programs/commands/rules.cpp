@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <optional>
 
 #include "client/columns.h"
 #include "client/groups.h"
@@ -18,7 +19,8 @@ namespace {
 
 struct RulesOptions : TableRows {
   std::string basket, item, time, kept, scores;
-  double support = 0.01, confidence = 0.5;
+  std::optional<double> support;
+  double confidence = 0.5;
   int most = 4;
   bool hasAll = false;
   Output output;
@@ -63,12 +65,40 @@ double CountBaskets(const ServerAddress& server, const Selection& rows, BasketQu
   return TextToNumber(summary.Columns()[1].TextAt(kBaskets)).value_or(0);
 }
 
+// Whether the sets of items of one such basket are more than can be looked at.
+bool IsLarge(double items, int largestSet) {
+  constexpr double kMostSets = 1'000'000;
+  double ofSize = 1, sets = 0;
+  for (int size = 1; size <= largestSet && size <= items && sets <= kMostSets; ++size) {
+    ofSize *= (items - size + 1) / size;
+    sets += ofSize;
+  }
+  return sets > kMostSets;
+}
+
+// Without --support a hundredth of the baskets, but at least three, and more than there are large ones: all
+// sets that some large baskets have in common would count otherwise.
+double UsualSupport(const ServerAddress& server, const RulesOptions& options, double baskets) {
+  constexpr double kShare = 0.01, kFewest = 3;
+  constexpr std::int32_t kMostLarge = 20;
+  const double least = std::max(std::ceil(kShare * baskets), kFewest);
+  if (least > kMostLarge) return least;
+  const std::vector<std::string> by{options.basket};
+  const QJTable largest =
+      AskGroups(server, options.Selected(by), {.ranking = {.by = Ranking::Rows}, .most = kMostLarge}).best;
+  if (largest.Rows() == 0) return least;
+  const auto large = std::ranges::count_if(largest.Columns().back().Numbers(),
+                                           [&](double items) { return IsLarge(items, options.most); });
+  return std::max(least, static_cast<double>(large + 1));
+}
+
 // That must have all items of a pattern.
 double FewestBaskets(const ServerAddress& server, const RulesOptions& options) {
   constexpr double kRounding = 1e-9;  // 0.07 * 100 is more than 7
-  if (options.support >= 1) return options.support;
+  if (options.support >= 1) return *options.support;
   const double all = CountBaskets(server, options.Selected(), options.Question());
-  return std::max(std::ceil(options.support * all - kRounding), 1.0);
+  if (!options.support) return UsualSupport(server, options, all);
+  return std::max(std::ceil(*options.support * all - kRounding), 1.0);
 }
 
 // For people; other programs get all digits.
@@ -121,7 +151,7 @@ std::string WhyNothing(const ServerAddress& server, const RulesOptions& options,
            " tell baskets apart?";
   }
   return what + "no two items meet in " + CountText(static_cast<std::int64_t>(least), "basket") +
-         " (--support " + ReadableNumber(options.support) + ")" +
+         " (--support " + ReadableNumber(options.support.value_or(least)) + ")" +
          (options.time.empty() ? ", or one tells too little of the other (--confidence " +
                                      ReadableNumber(options.confidence) + ")."
                                : ".");
@@ -135,9 +165,9 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command.add_option("--item", options->item, "Column with what is in them")->required();
   command
       .add_option("--support", options->support,
-                  "Fewest baskets that have all items of a rule or sequence; below 1 a share of all baskets")
-      ->check(AtLeast(0))
-      ->capture_default_str();
+                  "Minimum number of baskets that contain all items of a rule or sequence, or below 1 their "
+                  "share. By default 0.01, but at least 3 baskets, and more if some have very many items")
+      ->check(AtLeast(0));
   command.add_option("--confidence", options->confidence, "Of a rule, at least")
       ->check(CLI::Range(0.0, 1.0).description(""))
       ->capture_default_str();

@@ -9,6 +9,7 @@
 #include "client/rules.h"
 #include "client/tables.h"
 #include "engines/rules/baskets.h"
+#include "numeric/random/hash.h"
 #include "runtime/text/strings.h"
 #include "tests/service_fixture.h"
 #include "tests/test_rows.h"
@@ -195,6 +196,52 @@ TEST_P(RulesTest, FindsTheSameSequencesWhateverWayItGoes) {
   const std::vector<std::string> all = sequences(1000);
   EXPECT_GT(all.size(), 50u);
   EXPECT_THAT(sequences(kMissing), UnorderedElementsAreArray(all));
+}
+
+// A bound on the time between the first item and the last one that holds nothing back lets all occurrences be
+// looked at, one by one.
+TEST_P(RulesTest, ScoresTheSameSequencesWhateverWayItGoes) {
+  std::vector<std::string> baskets(60);
+  for (std::uint64_t i = 0; i < baskets.size(); ++i) {
+    for (std::uint64_t k = 0; k < 2 + i % 9; ++k) {
+      const std::uint64_t lot = smix64(i * 100 + k);
+      (baskets[i] += static_cast<char>('a' + lot % 4)) += static_cast<char>('1' + lot / 4 % 5);
+    }
+  }
+  AddEvents("T", baskets);
+  BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
+  question.time = U"time";
+  question.parameters.sequMaxNumItems = 4;
+  question.parameters.sequMinSupport = 4;
+  const std::string found = AskRules(address, {"T"}, question).kept.at(0);
+  question.parameters.flags = ARMParms::kSequences | ARMParms::kScoreSequences;
+  const auto score = [&](double longest) {
+    question.parameters.sequMaxDuration = longest;
+    const Selection rows{.table = "T", .furtherTables = {found}};
+    return Lines(AskRules(address, rows, question).kept.at(0), {U"basket", U"_Sequ_"});
+  };
+  const std::vector<std::string> all = score(1000);
+  EXPECT_GT(all.size(), 1000u);
+  EXPECT_THAT(score(kMissing), UnorderedElementsAreArray(all));
+}
+
+// A customer who buys the same few things again and again has each sequence in more ways than anybody can
+// count.
+TEST_P(RulesTest, ScoresBusyCustomersAsOthers) {
+  std::string busy;
+  for (int i = 0; i < 2000; ++i) (busy += static_cast<char>('a' + i % 3)) += static_cast<char>('0' + i / 25);
+  AddEvents("T", {"a1b2c3a4b5c6a7b8", busy, "c1b2a3"});
+  BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
+  question.time = U"time";
+  question.parameters.sequMaxNumItems = 8;
+  question.parameters.sequMinNumItems = 8;
+  question.parameters.sequMinSupport = 1;
+  const std::string found = AskRules(address, {.table = "T", .where = U"basket = 0"}, question).kept.at(0);
+  ASSERT_EQ(AskNumRows(address, {found}), 1);
+  question.parameters.flags = ARMParms::kSequences | ARMParms::kScoreSequences;
+  const Selection rows{.table = "T", .furtherTables = {found}};
+  EXPECT_THAT(Lines(AskRules(address, rows, question).kept.at(0), {U"basket"}),
+              UnorderedElementsAre("0", "1"));
 }
 
 // As often as it was counted.
