@@ -13,6 +13,7 @@
 #include "client/files.h"
 #include "client/tables.h"
 #include "host/api/check_sum.h"
+#include "host/api/compression.h"
 #include "host/api/folder.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -90,10 +91,21 @@ class ToFile final : public Stream {
   void Write(const Value& value) {
     Write(std::as_bytes(std::span(&value, 1)));
   }
-  void WriteBlock(std::vector<std::byte>& rows) {
+  // Where one text makes all rows long, they are mostly blanks, and their blocks are compressed. That isn't
+  // tried for long once it has saved little.
+  void WriteBlock(std::vector<std::byte>& rows, std::int64_t rowLength) {
+    constexpr std::int64_t kLongRows = 4096;
+    constexpr std::size_t kTimes = 8;  // that it must make them shorter
     if (rows.empty()) return;
+    std::size_t length = 0;
+    if (rowLength >= kLongRows && tries > 0) {
+      packed.resize(rows.size() / kTimes);
+      length = Compress(rows, packed);
+      tries = length > 0 ? kTries : tries - 1;
+    }
+    if (length > 0) Write(-static_cast<std::int64_t>(length));
     Write(std::int64_t{std::ssize(rows)});
-    Write(std::span<const std::byte>(rows));
+    Write(length > 0 ? std::span<const std::byte>(packed).first(length) : std::span<const std::byte>(rows));
     rows.clear();
   }
 
@@ -112,10 +124,19 @@ class ToFile final : public Stream {
   const Descriptor& file;
   const std::string& path;
   ExportedHead head;
+  static constexpr int kTries = 4;
+  int tries = kTries;  // that are left
+  std::vector<std::byte> packed;
 };
 
 class FromFile final : public Stream {
  public:
+  // Some rows, as the file has them.
+  struct Block {
+    std::int64_t bytes;   // of the plain rows; 0 behind the last ones
+    std::int64_t packed;  // or of the stream that has them; 0: none
+  };
+
   explicit FromFile(const Descriptor& source) : file(source) {
     ExportedHead head;
     const bool isRead = file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Ok();
@@ -127,6 +148,39 @@ class FromFile final : public Stream {
 
   std::int64_t Place() const { return place; }
   std::int64_t Left() const { return file.Size() - place; }
+
+  Block BeginBlock(std::int64_t rowLength) {
+    constexpr std::int64_t kMostTimes = 1100;  // that a stream can be shorter
+    const auto length = Pass<std::int64_t>();
+    if (length < -Left()) throw std::runtime_error(kNoTable);
+    const Block block = length < 0 ? Block{Pass<std::int64_t>(), -length} : Block{length, 0};
+    const bool fits = length >= 0 || (block.bytes > 0 && block.bytes / kMostTimes <= block.packed);
+    if (block.bytes != 0 && (!fits || rowLength <= 0 || block.bytes % rowLength != 0))
+      throw std::runtime_error(kNoTable);
+    return block;
+  }
+  void Unpack(const Block& block, std::vector<std::byte>& rows) {
+    std::vector<std::byte> packed(static_cast<std::size_t>(block.packed));
+    PassBytes(packed);
+    rows.resize(static_cast<std::size_t>(block.bytes));
+    if (!Uncompress(packed, rows)) throw std::runtime_error(kDamaged);
+  }
+  // Bytes of all plain rows from the next block on, as far as the file tells.
+  std::int64_t CountRowBytes() const {
+    std::int64_t all = 0;
+    for (std::int64_t at = place, sizes[2]; at < file.Size();) {
+      const std::span read = std::as_writable_bytes(std::span(sizes));
+      const auto most = static_cast<std::size_t>(std::min<std::int64_t>(file.Size() - at, std::ssize(read)));
+      if (most < sizeof sizes[0] || file.ReadAt(at, read.first(most)).Failed() || sizes[0] == 0) break;
+      const bool isPacked = sizes[0] < 0 && most == read.size();
+      const std::int64_t length = isPacked ? -sizes[0] : sizes[0];
+      if (length <= 0 || length > file.Size() - at) break;
+      all += isPacked ? std::clamp<std::int64_t>(sizes[1], 0, kMostRowBytes - all) : length;
+      at += length + std::int64_t{sizeof sizes[0]} * (1 + isPacked);
+    }
+    return all;
+  }
+
   // Whether the file is as it was written, which takes the rest of it.
   void Check() {
     targets = {};
@@ -138,8 +192,7 @@ class FromFile final : public Stream {
 
  private:
   void PassBytes(std::span<std::byte> bytes) override {
-    if (file.ReadAt(place, bytes).Failed())
-      throw std::runtime_error("This is no exported table, or only a part.");
+    if (file.ReadAt(place, bytes).Failed()) throw std::runtime_error(kNoTable);
     place += std::ssize(bytes);
     if (expected) sum = CheckSum(bytes, sum);
     for (Connection& target : targets) {
@@ -149,6 +202,8 @@ class FromFile final : public Stream {
   }
 
   static constexpr const char* kDamaged = "The file is damaged, or only a part of an exported table.";
+  static constexpr const char* kNoTable = "This is no exported table, or only a part.";
+  static constexpr std::int64_t kMostRowBytes = std::int64_t{1} << 62;
 
   const Descriptor& file;
   std::int64_t place = 0;
@@ -252,22 +307,28 @@ bool IsExportedTable(const Descriptor& file, std::int64_t begin) {
 // Each keeper gets about as many rows as the others. They follow each other there, and so do the keepers:
 // thus the table has them in the order of the file.
 void SendRows(FromFile& stream, std::int64_t rowLength, std::span<Connection> keepers) {
-  const std::int64_t most = rowLength > 0 ? stream.Left() / rowLength : 0, count = std::ssize(keepers),
+  const std::int64_t most = rowLength > 0 ? stream.CountRowBytes() / rowLength : 0,
+                     count = std::ssize(keepers),
                      share = std::max((most + count - 1) / count, std::int64_t{1}) * rowLength;
   std::int64_t sent = 0;
-  while (auto bytes = stream.Pass<std::int64_t>()) {
-    if (bytes < 0 || rowLength <= 0 || bytes % rowLength != 0) {
-      throw std::runtime_error("This is no exported table.");
-    }
-    while (bytes > 0) {
+  std::vector<std::byte> rows;
+  for (FromFile::Block block; (block = stream.BeginBlock(rowLength)).bytes > 0;) {
+    if (block.packed > 0) stream.Unpack(block, rows);
+    for (std::int64_t left = block.bytes; left > 0;) {
       const std::int64_t keeper = std::min(sent / share, count - 1),
-                         some = keeper + 1 < count ? std::min(bytes, (keeper + 1) * share - sent) : bytes;
-      stream.targets = keepers.subspan(static_cast<std::size_t>(keeper), 1);
-      stream.targets[0].Write(some);
-      stream.PassMany(some);
-      stream.targets[0].Expect();
-      stream.targets = {};
-      bytes -= some;
+                         some = keeper + 1 < count ? std::min(left, (keeper + 1) * share - sent) : left;
+      Connection& target = keepers[static_cast<std::size_t>(keeper)];
+      target.Write(some);
+      if (block.packed > 0) {
+        const auto begin = static_cast<std::size_t>(block.bytes - left);
+        target.Write(std::span<const std::byte>(rows).subspan(begin, static_cast<std::size_t>(some)));
+      } else {
+        stream.targets = {&target, 1};
+        stream.PassMany(some);
+        stream.targets = {};
+      }
+      target.Expect();
+      left -= some;
       sent += some;
     }
   }
@@ -297,10 +358,10 @@ void ReceiveRows(std::span<Connection> all, std::span<const ExportedTurn> turns,
     std::int64_t taken = 1;
     for (std::int64_t left = rows * rowLength; left > 0 && taken > 0; left -= taken) {
       taken = source.Take(std::min(left, blockLength - std::ssize(block)), block);
-      if (std::ssize(block) == blockLength) stream.WriteBlock(block);
+      if (std::ssize(block) == blockLength) stream.WriteBlock(block, rowLength);
     }
   }
-  stream.WriteBlock(block);
+  stream.WriteBlock(block, rowLength);
   for (SentRows& source : sources) source.ReadEnd();
 }
 

@@ -135,15 +135,18 @@ class PartitionMaker {
       const std::byte* const first = stored + piece.begin * rowLength;
       return visit(first, first, piece.end - piece.begin);
     }
+    constexpr std::size_t kRoom = std::size_t{256} << 10;  // bytes, as long as a row isn't longer
+    const std::size_t most = std::clamp(kRoom / rowLength, std::size_t{1}, ViewReader::kMost);
     ViewReader reader(*view);
-    std::vector<std::byte> rows(ViewReader::kMost * rowLength);
+    const auto rows =
+        std::make_unique_for_overwrite<std::byte[]>(std::min(piece.end - piece.begin, most) * rowLength);
     std::vector<const std::byte*> references;
     for (std::size_t begin = piece.begin, count; begin < piece.end; begin += count) {
-      count = std::min(piece.end - begin, ViewReader::kMost);
+      count = std::min(piece.end - begin, most);
       references.clear();
       for (std::size_t i = 0; i < count; ++i) references.push_back(stored + (begin + i) * storedLength);
-      reader.Fill(references, rows.data());
-      visit(rows.data(), references.front(), count);
+      reader.Fill(references, rows.get());
+      visit(rows.get(), references.front(), count);
     }
   }
 

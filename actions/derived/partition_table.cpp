@@ -2,6 +2,7 @@
 #include "actions/derived/wire.h"
 #include "engines/new_tables/spread.h"
 #include "request/body.h"
+#include "request/flags.h"
 #include "request/parameters.h"
 
 namespace zolt {
@@ -22,7 +23,9 @@ Status RedistributeData(RequestContext& ccx) {
   Parameters<PartitionQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
   if (question.nameCount == 0) question.columns = TakeAllColumns(ccx);
-  const Rows rows = question.options & question.kCompress ? Rows::Compressed : Rows::Plain;
+  // Where one text makes all rows long, a plain copy of compressed ones could take a thousand times as much.
+  const bool staysCompressed = ccx.header.flags2 & flag2::zoltClient && ccx.work.table->file->IsCompressed();
+  const Rows rows = question.options & question.kCompress || staysCompressed ? Rows::Compressed : Rows::Plain;
   TemporaryTable made;
   Spread spread{.columns = question.columns, .order = ccx.body.orderBy};
   Status status = Agreed(ccx, [&] { return ReadGroupBy(ccx, spread.groupBy); });

@@ -84,7 +84,8 @@ Status Define(RequestContext& ccx, ReceivedTable& read, ServerTable& table, std:
   if (read.columns.empty()) length = sizeof(double);  // a table without columns
   if (!read.columns.empty() && !FitInto(stored, length)) return ZOLT_E_INVALID_OPTION;
   table.columns = std::make_shared<const qjVarList>(std::move(stored));
-  table.file = std::make_shared<TableFile>(static_cast<std::size_t>(length), TablesOf(ccx).Limit());
+  table.file = std::make_shared<TableFile>(static_cast<std::size_t>(length), TablesOf(ccx).Limit(),
+                                           (read.flags & upload::compress) != 0);
   if (const Transcoder* encoding = CreateTranscoder(read.encoding)) table.encoding = encoding;
   table.label = std::move(read.label);
   if (!read.formatCatalog.empty()) table.formatCatalogs = {std::move(read.formatCatalog)};
@@ -135,7 +136,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
   }
   if (!table.partitionBy.empty()) {
     if (ccx.instance.role != Role::Soloist) RETURN_IF_FAILED(SendHome(ccx, table, table.file));
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, table, false); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, table, table.file->IsCompressed()); }));
   }
   FinishTable(ccx, table);
   if (formulas.empty()) return {};

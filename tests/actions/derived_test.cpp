@@ -2,9 +2,12 @@
 #include "client/derived.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
+#include <fstream>
 #include <functional>
 #include <iterator>
 #include <map>
@@ -14,6 +17,7 @@
 #include "actions/tables/wire.h"
 #include "client/changes.h"
 #include "client/columns.h"
+#include "client/files.h"
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -87,6 +91,43 @@ TEST_P(Derived, PartitionsKeepAllRowsInOrder) {
 }
 
 // Whichever processes have them.
+// One text makes all rows long. A file has them compressed.
+TEST_P(Derived, LongRowsComeIntoPartitionsAndFiles) {
+  std::vector<double> key;
+  std::vector<std::string> texts;
+  for (int i = 0; i < 300; ++i) {
+    key.push_back(i * 7 % 11);
+    texts.push_back(i == 77 ? std::string(40'000, 'x') + "!" : "text " + std::to_string(i));
+  }
+  AddTable("T", {{U"key", key}, {U"text", {}, texts}});
+  const auto sorted = [&](const std::string& table) {
+    std::vector<std::string> rows = Rows(table);
+    std::ranges::sort(rows);
+    return rows;
+  };
+  const std::vector<std::string> all = sorted("T");
+  ASSERT_EQ(all.size(), 300u);
+  const std::string made = AskPartition(address, {.table = "T", .by = {{U"key"}}});
+  EXPECT_TRUE(sorted(made) == all);
+
+  const std::string path = testing::TempDir() + "long_rows_" + std::to_string(getpid());
+  ExportTable(address, made, {}, path);
+  EXPECT_LT(std::filesystem::file_size(path), 200'000u);  // of 12 MB
+  ImportTable(address, path, "AGAIN");
+  EXPECT_TRUE(sorted("AGAIN") == all);
+  std::fstream file(path);
+  const std::string whole(std::istreambuf_iterator<char>(file), {});
+  for (std::size_t place = whole.size() / 50; place < whole.size(); place += whole.size() / 50) {
+    const auto write = [&](int byte) {
+      file.seekp(static_cast<long>(place)).put(static_cast<char>(byte)).flush();
+    };
+    write(whole[place] ^ (1 << place % 8));
+    EXPECT_THROW(ImportTable(address, path, "DAMAGED"), std::runtime_error) << place;
+    write(whole[place]);
+  }
+  std::filesystem::remove(path);
+}
+
 TEST_P(Derived, WhatIsMadeOfPartitionsKeepsTheirOrder) {
   std::vector<double> x(1000), key, expected;
   std::iota(x.begin(), x.end(), 0);
