@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
+#include <utility>
 
 #include "engines/transform/tolerances.h"
 #include "host/api/interruption.h"
@@ -23,6 +25,7 @@ class RunCounts {
  public:
   RunCounts(std::span<const double> counts, std::size_t classCount, bool withEmpty)
       : classes(classCount), sums(classes) {
+    sums.reserve(classes + counts.size());
     for (std::size_t bin = 0; bin * classes < counts.size(); ++bin) {
       const std::span<const double> row = counts.subspan(bin * classes, classes);
       if (!withEmpty && !(std::accumulate(row.begin(), row.end(), 0.0) > 0)) continue;
@@ -306,25 +309,29 @@ class Splitter {
 class TreeSearch {
  public:
   TreeSearch(const RunCounts& itsCounts, const ClassBinning& itsRules)
-      : counts(itsCounts), rules(itsRules), all(counts.Total({0, counts.Size()})) {}
+      : counts(itsCounts), rules(itsRules), all(counts.Total({0, counts.Size()})) {
+    if (counts.Classes() > kFewClasses) ListPresent();
+  }
 
   std::vector<Run> Search() {
     std::vector<Run> runs{{0, counts.Size()}}, best = runs;
-    const double whole = Facts(runs.front()).uncertainty;
+    const double whole = CutsOf(runs.front()).whole.uncertainty;
     const std::size_t most =
         std::min(rules.mostOfTree < 2 ? counts.Classes() : rules.mostOfTree, counts.Size());
     double bestGain = 0, bestShare = 1;
     while (runs.size() < most) {
       Sums now;
-      for (const Run& run : runs) now.Add(Facts(run), 1);
+      for (const Run& run : runs) now.Add(CutsOf(run).whole, 1);
       double stageGain = 0;
       std::vector<Run> next = runs;
       for (std::size_t i = 0; i < runs.size(); ++i) {
+        const Cuts& cuts = CutsOf(runs[i]);
         for (std::size_t at = runs[i].begin + 1; at < runs[i].end; ++at) {
-          effort.Spend(counts.Classes() * 10);
+          effort.Spend(10);
           const Run lower{runs[i].begin, at}, upper{at, runs[i].end};
+          const auto& [ofLower, ofUpper] = cuts.sides[at - runs[i].begin - 1];
           Sums cut = now;
-          cut.Add(Facts(runs[i]), -1), cut.Add(Facts(lower), 1), cut.Add(Facts(upper), 1);
+          cut.Add(cuts.whole, -1), cut.Add(ofLower, 1), cut.Add(ofUpper, 1);
           const double gain = GainOf(whole - cut.uncertainty, cut.information);
           if (std::abs(gain) < kNegligible) continue;
           const bool isStageBest = gain > stageGain;
@@ -347,6 +354,7 @@ class TreeSearch {
 
  private:
   static constexpr double kSame = 1e-13;  // the running sums of a stage are no closer
+  static constexpr std::size_t kFewClasses = 64;
 
   // Per row of all, in bits: what the class is still uncertain by, and what the run itself tells.
   struct Sums {
@@ -358,6 +366,74 @@ class TreeSearch {
       share += sign * other.share;
     }
   };
+
+  // What a run tells as a whole, and on either side of each place where it can be cut.
+  struct Cuts {
+    Sums whole;
+    std::vector<std::pair<Sums, Sums>> sides{};
+  };
+
+  // Most runs are the same in the next stage.
+  const Cuts& CutsOf(Run run) {
+    const auto [found, isNew] = known.try_emplace({run.begin, run.end});
+    if (!isNew) return found->second;
+    Cuts& cuts = found->second;
+    cuts.whole = Facts(run);
+    if (!present.empty()) return CompareSides(run, cuts), cuts;
+    for (std::size_t at = run.begin + 1; at < run.end; ++at) {
+      effort.Spend(counts.Classes() * 10);
+      cuts.sides.emplace_back(Facts({run.begin, at}), Facts({at, run.end}));
+    }
+    return cuts;
+  }
+
+  // Of many classes each small bin has only some.
+  void ListPresent() {
+    for (std::size_t bin = 0; bin < counts.Size(); ++bin) {
+      effort.Spend(counts.Classes());
+      auto& its = present.emplace_back();
+      for (std::size_t i = 0; i < counts.Classes(); ++i) {
+        const double count = counts.Count({bin, bin + 1}, i);
+        if (count > 0) its.emplace_back(i, count);
+      }
+    }
+  }
+
+  // Some rows by their classes, from which whole classes come and go.
+  struct Side {
+    explicit Side(std::size_t classes) : counts(classes) {}
+
+    static double Term(double count) { return count > 0 ? count * std::log2(count) : 0; }
+    void Add(std::size_t classNumber, double count) {
+      double& its = counts[classNumber];
+      const double before = Term(its);
+      terms += Term(its += count) - before;
+      total += count;
+    }
+
+    std::vector<double> counts;
+    double total = 0, terms = 0;
+  };
+  Sums Facts(const Side& side) const {
+    return {(Side::Term(side.total) - side.terms) / all, -side.total / all * std::log2(side.total / all),
+            side.counts.back() / side.total};
+  }
+
+  // In one walk through the small bins of a run.
+  void CompareSides(Run run, Cuts& cuts) {
+    Side lower(counts.Classes()), upper(counts.Classes());
+    for (std::size_t bin = run.begin; bin < run.end; ++bin) {
+      for (const auto& [classNumber, count] : present[bin]) upper.Add(classNumber, count);
+    }
+    for (std::size_t bin = run.begin; bin + 1 < run.end; ++bin) {
+      effort.Spend(present[bin].size() * 40);
+      for (const auto& [classNumber, count] : present[bin]) {
+        lower.Add(classNumber, count);
+        upper.Add(classNumber, -count);
+      }
+      cuts.sides.emplace_back(Facts(lower), Facts(upper));
+    }
+  }
 
   Sums Facts(Run run) const {
     const double total = counts.Total(run);
@@ -376,6 +452,8 @@ class TreeSearch {
   const RunCounts& counts;
   const ClassBinning& rules;
   const double all;
+  std::vector<std::vector<std::pair<std::size_t, double>>> present;  // by small bin; none of few classes
+  std::map<std::pair<std::size_t, std::size_t>, Cuts> known;
   Effort effort;
 };
 

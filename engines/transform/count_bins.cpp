@@ -60,11 +60,14 @@ struct BinCounts {
   const CountPlan& plan;
   PerWorker<TargetValues>& ofWorkers;
   std::vector<BinTotals> totals;
-  std::vector<double> counts;
   std::vector<double> withoutBin;  // by column
+  std::vector<double> counts{};    // none before the first rows, or all
   TargetValues* targets = nullptr;
 
-  void Begin(Worker& worker) { targets = &ofWorkers.Of(worker, plan); }
+  void Begin(Worker& worker) {
+    targets = &ofWorkers.Of(worker, plan);
+    counts.resize(plan.counts);
+  }
 
   void Add(const SelectedRows& rows) {
     double weights[SelectedRows::kMost], stored[SelectedRows::kMost], values[SelectedRows::kMost];
@@ -84,9 +87,13 @@ struct BinCounts {
       if (column.target != TransformedColumn::kNone) AddTargets(column, size, weights, bins);
     }
   }
-  void Merge(const BinCounts& other) {
+  void Merge(BinCounts& other) {
     for (std::size_t i = 0; i < totals.size(); ++i) totals[i].Merge(other.totals[i]);
-    std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
+    if (counts.empty()) {
+      counts.swap(other.counts);
+    } else {
+      std::ranges::transform(counts, other.counts, counts.begin(), std::plus());
+    }
     std::ranges::transform(withoutBin, other.withoutBin, withoutBin.begin(), std::plus());
   }
   Status MergeOver(Communicator& grid, Status mine) {
@@ -175,16 +182,19 @@ Status CountBins(RequestContext& ccx, const WeightedRows& rows, TransformPlan& p
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, rows, plan, wanted); }));
   if (wanted.columns.empty()) return {};
   PerWorker<TargetValues> ofWorkers(ccx.Workers());
-  BinCounts found{wanted, ofWorkers, {}, {}, {}};
+  BinCounts found{wanted, ofWorkers, {}, {}};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     found.totals.resize(wanted.bins);
-    found.counts.resize(wanted.counts);
+    if (ccx.Grid().Size() > 1) found.counts.resize(wanted.counts);  // some processes have no rows
     found.withoutBin.resize(wanted.columns.size());
     return Status();
   }));
-  // Many bins are long to merge.
-  constexpr std::size_t kMany = 100'000;
-  const Cut cut{.mostPieces = wanted.bins + wanted.counts > kMany ? std::size_t{16} : Cut().mostPieces};
+  // Many bins are long to merge: longer than to read a few rows for each.
+  constexpr std::size_t kMany = 100'000, kWorthMerging = 4, kMostPieces = 16;
+  const std::size_t all = wanted.bins + wanted.counts;
+  const auto rowCount = static_cast<std::size_t>(rows.work.file->LocalRows());
+  Cut cut;
+  if (all > kMany) cut.mostPieces = std::clamp(kWorthMerging * rowCount / all, std::size_t{1}, kMostPieces);
   RETURN_IF_FAILED(RowScan(ccx, rows.work, cut).Run(found));
   return Agreed(ccx, [&] {
     for (std::size_t i = 0; i < wanted.columns.size(); ++i) {
@@ -193,8 +203,12 @@ Status CountBins(RequestContext& ccx, const WeightedRows& rows, TransformPlan& p
       const auto totals = found.totals.begin() + static_cast<std::ptrdiff_t>(counted.firstBin);
       const auto counts = found.counts.begin() + static_cast<std::ptrdiff_t>(counted.firstCount);
       column.totals.assign(totals, totals + column.bins.count);
-      column.classCounts.assign(counts,
-                                counts + static_cast<std::ptrdiff_t>(column.bins.count * counted.classes));
+      if (wanted.columns.size() == 1) {
+        column.classCounts = std::move(found.counts);
+      } else {
+        column.classCounts.assign(counts,
+                                  counts + static_cast<std::ptrdiff_t>(column.bins.count * counted.classes));
+      }
       column.withoutBin = found.withoutBin[i];
     }
     return Status();

@@ -100,6 +100,25 @@ TEST(ClassBinsTest, GrowsTreesByGain) {
               ElementsAre(0, 1, 2, 3, 4));
 }
 
+// Most of many classes have no rows in a small bin, and another way to compare its sides is faster.
+TEST(ClassBinsTest, GrowsTheSameTreesForManyClasses) {
+  constexpr std::size_t kBins = 40, kEmpty = 100;
+  std::mt19937 random(1);
+  for (int i = 0; i < 50; ++i) {
+    std::vector<double> few, many;
+    for (std::size_t bin = 0; bin < kBins; ++bin) {
+      many.resize(many.size() + kEmpty);
+      for (std::size_t j = 0; j < 3; ++j) {
+        few.push_back(static_cast<double>(random() % (bin / 13 == j ? 30 : 10)));
+        many.push_back(few.back());
+      }
+    }
+    const ClassBinning rules{
+        .method = ClassBinning::Tree, .mostOfTree = 2 + random() % 20, .byRatio = i % 2 == 0};
+    EXPECT_EQ(BinByClass(many, 3 + kEmpty, rules), BinByClass(few, 3, rules)) << i;
+  }
+}
+
 TEST(ClassBinsTest, LeavesSmallBinsWithoutRowsToNeighbours) {
   const std::vector<double> gaps{0, 0, 0, 0, 9, 0, 0, 0, 0, 9, 0, 0};
   EXPECT_THAT(CutsOf(gaps, {ClassBinning::ChiMerge}), ElementsAre(0, 3));
