@@ -57,9 +57,16 @@ void AddCorrelation(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *question);
   AddList(command, "columns", question->columns, "All numeric columns by default");
   command.callback([&server, question] {
+    constexpr std::size_t kMany = 2000;
+    const std::vector<std::string> names = NamesOf(server, *question);
+    if (names.size() > kMany) {
+      PrintNote("These are the correlations of " + std::to_string(names.size()) +
+                " columns, which may take long. Name some of them: correlation " + question->table +
+                OthersThan({}, AskColumnInfo(server, question->table), 3));
+    }
     const std::vector<double> correlations =
         AskCorrelations(server, question->Selected(), Decode(question->columns));
-    PrintCorrelations(NamesOf(server, *question), correlations);
+    PrintCorrelations(names, correlations);
   });
 }
 const Command kCorrelation("correlation", "Correlations of numeric columns", AddCorrelation, Topic::Columns,

@@ -84,8 +84,8 @@ void PrintGroupName(const std::vector<std::string>& by, const ModelAnswer::Group
   }
 }
 
-// units = 12.3638 + 0.103275 price, where the estimates are factors of columns. Those without an estimate make no
-// difference.
+// units = 12.3638 + 0.103275 price, where the estimates are factors of columns. Those without an estimate
+// make no difference.
 std::string FormulaOf(const Text& response, const QJTable& estimates) {
   const auto find = [&](TextView name) {
     return std::ranges::find(estimates.Columns(), name, &QJTabColumn::Name);
@@ -289,8 +289,21 @@ class ModelPrinter {
   std::vector<ResultRows> rows = std::vector(std::size(kTables), ResultRows(1));
 };
 
+// Columns that are more than rows explain these whatever they have, and take long.
+void WarnOfManyEffects(const ServerAddress& server, const FitQuestion& arguments,
+                       const ModelQuestion& question) {
+  constexpr std::size_t kMany = 500;
+  const std::size_t effects = question.effects.size();
+  if (effects < kMany) return;
+  const std::int64_t rows = AskNumRows(server, arguments.Selected());
+  if (std::cmp_greater(rows, effects)) return;
+  PrintNote("The model has " + std::to_string(effects) + " effects, but only " + CountText(rows, "row") +
+            " to learn them from, and may take long. Name fewer columns, or let 'zolt forest' choose.");
+}
+
 void Run(const ServerAddress& server, const FitQuestion& arguments) {
   const ModelQuestion question = MakeQuestion(server, arguments);
+  WarnOfManyEffects(server, arguments, question);
   Selection rows = arguments.Selected(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 |= flag2::resultAsTable;
   ModelPrinter printer(server, arguments, question);

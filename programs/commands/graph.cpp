@@ -154,6 +154,15 @@ void Drop(const ServerAddress& server, const GraphReply& reply) {
   }
 }
 
+// A drawing pulls at each link, again and again.
+void WarnOfManyLinks(const ServerAddress& server, const GraphArguments& question) {
+  constexpr std::int64_t kMany = 5'000'000;
+  const std::int64_t rows = AskNumRows(server, question.Selected());
+  if (rows < kMany) return;
+  PrintNote("To draw the links of " + CountText(rows, "row") +
+            " may take long. --where can leave out those that matter less.");
+}
+
 // Parts are found in seconds, and tell how long it takes to find out which of their values are central.
 void ShowGraph(const ServerAddress& server, const GraphArguments& question) {
   GraphReply reply = Ask(server, question, false, false);
@@ -162,6 +171,7 @@ void ShowGraph(const ServerAddress& server, const GraphArguments& question) {
   double pairs = 0;
   for (const Part& part : parts) pairs += part.vertices * part.vertices;
   const bool isCentral = question.isCentral || pairs < kManyPairs, isKept = !question.made.empty();
+  if (isKept) WarnOfManyLinks(server, question);
   if (isCentral || isKept) {
     Drop(server, reply);
     reply = Ask(server, question, isCentral, isKept);

@@ -593,6 +593,13 @@ TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
   EXPECT_EQ(Run("zolt derive long 'u = t || \"?\"; n = length(u)' --only n --csv").text, "n\n50001\n3\n");
 }
 
+TEST_F(ClientProgram, WarnsOfTablesWithManyEmptyCells) {
+  Run("(echo a,b; for i in $(seq 1100); do echo a$i,b$i; done) > " + file + "; zolt load " + file + " t");
+  EXPECT_THAT(Run("zolt crosstab t a b 2>&1 > /dev/null").text,
+              testing::HasSubstr("1100 rows and 1100 columns"));
+  EXPECT_EQ(Run("zolt crosstab t a b --where 'a < \"a2\"' 2>&1 > /dev/null").text, "");
+}
+
 TEST_F(ClientProgram, GivesProgramsAllDigitsOfChances) {
   Run("(echo a,b; for i in 1 2 3 4 5 6 7 8 9 10; do printf '1,1\\n2,2\\n'; done) > " + file + "; zolt load " +
       file + " t");
@@ -608,6 +615,9 @@ TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
   EXPECT_THAT(answer, testing::HasSubstr("x has 60 values: "));
   EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
   EXPECT_THAT(Run("zolt count t --by x 2>&1").text, testing::ContainsRegex("\n\\(missing\\) +1 "));
+  // It is the rows that are tested, whatever the cells show of them.
+  const std::string test = "zolt crosstab t x g --details --csv --show measures 2> /dev/null";
+  EXPECT_EQ(Run(test + " --cells x:sum").text, Run(test).text);
 }
 
 // As R's chisq.test has it for the passengers of the Titanic, by class and sex.
@@ -881,6 +891,17 @@ TEST_F(ClientProgram, KeepsSequencesThatManyBasketsHave) {
   // Shares are those of all four baskets, not of the three that have the most frequent item.
   EXPECT_THAT(Run("zolt rules t --basket who --item what --support 0.6").text,
               testing::HasSubstr("no two items meet in 3 baskets"));
+}
+
+// All items of two baskets would be frequent together if two of them were enough.
+TEST_F(ClientProgram, FindsRulesBesideLargeBaskets) {
+  Run("(echo who,what; for i in $(seq 300); do echo 1,$i; echo 2,$i; done; for i in 3 4 5 6; do echo $i,tea; "
+      "echo $i,milk; done) > " +
+      file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt rules t --basket who --item what --csv | sort").text,
+            "milk ==> tea,4,1,1.5\nrule,baskets,confidence,lift\ntea ==> milk,4,1,1.5\n");
+  EXPECT_THAT(Run("zolt rules t --basket who --item what --where \"what = '7'\"").text,
+              testing::HasSubstr("none of 2 baskets has two items"));
 }
 
 TEST_F(ClientProgram, ReplacesRecommendersByThoseThatWork) {
