@@ -5,7 +5,9 @@
 #include <cstring>
 #include <map>
 #include <tuple>
+#include <unordered_set>
 
+#include "engines/aggregates/growing_values.h"
 #include "engines/aggregates/moment_sums.h"
 #include "engines/aggregates/totals.h"
 #include "engines/aggregates/value_codes.h"
@@ -179,11 +181,15 @@ struct Listed {
     }
   }
   double Find(const ValueCodes& codes, std::uint32_t wanted, double percentage) {
+    return FindIn(list, codes, wanted, percentage);
+  }
+  template <typename Values>
+  static double FindIn(Values& values, const ValueCodes& codes, std::uint32_t wanted, double percentage) {
     namespace a = aggregator;
     switch (wanted) {
-      case a::nDistinct: return list.CountDifferent();
-      case a::mode: return list.Mode(codes, codes.Column().hasAnyMode);
-      default: return wanted & kOfSpread ? FindInSums(list.Sums(), wanted) : list.Percentile(percentage);
+      case a::nDistinct: return values.CountDifferent();
+      case a::mode: return values.Mode(codes, codes.Column().hasAnyMode);
+      default: return wanted & kOfSpread ? FindInSums(values.Sums(), wanted) : values.Percentile(percentage);
     }
   }
 };
@@ -224,9 +230,13 @@ class Accumulation final : public Accumulator {
     }
   }
   void Expect(std::size_t rowsOfGroup) override { room.usualList = rowsOfGroup + rowsOfGroup / 2; }
+  void ExpectGrowth() override {
+    if constexpr (kIsListed) growing.resize(states.size());
+  }
   void Clear(std::uint32_t group) override {
     if constexpr (kIsListed) {
       states[group].list.Clear();
+      if (group < growing.size()) growing[group] = {};
     } else {
       states[group] = {};
     }
@@ -320,6 +330,10 @@ class Accumulation final : public Accumulator {
   }
 
   double Find(std::uint32_t group, std::size_t, std::uint32_t aggregator, double percentage) override {
+    if constexpr (kIsListed) {
+      if (group < growing.size() && growing[group].Take(states[group].list, codes))
+        return Listed::FindIn(growing[group], codes, aggregator, percentage);
+    }
     return states[group].Find(codes, aggregator, percentage);
   }
   std::string_view TextOf(double value) const override { return codes.TextOf(value); }
@@ -361,6 +375,7 @@ class Accumulation final : public Accumulator {
   ListRoom room;  // of the lists
   AreaVector<State> states;
   std::size_t listedBytes = 0;  // about
+  std::vector<GrowingValues> growing;
 };
 
 template <typename State>
@@ -381,20 +396,28 @@ std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted, Aggregator
   return wanted.column->isText ? Make<TextSums>(wanted) : Make<NumberSums>(wanted);
 }
 
-Aggregator::Needs NeedsAmong(const Aggregate& wanted, std::span<const Aggregate> all) {
-  const auto hasValues = [&](const Aggregate& other) {
-    return other.column == wanted.column && other.aggregator != 0 &&
-           FindAggregator(other.aggregator)->needs == Aggregator::Values;
-  };
+// The columns of which some statistic needs all values.
+using ListedColumns = std::unordered_set<const AggregatedColumn*>;
+ListedColumns FindListed(std::span<const Aggregate> all) {
+  ListedColumns listed;
+  for (const Aggregate& each : all) {
+    const bool hasValues =
+        each.aggregator != 0 && FindAggregator(each.aggregator)->needs == Aggregator::Values;
+    if (hasValues) listed.insert(each.column.get());
+  }
+  return listed;
+}
+
+Aggregator::Needs NeedsOf(const Aggregate& wanted, const ListedColumns& listed) {
   const bool isOfList =
-      wanted.aggregator & kOfSpread && !wanted.column->isText && std::ranges::any_of(all, hasValues);
+      wanted.aggregator & kOfSpread && !wanted.column->isText && listed.contains(wanted.column.get());
   return isOfList ? Aggregator::Values : FindAggregator(wanted.aggregator)->needs;
 }
 
 // Statistics with equal keys are found in the same accumulator.
-auto SharedKey(std::span<const Aggregate> all, std::size_t place) {
+auto SharedKey(std::span<const Aggregate> all, std::size_t place, const ListedColumns& listed) {
   const Aggregate& wanted = all[place];
-  const Aggregator::Needs needs = NeedsAmong(wanted, all);
+  const Aggregator::Needs needs = NeedsOf(wanted, listed);
   const std::uint32_t own = needs == Aggregator::Edge ? wanted.aggregator : 0;
   return std::tuple(wanted.column.get(), needs, own, wanted.edge.has_value(),
                     needs == Aggregator::Share ? place : 0);
@@ -407,9 +430,10 @@ Aggregates::Aggregates(std::span<const Aggregate> wanted) {
     std::uint32_t aggregators = 0;
     std::optional<Place> place{};
   };
-  std::map<decltype(SharedKey(wanted, 0)), Shared> all;
+  const ListedColumns listed = FindListed(wanted);
+  std::map<decltype(SharedKey(wanted, 0, listed)), Shared> all;
   for (std::size_t i = 0; i < wanted.size(); ++i) {
-    if (wanted[i].aggregator != 0) all[SharedKey(wanted, i)].aggregators |= wanted[i].aggregator;
+    if (wanted[i].aggregator != 0) all[SharedKey(wanted, i, listed)].aggregators |= wanted[i].aggregator;
   }
   auto found = std::make_shared<std::vector<Place>>(wanted.size(), Place{0, 0, aggregator::n});
   std::vector<TotalsOfColumn> totals;
@@ -417,14 +441,14 @@ Aggregates::Aggregates(std::span<const Aggregate> wanted) {
   for (std::size_t i = 0; i < wanted.size(); ++i) {
     const Aggregate& each = wanted[i];
     if (each.aggregator == 0) continue;
-    auto& [aggregators, place] = all[SharedKey(wanted, i)];
+    auto& [aggregators, place] = all[SharedKey(wanted, i, listed)];
     if (!place && !each.column->isText && (aggregators & ~TotalsOfColumn::kKnown) == 0) {
       if (totals.empty()) ofTotals = kept.size(), kept.emplace_back();
       place = {ofTotals, totals.size(), 0};
       totals.push_back({each.column, aggregators});
     } else if (!place) {
       place = {kept.size(), 0, 0};
-      kept.push_back(MakeAccumulator(each, NeedsAmong(each, wanted)));
+      kept.push_back(MakeAccumulator(each, NeedsOf(each, listed)));
     }
     (*found)[i] = {place->accumulator, place->part, each.aggregator};
   }
@@ -442,6 +466,9 @@ void Aggregates::Grow(std::size_t groups) {
 }
 void Aggregates::Expect(std::size_t rowsOfGroup) {
   for (const auto& each : kept) each->Expect(rowsOfGroup);
+}
+void Aggregates::ExpectGrowth() {
+  for (const auto& each : kept) each->ExpectGrowth();
 }
 void Aggregates::Clear(std::uint32_t group) {
   for (const auto& each : kept) each->Clear(group);

@@ -53,6 +53,8 @@ class Accumulator {
   virtual std::size_t BytesPerGroup() const = 0;
   virtual void Grow(std::size_t groups) = 0;
   virtual void Expect(std::size_t rowsOfGroup) = 0;
+  // Groups that are there will be asked again and again while they grow. Only one thread uses them.
+  virtual void ExpectGrowth() {}
   virtual void Clear(std::uint32_t group) = 0;
   virtual void Add(const SelectedRows& rows, const std::uint32_t* groups) = 0;
   // Rows can wait for those who have their groups: as so many bytes each, behind an offset in places of their
@@ -84,6 +86,7 @@ class Aggregates {
   std::size_t BytesPerGroup() const;
   void Grow(std::size_t groups);
   void Expect(std::size_t rowsOfGroup);  // about so many will come
+  void ExpectGrowth();                   // of the groups that are there, between one answer and the next
   void Clear(std::uint32_t group);       // as it was without rows
   Aggregates Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);

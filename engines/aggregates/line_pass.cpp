@@ -185,7 +185,7 @@ class LinePass {
     const double rows = RowsOf(samples);
     if (AreStepsAlike()) samples.clear();
     WeighSteps(samples);
-    const std::size_t count = PartitionCount(grid);
+    const std::size_t count = CountParts();
     line.edges = EdgesOfParts(std::move(samples), count, steps);
     line.each = count / line.owners;
     line.rank = static_cast<std::size_t>(grid.Rank());
@@ -202,6 +202,14 @@ class LinePass {
       part.ExpectSteps(line.edges[i], expected);
       part.ExpectRows(rows / static_cast<double>(count));
     }
+  }
+
+  // Each part takes all values of those before where all steps are in one window, so few parts are less work.
+  std::size_t CountParts() const {
+    constexpr std::size_t kForFewest = 64;
+    const bool isOneWindow =
+        question.window.kind == WindowRule::ToDate && IsInWindow(*time.axis, question.window, 0, steps - 1);
+    return PartitionCount(grid, isOneWindow && fresh.KeepsValues() ? kForFewest : 1);
   }
 
   // Where all steps are in the answer, each is as much work as some rows; and more, if its window begins in

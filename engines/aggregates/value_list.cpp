@@ -5,6 +5,7 @@
 #include <bitset>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
 #include "engines/values/wanted_places.h"
 
@@ -62,6 +63,12 @@ void ValueList::CountAll() {
   }
   loose.Clear();
   Add(sorted);
+}
+
+std::vector<ValueList::Counted> ValueList::TakeAll() {
+  CountAll();
+  limit = kFew;
+  return std::exchange(counted, {});
 }
 
 // Only where it saves much: the last values show whether they come again, about.

@@ -15,6 +15,10 @@ namespace zolt {
 
 class ValueList {
  public:
+  struct Counted {
+    double value, count;
+  };
+
   // All lists of one thread share a room, which outlives them.
   explicit ValueList(ListRoom& itsRoom) : room(&itsRoom) {}
 
@@ -27,7 +31,12 @@ class ValueList {
   void Merge(const ValueList& other, ValueCodes& mine, const ValueCodes& theirs);
   void Fetch() const { loose.Fetch(); }
   void Clear();
+  std::size_t Size() const { return loose.Size() + counted.size(); }
   std::size_t Bytes() const { return loose.Size() * sizeof(double) + counted.size() * sizeof(Counted); }
+
+  // The values in their order. The list has only the missing ones then.
+  std::vector<Counted> TakeAll();
+  std::uint32_t Missing() const { return missing; }  // a bit for each kind
 
   void Save(const ValueCodes& codes, std::vector<std::byte>& bytes) const;
   bool Merge(ValueCodes& codes, std::span<const std::byte>& bytes);  // false: they aren't whole
@@ -40,9 +49,6 @@ class ValueList {
   SummaryStats Sums() const;
 
  private:
-  struct Counted {
-    double value, count;
-  };
   static constexpr std::size_t kFew = 4096;
 
   void Extend(std::size_t coming);
@@ -54,7 +60,7 @@ class ValueList {
   NumberChain loose;
   std::vector<Counted> counted;  // in their order
   std::size_t limit = kFew;      // of loose ones
-  std::uint32_t missing = 0;     // a bit for each kind
+  std::uint32_t missing = 0;
 };
 
 }  // namespace zolt

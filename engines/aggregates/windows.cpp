@@ -80,6 +80,7 @@ MovingWindow::MovingWindow(const Aggregates& parts, std::size_t most)
       isLate(moves && parts.KeepsValues() && parts.BytesPerGroup() >= kLongLists),
       since(isLate ? 0 : static_cast<std::uint32_t>(most)) {
   merged.Grow(since + 2);
+  if (!moves) merged.ExpectGrowth();
   items.reserve(most);
 }
 

@@ -480,6 +480,53 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALineWhateverWindowsReach) {
   }
 }
 
+// Values are ordered once there are so many steps that it would take long to look through all of them at
+// each.
+TEST_P(AggregateTest, KnowsAllValuesBeforeEachStep) {
+  constexpr std::size_t kSteps = 3'000;
+  std::vector<double> time, x, sorted;
+  std::vector<std::string> who, expected;
+  std::map<double, int> times;
+  std::map<std::string, int> timesOfTexts;
+  const auto best = [](const auto& counted) {
+    return std::ranges::max_element(counted, {}, [](const auto& each) { return each.second; })->first;
+  };
+  for (std::size_t i = 0; i < kSteps; ++i) {
+    time.push_back(static_cast<double>(i));
+    x.push_back(i % 13 == 5 ? kMissing : static_cast<double>(i * 7919 % 997) - 500);
+    who.push_back(std::to_string(i * i % 89));
+    ++timesOfTexts[who.back()];
+    if (!IsMissing(x.back())) {
+      sorted.insert(std::ranges::upper_bound(sorted, x.back()), x.back());
+      ++times[x.back()];
+    }
+    const std::size_t count = sorted.size();
+    const double median = std::midpoint(sorted[(count - 1) / 2], sorted[count / 2]);
+    const bool isOne = count == 1 || times[best(times)] > 1;
+    const auto step = static_cast<double>(std::min(i, kSteps - 2));  // the last one has both its ends
+    expected.push_back(NumberToText(step, 8) + ' ' + NumberToText(median, 8) + ' ' +
+                       (isOne ? NumberToText(best(times), 8) : ".") + ' ' +
+                       NumberToText(static_cast<double>(times.size()), 8) + ' ' + NumberToText(sorted[0], 8));
+  }
+  expected.erase(expected.end() - 2);
+  AddTable("T", {{U"t", time}, {U"x", x}, {U"who", {}, who}, {U"g", std::vector<double>(kSteps, 1)}});
+  namespace a = aggregator;
+  AggregationQuestion question{
+      .items = {{U"x", a::q2}, {U"x", a::mode}, {U"x", a::nDistinct}, {U"x", a::min}}};
+  AggregateParms& steps = question.Every(U"t", {}).steps;
+  steps.binStart = 0;
+  steps.binEnd = 1;
+  steps.windowBinStart = -0x1p30;
+  steps.windowBinEnd = 0x1p30;
+  steps.aggregateFlags = AggregateParms::kWindowToDate;
+  EXPECT_EQ(Ask(question), expected);
+  std::vector<std::string> inGroup = Ask(question, {U"g"});
+  for (std::string& line : inGroup) line.erase(0, 2);
+  EXPECT_EQ(inGroup, expected);
+  question.items = {{U"who", a::mode}, {U"who", a::nDistinct}};
+  EXPECT_EQ(Ask(question).back(), "2998 " + best(timesOfTexts) + ' ' + std::to_string(timesOfTexts.size()));
+}
+
 // On a grid so many steps of others come for a few parts at a time.
 TEST_P(AggregateTest, SumsLongWindowsOfManySteps) {
   constexpr std::int64_t kSteps = 600'000, kWindow = 250'001;
