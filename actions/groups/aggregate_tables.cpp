@@ -4,6 +4,7 @@
 #include <cmath>
 #include <deque>
 #include <optional>
+#include <unordered_map>
 #include <utility>
 
 #include "groups/by_value.h"
@@ -82,8 +83,38 @@ class StepTexts {
   std::vector<Known> known;
 };
 
-void AddColumns(const AggregateQuestion& question, const AggregateAnswer& answer, TextView name,
-                QJTable& table) {
+// A result, and where a row has it among its numbers or among its texts.
+struct PlacedResult {
+  const AggregateColumn* column;
+  std::size_t place;
+};
+
+// The results of each analysed column, in the order in which these columns come first. All have the smallest
+// values as well.
+struct ResultsOfColumn {
+  TextView name;
+  std::vector<PlacedResult> results;
+};
+std::vector<ResultsOfColumn> SortResults(const AggregatePlan& plan) {
+  std::vector<ResultsOfColumn> columns;
+  std::unordered_map<TextView, std::size_t> places;
+  std::size_t numbers = 1, texts = 0;  // the first number is the place in time
+  for (const AggregateColumn& result : plan.results) {
+    const PlacedResult placed{&result, result.isText ? texts++ : numbers++};
+    if (!result.aggregator) {
+      for (ResultsOfColumn& column : columns) column.results.push_back(placed);
+      continue;
+    }
+    const TextView name = plan.columns[result.item].column->name;
+    const auto [known, isNew] = places.try_emplace(name, columns.size());
+    if (isNew) columns.push_back({name, {}});
+    columns[known->second].results.push_back(placed);
+  }
+  return columns;
+}
+
+void AddColumns(const AggregateQuestion& question, const AggregateAnswer& answer,
+                std::span<const PlacedResult> results, QJTable& table) {
   const AggregatePlan& plan = answer.plan;
   std::vector<cDesc> columns{{U"Table", CellType::Character}};
   for (std::size_t i = 0; i < answer.groupBy.keys.size(); ++i) {
@@ -92,18 +123,17 @@ void AddColumns(const AggregateQuestion& question, const AggregateAnswer& answer
   }
   columns.push_back({U"Column", CellType::Character});
   std::vector<Text> texts;  // headings and labels
-  texts.reserve(2 * plan.results.size());
-  for (const AggregateColumn& result : plan.results) {
-    const CellType type = result.isText ? CellType::Character : CellType::Numeric;
-    const std::size_t width = result.isText ? WidthOf(plan, result) : 0;
-    if (!result.aggregator) {
-      columns.push_back({plan.smallest[result.item]->name, type, {}, width});
+  texts.reserve(2 * results.size());
+  for (const auto& [result, place] : results) {
+    const CellType type = result->isText ? CellType::Character : CellType::Numeric;
+    const std::size_t width = result->isText ? WidthOf(plan, *result) : 0;
+    if (!result->aggregator) {
+      columns.push_back({plan.smallest[result->item]->name, type, {}, width});
       continue;
     }
-    const bool isWanted = plan.columns[result.item].column->name == name;
-    const Text& heading = texts.emplace_back(HeadingOf(result));
-    const Text& label = texts.emplace_back(LabelOf(question, plan, result));
-    columns.push_back({heading, type, label, width, isWanted});
+    const Text& heading = texts.emplace_back(HeadingOf(*result));
+    const Text& label = texts.emplace_back(LabelOf(question, plan, *result));
+    columns.push_back({heading, type, label, width});
   }
   table.AddColumns(columns);
 }
@@ -149,14 +179,14 @@ class WaitingRows {
 
 // What the client wants of one column, with a row for each group.
 QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer,
-                TextView name, std::span<const GroupPlace> order) {
+                const ResultsOfColumn& column, std::span<const GroupPlace> order) {
   constexpr std::size_t kAhead = 8;
   const std::vector<KeyColumn>& keys = answer.groupBy.keys;
   QJTable table = MakeQJTab(ccx, U"AggStatistics");
-  AddColumns(question, answer, name, table);
+  AddColumns(question, answer, column.results, table);
   table.BeginRowsWith({Text(ccx.work.table->wideName)});
   std::optional<StepTexts> steps;
-  WaitingRows rows(keys.size() + 1 + answer.plan.results.size());
+  WaitingRows rows(keys.size() + 1 + column.results.size());
   if (answer.plan.time) steps.emplace(keys.back(), order.size());
   for (std::size_t next = 0; next < order.size(); ++next) {
     if (next + kAhead < order.size()) {  // they lie anywhere in memory
@@ -167,9 +197,8 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, Aggregat
     const GroupPlace group = order[next];
     Cells& cells = answer.groups[group];
     cells.ForRows(group.number, [&](std::uint32_t row) {
-      const double* number = cells.Numbers(row).data();
-      const std::string* text = cells.Texts(row).data();
-      const double place = *number++;
+      const std::span<const double> numbers = cells.Numbers(row);
+      const double place = numbers[0];
       for (std::size_t i = 0; i < keys.size(); ++i) {
         if (!keys[i].axis) {
           rows.Add(answer.groups.Text(group, i));
@@ -179,9 +208,9 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, Aggregat
           rows.AddCopy(keys[i].TextOf(place));
         }
       }
-      rows.Add(name);
-      for (const AggregateColumn& result : answer.plan.results) {
-        result.isText ? rows.AddCopy(*text++) : rows.Add(*number++);
+      rows.Add(column.name);
+      for (const auto& [result, at] : column.results) {
+        result->isText ? rows.AddCopy(cells.Texts(row)[at]) : rows.Add(numbers[at]);
       }
       rows.EndRow();
       if (rows.AreMany()) rows.MoveTo(table);
@@ -238,13 +267,8 @@ Status MakeAggregateTables(RequestContext& ccx, const AggregateQuestion& questio
     if (!ccx.instance.TalksToClients()) return Status();
     const std::vector<GroupPlace> order =
         OrderGroups(answer.groups.AllKeys(), answer.groupBy.orders, &ccx.Workers());
-    std::vector<TextView> names;
-    for (const AggregateColumn& result : answer.plan.results) {
-      if (!result.aggregator) continue;
-      const TextView name = answer.plan.columns[result.item].column->name;
-      if (std::ranges::count(names, name) > 0) continue;
-      names.push_back(name);
-      answer.results.tables.push_back(TableOf(ccx, question, answer, name, order));
+    for (const ResultsOfColumn& column : SortResults(answer.plan)) {
+      answer.results.tables.push_back(TableOf(ccx, question, answer, column, order));
     }
     return Status();
   });
