@@ -1,7 +1,6 @@
 #include "request/tables.h"
 
 #include <algorithm>
-#include <cmath>
 #include <ctime>
 #include <utility>
 
@@ -14,47 +13,10 @@
 
 namespace zolt {
 
-namespace {
-
-constexpr double kIdleOrder = 1800;  // seconds
-
-}  // namespace
-
-void SpareOfTables::Add(const std::shared_ptr<TableLife>& life) {
-  const std::lock_guard guard(lock);
-  std::erase_if(withOrders, [&](const auto& other) { return other.expired() || other.lock() == life; });
-  withOrders.push_back(life);
-}
-
-// Without the lock of the list: whoever has that may wait for another process, where somebody needs memory.
-bool SpareOfTables::GiveBack() {
-  std::vector<std::weak_ptr<TableLife>> lives;
-  {
-    const std::lock_guard guard(lock);
-    lives.swap(withOrders);
-  }
-  bool hadAny = BlockColumns::GiveBack();
-  for (const auto& each : lives) {
-    const std::shared_ptr<TableLife> life = each.lock();
-    if (life && life->orders.ForgetUnused(HUGE_VAL)) hadAny = true;
-  }
-  return hadAny;
-}
-
-void LoadedTables::Keep(const std::shared_ptr<TableLife>& life, KeptOrders::Order order) {
-  life->orders.Add(std::move(order));
-  spare->Add(life);
-}
-
-void LoadedTables::ForgetIdleOrders() {
-  for (const SharedTable& table : list.All()) table->life->orders.ForgetUnused(SteadyTime() - kIdleOrder);
-}
+bool SpareOfTables::GiveBack() { return BlockColumns::GiveBack(); }
 
 void LoadedTables::Housekeep() {
-  constexpr double kLater = 5;  // than the other processes, which use an order at almost the same time
-  const auto isOver = [now = SteadyTime()](const SharedTable& table) {
-    return table->life->IsOver(now) || table->life->orders.HasUnused(now - kIdleOrder - kLater);
-  };
+  const auto isOver = [now = SteadyTime()](const SharedTable& table) { return table->life->IsOver(now); };
   if (std::ranges::none_of(list.All(), isOver)) return;
   QJPLIM_ACTION header{};
   header.action = action::setTableLifetime;

@@ -20,15 +20,9 @@ inline bool IsAboutServer(std::string_view name) {
   return name == kMemoryStatistics || name == kTableStatistics;
 }
 
-// Orders that tables keep, and columns beside their rows.
-class SpareOfTables final : public SpareMemory {
- public:
-  void Add(const std::shared_ptr<TableLife>& life);  // of a table that keeps orders
+// Copies of columns beside the rows.
+struct SpareOfTables final : SpareMemory {
   bool GiveBack() override;
-
- private:
-  std::mutex lock;
-  std::vector<std::weak_ptr<TableLife>> withOrders;
 };
 
 class LoadedTables final : public KeptState {
@@ -42,10 +36,6 @@ class LoadedTables final : public KeptState {
   MemoryLimit Limit() {
     return {server.memoryPercent, server.virtualBytes, spare, server.role != Role::Soloist};
   }
-
-  // Keeps an order with a table until the table goes, nobody has used the order for long, or memory is short.
-  void Keep(const std::shared_ptr<TableLife>& life, KeptOrders::Order order);
-  void ForgetIdleOrders();
 
   // The files of a table's keys go with the server, be the table finished or not.
   void AddKeys(const std::shared_ptr<const PublishedKeys>& made);

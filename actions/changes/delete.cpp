@@ -1,7 +1,6 @@
 // Rows that are deleted, brought back, or purged for good.
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <vector>
 
 #include "actions/changes/wire.h"
@@ -127,8 +126,7 @@ Status DeleteTheRows(RequestContext& ccx) {
   next->purges += mode == DeleteMode::Purge;
   if (changed > 0) {
     RETURN_IF_FAILED(PublishRows(ccx, next));
-    if (mode == DeleteMode::Purge)
-      (void)next->life->orders.ForgetUnused(HUGE_VAL);  // they hold the rows, too
+    if (mode == DeleteMode::Purge) next->life->orders.Clear();  // they hold the rows, too
   }
 
   SendRCAndMessages(ccx, {});

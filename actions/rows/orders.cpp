@@ -94,16 +94,13 @@ namespace {
 
 Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
   const Work& work = ccx.work;
-  KeptOrders& orders = work.table->life->orders;
-  for (const auto& kept : orders.All()) {
+  for (const auto& kept : work.table->life->orders.All()) {
     if (kept->number == number) order = kept;
   }
   const bool isUsable = order && order->partition == PartitionOf(ccx) &&
                         order->table->purges == work.table->purges && MayUse(work, *order) &&
                         (work.where.empty() || work.where == order->where);
-  if (!isUsable) return ZOLT_E_SORT_ORDER_NOT_FOUND;
-  orders.Use(order);
-  return {};
+  return isUsable ? Status() : ZOLT_E_SORT_ORDER_NOT_FOUND;
 }
 
 // Columns may have come since, but not between those of the table and those that the order has brought.

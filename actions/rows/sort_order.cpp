@@ -46,7 +46,7 @@ bool IsSame(const KeptOrder& a, const KeptOrder& b) {
          a.conditions == b.conditions && isSameName(a.names, b.names);
 }
 
-// 0 unless all processes have it: one that was short of memory may have forgotten it.
+// 0 unless all processes have it: a purge may have ended it in some of them.
 std::int32_t FindSame(RequestContext& ccx, const KeptOrder& wanted) {
   const auto tables = LockTables(ccx);
   const auto orders = ccx.work.table->life->orders.All();
@@ -58,7 +58,7 @@ std::int32_t Keep(RequestContext& ccx, KeptOrder order) {
   const auto tables = LockTables(ccx);
   const std::shared_ptr<TableLife>& life = ccx.work.table->life;
   order.number = ++life->lastOrder;
-  TablesOf(ccx).Keep(life, std::make_shared<const KeptOrder>(std::move(order)));
+  life->orders.Add(std::make_shared<const KeptOrder>(std::move(order)));
   return life->lastOrder;
 }
 

@@ -63,7 +63,6 @@ Status DropExpiredTables(RequestContext& ccx) {
     if (tables->Find(TakeText(rest), table).Ok()) dropped.push_back(tables->Remove(*table));
   }
   if (!dropped.empty()) ccx.instance.lastTableChange = qjzdttme();
-  TablesOf(ccx).ForgetIdleOrders();
   return {};
 }
 

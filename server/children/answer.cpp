@@ -1,7 +1,6 @@
 #include "server/children/answer.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "request/action.h"
@@ -29,7 +28,7 @@ bool IsForChild(const RequestContext& ccx) {
   if (!isFetch) return true;
   // A client that pages through the rows must find them in one order, whoever answers: a child has partitions
   // in another one, and no sort orders, which the client may ask for.
-  return table->partitionBy.empty() && !table->life->orders.HasUnused(HUGE_VAL);
+  return table->partitionBy.empty() && table->life->orders.All().empty();
 }
 
 // All that the client has said, with the grid's own proof in the place of the client's.
