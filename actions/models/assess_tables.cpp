@@ -5,6 +5,8 @@
 
 #include "groups/result_table.h"
 #include "groups/wanted_groups.h"
+#include "request/flags.h"
+#include "request/wire.h"
 #include "results/layout.h"
 #include "results/model_tables.h"
 
@@ -41,8 +43,8 @@ class AssessTables {
       const RankMeasures& ranks = of.ranks[series * of.events.size() + event];
       for (const RocPoint& p : ComputeAssessROC(found, others, of.cutOffs)) {
         write(ColumnOf(series), event,
-              std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, ranks.ks, p.fpr,
-                         p.acc, p.fdr, p.f1, ranks.c, ranks.gini, ranks.gamma, ranks.tau});
+              std::array{p.cutOff, p.tp, p.fp, p.fn, p.tn, p.sensitivity, p.specificity, p.ks, p.fpr, p.acc,
+                         p.fdr, p.f1, ranks.c, ranks.gini, ranks.gamma, ranks.tau});
       }
     });
   }
@@ -101,7 +103,8 @@ const std::vector<TableKind> kOfEvents{
 const std::vector<TableKind> kOfNumbers{
     {U"LIFTRegInfo",
      &AssessTables::ForEachLiftReg,
-     {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT", U"RMSE"}}};
+     {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT"}}};
+constexpr TextView kError = U"RMSE";  // in a last column, for our own client alone
 
 // In temporary tables.
 Text NameInTable(TextView name) {
@@ -136,7 +139,7 @@ QJTable MakeTable(const RequestContext& ccx, const Assessment& of, const TableKi
     const auto write = [&](const qjVar& column, std::size_t event, std::span<const double> numbers) {
       table.Add(TextView(column.name));
       if (hasEvents) table.Add(std::string_view(of.events[event]));
-      for (const double number : numbers) table.Add(number);
+      for (const double number : numbers.first(kind.columns.size())) table.Add(number);
       table.EndRow();
     };
     (AssessTables(of).*kind.forEachRow)(group, of.events.size(), write);
@@ -160,7 +163,7 @@ Status KeepTable(RequestContext& ccx, const Assessment& of, const TableKind& kin
       const auto place = std::ranges::find(of.predictions, &column) - of.predictions.begin();
       RowWriter& row = rows.Add().Add(names[static_cast<std::size_t>(place)]);
       if (hasEvents) row.Add(of.events[event]);
-      for (const double number : numbers) row.Add(number);
+      for (const double number : numbers.first(kind.columns.size())) row.Add(number);
     };
     (AssessTables(of).*kind.forEachRow)(mine.numbers[group.number], 1, add);
   };
@@ -170,7 +173,8 @@ Status KeepTable(RequestContext& ccx, const Assessment& of, const TableKind& kin
 }  // namespace
 
 Status MakeAssessTables(RequestContext& ccx, const Assessment& of, TableAnswer& answer) {
-  const std::vector<TableKind>& kinds = of.events.empty() ? kOfNumbers : kOfEvents;
+  std::vector<TableKind> kinds = of.events.empty() ? kOfNumbers : kOfEvents;
+  if (of.events.empty() && ccx.header.flags2 & flag2::zoltClient) kinds[0].columns.push_back(kError);
   if (WantsTable(ccx)) {
     for (const TableKind& kind : kinds) {
       RETURN_IF_FAILED(KeepTable(ccx, of, kind, answer.kept.emplace_back()));

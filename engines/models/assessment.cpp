@@ -218,21 +218,6 @@ Status CountRows(RequestContext& ccx, const Events& events, Assessment& assessme
 
 double RowsIn(std::span<const double> counts) { return std::accumulate(counts.begin(), counts.end(), 0.0); }
 
-Status CheckEvents(RequestContext& ccx, const Events& events, const Assessment& assessment) {
-  std::vector<double> rows(events.Count() + 1);
-  for (std::size_t series = 0; series < assessment.found.stats.size(); ++series) {
-    for (std::size_t event = 0; event < rows.size(); ++event) {
-      rows[event] += RowsIn(assessment.RowsOf(series, event));
-    }
-  }
-  if (RowsIn(rows) == 0) return {};
-  for (const std::string& event : assessment.events) {
-    if (rows[events.Find(event)] > 0) continue;
-    return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {FromUtf8(event), TextView(assessment.y->name)});
-  }
-  return {};
-}
-
 // Of all events, from the counts of their rows in ascending ranges.
 void CompareEvents(const ColumnCounts& column, std::size_t events, std::vector<RankMeasures>& ranks) {
   const std::size_t ranges = column.ranges.Ranges(), kinds = events + 1;
@@ -301,7 +286,6 @@ Status CountAssessedRows(RequestContext& ccx, Assessment& assessment) {
   const Assessment asked = assessment;
   RETURN_IF_FAILED(CountRows(ccx, events, assessment));
   if (assessment.events.empty()) return {};
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckEvents(ccx, events, assessment); }));
   return FindRanks(ccx, events, asked, assessment);
 }
 

@@ -46,7 +46,7 @@ struct Assessment {
   std::size_t PerSeries() const { return (events.size() + 1) * PerEvent(); }
 };
 
-// Refuses events that no row has. Collective.
+// Collective.
 Status CountAssessedRows(RequestContext& ccx, Assessment& assessment);
 
 }  // namespace zolt

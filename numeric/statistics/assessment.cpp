@@ -132,7 +132,8 @@ std::vector<RocPoint> ComputeAssessROC(std::span<const double> events, std::span
   const double allOthers = std::accumulate(others.begin(), others.end(), 0.0), rows = allEvents + allOthers;
   std::vector<RocPoint> points;
   if (rows < 1) return points;
-  double tp = allEvents, fp = allOthers;
+  double tp = allEvents, fp = allOthers, largest = 0;
+  std::size_t best = 0;
   for (std::size_t i = 0; i < cutOffs.size(); ++i) {
     tp -= events[i];
     fp -= others[i];
@@ -144,11 +145,15 @@ std::vector<RocPoint> ComputeAssessROC(std::span<const double> events, std::span
                       .tn = tn,
                       .sensitivity = Ratio(tp, tp + fn),
                       .specificity = specificity,
+                      .ks = 0,
                       .fpr = 1 - specificity,
                       .acc = (tp + tn) / rows,
                       .fdr = Ratio(fp, tp + fp),
                       .f1 = Ratio(2 * tp, 2 * tp + fp + fn)});
+    const double distance = std::abs(points[i].sensitivity - 1 + specificity);
+    if (distance > largest) largest = distance, best = i;
   }
+  points[best].ks = 1;
   return points;
 }
 
@@ -157,17 +162,15 @@ RankMeasures CompareRanks(std::span<const double> events, std::span<const double
   const double allOthers = std::accumulate(others.begin(), others.end(), 0.0), rows = allEvents + allOthers;
   const double pairs = allEvents * allOthers;
   if (pairs == 0) return {};
-  double eventsSoFar = 0, othersSoFar = 0, concordant = 0, discordant = 0, distance = 0;
+  double eventsSoFar = 0, othersSoFar = 0, concordant = 0, discordant = 0;
   for (std::size_t i = 0; i < events.size(); ++i) {
     discordant += events[i] * othersSoFar;
     concordant += others[i] * eventsSoFar;
     eventsSoFar += events[i];
     othersSoFar += others[i];
-    distance = std::max(distance, std::abs(eventsSoFar / allEvents - othersSoFar / allOthers));
   }
   const double more = concordant - discordant, ordered = concordant + discordant;
-  return {.ks = distance,
-          .c = 0.5 + 0.5 * more / pairs,
+  return {.c = 0.5 + 0.5 * more / pairs,
           .gini = more / pairs,
           .gamma = ordered > 0 ? more / ordered : kMissing,
           .tau = more / (0.5 * rows * (rows - 1))};

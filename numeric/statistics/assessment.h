@@ -60,7 +60,9 @@ std::vector<double> CutOffs(double step);
 
 struct RocPoint {
   double cutOff, tp, fp, fn, tn;
-  double sensitivity, specificity, fpr, acc, fdr, f1;
+  double sensitivity, specificity;
+  double ks;  // 1 where sensitivity and specificity together are best, else 0
+  double fpr, acc, fdr, f1;
 };
 // Events and other rows by their predictions: those below the first cut-off, then from each one to the next.
 // No points without rows.
@@ -69,7 +71,6 @@ std::vector<RocPoint> ComputeAssessROC(std::span<const double> events, std::span
 
 // What only the order of predictions matters for. Missing where there are no events, or nothing else.
 struct RankMeasures {
-  double ks = kMissing;  // Kolmogorov-Smirnov: the largest distance between the shares of both found so far
   double c = kMissing, gini = kMissing, gamma = kMissing, tau = kMissing;
 };
 // Rows of the same segment have the same rank. The first segment has the largest predictions.

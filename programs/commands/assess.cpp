@@ -1,10 +1,15 @@
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstdio>
+#include <set>
 
 #include "client/columns.h"
+#include "client/frequencies.h"
 #include "client/models.h"
 #include "client/rows.h"
 #include "client/tables.h"
+#include "host/api/missing.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/model_words.h"
@@ -127,24 +132,44 @@ class Runs {
   std::vector<const QJTabColumn*> keys;
 };
 
+// The chosen rows may all lack an event, but one that no row of the table has is misspelt.
+void CheckEvents(const ServerAddress& server, const std::string& table, const Text& target,
+                 const std::vector<std::string>& events, const QJTable& cutOffs) {
+  const std::span<const double> found = Find(cutOffs, U"TP")->Numbers(),
+                                missed = Find(cutOffs, U"FN")->Numbers();
+  const QJTabColumn& names = *Find(cutOffs, U"Event");
+  std::set<std::string> present;
+  for (std::size_t row = 0; row < cutOffs.Rows(); ++row) {
+    if (found[row] + missed[row] > 0) present.insert(Trimmed(names.TextAt(row)));
+  }
+  const auto isPresent = [&](const std::string& event) { return present.contains(Trimmed(event)); };
+  if (std::ranges::all_of(events, isPresent)) return;
+  std::string values;
+  const std::vector<ColumnLevels> columns = AskFrequencies(server, {table}, std::array{target});
+  for (const Level& level : columns.at(0).levels) {
+    present.insert(Trimmed(level.text));
+    if (values.size() < 200) values += (values.empty() ? "" : ", ") + Trimmed(level.text);
+  }
+  const auto unknown = std::ranges::find_if_not(events, isPresent);
+  if (unknown == events.end()) return;
+  throw CLI::ValidationError("--event", "No row of " + table + " has the " + Encode(target) + " " + *unknown +
+                                            ". Values: " + values);
+}
+
 // What people ask of a chance: from where on it is a yes.
 void PrintCutOffs(const Runs& runs) {
   const auto cutOffs = runs.Numbers(U"CutOff"), found = runs.Numbers(U"Sensitivity"),
-             alarms = runs.Numbers(U"FPR"), right = runs.Numbers(U"ACC");
+             alarms = runs.Numbers(U"FPR"), right = runs.Numbers(U"ACC"), isBest = runs.Numbers(U"KS");
   std::vector<Heading> headings = runs.Headings();
   headings.insert(
       headings.end(),
       {{"Cut-off", kNumbers}, {"Found", kNumbers}, {"False alarms", kNumbers}, {"Right", kNumbers}, {""}});
   TextTable lines(headings);
   runs.ForEach([&](std::size_t begin, std::size_t end) {
-    std::size_t best = begin;
-    for (std::size_t row = begin; row < end; ++row) {
-      if (found[row] - alarms[row] > found[best] - alarms[best]) best = row;
-    }
     for (std::size_t row = begin; row < end; ++row) {
       std::vector<std::string> cells = runs.KeysOf(row);
       cells.insert(cells.end(), {NumberText(cutOffs[row]), Percent(found[row]), Percent(alarms[row]),
-                                 Percent(right[row]), row == best ? "best" : ""});
+                                 Percent(right[row]), isBest[row] == 1 ? "best" : ""});
       lines.AddRow(cells);
     }
   });
@@ -153,17 +178,23 @@ void PrintCutOffs(const Runs& runs) {
 
 // How well predictions order the rows, wherever one cuts.
 void PrintRanks(const Runs& runs) {
-  constexpr std::pair<TextView, const char*> kMeasures[] = {{U"C", "C (area under ROC)"},
-                                                            {U"Gini", "Gini"},
-                                                            {U"Gamma", "Gamma"},
-                                                            {U"Tau", "Tau"},
-                                                            {U"KS", "Kolmogorov-Smirnov"}};
+  constexpr std::pair<TextView, const char*> kMeasures[] = {
+      {U"C", "C (area under ROC)"}, {U"Gini", "Gini"}, {U"Gamma", "Gamma"}, {U"Tau", "Tau"}};
   std::vector<Heading> headings = runs.Headings();
   for (const auto& [name, heading] : kMeasures) headings.push_back({heading, kNumbers});
+  headings.push_back({"Kolmogorov-Smirnov", kNumbers});
   TextTable lines(headings);
-  runs.ForEach([&](std::size_t begin, std::size_t) {
+  const auto isBest = runs.Numbers(U"KS"), found = runs.Numbers(U"Sensitivity"),
+             alarms = runs.Numbers(U"FPR");
+  runs.ForEach([&](std::size_t begin, std::size_t end) {
     std::vector<std::string> cells = runs.KeysOf(begin);
     for (const auto& [name, heading] : kMeasures) cells.push_back(NumberText(runs.Numbers(name)[begin]));
+    const auto best = std::find(isBest.begin() + static_cast<std::ptrdiff_t>(begin),
+                                isBest.begin() + static_cast<std::ptrdiff_t>(end), 1) -
+                      isBest.begin();
+    const auto row = static_cast<std::size_t>(best);
+    const bool isKnown = !IsMissing(runs.Numbers(U"C")[begin]);  // there are events, and other rows
+    cells.push_back(NumberText(isKnown ? std::abs(found[row] - alarms[row]) : kMissing));
     lines.AddRow(cells);
   });
   lines.Print();
@@ -237,6 +268,7 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     };
     const auto cutOffs = std::ranges::find_if(tables, HasCutOffs);
     if (cutOffs != tables.end()) {
+      CheckEvents(server, question->table, target, question->events, *cutOffs);
       const Runs runs(*cutOffs, question->events.size() > 1);
       if (NamedTables::Begin("cutoffs")) {
         TextTable::IsForPeople() ? PrintCutOffs(runs) : Print(*cutOffs, 1);

@@ -12,6 +12,7 @@
 #include "client/models.h"
 #include "client/rows.h"
 #include "client/statistics.h"
+#include "tests/relay.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
@@ -210,7 +211,9 @@ TEST_P(AssessmentTest, BinsTakeRowsFromTheLargestPredictionOn) {
   EXPECT_NEAR(Numbers(tables[0], U"Value")[0], 0.72, 1e-12);
   EXPECT_EQ(Numbers(tables[0], U"Value")[9], 0.005);
   for (const TextView perfect : {U"C", U"Gini", U"Gamma"}) EXPECT_EQ(Numbers(tables[1], perfect)[0], 1);
-  EXPECT_THAT(Numbers(tables[1], U"KS"), testing::Each(1));
+  std::vector<double> best(100);
+  best[72] = 1;
+  EXPECT_EQ(Numbers(tables[1], U"KS"), best);
 
   Selection byGroup{"T"};
   byGroup.by.columns = {U"all"};
@@ -235,6 +238,9 @@ TEST_P(AssessmentTest, PredictionsOfNumbersHaveMeansInEachBinAndGroup) {
   EXPECT_THAT(Numbers(tables[0], U"maxT"), ElementsAre(40, 20, 3, 3));
   const double first = 9 * std::sqrt(7.5), second = std::sqrt((81 + 64 + 49) / 3.0);
   EXPECT_THAT(Numbers(tables[0], U"RMSE"), ElementsAre(first, first, second, second));
+  const Relay others = ForOtherClients(address);
+  const auto plain = AskAssessment(others.address, rows, {.predictions = {U"p"}, .target = U"y", .bins = 2});
+  EXPECT_EQ(plain[0].Columns().back().Name(), U"maxT");
 }
 
 TEST_P(AssessmentTest, BinsEndBetweenInfinities) {
@@ -263,8 +269,12 @@ TEST_P(AssessmentTest, EventsAreComparedAsTheyAreWritten) {
                                      .cutStep = 0.5});
   EXPECT_THAT(Numbers(tables[1], U"TP"), ElementsAre(3, 2, 1, 0));
   EXPECT_THAT(Numbers(tables[1], U"FP"), ElementsAre(1, 0, 3, 2));
-  const AssessmentQuestion unknown{.predictions = {U"p"}, .target = U"day", .events = {"1960"}};
-  EXPECT_EQ(Failure([&] { AskAssessment(address, {"T"}, unknown); }).status, ZOLT_E_BAD_PARM_VALUE);
+  const auto unknown =
+      AskAssessment(address, {"T"}, {.predictions = {U"p"}, .target = U"day", .events = {"1960"}, .bins = 2});
+  EXPECT_THAT(Numbers(unknown[0], U"NEvents"), ElementsAre(0, 0));
+  EXPECT_THAT(Numbers(unknown[0], U"NObs"), ElementsAre(2, 2));
+  EXPECT_THAT(Numbers(unknown[1], U"TP"), testing::AllOf(SizeIs(100), testing::Each(0)));
+  EXPECT_TRUE(IsMissing(Numbers(unknown[1], U"C")[0]));
 }
 
 // The chances of rare events are small, and all lie below the first cut-off.
@@ -278,12 +288,11 @@ TEST_P(AssessmentTest, RanksTellRareEventsApart) {
     const auto roc =
         AskAssessment(address, rows,
                       {.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2, .cutStep = 0.5})[1];
-    // C and KS as R's wilcox.test and ks.test have them; the others by counting the 15 pairs.
+    // C as R's wilcox.test has it; the others by counting the 15 pairs.
     EXPECT_DOUBLE_EQ(Numbers(roc, U"C")[0], 9.5 / 15);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Gini")[0], 4 / 15.0);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Gamma")[0], 4 / 14.0);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Tau")[0], 4 / 28.0);
-    EXPECT_DOUBLE_EQ(Numbers(roc, U"KS")[0], 0.4);
   }
 }
 

@@ -648,6 +648,12 @@ TEST_F(ClientProgram, TellsHowWellPredictionsOrderRows) {
   EXPECT_EQ(ranks("--event a --by g"), "g,Prediction,C (area under ROC),Gini\n1,p,0.75,0.5\n2,p,0,-1\n");
   EXPECT_EQ(ranks("--event a,b"), "Prediction,Event,C (area under ROC),Gini\np,a,0.5,0\np,b,0.5,0\n");
   EXPECT_THAT(Run("zolt assess t kind=p --event a --by g").text, testing::HasSubstr("\n2  p           "));
+  EXPECT_THAT(Run("zolt --csv --show ranks assess t kind=p --event a | cut -d, -f6").text,
+              testing::StartsWith("Kolmogorov-Smirnov\n0.41666"));
+  // An event may be missing among the chosen rows, not in the whole table.
+  EXPECT_EQ(Run("zolt assess t kind=p --event a --where \"kind = 'b'\"").exitCode, 0);
+  EXPECT_THAT(Run("zolt assess t kind=p --event c 2>&1").text,
+              testing::HasSubstr("No row of t has the kind c. Values: a, b"));
 }
 
 // As Fayyad and Irani's criterion divides the petals of 150 irises, of which most are as long as others.
