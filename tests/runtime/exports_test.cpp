@@ -6,6 +6,8 @@
 #include <thread>
 #include <vector>
 
+#include "engines/aggregates/aggregators.h"
+#include "exports/aggregators.h"
 #include "exports/atomics.h"
 #include "exports/characters.h"
 #include "exports/clusters.h"
@@ -37,6 +39,11 @@ TEST(ExportedDistances, KnowTheirKindsByNumber) {
   EXPECT_EQ(::ComputeDistForCluster(-1, x, y, 0), 0);
   EXPECT_EQ(::ComputeSimForCluster(2, x, y, 0).similarity, 0.2);
   EXPECT_EQ(::ComputeSimForCluster(2, x, y, 0).distance, 5);
+}
+
+TEST(ExportedAggregators, AreMarkedWhereSumsAreNotEnough) {
+  EXPECT_EQ(::nonSummaryAggs, 0x1FFC1C04U);
+  for (const std::uint32_t sum : SumsInOrder()) EXPECT_EQ(::nonSummaryAggs & sum, 0U);
 }
 
 TEST(ExportedStrings, JustifyInAField) {
