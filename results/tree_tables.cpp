@@ -50,7 +50,7 @@ QJTable VarImpInfo(const RequestContext& ccx, TextView name, const TreeDesign& d
 }
 
 QJTable ForestInfo(const RequestContext& ccx, const ForestReport& report) {
-  const auto& [design, rules, forest, trees, fraction, errors] = report;
+  const auto& [design, rules, forest, seed, trees, fraction, errors] = report;
   std::vector<double> levels, nodes;
   for (const GrownTree& tree : trees) {
     levels.push_back(tree.Levels());
@@ -64,7 +64,7 @@ QJTable ForestInfo(const RequestContext& ccx, const ForestReport& report) {
   table.AddRow(ZOLT_T_FORESTTAB_971, trees.size());
   table.AddRow(ZOLT_T_FORESTTAB_974, design.columns.size());
   table.AddRow(ZOLT_T_FORESTTAB_975, forest.columnsPerNode);
-  table.AddRow(ZOLT_T_MODELTAB_950, static_cast<double>(forest.seed));
+  table.AddRow(ZOLT_T_MODELTAB_950, seed);
   table.AddRow(ZOLT_T_FORESTTAB_972, fraction);
   table.AddRow(ZOLT_T_FORESTTAB_977, *std::ranges::min_element(levels));
   table.AddRow(ZOLT_T_FORESTTAB_978, *std::ranges::max_element(levels));

@@ -20,6 +20,7 @@ struct ForestReport {
   const TreeDesign& design;
   const TreeRules& rules;
   const ForestRules& forest;
+  double seed;  // that the client has chosen; 0: none
   std::span<const GrownTree> trees;
   double fraction;             // of the rows, in percent
   std::vector<double> errors;  // of the first trees; none when nobody asks for them

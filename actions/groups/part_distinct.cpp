@@ -138,6 +138,7 @@ Status PartDistinct(RequestContext& ccx) {
   Parameters<PartDistinctQuestion> question(ccx);
   PartDistinctAnswer answer;
   const Status status = Compute(ccx, question, answer);
+  if (status == ZOLT_W_GROUP_LIMIT) (void)ccx.journal->Report(status, {answer.groupBy.limit});
   return SendAnswer(ccx, status, answer.tables, AfterFailure::Nothing);
 }
 

@@ -38,7 +38,8 @@ Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign&
     }
     if (!ccx.instance.TalksToClients()) return Status();
     const double percent = 100 * question.forest.bootstrap;
-    const ForestReport report{design, rules, forestRules, trees, percent, std::move(errors)};
+    const double seed = question.forest.seed > 0 ? question.forest.seed : 0;
+    const ForestReport report{design, rules, forestRules, seed, trees, percent, std::move(errors)};
     answer.tables.push_back(ForestInfo(ccx, report));
     answer.tables.push_back(VarImpInfo(ccx, U"ForestVarImpInfo", design, ComputeVarImp(design, trees)));
     if (question.Has(question.forest.kTreeInfo)) answer.tables.push_back(TreeInfo(ccx, report));

@@ -81,7 +81,7 @@ double zprbf(double f, double ndf, double ddf) {
   if (f < 0 || ndf <= 0 || ddf <= 0) return -1;
   if (f == 0) return 1;
   const double numerator = f * ndf, sum = numerator + ddf;
-  if (IsMissing(sum) || !IsShape(ndf) || !IsShape(ddf)) return kMissing;
+  if (IsMissing(sum) || !IsShape(ndf) || !IsShape(ddf)) return -2;
   const double x = ddf / sum, y = numerator / sum;
   if (x == 0 || y == 0) return x;
   return BetaTails(x, y, 0.5 * ddf, 0.5 * ndf).Lower();
@@ -89,8 +89,8 @@ double zprbf(double f, double ndf, double ddf) {
 
 std::int32_t zprbfNew(double* prob, double f, double ndf, double ddf) {
   const double upper = zprbf(f, ndf, ddf);
-  *prob = upper == -1 || std::isinf(f) ? kMissing : upper;
-  return upper == -1 ? -1 : IsMissing(upper) ? -2 : 0;
+  *prob = upper < 0 || std::isinf(f) ? kMissing : upper;
+  return upper < 0 ? static_cast<std::int32_t>(upper) : 0;
 }
 
 std::int32_t zqt(double* t, double p, double df) {

@@ -6,7 +6,7 @@
 #include "host/api/export.h"
 
 // The p-value of an F statistic with ndf and ddf degrees of freedom: Pr(X > F). A t test is F = t^2 with one
-// numerator degree of freedom. -1 where F is negative or a df isn't positive, "." where one of them is
+// numerator degree of freedom. -1 where F is negative or a df isn't positive, -2 where one of them is
 // missing.
 ZOLT_EXPORT double zprbf(double f, double ndf, double ddf);
 

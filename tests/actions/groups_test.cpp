@@ -20,6 +20,7 @@
 #include "client/statistics.h"
 #include "groups/group_scores.h"
 #include "host/api/missing.h"
+#include "request/action_codes.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -234,6 +235,14 @@ TEST_P(GroupsTest, CountValuesInEachPartition) {
   EXPECT_THAT(Describe(AskPartDistinct(address, {.table = "PARTS", .by = {{U"item"}}})),
               ElementsAre(KeyText(1) + " shop 2 0 ", KeyText(2) + " shop 1 0 ", KeyText(3) + " shop 1 0 "));
   EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS", U"item = 9"})), ElementsAre("shop 0 0 "));
+  Connection connection(address);
+  zolt::Ask(connection, action::partDistinct, {.table = "PARTS", .by = {{U"item"}}});
+  QJPLIM_PART_DISTINCT_PARMS parameters{};
+  parameters.maxGroups = 2;
+  connection.Write(parameters);
+  const StatusReply tooMany = connection.ReadStatus();
+  EXPECT_EQ(tooMany.status, ZOLT_W_GROUP_LIMIT);
+  EXPECT_EQ(ToUtf8(tooMany.message), "The limit of 2 groups has been reached.");
   const Selection byShop{.table = "PARTS", .by = {.flags = flag::byPartition}};
   EXPECT_THAT(Describe(AskDistinct(address, byShop, columns)), ElementsAre("a/2,0 2,0 ", "b/1,0 1,1 "));
   Upload("WHOLE", rows);

@@ -1076,21 +1076,12 @@ TEST_P(TreesTest, AnySeedWillDo) {
   AddTable("T", columns);
   TreeWish wish{.target = U"y", .inputs = {U"a", U"b", U"c", U"d"}, .nominal = {U"a"}};
   wish.forest.nTree = 4;
-  for (const double seed : {-2.0, 0.0, kMissing, 1e300}) {
+  for (const double seed : {-2.0, 0.0, kMissing, 1.0, 17.0, 1e300}) {
     wish.forest.seed = seed;
     const std::vector<QJTable> tables = AskForest(address, {"T"}, wish).tables;
     ASSERT_THAT(tables, SizeIs(2));
-    // The one that was drawn gives the same forest again.
-    const QJTabColumn& names = tables[0].Columns()[1];
-    for (std::size_t row = 0; row < tables[0].Rows(); ++row) {
-      if (names.TextAt(row) == "Random seed") wish.forest.seed = Numbers(tables[0], U"Value")[row];
-    }
-    EXPECT_GE(wish.forest.seed, 1);
-    const std::vector<QJTable> again = AskForest(address, {"T"}, wish).tables;
-    for (const QJTabColumn& column : tables[1].Columns()) {
-      if (!column.IsNumeric()) continue;
-      EXPECT_EQ(Numbers(again[1], column.Name()), Numbers(tables[1], column.Name()));
-    }
+    ASSERT_EQ(tables[0].Columns()[1].TextAt(6), "Random seed");
+    EXPECT_EQ(Numbers(tables[0], U"Value")[6], seed > 0 ? seed : 0);  // none was given
   }
 }
 

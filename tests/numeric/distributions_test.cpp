@@ -192,8 +192,8 @@ TEST(Distributions, PValues) {
                              {zprbf(1, 0, 5), -1},
                              {zprbf(-0.5, 2, 3), -1},
                              {zprbf(1, 2, 0), -1},
-                             {zprbf(kMissing, 2, 3), kMissing},
-                             {zprbf(1, 2, kMissing), kMissing},
+                             {zprbf(kMissing, 2, 3), -2},
+                             {zprbf(1, 2, kMissing), -2},
                              {zprbf(2.2281388519862744 * 2.2281388519862744, 1, 10), 0.05},
                              {zprbf(1.9599639845400536 * 1.9599639845400536, 1, 1e100), 0.05}};
   for (const auto& [actual, expected] : cases) {
