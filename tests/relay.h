@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <string>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -19,21 +20,24 @@
 namespace zolt {
 
 // Takes a port for a user, and passes on what clients and the true server say to each other. Before each
-// request something else may happen, and its header may lose flags.
+// request something else may happen.
 class Relay {
  public:
+  // Changes the header of a request, and returns what is to follow it.
+  using ChangeHeader = std::function<std::string(QJPLIM_ACTION&)>;
+
   Relay(
       uid_t user, const ServerAddress& server, std::function<void()> before = [] {},
-      std::uint32_t clearedFlags2 = 0) {
+      ChangeHeader change = nullptr) {
     EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
     address.port = listener->Port();
-    thread = As(user, [this, server, before = std::move(before), clearedFlags2] {
+    thread = As(user, [this, server, before = std::move(before), change = std::move(change)] {
       std::vector<std::jthread> conversations;
       while (std::shared_ptr<QJSocket> client = listener->Accept()) {
         before();
         const std::shared_ptr<QJSocket> other = QJSocket::Connect(server.host, server.port);
         conversations.emplace_back([=] {
-          if (clearedFlags2 != 0) PassHeader(*client, *other, clearedFlags2);
+          if (change) PassHeader(*client, *other, change);
           Pass(*client, *other);
         });
         conversations.emplace_back([=] { Pass(*other, *client); });
@@ -47,12 +51,13 @@ class Relay {
   ServerAddress address;
 
  private:
-  static void PassHeader(QJSocket& from, QJSocket& to, std::uint32_t clearedFlags2) {
+  static void PassHeader(QJSocket& from, QJSocket& to, const ChangeHeader& change) {
     QJPLIM_ACTION header;
     const auto bytes = std::as_writable_bytes(std::span(&header, 1));
     if (from.ReadExactly(bytes).moved < bytes.size()) return;
-    header.flags2 &= ~clearedFlags2;
+    const std::string more = change(header);
     (void)to.WriteAll(bytes);
+    (void)to.WriteAll(std::as_bytes(std::span(more)));
   }
   static void Pass(QJSocket& from, QJSocket& to) {
     std::vector<std::byte> words(1 << 16);
@@ -68,8 +73,12 @@ class Relay {
 
 // The server takes requests that come through this relay for those of another client than ours.
 inline Relay ForOtherClients(const ServerAddress& server) {
+  const auto change = [](QJPLIM_ACTION& header) {
+    header.flags2 &= ~flag2::zoltClient;
+    return std::string();
+  };
   return Relay(
-      geteuid(), server, [] {}, flag2::zoltClient);
+      geteuid(), server, [] {}, change);
 }
 
 }  // namespace zolt

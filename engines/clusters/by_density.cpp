@@ -156,17 +156,15 @@ Status Describe(const ClusterTask& task, const Representatives& mine, const Cent
   });
 }
 
-// The rows of a group belong to the clusters of its nearest representatives. `ofRows` knows of none so far.
+// The members of a group belong to the clusters of its nearest representatives. `clusterOf` knows of none so
+// far.
 void TakeClusters(const HeldPoints& points, const RowGroups& groups, std::size_t group, Distance kind,
-                  std::span<const std::int32_t> ofRepresentatives, std::vector<std::int32_t>& ofRows) {
+                  std::span<const std::int32_t> ofRepresentatives, std::vector<std::int32_t>& clusterOf) {
   const std::span<const std::uint32_t> representatives = groups.Representatives(group);
   const std::int32_t* const clusters = &ofRepresentatives[groups.representativeBegins[group]];
-  const auto clusterOf = [&](std::uint32_t point) -> std::int32_t& {
-    return ofRows[static_cast<std::size_t>(points.rows[point])];
-  };
-  for (std::size_t i = 0; i < representatives.size(); ++i) clusterOf(representatives[i]) = clusters[i];
+  for (std::size_t i = 0; i < representatives.size(); ++i) clusterOf[representatives[i]] = clusters[i];
   for (const std::uint32_t member : groups.Members(group)) {
-    if (clusterOf(member) != MemberFinder::kLeftOut) continue;
+    if (clusterOf[member] != MemberFinder::kLeftOut) continue;
     CheckInterruption();
     std::size_t nearest = 0;
     double least = std::numeric_limits<double>::infinity();
@@ -174,7 +172,7 @@ void TakeClusters(const HeldPoints& points, const RowGroups& groups, std::size_t
       const double distance = ComputeDist(points.dimension, points[member], points[representatives[i]], kind);
       if (distance < least) least = distance, nearest = i;
     }
-    clusterOf(member) = clusters[nearest];
+    clusterOf[member] = clusters[nearest];
   }
 }
 
@@ -182,9 +180,10 @@ void TakeClusters(const HeldPoints& points, const RowGroups& groups, std::size_t
 
 Status ClusterByDensity(const ClusterTask& task) {
   RequestContext& ccx = task.ccx;
-  HeldPoints points;
-  RowGroups groups;
-  RETURN_IF_FAILED(FormGroups(task, points, groups));
+  GroupedPoints grouped(task);
+  RETURN_IF_FAILED(grouped.Form());
+  const HeldPoints& points = grouped.points;
+  const RowGroups& groups = grouped.groups;
   const Team team(ccx.Workers(), &ccx.Grid());
   Representatives mine{points, groups};
   std::size_t count = 0;
@@ -198,23 +197,24 @@ Status ClusterByDensity(const ClusterTask& task) {
   RETURN_IF_FAILED(FindCentres(task, mine, centres, sizes));
   RETURN_IF_FAILED(Describe(task, mine, centres, sizes, extents));
 
-  std::vector<std::int32_t> ofRows;
+  std::vector<std::int32_t> clusterOf;  // points, then rows
   RETURN_IF_FAILED(task.Run([&] {
-    ofRows.resize(task.RowCount(), MemberFinder::kLeftOut);
+    clusterOf.resize(points.Size(), MemberFinder::kLeftOut);
     return RunJobs(ccx.Workers(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t group) {
-      TakeClusters(points, groups, group, task.question.Kind(), mine.clusters, ofRows);
+      TakeClusters(points, groups, group, task.question.Kind(), mine.clusters, clusterOf);
       return Status();
     });
   }));
+  RETURN_IF_FAILED(grouped.ToRows(clusterOf));
   sizes.assign(count, 0);
-  for (const std::int32_t cluster : ofRows) {
+  for (const std::int32_t cluster : clusterOf) {
     if (cluster >= 0) ++sizes[static_cast<std::size_t>(cluster)];
   }
   AddOverGrid(ccx.Grid(), sizes);
   for (std::size_t i = 0; i < task.result.clusters.size(); ++i) {
     task.result.clusters[i].rows = static_cast<std::int64_t>(sizes[i]);
   }
-  const ListedMembers finder(std::move(ofRows));
+  const ListedMembers finder(std::move(clusterOf));
   return TellMembers(task, {task.result.columns, finder, centres, task.question.Kind()}, count);
 }
 

@@ -1,11 +1,12 @@
 // Groups of rows that are near to each other, each of which is a cluster.
 #include <cmath>
 #include <limits>
-#include <numeric>
+#include <utility>
 
 #include "engines/clusters/extents.h"
 #include "engines/clusters/task.h"
 #include "host/api/interruption.h"
+#include "request/grants.h"
 
 namespace zolt {
 namespace {
@@ -117,11 +118,28 @@ Status FindNeighbours(const ClusterTask& task, std::vector<FoundCluster>& cluste
   return {};
 }
 
+// Those of all processes, one after the other, for each of them.
+Status ShareCentres(const ClusterTask& task, Centres& centres) {
+  const Team team(task.ccx.Workers(), &task.ccx.Grid());
+  std::vector<double> numbers(centres.Numbers().begin(), centres.Numbers().end());
+  RETURN_IF_FAILED(task.Run([&] { return team.Do([&] { return team.Gather(numbers); }); }));
+  centres = Centres(numbers.size() / task.Dimension(), task.Dimension());
+  std::ranges::copy(numbers, centres.Numbers().begin());
+  return {};
+}
+
 }  // namespace
 
-Status FormGroups(const ClusterTask& task, HeldPoints& points, RowGroups& groups) {
+Status GroupedPoints::Move() {
+  const auto move = [this] { return dealt.Deal(Lots(points.dimension, task.seed), points.numbers); };
+  return task.Run([&] { return team.Do(move); });
+}
+
+Status GroupedPoints::Form() {
   const ClusterQuestion& question = task.question;
   RETURN_IF_FAILED(HoldPoints(task.ccx, task.work, task.result.columns, points));
+  areMoved = HidesRows(task.work) && !team.IsAlone();
+  if (areMoved) RETURN_IF_FAILED(Move());
   constexpr double kNothing = 1e-12;
   GroupRules rules{
       .distance = question.Kind(),
@@ -135,11 +153,28 @@ Status FormGroups(const ClusterTask& task, HeldPoints& points, RowGroups& groups
   return task.Run([&] { return FormGroups(task.ccx.Workers(), points, rules, groups); });
 }
 
+Status GroupedPoints::ToRows(std::vector<std::int32_t>& clusters) const {
+  if (areMoved) {
+    const auto giveBack = [&] { return dealt.GiveBack(clusters); };
+    RETURN_IF_FAILED(task.Run([&] { return team.Do(giveBack); }));
+  }
+  return task.Run([&] {
+    AskForRoom(clusters, task.RowCount());
+    std::vector<std::int32_t> ofRows(task.RowCount(), MemberFinder::kLeftOut);
+    for (std::size_t i = 0; i < points.rows.size(); ++i) {
+      ofRows[static_cast<std::size_t>(points.rows[i])] = clusters[i];
+    }
+    clusters = std::move(ofRows);
+    return Status();
+  });
+}
+
 Status ClusterByDistance(const ClusterTask& task) {
   RequestContext& ccx = task.ccx;
-  HeldPoints points;
-  RowGroups groups;
-  RETURN_IF_FAILED(FormGroups(task, points, groups));
+  GroupedPoints grouped(task);
+  RETURN_IF_FAILED(grouped.Form());
+  const HeldPoints& points = grouped.points;
+  const RowGroups& groups = grouped.groups;
   Centres centres(0, task.Dimension());
   std::vector<FoundCluster>& clusters = task.result.clusters;
   std::vector<std::byte> saved;
@@ -172,19 +207,26 @@ Status ClusterByDistance(const ClusterTask& task) {
     return FindNeighbours(task, clusters);
   }));
 
-  const std::vector<std::size_t> counts = GatherOverGrid(ccx.Grid(), groups.Size());
-  const auto first = std::accumulate(counts.begin(), counts.begin() + ccx.Grid().Rank(), std::int32_t{0},
-                                     std::plus<std::int32_t>());
-  const std::size_t all = std::accumulate(counts.begin(), counts.end(), std::size_t{0});
+  std::vector<std::int32_t> firstOfProcess;
+  std::int32_t all = 0;
+  for (const std::size_t count : GatherOverGrid(ccx.Grid(), groups.Size())) {
+    firstOfProcess.push_back(std::exchange(all, all + static_cast<std::int32_t>(count)));
+  }
   if (all == 0) return {};
-  std::vector<std::int32_t> ofRows(task.RowCount(), MemberFinder::kLeftOut);
+  const std::int32_t first = firstOfProcess[static_cast<std::size_t>(ccx.Grid().Rank())];
+  std::vector<std::int32_t> clusterOf(points.Size(), MemberFinder::kLeftOut);
   for (std::size_t group = 0; group < groups.Size(); ++group) {
     for (const std::uint32_t member : groups.Members(group)) {
-      ofRows[static_cast<std::size_t>(points.rows[member])] = first + static_cast<std::int32_t>(group);
+      clusterOf[member] = first + static_cast<std::int32_t>(group);
     }
   }
-  const ListedMembers finder(std::move(ofRows));
-  return TellMembers(task, {task.result.columns, finder, centres, task.question.Kind(), first, true}, all);
+  RETURN_IF_FAILED(grouped.ToRows(clusterOf));
+  if (grouped.AreMoved()) RETURN_IF_FAILED(ShareCentres(task, centres));
+  const ListedMembers finder(std::move(clusterOf));
+  return TellMembers(task,
+                     {task.result.columns, finder, centres, task.question.Kind(),
+                      grouped.AreMoved() ? 0 : first, std::move(firstOfProcess)},
+                     static_cast<std::size_t>(all));
 }
 
 }  // namespace zolt

@@ -118,6 +118,22 @@ Status DealtPoints::Deal(const BoxDistances& distances, double radius, std::vect
   return {};
 }
 
+Status DealtPoints::Deal(const Lots& lots, std::vector<double>& points) {
+  if (team.IsAlone()) return {};
+  const auto others = static_cast<double>(team.Size() - 1);
+  isDealt = true;
+  sent.resize(static_cast<std::size_t>(team.Size()));
+  owners.reserve(points.size() / lots.Dimension());
+  for (std::size_t i = 0; i < points.size(); i += lots.Dimension()) {
+    owners.push_back(static_cast<std::uint16_t>(lots.Draw(&points[i]) * others));
+    ++sent[owners.back()];
+  }
+  RETURN_IF_FAILED(TellCounts(sent, received));
+  own = std::accumulate(received.begin(), received.end(), std::size_t{0});
+  haveAll = false;
+  return MoveToOwners(points, lots.Dimension());
+}
+
 Status DealtPoints::ChooseOwners(const BoxDistances& distances, double radius,
                                  std::span<const double> points) {
   constexpr std::size_t kSample = 16'384;

@@ -19,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "engines/clusters/lots.h"
 #include "engines/clusters/point_tree.h"
 #include "runtime/util/free_room.h"
 #include "scan/team.h"
@@ -32,6 +33,8 @@ class DealtPoints {
 
   // What follows is collective.
   Status Deal(const BoxDistances& distances, double radius, std::vector<double>& points);
+  // By their lots alone, to all processes but the one that talks to clients. There are no copies.
+  Status Deal(const Lots& lots, std::vector<double>& points);
   template <typename Value>
   Status Bring(std::vector<Value>& values) const {
     RETURN_IF_FAILED(MoveToOwners(values, 1));

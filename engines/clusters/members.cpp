@@ -44,7 +44,6 @@ struct MemberColumns {
   const Membership& membership;
   std::vector<std::size_t> levels;  // texts whose levels are told
   bool hasWeights, hasCentres;
-  double rank;
 };
 
 class MemberWriter {
@@ -63,7 +62,7 @@ class MemberWriter {
   }
 
   void Write(std::size_t row, ScoredRows& to) {
-    const auto& [source, finder, centres, kind, first, hasClustersOfOwn] = columns.membership;
+    const auto& [source, finder, centres, kind, first, firstOfProcess] = columns.membership;
     if (clusters[row] == MemberFinder::kLeftOut) return;
     to.Begin(row);
     const auto coordinate = [&](std::size_t i) { return points[i * SelectedRows::kMost + row]; };
@@ -72,8 +71,12 @@ class MemberWriter {
     }
     for (const std::size_t i : columns.levels) to.Add(IsMissing(coordinate(i)) ? -1 : coordinate(i));
     const std::int32_t cluster = clusters[row] < 0 ? clusters[row] : clusters[row] - first;
-    to.Add(cluster);
-    if (hasClustersOfOwn) to.Add(columns.rank).Add(0.0);
+    if (firstOfProcess.empty()) {
+      to.Add(clusters[row]);
+    } else {  // each row that isn't left out has a cluster
+      const auto its = std::ranges::upper_bound(firstOfProcess, clusters[row]) - 1;
+      to.Add(clusters[row] - *its).Add(static_cast<double>(its - firstOfProcess.begin())).Add(0.0);
+    }
     if (!columns.hasCentres) return;
     if (cluster < 0) {
       for (std::size_t i = 0; i <= source.Dimension(); ++i) to.Add(kMissing);
@@ -131,7 +134,7 @@ void AddColumns(const Work& work, bool copies, MemberColumns& columns, RowLayout
     columns.levels.push_back(i);
     add(U'_' + source.Columns()[i].source.column->name + U'_');
   }
-  if (columns.membership.hasClustersOfOwn) {
+  if (!columns.membership.firstOfProcess.empty()) {
     add(U"_BubbleID_"), add(U"_CaptainID_"), add(U"_ThreadID_");
   } else {
     add(U"_ClusterID_");
@@ -152,11 +155,8 @@ Status MakeMemberTable(RequestContext& ccx, const Work& work, const ClusterQuest
                        const Membership& membership, TemporaryTable& made) {
   const bool copies = question.Has(question.kCopyColumns),
              hasWeights = copies || question.Has(ClusterTerms::kCopyWeights);
-  MemberColumns columns{membership,
-                        {},
-                        membership.columns.Terms() && hasWeights,
-                        question.Has(question.kCentroids),
-                        static_cast<double>(ccx.Grid().Rank())};
+  MemberColumns columns{
+      membership, {}, membership.columns.Terms() && hasWeights, question.Has(question.kCentroids)};
   ScoredTable members(ccx, work);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const Status status = CarryColumns(ccx, work, question, members);

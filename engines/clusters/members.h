@@ -46,10 +46,11 @@ class ListedMembers final : public MemberFinder {
 struct Membership {
   const PointColumns& columns;
   const MemberFinder& finder;
-  const Centres& centres;         // of the clusters from `first` on
-  Distance kind;                  // of distances from them
-  std::int32_t first = 0;         // cluster of this process, where each has its own ones
-  bool hasClustersOfOwn = false;  // so that its rank tells these apart
+  const Centres& centres;  // of the clusters from `first` on
+  Distance kind;           // of distances from them
+  std::int32_t first = 0;
+  // The first cluster of each process, where each numbers its own ones from 0 on.
+  std::vector<std::int32_t> firstOfProcess{};
 };
 // Collective.
 Status MakeMemberTable(RequestContext& ccx, const Work& work, const ClusterQuestion& question,

@@ -286,7 +286,7 @@ Status HoldPoints(RequestContext& ccx, const Work& work, const PointColumns& col
   RETURN_IF_FAILED(RowScan(ccx, work).Run(collector));
   const auto join = [&]() -> Status {
     std::size_t count = 0;
-    for (const HeldPoints& piece : collector.pieces) count += piece.Size();
+    for (const HeldPoints& piece : collector.pieces) count += piece.rows.size();
     if (count >= kUnknown) return ZOLT_E_NO_MEMORY;
     CheckInterruption(count * (columns.Dimension() + 1) * sizeof(double));
     held.dimension = columns.Dimension();

@@ -15,11 +15,11 @@ namespace zolt {
 
 // The points of a process.
 struct HeldPoints {
-  std::size_t dimension = 0;
-  std::vector<double> numbers;     // row by row
-  std::vector<std::int64_t> rows;  // by their numbers within the process
+  std::size_t dimension = 1;
+  std::vector<double> numbers;     // point by point
+  std::vector<std::int64_t> rows;  // that the points are, by their numbers within the process
 
-  std::size_t Size() const { return rows.size(); }
+  std::size_t Size() const { return numbers.size() / dimension; }
   const double* operator[](std::size_t point) const { return &numbers[point * dimension]; }
 };
 

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "engines/clusters/dealt_points.h"
 #include "engines/clusters/find_clusters.h"
 #include "engines/clusters/row_groups.h"
 #include "scan/merge_objects.h"
@@ -35,8 +36,29 @@ Status ClusterAroundCentres(const ClusterTask& task);
 Status ClusterByDistance(const ClusterTask& task);
 Status ClusterByDensity(const ClusterTask& task);
 
-// The points of this process, and groups of them.
-Status FormGroups(const ClusterTask& task, HeldPoints& points, RowGroups& groups);
+// The points of a request, and groups of those that this process has. Its points are its own rows. But where
+// rows are hidden from the client, points go to any process by lots: the groups would tell what lies between
+// the rows that it sees.
+class GroupedPoints {
+ public:
+  explicit GroupedPoints(const ClusterTask& itsTask) : task(itsTask) {}
+
+  Status Form();
+  // From what is known of the points to what is known of the rows of this process.
+  Status ToRows(std::vector<std::int32_t>& clusters) const;
+  bool AreMoved() const { return areMoved; }
+
+  HeldPoints points;
+  RowGroups groups;
+
+ private:
+  Status Move();
+
+  const ClusterTask& task;
+  const Team team{task.ccx.Workers(), &task.ccx.Grid()};
+  DealtPoints dealt{team};
+  bool areMoved = false;
+};
 // Which rows belong to which cluster, as far as the client wants to know.
 Status TellMembers(const ClusterTask& task, const Membership& membership, std::size_t clusters);
 

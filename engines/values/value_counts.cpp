@@ -9,6 +9,7 @@
 
 #include "engines/values/wanted_places.h"
 #include "groups/bytes.h"
+#include "request/grants.h"
 #include "request/tables.h"
 #include "scan/computed.h"
 #include "scan/merge_objects.h"
@@ -157,7 +158,8 @@ class ValueCounter {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
     const std::int64_t rows = AllRows();
     const std::size_t most = kMostCounted / (2 * columns.size() * kinds.count);
-    if (!IsPlain() || rows <= kFewRows || most < kFewRanges) return {};
+    // Samples are taken from all rows, so that they would tell how many are hidden from the client.
+    if (!IsPlain() || rows <= kFewRows || most < kFewRanges || HidesRows(work)) return {};
     ValueLists sample;
     RETURN_IF_FAILED(TakeSample(kWide, rows, sample));
     for (std::size_t i = 0; i < columns.size(); ++i) {
