@@ -257,8 +257,10 @@ Status CompileClause(RequestContext& ccx, const Work& work, TextView where,
   if (!where.empty()) texts.push_back({where, findSeen, all});
   if (texts.empty()) return {};
   const WhereOptions options{work.table->encoding, ccx.journal.get()};
-  return Supervise(
-      ccx, [&] { return CompileWhere(texts, options, clause).Ok() ? Status() : ZOLT_E_WHERE_INVALID; });
+  return Supervise(ccx, [&] {
+    const Status status = CompileWhere(texts, options, clause);
+    return status == QJ_E_WHERE_UNKNOWN_NAME ? ZOLT_E_WHERE_UNKNOWN_VAR : status;
+  });
 }
 
 Status ChooseRows(RequestContext& ccx, Work& work, Text where) {

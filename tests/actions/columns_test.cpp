@@ -236,7 +236,7 @@ TEST_F(ColumnsTest, StayAsLongAsOthersUseThem) {
   AskRemoveColumn(address, "T", U"LABEL");
   AskRemoveColumn(address, "T", U"ratio");
   EXPECT_EQ(AskColumnInfo(address, "T").size(), 4u);
-  EXPECT_EQ(Failure([&] { Count(U"ratio > 2"); }).status, ZOLT_E_WHERE_INVALID);
+  EXPECT_EQ(Failure([&] { Count(U"ratio > 2"); }).status, ZOLT_E_WHERE_UNKNOWN_VAR);
   EXPECT_FALSE(used.expired());
   reader = nullptr;
   EXPECT_TRUE(used.expired());

@@ -66,7 +66,7 @@ TEST_P(RecommenderTablesTest, LearnsFromTheRatingsForWhichAClauseHolds) {
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));  // his own ratings count all the same
   const QJTable known = AskRecommender(address, "R", {"SlopeOne"}).at(0);
   EXPECT_EQ(known.Columns()[2].TextAt(known.Rows() - 1), "user ne 'c'");
-  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", slopeOne, U"nobody = 1"); }), ZOLT_E_WHERE_INVALID);
+  EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", slopeOne, U"nobody = 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
 
   MakeRecommender(address, "S", {.where = U"user ne 'c'"});
   TeachRecommender(address, "S", TaughtBy::Ratings, {"T", U"rate > 1"});
@@ -79,7 +79,7 @@ TEST_P(RecommenderTablesTest, LearnsFromTheRatingsForWhichAClauseHolds) {
 TEST_P(RecommenderTablesTest, ChoosesItemsByTheirNamesOrTheirTable) {
   Learn(kKnown);
   EXPECT_THAT(Best(means, "nobody", U"item in ('i', 'l')"), ElementsAre("l 3.27381", "i 3.23214"));
-  EXPECT_EQ(FailureOf([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_INVALID);
+  EXPECT_EQ(FailureOf([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
 
   UploadItems("ijk");
   EXPECT_EQ(FailureOf([&] { Teach("ITEMS", TaughtBy::Items); }), ZOLT_E_RECOM_RATED_NOT_FOUND);

@@ -196,6 +196,7 @@ TEST_P(StatisticsTest, RefusesWhatItCannotDo) {
   expectFailure([&] { AskSummary(address, {"T"}, unknown); }, ZOLT_E_VAR_NOT_FOUND);
   expectFailure([&] { AskSummary(address, {"T"}, text); }, ZOLT_E_VAR_NOT_NUMERIC);
   expectFailure([&] { AskSummary(address, {"T", U"x >"}); }, ZOLT_E_WHERE_INVALID);
+  expectFailure([&] { AskSummary(address, {"T", U"x > 1 and y = 2"}); }, ZOLT_E_WHERE_UNKNOWN_VAR);
   expectFailure([&] { AskSummary(address, {"NONE"}); }, ZOLT_E_TABLE_NOT_FOUND);
 }
 

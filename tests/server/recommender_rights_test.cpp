@@ -284,7 +284,7 @@ TEST_P(RecommenderRights, TellsGrantsNothingOfOtherColumns) {
       connection.Expect();
     });
   };
-  EXPECT_EQ(build(U"salary > 1", MethodKind::SlopeOne), ZOLT_E_WHERE_INVALID);
+  EXPECT_EQ(build(U"salary > 1", MethodKind::SlopeOne), ZOLT_E_WHERE_UNKNOWN_VAR);
   EXPECT_EQ(build({}, MethodKind::Arm, U"salary"), ZOLT_E_VAR_NOT_GRANTED);
   EXPECT_EQ(build(U"item = 'i'", MethodKind::SlopeOne), Status());
 }

@@ -188,11 +188,11 @@ TEST_F(SignatureTest, LimitsWhatAClauseSees) {
   const std::string token = MakeToken(
       kKey, {.action = 41, .tableName = "STAFF", .rowFilter = U"salary < 100", .columns = {U"ID\0age\0", 7}});
   EXPECT_TRUE(Try(token, U"age > 30 and id < 5").Ok());
-  EXPECT_EQ(Try(token, U"salary > 50"), ZOLT_E_WHERE_INVALID);
+  EXPECT_EQ(Try(token, U"salary > 50"), ZOLT_E_WHERE_UNKNOWN_VAR);
   EXPECT_EQ(Try(token, U"age > 1) or (age > 0"), ZOLT_E_WHERE_INVALID);
 
   const std::string nothing = MakeToken(kKey, {.action = 41, .tableName = "STAFF", .columns = {U"\0", 1}});
-  EXPECT_EQ(Try(nothing, U"age > 30"), ZOLT_E_WHERE_INVALID);
+  EXPECT_EQ(Try(nothing, U"age > 30"), ZOLT_E_WHERE_UNKNOWN_VAR);
 }
 
 // Keys of partitions are values of columns.
@@ -274,7 +274,7 @@ TEST_F(SignatureTest, LimitsWhatProgramsSee) {
   EXPECT_EQ(Count(token, U"x > 4", U"x = salary", rows), ZOLT_E_VAR_NOT_GRANTED);
   EXPECT_EQ(Count(token, U"x > 4", U"salary = 1; x = 5", rows), Status());  // a variable, as any other one
   EXPECT_EQ(rows, 9);
-  EXPECT_EQ(Count(token, U"x > 4 and salary > 0", U"x = age", rows), ZOLT_E_WHERE_INVALID);
+  EXPECT_EQ(Count(token, U"x > 4 and salary > 0", U"x = age", rows), ZOLT_E_WHERE_UNKNOWN_VAR);
 }
 
 // Changes reach no rows and columns that the client may not use.
