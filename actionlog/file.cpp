@@ -7,6 +7,8 @@
 namespace zolt {
 namespace {
 
+constexpr mode_t kForOwner = 0600;
+
 Text FileName(TextView serverName) {
   const std::size_t slash = serverName.find_last_of(U'/');
   return Text(slash == TextView::npos ? U"zolt" : serverName.substr(slash + 1)) + U".log";
@@ -34,10 +36,9 @@ bool IsMissingPath(TextView path) {
 
 }  // namespace
 
-LogFile::LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName, unsigned access)
+LogFile::LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName)
     : settings(Sound(options)),
       name(FileName(serverName)),
-      rights(0600 | (access & 0044)),
       directories(Directories(host, options.directory)),
       isKept(options.keep) {}
 
@@ -69,9 +70,9 @@ Status LogFile::Append(std::string line) {
 }
 
 Status LogFile::Open(std::unique_ptr<AppendedFile>& file) {
-  if (!path.empty() && AppendedFile::OpenGuarded(path, rights, file).Ok()) return {};
+  if (!path.empty() && AppendedFile::OpenGuarded(path, kForOwner, file).Ok()) return {};
   RETURN_IF_FAILED(CheckZoltLogPath());
-  return AppendedFile::OpenGuarded(path, rights, file).Ok() ? Status() : ZOLT_E_LOG_FOLDER;
+  return AppendedFile::OpenGuarded(path, kForOwner, file).Ok() ? Status() : ZOLT_E_LOG_FOLDER;
 }
 
 // The first directory that is there has the log, even if it can't be written to.

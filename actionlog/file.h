@@ -13,9 +13,9 @@ namespace zolt {
 // Used by one thread at a time.
 class LogFile {
  public:
-  // Named after the server. Nothing is made before the first line. It tells what everybody has asked, so that
-  // only its owner may read it, and who could read a file with the permission bits `access`.
-  LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName, unsigned access = 0);
+  // Named after the server. Nothing is made before the first line. Only its owner may read it, as it has
+  // clauses on private tables.
+  LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName);
   ~LogFile() { Withdraw(); }  // removes the file and its predecessors unless they are to be kept
   LogFile(const LogFile&) = delete;
   LogFile& operator=(const LogFile&) = delete;
@@ -32,7 +32,6 @@ class LogFile {
 
   const ActionLogOptions settings;
   const Text name;
-  const mode_t rights;
   std::vector<Text> directories;  // where the file may lie, the best first
   bool isKept;
   bool isWithdrawn = false;

@@ -49,7 +49,7 @@ void SaveCCXParamToZoltLog(LogItems& items, const RequestContext& ccx) {
 void AddHeader(LogItems& items, const RequestContext& ccx, const QJPLIM_ACTION& header) {
   const RequestBody& body = ccx.body;
   if (header.flags != flag::readByGeneral) items.Add("Flags=", header.flags);
-  items.Add("Flags2=", header.flags2);
+  items.Add("Flags2=", header.flags2 & ~flag2::zoltClient);  // which says nothing of the question
   items.Add("GroupByFormatNames=", TextView(body.secondList));
   items.Add("GroupByVarNames=", TextView(body.groupNames));
   items.Add("Iparm0=", header.actionCount);

@@ -10,9 +10,7 @@
 namespace zolt {
 
 ZoltSysLog::ZoltSysLog(const InstanceState& server, TextView serverName, std::uint16_t port)
-    : instance(server),
-      lines(server, serverName, port),
-      file(server.host, server.options.log, serverName, server.options.access) {
+    : instance(server), lines(server, serverName, port), file(server.host, server.options.log, serverName) {
   const Text missing = file.MissingFolder();
   if (missing.empty()) return;
   server.host.Journal().Message(StatusLevel::Warning, U"There is no folder " + missing + U" for the log.");

@@ -44,18 +44,14 @@ TEST_F(LogFileTest, LiesInTheFirstDirectoryThatIsThere) {
   EXPECT_EQ(Write(home / "file", name, "/tmp/" + mark + ".log"), ZOLT_E_LOG_FOLDER);
 }
 
-TEST_F(LogFileTest, IsReadByItsOwnerAndWhomTheServerLetsRead) {
+TEST_F(LogFileTest, IsReadByItsOwnerAlone) {
   const std::filesystem::path path = home / "srv.log";
-  const auto write = [&](unsigned access) {
-    LogFile file(*host, {.keep = true, .directory = home.u32string()}, U"/srv", access);
-    return file.Append("line\n");
-  };
-  const auto rights = [&] { return std::filesystem::status(path).permissions(); };
-  constexpr auto kRead = std::filesystem::perms::group_read;
-  EXPECT_TRUE(write(0).Ok());
-  EXPECT_EQ(rights(), std::filesystem::perms(0600));
-  EXPECT_TRUE(write(0750).Ok());
-  EXPECT_EQ(rights(), std::filesystem::perms(0600) | kRead);
+  std::ofstream(path) << "older\n";
+  std::filesystem::permissions(path, std::filesystem::perms(0644));
+  LogFile file(*host, {.keep = true, .directory = home.u32string()}, U"/srv");
+  EXPECT_TRUE(file.Append("line\n").Ok());
+  EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0600));
+  EXPECT_EQ(std::filesystem::file_size(path), 11u);
 }
 
 // Their names can be foreseen, and anybody may make files in /tmp.
