@@ -1,5 +1,6 @@
 #include "client/connection.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -56,6 +57,11 @@ bool MayBeOfFamily(const QJSocket& connection) {
   return !connection.IsOfThisMachine() || UserBehind(connection) == geteuid();
 }
 
+bool IsFolderToWrite(const std::string& path) {
+  return std::filesystem::is_directory(path) &&
+         faccessat(AT_FDCWD, path.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
+}
+
 std::string Explain(const StatusReply& reply) {
   const std::string text = ToUtf8(reply.message);
   return text.empty() ? std::string(GetMessageText(reply.status)) : text;
@@ -104,7 +110,13 @@ void Connection::Write(std::span<const std::byte> data) {
 }
 
 void Connection::Write(QJPLIM_ACTION header) {
-  if (!address.keys.empty()) header.flags2 |= flag2::hasCopiesOfKeys;
+  if (address.keys.empty()) {
+    header.keyAccess = 0;
+  } else if (!IsFolderToWrite(address.keys)) {
+    header.keyAccess = header.kStoresNoKeys;
+  } else if (header.keyAccess == 0) {
+    header.keyAccess = static_cast<std::int32_t>(UsualAccess());
+  }
   Write(std::as_bytes(std::span(&header, 1)));
 }
 
@@ -185,7 +197,16 @@ Text Connection::ReadChallenge() {
   return Read<Text>(length);
 }
 
-uid_t Connection::ServerUser() const { return UserBehind(*socket); }
+uid_t Connection::ServerUser() const { return isElsewhere ? copyOwner : UserBehind(*socket); }
+
+Text Connection::OwnStore(const Text& store) const {
+  if (!isElsewhere) return store;
+  return IsFolderToWrite(address.keys) ? zolt::FromUtf8(CopyOf(store)) : Text();
+}
+
+std::string Connection::CopyOf(const Text& store) const {
+  return std::filesystem::path(address.keys) / std::filesystem::path(store).filename();
+}
 
 // The server may name several stores, each behind a NUL but the first one: any of their keys will do.
 std::uint64_t Connection::FindKey(const Text& store) {
@@ -197,19 +218,18 @@ std::uint64_t Connection::FindKey(const Text& store) {
     const StoredKey its = ReadKey(path);
     if (its.key == ProtectionEntry::kNoKey) continue;
     keyFile = ToSystemPath(path);
-    if (HasAnyway(ServerUser(), its)) return its.key;
+    if (HasAnyway(UserBehind(*socket), its)) return its.key;
     if (address.keys.empty()) Distrust();
   }
   if (address.keys.empty()) return ProtectionEntry::kNoKey;
   isElsewhere = true;
   const bool isFolder = std::filesystem::is_directory(address.keys);
   for (TextView rest = store; !rest.empty();) {
-    std::filesystem::path copy = address.keys;
-    const std::filesystem::path path(TakeName(rest));
-    if (isFolder) copy /= path.filename();
-    keyFile = copy;
-    const std::uint64_t key = getKeyFromStore(copy.u32string());
-    if (key != ProtectionEntry::kNoKey) return key;
+    const Text path(TakeName(rest));
+    keyFile = isFolder ? CopyOf(path) : address.keys;
+    const StoredKey its = ReadKey(std::filesystem::path(keyFile).u32string());
+    copyOwner = its.owner;
+    if (its.key != ProtectionEntry::kNoKey) return its.key;
   }
   return ProtectionEntry::kNoKey;
 }
@@ -217,7 +237,7 @@ std::uint64_t Connection::FindKey(const Text& store) {
 bool Connection::WasKeyForAll() const { return keyFile.empty() || Readers(keyFile).AreAll(); }
 
 void Connection::Distrust() const {
-  const std::string name = UserName(ServerUser());
+  const std::string name = UserName(UserBehind(*socket));
   throw ConnectionLost("What answers at " + place + " runs for " + (name.empty() ? "somebody else" : name) +
                        " and asks for the key of another server. If you trust it, name a copy by --keys.");
 }

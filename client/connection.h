@@ -70,7 +70,7 @@ class Connection {
   void Write(const Record& record) {
     Write(std::as_bytes(std::span(&record, 1)));
   }
-  void Write(QJPLIM_ACTION header);                     // which tells of copies of keys
+  void Write(QJPLIM_ACTION header);                     // with what the server has to know of copies of keys
   void EndWriting() { (void)socket->ShutdownWrite(); }  // a lost server shows when it is read
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
 
@@ -110,9 +110,10 @@ class Connection {
   // Where each process of a grid waits for a client that wants to speak with all of them; the last one has
   // the client already.
   std::vector<std::int32_t> ReadPorts();
-  // Whether the server's files of keys are out of reach, so that its new ones have no place here.
-  bool IsElsewhere() const { return isElsewhere; }
-  uid_t ServerUser() const;  // -1 when the system doesn't tell
+  // Where the key of a new store of the server belongs: there, or beside the copies of its other keys when
+  // its files are out of reach. Empty when there is no such folder that this user may write.
+  Text OwnStore(const Text& store) const;
+  uid_t ServerUser() const;  // -1 when nothing tells
 
   // Proves a right to the server, which names the item store that holds the key. A store that can't be read
   // gives no key, and the server refuses. Who asks for a key that isn't meant for him gets an exception.
@@ -128,6 +129,7 @@ class Connection {
 
  private:
   explicit Connection(std::unique_ptr<QJSocket> opened);
+  std::string CopyOf(const Text& store) const;
   Text ReadChallenge();
   std::uint64_t FindKey(const Text& store);
   [[noreturn]] void Distrust() const;
@@ -137,8 +139,9 @@ class Connection {
   std::unique_ptr<Buffer> buffer;  // what came with what was asked for
   std::span<const std::byte> unread;
   ServerHello hello;
-  std::string place;    // of the server
-  std::string keyFile;  // that had the last key
+  std::string place;                         // of the server
+  std::string keyFile;                       // that had the last key
+  uid_t copyOwner = static_cast<uid_t>(-1);  // of the last copy: in a folder that the server shares, its user
   ServerAddress address;
   bool isElsewhere;
   bool isToWorker = false;

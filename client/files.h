@@ -43,9 +43,10 @@ bool IsExported(const std::string& path);
 // The table as a file of the client, whole or not at all.
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
                  const std::string& path, Existing existing = Existing::Replace);
-// A table that has the name goes, if it may, when the file has proved to be whole.
+// A table that has the name goes, if it may, when the file has proved to be whole. `access` is that of
+// LoadOptions; nobody may use the table who can't read its file.
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table,
-                 bool mayReplace = false);
+                 bool mayReplace = false, unsigned access = 0);
 
 struct TableFormula {
   Text column;

@@ -39,6 +39,7 @@ Connection Ask(const ServerAddress& server, std::string_view name, const UploadO
   meeting.token = DrawToken(header);
   header.flags = options.withLevels ? 0 : upload::plainTexts;
   header.whereLength = static_cast<std::int32_t>(options.where.size());
+  header.keyAccess = static_cast<std::int32_t>(options.access);
   Connection feed(server);
   feed.Write(header);
   const std::size_t mine = ports.size();

@@ -28,11 +28,10 @@ TableDescription ReadTable(Connection& connection) {
   return table;
 }
 
-// Keeps a key of a new table where its name tells others to look for it. Whatever the server names, no file
+// Stores a key of a new table where its name tells others to look for it. Whatever the server names, no file
 // that somebody has written goes for it.
-Status KeepKey(const ProtectionEntry& entry, int right, unsigned access, uid_t serverUser) {
+Status StoreKey(const ProtectionEntry& entry, int right, unsigned access, uid_t serverUser) {
   std::int64_t bytes = 0;
-  if (entry.name.empty()) return {};
   const bool isTaken = GetFileSize(entry.name, bytes).Ok() && bytes > 0;
   if (!isTaken) return WriteKey(entry, right, access, Item(kServerUser, serverUser));
   return getKeyFromStore(entry.name) == entry.key ? Status()
@@ -68,22 +67,30 @@ void MakeRoom(const ServerAddress& server, std::string_view name, const qjVarLis
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options) {
   if (!options.withLevels) header.flags |= upload::plainTexts;
   header.whereLength = static_cast<std::int32_t>(options.where.size());
+  header.keyAccess = static_cast<std::int32_t>(options.access);
   connection.Write(header);
   connection.WriteText(options.where);
 }
 
 Status ReceiveKeys(Connection& connection, unsigned access) {
   Status status;
-  const uid_t serverUser = connection.IsElsewhere() ? 0 : connection.ServerUser();
+  const uid_t serverUser = connection.ServerUser();
+  const bool isPrivate = ((access ? access : UsualAccess()) & 0044) == 0;
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry;
     const auto length = connection.Read<std::int32_t>();  // or a status, which is negative
     if (length < 0) {
       throw RequestFailed(connection.ReadMessage(Status(static_cast<std::uint32_t>(length))));
     }
-    entry.name = connection.Read<Text>(length);
+    const auto store = connection.Read<Text>(length);
     entry.key = connection.Read<std::uint64_t>();
-    if (!connection.IsElsewhere()) KeepFirst(status, KeepKey(entry, right, access, serverUser));
+    if (store.empty()) continue;
+    entry.name = connection.OwnStore(store);
+    if (!entry.name.empty()) {
+      KeepFirst(status, StoreKey(entry, right, access, serverUser));
+    } else if (isPrivate) {
+      KeepFirst(status, ZOLT_E_KEY_FILES);  // the server would let in others
+    }
   }
   return status;
 }
@@ -221,6 +228,7 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
   std::ranges::copy(name, header.tableName + place);
   header.flags2 |= flag2::handOverKeys;  // it belongs to who has it made
   header.subAction = kRenameLasting;
+  header.keyAccess = static_cast<std::int32_t>(access);
   Connection connection(server);
   connection.Write(header);
   connection.ProveRight();
@@ -266,7 +274,8 @@ std::vector<std::byte> PackRows(std::span<const std::byte> rows, std::size_t row
 TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
                          const UploadOptions& options)
     : connection(server) {
-  WriteLoad(connection, MakeHeader(action::addTable, name), {options.where, options.withLevels});
+  WriteLoad(connection, MakeHeader(action::addTable, name),
+            {.where = options.where, .withLevels = options.withLevels, .access = options.access});
   connection.ProveRight();
   connection.Write(ReceiveKeys(connection, options.access).Code());
   DescribeTable(connection, columns, options);

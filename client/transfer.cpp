@@ -433,7 +433,7 @@ std::vector<TableFormula> AskFormulas(const ServerAddress& server, const std::st
 }
 
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table,
-                 bool mayReplace) {
+                 bool mayReplace, unsigned access) {
   const Descriptor file = OpenFile(path);
   if (!file) throw std::runtime_error(path + " can't be read.");
   FromFile stream(file);
@@ -442,11 +442,14 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
     FromFile(file).Check();  // nothing goes for a damaged one
     (void)DropIfThere(server, table);
   }
-  std::vector<Connection> all = ConnectAll(server, MakeHeader(action::importTable, table));
+  // What was private stays so: the table is for nobody who can't read its file.
+  access = Readers(file.Number()).Limit(access ? access : UsualAccess(), getegid());
+  QJPLIM_ACTION request = MakeHeader(action::importTable, table);
+  request.keyAccess = static_cast<std::int32_t>(access);
+  std::vector<Connection> all = ConnectAll(server, request);
   all[0].AnswerChallenge();
   ExpectAll(all);
-  // What was private stays so: the table is for nobody who can't read its file.
-  const Status kept = ReceiveKeys(all[0], Readers(file.Number()).Limit(UsualAccess(), getegid()));
+  const Status kept = ReceiveKeys(all[0], access);
   ExpectAll(all);
   TellAll(all, static_cast<std::int32_t>(kept.Code()));
   try {

@@ -44,7 +44,8 @@ int main(int argc, char** argv) {
       ->envname("ZOLT_PORT")
       ->check(CLI::Range(1, 65535).description(""));
   app.add_option("--keys", server.keys,
-                 "Copies of the server's files of keys, or one of them, for a server on another machine")
+                 "Folder with copies of the server's keys, for a server on another machine; the keys of new "
+                 "tables are stored there. Or a single copy")
       ->envname("ZOLT_KEYS")
       ->type_name("PATH");
   app.set_version_flag("--version", OwnVersion(),

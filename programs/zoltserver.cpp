@@ -46,10 +46,11 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
   for (const std::string& file : files) {
     try {
       if (IsTableFile(file)) {
-        (void)AskLoad(server, file);
+        (void)AskLoad(server, file, {}, {.access = access});
       } else if (IsExported(file)) {
         ImportTable(server, file,
-                    TableNameOf(std::filesystem::path(file).replace_extension().string(), kUtf8));
+                    TableNameOf(std::filesystem::path(file).replace_extension().string(), kUtf8), false,
+                    access);
       } else {
         (void)LoadCsv(server, file, TableNameOfCsv(file, kUtf8), {}, {.access = access});
       }
@@ -143,7 +144,8 @@ void AddLimits(CLI::App& app, ServerOptions& options) {
 
 void AddRights(CLI::App& app, ServerOptions& options) {
   app.add_option("--access", options.access,
-                 "Who may read, add tables (w) and administer (x), as for a file: 750, for example")
+                 "Permissions, as for a file: read tables (r), add tables and change those of --load (w), "
+                 "administer (x); 750, for example")
       ->transform(CLI::Validator(CheckMode, ""))
       ->type_name("MODE");
   app.add_option("--signing-key",

@@ -47,7 +47,6 @@ inline constexpr std::uint32_t textsByLocale =
     0x10000;  // texts are ordered by the rules of the client's locale
 // Set by every client that uses client/. The server then answers in ways that other clients don't expect.
 inline constexpr std::uint32_t zoltClient = 0x20000;
-inline constexpr std::uint32_t hasCopiesOfKeys = 0x80000;  // and may not see the files themselves
 // value1 is a token that the client says first to each worker of a grid. Without it they go by its address.
 inline constexpr std::uint32_t workersAskForToken = 0x100000;
 inline constexpr std::uint32_t debugTable = 0x200000;

@@ -12,7 +12,9 @@
 namespace zolt {
 namespace {
 
-bool HasCopies(const RequestContext& ccx) { return ccx.header.flags2 & flag2::hasCopiesOfKeys; }
+bool HasCopies(const RequestContext& ccx) {
+  return ccx.header.flags2 & flag2::zoltClient && ccx.header.keyAccess != 0;
+}
 
 // Who comes from another machine, or through a tunnel, can't see the files of new keys, but may have copies
 // of those of the server: one will do whose readers may all read the file of the key, too. Null when there is

@@ -13,7 +13,8 @@ Status MakeKeys(RequestContext& ccx, ServerTable& table);
 // the table.
 Status HandOverKeys(RequestContext& ccx, ServerTable& table);
 // The two halves of it, for clients that don't answer in between. The second one writes the files itself when
-// the client has kept none here, as from another machine.
+// the client has stored none here, as from another machine: for the same people if the client has stored them
+// there, else for those whom the server admits.
 Status OfferKeys(RequestContext& ccx, const ServerTable& table);
 Status SettleKeys(RequestContext& ccx, ServerTable& table);
 void WriteKeys(ClientLink& client, const ServerTable& table);

@@ -34,11 +34,15 @@ struct QJPLIM_ACTION {
   std::int32_t importFlags;
   std::int64_t clientLevel;
   std::int32_t whereLength;  // characters
-  std::int32_t reserved;
+  // Only our own client says something here, if it has copies of keys: who may use the tables that it makes,
+  // as the permission bits of a file. It stores their keys beside the copies, or says kStoresNoKeys.
+  std::int32_t keyAccess;
   Slot clientSlots[4];
   Slot formatCatalog;
   std::int32_t formatCatalogLength;  // characters
   std::int32_t timeLimit;            // seconds
+
+  static constexpr std::int32_t kStoresNoKeys = 1;
 
   std::string_view TableName() const { return FieldText(tableName); }
   // What follows it in the same field, after a NUL.

@@ -132,6 +132,91 @@ TEST(ServiceOfMany, TakesKeysThatAnybodyReadsFromThoseWithCopies) {
   fs::remove_all(folder);
 }
 
+// The server, which lets in everybody, sees no files of its remote users. Each has a folder of copies.
+TEST(ServiceOfMany, LeavesKeysToThoseWhoStoreThemElsewhere) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
+  const fs::path folder = fs::path(testing::TempDir()) / ("remote_" + std::to_string(getpid())),
+                 hidden = folder / "keys";
+  fs::create_directories(hidden);
+  fs::permissions(hidden, fs::perms::owner_all);
+  {
+    const ServerProgram program(1, {"--keys", hidden, "--access", "666"});
+    const auto as = [&](uid_t user, const std::function<void(const ServerAddress&)>& step) {
+      ServerAddress server = program.Address();
+      server.keys = folder / std::to_string(user);
+      if (!fs::exists(server.keys)) {
+        fs::copy(hidden, server.keys);
+        EXPECT_EQ(chown(server.keys.c_str(), user, user), 0);
+      }
+      As(user, [&] { step(server); }).join();
+    };
+    const auto isRefused = [](const std::function<void()>& step) {
+      const Status status = FailureOf(step);
+      return status == ZOLT_E_NOT_AUTHORIZED || status == ZOLT_E_TABLE_PROTECTION;
+    };
+    const TestRows rows({{U"x", {1, 2, 3}}});
+    as(kAnna, [&](const ServerAddress& server) {
+      for (const auto& [name, access] : {std::pair("HERS", 0600u), {"ALL", 0644u}}) {
+        TableUpload table(
+            server, name, *rows.Layout().Columns(),
+            {.recordLength = static_cast<std::int32_t>(rows.Layout().RowLength()), .access = access});
+        table.Send(rows.Bytes(0, rows.Count()));
+        table.Finish();
+        EXPECT_EQ(AskNumRows(server, {name}), 3);
+      }
+    });
+    as(kBob, [&](const ServerAddress& server) {
+      EXPECT_EQ(AskNumRows(server, {"ALL"}), 3);
+      EXPECT_TRUE(isRefused([&] { (void)AskNumRows(server, {"HERS"}); }));
+      for (const std::string table : {"HERS", "ALL"}) EXPECT_TRUE(isRefused([&] { AskDrop(server, table); }));
+    });
+    as(kAnna, [&](const ServerAddress& server) {
+      for (const std::string table : {"HERS", "ALL"}) EXPECT_NO_THROW(AskDrop(server, table));
+    });
+    // Without a place for the keys a private table would be everybody's.
+    const fs::path anna = folder / std::to_string(kAnna);
+    fs::permissions(anna, fs::perms::owner_read | fs::perms::owner_exec);
+    as(kAnna, [&](const ServerAddress& readOnly) {
+      const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
+      const auto load = [&](unsigned access) {
+        TableUpload(readOnly, "T", *rows.Layout().Columns(), {.recordLength = length, .access = access})
+            .Finish();
+      };
+      EXPECT_EQ(FailureOf([&] { load(0600); }), ZOLT_E_KEY_FILES);
+      EXPECT_NO_THROW(load(0644));
+    });
+  }
+  fs::remove_all(folder);
+}
+
+// Whatever their files are.
+TEST(ServiceOfMany, LetsChangeTheTablesItBeginsWithByItsWritePermissions) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
+  const fs::path folder = fs::path(testing::TempDir()) / ("begun_" + std::to_string(getpid())),
+                 csv = folder / "text.csv", saved = folder / "saved.zolt";
+  fs::create_directories(folder);
+  std::ofstream(csv) << "x\n1\n2\n";
+  {
+    const ServerProgram program;
+    (void)LoadCsv(program.Address(), csv, "T");
+    ExportTable(program.Address(), "T", {}, saved);
+  }
+  for (const std::string access : {"644", "666"}) {
+    const ServerProgram program(1, {"--access", access, "--load", csv, "--load", saved});
+    const std::vector<TableDescription> tables = AskTables(program.Address());
+    EXPECT_EQ(tables.size(), 2u);
+    As(kOtherUser, [&] {
+      for (const TableDescription& table : tables) {
+        EXPECT_EQ(AskNumRows(program.Address(), {table.name}), 2);
+        const bool isDropped = FailureOf([&] { AskDrop(program.Address(), table.name); }).Ok();
+        EXPECT_EQ(isDropped, access == "666") << table.name;
+      }
+    }).join();
+  }
+  fs::remove_all(folder);
+}
+
 // A service has a user of its own, its tables belong to those who load them, and others may read them, too.
 TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
