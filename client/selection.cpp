@@ -79,6 +79,7 @@ void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
   connection.SetTable(rows.table);
   const Text groupNames = JoinNames(rows.by.columns), groupFormats = JoinNames(rows.by.formats);
   header.whereLength = static_cast<std::int32_t>(rows.where.size());
+  if (rows.asOtherClient) header.flags2 &= ~flag2::zoltClient;
   if (!rows.columns.empty()) header.flags |= flag::computedColumns;
   std::vector<std::string> tables = rows.furtherTables;
   const Grouping::Chosen& chosen = rows.by.chosen;

@@ -56,6 +56,7 @@ struct Selection {
   // For questions about one or two columns.
   Text first{};
   Text second{};
+  bool asOtherClient = false;  // the server leaves out what only this client expects
 };
 // The same rows for a question whose answer stays with the server as a table.
 inline Selection AsTable(Selection rows) {

@@ -24,8 +24,9 @@ QJTable ANNWeightInfo(const RequestContext& ccx, const NetworkModel& model);
 
 struct NetworkScore {
   double rows = 0;    // with all inputs
-  double judged = 0;  // those of them that have a target
-  double error = 0;   // squares of errors, or wrong classes; missing when no row can have a target
+  double judged = 0;  // those of them that have a target, by their weights
+  double error =
+      0;  // squares of errors, or wrong classes, by the same; missing when no row can have a target
   std::int64_t read = 0;
 
   void Add(const NetworkScore& other);

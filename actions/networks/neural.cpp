@@ -125,6 +125,8 @@ Status Train(RequestContext& ccx, const NetworkQuestion& question, const Network
     }
     return Status();
   }));
+  // Other clients know the columns of such a table, and say anew what stands for missing numbers.
+  model.replacement = Flags2(ccx) & flag2::zoltClient ? columns.replacement : Replacement::None;
   return WantsTable(ccx) ? SaveNetworks(ccx, model, answer.kept.front()) : Status();
 }
 
@@ -132,8 +134,10 @@ Status Score(RequestContext& ccx, NetworkQuestion& question, const NetworkDesign
              TableAnswer& answer) {
   RETURN_IF_FAILED(LoadNetworks(ccx, ccx.furtherTables.front(), model));
   if (model.kind == NetworkTarget::Inputs && question.listNode < 1) question.listNode = 4;
-  NetworkColumns columns{.replacement = Replacement(std::clamp(question.missing, 0, 3))};
+  NetworkColumns columns{.replacement = question.missing > 0 ? Replacement(std::min(question.missing, 3))
+                                                             : model.replacement};
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindVariables(ccx, ccx.work, design.sources, model, columns); }));
+  if (design.weight && Flags2(ccx) & flag2::zoltClient) columns.weight = PlaceOf(*design.weight);
   const NetworkScoring scoring{question, design, model, columns};
   NetworkScore score;
   RETURN_IF_FAILED(WantsTable(ccx) ? MakeScoredTable(ccx, scoring, answer.kept.front(), score)

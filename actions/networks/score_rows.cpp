@@ -103,8 +103,9 @@ class NetworkScorer {
     if (!IsComplete(row)) return;
     ++score.rows;
     if (!HasTarget(row)) return;
-    ++score.judged;
-    score.error += Error(row);
+    const double weight = scoring.columns.weight ? numbers[numbers.size() - kMost + row] : 1;
+    score.judged += weight;
+    score.error += weight * Error(row);
   }
 
  private:

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engines/trees/tree_walks.h"
+#include "request/flags_of.h"
 #include "runtime/text/strings.h"
 #include "scan/present_rows.h"
 
@@ -174,6 +175,7 @@ Status DesignTrees(RequestContext& ccx, TreeQuestion& question, Forest& known, T
     design.targetBins = question.targetVarBins;
     design.inputBins = question.bins;
     design.hasNodeBins = question.perNodeBins != 0;
+    design.hasFrequencyBins = !design.hasNodeBins && Flags2(ccx) & flag2::zoltClient;
     return question.IsScoring() ? CheckScoringTable(ccx, design, known) : Status();
   });
 }

@@ -14,7 +14,7 @@ namespace {
 
 // What all rows of a table have in common.
 struct TableForm {
-  bool hasLoops = false, hasNumbers = false, hasLevels = false;
+  bool hasLoops = false, hasNumbers = false, hasLevels = false, hasReplacement = false;
 };
 
 struct KeptRow {
@@ -28,6 +28,7 @@ struct KeptRow {
   std::vector<double> biases{};
   double to = kMissing;
   std::vector<double> weights{};
+  std::int32_t replacement = 0;
 
   bool IsClass() const { return !name.empty() && IsMissing(minimum); }
   void Describe(ModelRow& row, const TableForm& form);
@@ -56,6 +57,7 @@ void KeptRow::Describe(ModelRow& row, const TableForm& form) {
   row.List(U"_Bias", biases);
   row.Value(U"_ConnTo_", to);
   row.List(U"_Weight", weights);
+  if (form.hasReplacement) row.Value(U"_Missing_", replacement);
   if (!row.IsRead()) return;
   const double length = IsMissing(levelLength) ? 0 : levelLength;
   const bool hasLevel = length >= 0 && length <= static_cast<double>(level.size());
@@ -64,6 +66,7 @@ void KeptRow::Describe(ModelRow& row, const TableForm& form) {
   if (hasLevel) level.resize(static_cast<std::size_t>(length));
   row.Recode(level);
   row.Check(std::ranges::none_of(biases, IsMissing));
+  row.Check(replacement <= static_cast<std::int32_t>(Replacement::Mean));
   row.Check(IsMissing(to) || std::ranges::none_of(weights, IsMissing));
 }
 
@@ -83,6 +86,7 @@ class NetworkAssembly {
       if (!(sweeps >= 1 && sweeps <= std::numeric_limits<std::int32_t>::max())) return false;
       network.mostSweeps = static_cast<std::int32_t>(sweeps);
     }
+    model.replacement = Replacement(rows.front().replacement);
     return ReadInputs() && ReadOutputs() && (hasLoops || LayeredNetwork::IsLayered(network));
   }
 
@@ -201,7 +205,8 @@ std::vector<NetworkRow> RowsOf(const NetworkModel& model) {
 
 Status SaveNetworks(RequestContext& ccx, const NetworkModel& model, TemporaryTable& made) {
   const std::vector<NetworkRow> rows = RowsOf(model);
-  TableForm form{model.network.hasLoops};
+  TableForm form{.hasLoops = model.network.hasLoops,
+                 .hasReplacement = model.replacement != Replacement::None};
   for (const NetworkRow& row : rows) {
     const NetworkVariable* const variable = row.meaning.variable;
     if (variable) (variable->isClass ? form.hasLevels : form.hasNumbers) = true;
@@ -232,6 +237,7 @@ Status SaveNetworks(RequestContext& ccx, const NetworkModel& model, TemporaryTab
       row.weights.push_back(connection < 0 ? kMissing
                                            : member.ofConnections[static_cast<std::size_t>(connection)]);
     }
+    row.replacement = static_cast<std::int32_t>(model.replacement);
     if (connection >= 0) row.to = model.network.connections[static_cast<std::size_t>(connection)].to;
     row.Describe(target, form);
   };
@@ -240,7 +246,7 @@ Status SaveNetworks(RequestContext& ccx, const NetworkModel& model, TemporaryTab
 
 Status LoadNetworks(RequestContext& ccx, const Work& work, NetworkModel& model) {
   const auto has = [&](TextView name) { return work.table->columns->FindName(name) != nullptr; };
-  const TableForm form{has(U"_Time_"), has(U"_VarMin_"), has(U"_LevName_")};
+  const TableForm form{has(U"_Time_"), has(U"_VarMin_"), has(U"_LevName_"), has(U"_Missing_")};
   std::vector<KeptRow> rows;
   RETURN_IF_FAILED(LoadModel(ccx, work, [&](ModelRow& row) { rows.emplace_back().Describe(row, form); }));
   return Agreed(ccx, [&] {

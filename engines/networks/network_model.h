@@ -43,6 +43,8 @@ struct NetworkModel {
   NetworkTarget kind = NetworkTarget::Number;
   NetworkVariable target;  // unless the outputs are to be as the inputs
   Scaling scaling = Scaling::ToDeviations;
+  Replacement replacement =
+      Replacement::None;  // of numbers that rows lack, unless a request names another one
   Network network;
   std::vector<NetworkWeights> members;  // networks of the same form, the best one first
 

@@ -1,8 +1,12 @@
 #include "engines/trees/coded_rows.h"
 
+#include <algorithm>
+#include <iterator>
 #include <numeric>
 #include <optional>
 
+#include "numeric/precision.h"
+#include "numeric/statistics/dividers.h"
 #include "request/tables.h"
 
 namespace zolt {
@@ -12,8 +16,14 @@ namespace {
 class CodeFinder {
  public:
   CodeFinder(const RowSource& source, const TreeDesign& itsDesign) : reader(source), design(itsDesign) {
-    for (const TreeColumn& column : design.columns) {
+    for (std::size_t i = 0; i < design.columns.size(); ++i) {
+      const TreeColumn& column = design.columns[i];
       std::optional<Levels>& levels = known.emplace_back();
+      std::vector<double> edges;
+      if (design.HasRanges(i))
+        std::ranges::transform(column.bins->lower, std::back_inserter(edges), LeastAtEdge);
+      if (!edges.empty()) edges.front() = kMissing;  // nothing lies below the first bin
+      dividers.emplace_back(std::move(edges));
       if (!column.isNominal) continue;
       levels.emplace(column.key);
       // Those that all processes know come first, in their order.
@@ -27,6 +37,10 @@ class CodeFinder {
     double values[SelectedRows::kMost];
     const TreeColumn& of = design.columns[column];
     rows.Gather(of.key.place, values);
+    if (design.HasRanges(column)) {
+      std::replace_if(values, values + rows.Size(), IsMissing, -kLargest);
+      return dividers[column].Find({values, rows.Size()}, codes);
+    }
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       codes[i] = static_cast<std::uint32_t>(of.bins->Find(values[i]));
     }
@@ -37,6 +51,7 @@ class CodeFinder {
  private:
   const TreeDesign& design;
   std::vector<std::optional<Levels>> known;
+  std::vector<Dividers> dividers;  // of columns with ranges
 };
 
 class RowCoder : Passes {

@@ -154,6 +154,8 @@ class Growth {
   // does any sum.
   Status Count() {
     constexpr std::size_t kMostCells = 0x7FFFFFFF, kMuch = std::size_t{1} << 25;
+    for (TreeGrower* const tree : growing) tree->ChooseColumns();
+    RETURN_IF_FAILED(MarkBins());
     std::vector<std::size_t> cells;
     for (TreeGrower* const tree : growing) cells.push_back(tree->LayOut());
     const std::size_t most = *std::ranges::max_element(cells);
@@ -175,6 +177,31 @@ class Growth {
     };
     RETURN_IF_FAILED(RunJobs(ccx.Workers(), parts * trees, parts * trees, count));
     return parts > 1 ? AddUp(further) : Status();
+  }
+
+  // Finds the bins that need cells, for trees whose nodes have become small.
+  Status MarkBins() {
+    std::vector<std::size_t> begins{0};
+    for (TreeGrower* const tree : growing) begins.push_back(begins.back() + tree->LayOutMarks());
+    const std::size_t size = begins.back(), pieces = rows.pieces.size();
+    if (size == 0) return {};
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(2 * size * sizeof(MarkedBins))));
+    std::vector<MarkedBins> marks(size);
+    const auto marksOf = [&](std::size_t tree) {
+      return std::span(marks).subspan(begins[tree], begins[tree + 1] - begins[tree]);
+    };
+    const std::size_t jobs = growing.size() * pieces;
+    RETURN_IF_FAILED(RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
+      const std::size_t tree = job % growing.size();
+      if (!marksOf(tree).empty()) growing[tree]->Mark(job / growing.size(), marksOf(tree));
+      return Status();
+    }));
+    RETURN_IF_FAILED(team.Agree());
+    team.Merge(std::span(marks));
+    for (std::size_t tree = 0; tree < growing.size(); ++tree) {
+      if (!marksOf(tree).empty()) growing[tree]->TakeMarks(marksOf(tree));
+    }
+    return {};
   }
 
   // For the trees one behind the other. What a level has had does for the next one, too.

@@ -39,7 +39,7 @@ struct GrownNode {
   std::int32_t parent = -1;
   std::int32_t depth = 0;
   std::vector<std::int32_t> children{};
-  std::vector<std::int32_t> levels{};  // of the parent's column that lead here
+  std::vector<std::int32_t> levels{};  // of the parent's column that lead here; of a range its ends
 
   std::int32_t column = -1;                // by which it is split
   std::shared_ptr<const BinEdges> bins{};  // its levels, when they are intervals

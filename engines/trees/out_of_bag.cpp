@@ -15,21 +15,30 @@ class CodedTree {
       const auto likeliest = std::ranges::max_element(node.shares) - node.shares.begin();
       answers.push_back(design.isRegression ? node.mean : static_cast<double>(likeliest));
       if (node.children.empty()) {
-        steps.push_back({0, 0, next.size()});  // whatever the row has, it stays
+        steps.push_back({.next = next.size()});  // whatever the row has, it stays
         next.push_back(static_cast<std::int32_t>(steps.size() - 1));
         continue;
       }
-      steps.push_back({static_cast<std::uint32_t>(node.column), 1, next.size()});
+      const auto column = static_cast<std::uint32_t>(node.column);
+      if (design.HasRanges(column) && node.children.size() == 2) {
+        AddCut(tree, node);
+        continue;
+      }
+      steps.push_back({.column = column, .stride = 1, .next = next.size()});
       const std::size_t first = next.size();
-      next.resize(first + design.columns[static_cast<std::size_t>(node.column)].Levels(), -1);
+      next.resize(first + design.columns[column].Levels(), -1);
       std::int32_t largest = node.children.front();
       for (const std::int32_t child : node.children) {
         const GrownNode& there = tree.At(child);
         if (there.rows > tree.At(largest).rows) largest = child;
         for (const std::int32_t level : there.levels) next[first + static_cast<std::size_t>(level)] = child;
+        if (design.HasRanges(column)) {
+          const auto begin = next.begin() + static_cast<std::ptrdiff_t>(first);
+          std::fill(begin + there.levels.front(), begin + there.levels.back(), child);
+        }
       }
       const std::span<std::int32_t> ways = std::span(next).subspan(first);
-      if (!design.columns[static_cast<std::size_t>(node.column)].isNominal) FillEnds(ways);
+      if (!design.columns[column].isNominal) FillEnds(ways);
       std::ranges::replace(ways, -1, largest);
     }
   }
@@ -42,7 +51,8 @@ class CodedTree {
     for (std::int32_t level = 1; level < levels; ++level) {
       for (std::size_t i = 0; i < rows.size(); ++i) {
         const Step& step = steps[static_cast<std::size_t>(leaves[i])];
-        leaves[i] = next[step.next + step.stride * codes[rows[i] * width + step.column]];
+        const std::uint32_t code = codes[rows[i] * width + step.column];
+        leaves[i] = next[step.next + (step.cut > 0 ? code >= step.cut : step.stride * code)];
       }
     }
   }
@@ -50,9 +60,20 @@ class CodedTree {
 
  private:
   struct Step {
-    std::uint32_t column, stride;
+    std::uint32_t column = 0, stride = 0;
+    std::uint32_t cut = 0;  // the first bin of the second branch, if there are two ranges
     std::size_t next;
   };
+
+  // Forests have too many nodes for a list of all bins in each.
+  void AddCut(const GrownTree& tree, const GrownNode& node) {
+    std::int32_t low = node.children[0], high = node.children[1];
+    if (tree.At(low).levels.front() > tree.At(high).levels.front()) std::swap(low, high);
+    steps.push_back({.column = static_cast<std::uint32_t>(node.column),
+                     .cut = static_cast<std::uint32_t>(tree.At(high).levels.front()),
+                     .next = next.size()});
+    next.insert(next.end(), {low, high});
+  }
 
   // Numbers beyond the known ones go with the nearest.
   static void FillEnds(std::span<std::int32_t> ways) {

@@ -95,11 +95,20 @@ Status FindLevels(RequestContext& ccx, TreeDesign& design) {
   }
   std::vector<SummaryStats> ranges;
   if (!numbers.empty()) RETURN_IF_FAILED(GetMinMax(ccx, design.rows, numbers, ranges));
+  std::vector<BinEdges> frequencyBins;
+  if (design.hasFrequencyBins) {
+    const auto count = static_cast<std::size_t>(design.inputBins);
+    RETURN_IF_FAILED(FindFrequencyBins(ccx, design.rows, numbers, ranges, count, frequencyBins));
+  }
   std::size_t next = 0;
   for (TreeColumn& column : design.columns) {
     if (column.isNominal) continue;
-    const SummaryStats& range = ranges[next++];
     const bool isTarget = &column == &design.Target();
+    if (design.hasFrequencyBins && !isTarget) {
+      column.bins = std::make_shared<const BinEdges>(std::move(frequencyBins[next++]));
+      continue;
+    }
+    const SummaryStats& range = ranges[next++];
     const std::int32_t count = isTarget             ? design.targetBins
                                : design.hasNodeBins ? 100 * design.inputBins
                                                     : design.inputBins;

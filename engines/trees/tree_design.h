@@ -3,10 +3,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "groups/levels.h"
+#include "numeric/statistics/summary_stats.h"
 #include "request/columns.h"
 #include "runtime/util/number_order.h"
 
@@ -20,6 +22,11 @@ struct BinEdges {
   std::size_t Find(double value) const;
 };
 BinEdges EvenBins(double minimum, double maximum, std::size_t count);
+// Bins with about as many rows each, for columns whose ranges these are. A value that many rows have gets a
+// bin of its own, so that neither equal nor far values hide differences between the others. Collective.
+Status FindFrequencyBins(RequestContext& ccx, const Work& rows, std::span<const qjVar* const> columns,
+                         std::span<const SummaryStats> ranges, std::size_t count,
+                         std::vector<BinEdges>& bins);
 
 // By more than a few roundings.
 inline bool IsBelowEdge(double value, double edge) { return CompareDoubleFuzzy(value, edge) < 0; }
@@ -50,8 +57,12 @@ struct TreeDesign {
   std::int32_t targetBins = 0;      // 0: it has classes, 1: its mean is predicted
   std::int32_t inputBins = 2;
   bool hasNodeBins = false;  // each node lays its own over a hundred times as many fine ones
+  bool hasFrequencyBins = false;
 
   const TreeColumn& Target() const { return columns[target]; }
+  // Whether branches of the column are ranges of neighbouring bins. Nodes then list only the first bin and
+  // the last one.
+  bool HasRanges(std::size_t column) const { return hasFrequencyBins && !columns[column].isNominal; }
   bool HasNumbers() const { return !Target().isNominal; }
   // Numbers of the target are added up without it, so that their squares keep their digits.
   double Shift() const { return HasNumbers() ? Target().bins->lower.front() : 0; }

@@ -1,6 +1,7 @@
 #include "engines/trees/tree_grower.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <numeric>
@@ -73,13 +74,67 @@ void TreeGrower::ChooseColumns(OpenNode& place) {
   }
 }
 
+void TreeGrower::ChooseColumns() {
+  if (IsLastLevel() && !rules.keepsLastGains) return;
+  for (OpenNode& place : open) ChooseColumns(place);
+}
+
+std::size_t TreeGrower::LayOutMarks() {
+  constexpr std::size_t kFewCells = std::size_t{1} << 16;
+  std::size_t words = 0, cells = 0;
+  marks.clear();
+  for (OpenNode& place : open) {
+    const std::int32_t parent = tree.At(place.node).parent;
+    if (parent < 0) continue;
+    const double rows = tree.At(parent).rows / static_cast<double>(tree.At(parent).children.size());
+    for (Tried& tried : place.tried) {
+      const std::size_t levels = design.columns[tried.column].Levels();
+      if (!design.HasRanges(tried.column) || rows > static_cast<double>(levels)) continue;
+      tried.marks = words;
+      words += WordsFor(levels);
+      cells += CellsOf(tried);
+    }
+  }
+  if (cells > kFewCells) return words;
+  for (OpenNode& place : open) {
+    for (Tried& tried : place.tried) tried.marks = kUnmarked;
+  }
+  return 0;
+}
+
+void TreeGrower::Mark(std::size_t piece, std::span<MarkedBins> all) {
+  MoveRows(piece, [&](const auto* code, std::size_t i) {
+    for (const Tried& tried : open[static_cast<std::size_t>(pieces[piece].places[i])].tried) {
+      if (tried.marks == kUnmarked) continue;
+      const std::size_t bin = code[tried.column];
+      const std::uint64_t bit = std::uint64_t{1} << bin % MarkedBins::kBins;
+      const std::atomic_ref word(all[tried.marks + bin / MarkedBins::kBins].bits);
+      if (!(word.load(std::memory_order_relaxed) & bit)) word.fetch_or(bit, std::memory_order_relaxed);
+    }
+  });
+}
+
+void TreeGrower::TakeMarks(std::span<const MarkedBins> all) {
+  ways.clear();  // all rows have moved
+  marks.assign(all.begin(), all.end());
+  markedBefore.resize(marks.size());
+  for (OpenNode& place : open) {
+    for (Tried& tried : place.tried) {
+      if (tried.marks == kUnmarked) continue;
+      const std::size_t end = tried.marks + WordsFor(design.columns[tried.column].Levels());
+      for (std::size_t word = tried.marks; word < end; ++word) {
+        markedBefore[word] = tried.marked;
+        tried.marked += static_cast<std::uint32_t>(std::popcount(marks[word].bits));
+      }
+    }
+  }
+}
+
 std::size_t TreeGrower::LayOut() {
   const std::size_t size = 1 + design.TargetLevels() + kSums;
   std::size_t next = ownCounts = open.size() * size;
-  const bool isSplit = !IsLastLevel() || rules.keepsLastGains;
   for (OpenNode& place : open) {
     place.counts = static_cast<std::size_t>(&place - open.data()) * size;
-    if (isSplit) ChooseColumns(place);
     for (Tried& tried : place.tried) {
       tried.cells = next;
       next += CellsOf(tried);
@@ -248,16 +303,67 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
   return merged;
 }
 
+// The bins of a column that have rows in a node, and their cells.
+TreeGrower::SomeLevels TreeGrower::BinsWithRows(const Tried& tried, std::span<const double> cells,
+                                                std::vector<double>& ofThese) const {
+  const std::size_t width = design.CellWidth();
+  SomeLevels found;
+  const auto add = [&](std::size_t bin) {
+    const std::span<const double> cell = cells.first(width);
+    cells = cells.subspan(width);
+    if (std::ranges::all_of(cell, [](double rows) { return rows == 0; })) return;
+    found.push_back(static_cast<std::int32_t>(bin));
+    ofThese.insert(ofThese.end(), cell.begin(), cell.end());
+  };
+  if (tried.marked == 0) {
+    for (std::size_t bin = 0; !cells.empty(); ++bin) add(bin);
+    return found;
+  }
+  const std::size_t words = WordsFor(design.columns[tried.column].Levels());
+  for (std::size_t word = 0; word < words; ++word) {
+    for (std::uint64_t bits = marks[tried.marks + word].bits; bits != 0; bits &= bits - 1) {
+      add(word * MarkedBins::kBins + static_cast<std::size_t>(std::countr_zero(bits)));
+    }
+  }
+  return found;
+}
+
+// Gives empty bins between two branches to the nearer one.
+TreeGrower::SomeLevels TreeGrower::SpreadBranches(std::size_t column, const SomeLevels& bins,
+                                                  const SomeLevels& branchOf) const {
+  const BinEdges& edges = *design.columns[column].bins;
+  SomeLevels all(edges.lower.size(), branchOf.back());
+  std::size_t next = 0;
+  for (std::size_t i = 0; i < bins.size(); ++i) {
+    std::size_t end = static_cast<std::size_t>(bins[i]) + 1;
+    if (i + 1 == bins.size()) {
+      end = all.size();
+    } else if (branchOf[i] != branchOf[i + 1]) {
+      const auto other = static_cast<std::size_t>(bins[i + 1]);
+      const double middle = edges.upper[end - 1] / 2 + edges.lower[other] / 2;
+      while (end < other && edges.upper[end] <= middle) ++end;
+    }
+    for (; next < end; ++next) all[next] = branchOf[i];
+  }
+  return all;
+}
+
 TreeGrower::Judged TreeGrower::Judge(Candidate candidate, std::span<const double> counts) {
   Tried& tried = open[candidate.place].tried[candidate.tried];
   const TreeColumn& column = design.columns[tried.column];
   std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
   if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) return {};
+  const bool hasRanges = design.HasRanges(tried.column);
   std::vector<double> merged;
-  if (design.hasNodeBins && !column.isNominal) {
+  SomeLevels bins;
+  if (hasRanges) {
+    bins = BinsWithRows(tried, cells, merged);
+    cells = merged;
+  } else if (design.hasNodeBins && !column.isNominal) {
     cells = merged = NodeBins(tried.column, cells, tried.bins, tried.binOf);
   }
-  SplitColumn split{.rows = {design.CellWidth(), cells}, .isOrdered = !column.isNominal};
+  SplitColumn split{
+      .rows = {design.CellWidth(), cells}, .isOrdered = !column.isNominal, .hasRanges = hasRanges};
   if (column.isNominal) {
     split.text = [&](std::size_t i) { return std::string_view(column.texts[LevelOf(tried, i)]); };
     if (random) split.random = [&] { return random->Next(); };
@@ -272,7 +378,7 @@ TreeGrower::Judged TreeGrower::Judge(Candidate candidate, std::span<const double
     judged.statistics =
         design.isRegression ? SplitStats{.gain = found.merit.gain} : TestClassSplit(split, found);
   }
-  tried.branchOf = std::move(found.branchOf);
+  tried.branchOf = hasRanges ? SpreadBranches(tried.column, bins, found.branchOf) : std::move(found.branchOf);
   return judged;
 }
 
@@ -388,10 +494,12 @@ void TreeGrower::AddChildren(const OpenNode& place, std::vector<OpenNode>& next)
     node.children.push_back(number);
     child.parent = place.node;
     child.depth = node.depth + 1;
-    for (std::size_t i = 0; i < place.branchOf.size(); ++i) {
-      if (place.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
-    }
     const auto column = static_cast<std::uint32_t>(node.column);
+    for (std::size_t i = 0; i < place.branchOf.size(); ++i) {
+      if (place.branchOf[i] != branch) continue;
+      if (child.levels.size() > 1 && design.HasRanges(column)) child.levels.pop_back();
+      child.levels.push_back(static_cast<std::int32_t>(i));
+    }
     if (HasManyLevels(column)) next.back().present[column] = std::make_shared<SomeLevels>(child.levels);
   }
 }

@@ -1,6 +1,7 @@
 // One tree while it grows: its open nodes, the rows in them, and what is counted to split them.
 #pragma once
 
+#include <bit>
 #include <map>
 #include <memory>
 #include <optional>
@@ -23,6 +24,14 @@ struct OpenRows {
   std::vector<std::uint8_t> drawn;   // how often; 255 times doesn't happen
 };
 
+// Some of the bins of a column.
+struct MarkedBins {
+  static constexpr std::size_t kBins = 64;
+  std::uint64_t bits = 0;
+
+  void Merge(const MarkedBins& other) { bits |= other.bits; }
+};
+
 class TreeGrower {
  public:
   TreeGrower(const TreeDesign& itsDesign, const TreeRules& itsRules, const CodedRows& itsRows)
@@ -37,6 +46,14 @@ class TreeGrower {
     forest = &itsForest;
     random.emplace(seed, 1, 0);
   }
+
+  // Chooses the columns that may split each open node, at the beginning of a level.
+  void ChooseColumns();
+  // Most bins of small nodes are empty. Where there are many such nodes, their rows first mark the bins that
+  // they are in, and only these get cells. Says how many words the marks take; 0: none are needed.
+  std::size_t LayOutMarks();
+  void Mark(std::size_t piece, std::span<MarkedBins> marks);
+  void TakeMarks(std::span<const MarkedBins> all);
 
   // Gives each open node its cells and says how many there are. The nodes' own counts come first.
   std::size_t LayOut();
@@ -82,11 +99,14 @@ class TreeGrower {
  private:
   using SomeLevels = std::vector<std::int32_t>;  // ascending
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  static constexpr std::size_t kUnmarked = ~std::size_t{0};
 
   struct Tried {
     std::uint32_t column;
     std::size_t cells = 0;                // where they begin
-    const SomeLevels* present = nullptr;  // that have cells; null: all
+    const SomeLevels* present = nullptr;  // that have cells; null: all, or those with marks
+    std::size_t marks = kUnmarked;        // where these begin
+    std::uint32_t marked = 0;             // bins; 0: there are no marks
     // The best split, where it was judged.
     std::vector<std::int32_t> branchOf{}, binOf{};
     std::shared_ptr<const BinEdges> bins{};
@@ -121,22 +141,32 @@ class TreeGrower {
     return design.columns[column].isNominal && design.columns[column].Levels() >= kManyLevels;
   }
   std::size_t CellsOf(const Tried& tried) const {
-    const std::size_t levels = tried.present ? tried.present->size() : design.columns[tried.column].Levels();
+    const std::size_t levels = tried.present      ? tried.present->size()
+                               : tried.marked > 0 ? tried.marked
+                                                  : design.columns[tried.column].Levels();
     return levels * design.CellWidth();
   }
-  static std::size_t CellOf(const Tried& tried, std::size_t code, std::size_t width) {
+  std::size_t CellOf(const Tried& tried, std::size_t code, std::size_t width) const {
     if (tried.present) {
       const auto place = std::ranges::lower_bound(*tried.present, static_cast<std::int32_t>(code));
       code = static_cast<std::size_t>(place - tried.present->begin());
+    } else if (tried.marked > 0) {
+      const std::size_t word = tried.marks + code / MarkedBins::kBins;
+      const std::uint64_t before = marks[word].bits & ((std::uint64_t{1} << code % MarkedBins::kBins) - 1);
+      code = markedBefore[word] + static_cast<std::size_t>(std::popcount(before));
     }
     return tried.cells + code * width;
   }
   static std::size_t LevelOf(const Tried& tried, std::size_t i) {
     return tried.present ? static_cast<std::size_t>((*tried.present)[i]) : i;
   }
+  static std::size_t WordsFor(std::size_t bins) { return (bins - 1) / MarkedBins::kBins + 1; }
 
   bool IsLastLevel() const { return level >= rules.mostLevels; }
   void ChooseColumns(OpenNode& node);
+  SomeLevels BinsWithRows(const Tried& tried, std::span<const double> cells,
+                          std::vector<double>& ofThese) const;
+  SomeLevels SpreadBranches(std::size_t column, const SomeLevels& bins, const SomeLevels& branchOf) const;
   template <typename Use>
   void MoveRows(std::size_t piece, Use use);
   void AddRows(std::size_t piece, std::size_t begin, std::size_t end, std::span<double> counts) const;
@@ -160,7 +190,9 @@ class TreeGrower {
   std::vector<OpenRows> pieces;
   std::vector<OpenNode> open;
   std::size_t ownCounts = 0;
-  std::vector<Way> ways;  // none on the first level
+  std::vector<MarkedBins> marks;            // of the columns of open nodes
+  std::vector<std::uint32_t> markedBefore;  // bins of the same column, in the words before each one
+  std::vector<Way> ways;                    // none on the first level
   std::int32_t level = 1;
 };
 

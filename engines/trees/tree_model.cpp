@@ -43,7 +43,14 @@ void PutLargestFirst(TreeNode& node) {
 }
 
 void DescribeBranch(const TreeDesign& design, const GrownNode& parent, TreeNode& node) {
-  const TreeColumn& column = design.columns[static_cast<std::size_t>(parent.column)];
+  const auto place = static_cast<std::size_t>(parent.column);
+  const TreeColumn& column = design.columns[place];
+  if (design.HasRanges(place)) {
+    node.lower = {parent.bins->lower[static_cast<std::size_t>(node.levels.front())]};
+    node.upper = {parent.bins->upper[static_cast<std::size_t>(node.levels.back())]};
+    node.levels.resize(1);
+    return;
+  }
   for (const std::int32_t level : node.levels) {
     const auto i = static_cast<std::size_t>(level);
     if (column.isNominal) {

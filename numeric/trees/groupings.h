@@ -67,10 +67,7 @@ class GroupingSearch {
   template <typename Order>
   Branching Find(std::size_t mostBranches, Order orderLevels) {
     constexpr std::size_t kMostForPairs = 15, kMostForAll = 12;
-    best = {};
-    best.branchOf.assign(sums.Size(), 0);
-    most = std::min(mostBranches, present.size());
-    if (most < 2) return best;
+    if (!Begin(mostBranches)) return best;
     branches.assign(most * sums.width, 0);
     if (most == 2 && present.size() <= kMostForPairs) {
       TryPairs();
@@ -83,7 +80,19 @@ class GroupingSearch {
     return best;
   }
 
+  // Only branches of neighbouring levels.
+  Branching FindRanges(std::size_t mostBranches) {
+    if (Begin(mostBranches)) SplitOff(present);
+    return best;
+  }
+
  private:
+  bool Begin(std::size_t mostBranches) {
+    best = {};
+    best.branchOf.assign(sums.Size(), 0);
+    most = std::min(mostBranches, present.size());
+    return most > 1;
+  }
   std::span<double> Branch(std::size_t i) { return std::span(branches).subspan(i * sums.width, sums.width); }
   void Add(std::int32_t level, std::size_t branch) {
     branchOf[static_cast<std::size_t>(level)] = static_cast<std::int32_t>(branch);

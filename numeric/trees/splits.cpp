@@ -153,9 +153,10 @@ std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses
 Branching TryGroupings(const SplitColumn& column, const SplitRules& rules, bool hasClasses,
                        const auto& judge) {
   const std::vector<std::int32_t> present = FindPresent(column, hasClasses, column.isOrdered);
-  return GroupingSearch(column.rows, present, judge).Find(rules.mostBranches, [&] {
-    return column.isOrdered ? present : OrderByRows(column, hasClasses);
-  });
+  GroupingSearch search(column.rows, present, judge);
+  if (column.hasRanges) return search.FindRanges(rules.mostBranches);
+  return search.Find(rules.mostBranches,
+                     [&] { return column.isOrdered ? present : OrderByRows(column, hasClasses); });
 }
 
 // Brings levels together whose rows are spread over the classes in a similar way, by k-means.
@@ -286,7 +287,7 @@ double LogWorth(double pValue) {
 }  // namespace
 
 Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
-  if (rules.triesAll && column.rows.Size() < kManyLevels) {
+  if (column.hasRanges || (rules.triesAll && column.rows.Size() < kManyLevels)) {
     return TryGroupings(column, rules, true, ClassJudge(column.rows, rules));
   }
   return ClassClusters(column, rules).Find();

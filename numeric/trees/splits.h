@@ -31,6 +31,7 @@ struct SplitRules {
 struct SplitColumn {
   LevelSums rows;
   bool isOrdered = false;  // its levels are intervals, and don't lose their place when empty
+  bool hasRanges = false;  // every branch has neighbouring levels, of which none is empty
   std::function<std::string_view(std::size_t)> text{};  // of a level; none of intervals
   std::function<double()> random{};  // for the order of the levels; none: it follows from the rows
 };

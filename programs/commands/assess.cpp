@@ -77,6 +77,25 @@ void CheckAreChances(const ServerAddress& server, const std::string& table, cons
   }
 }
 
+// Rows that have a target, and by --by a group. Those without a prediction don't count, which would make a
+// model look better than it is.
+Selection JudgedRows(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& by,
+                     const Text& target, const std::vector<Text>& predictions) {
+  Selection judged = rows.With({target});
+  judged.by = rows.Selected(by).by;
+  rows.CheckAnyHas(server, {target});
+  rows.CheckAnyHas(server, predictions);
+  std::vector<Text> columns = predictions;
+  columns.push_back(target);
+  const std::int64_t all = AskNumRows(server, rows.With({target})),
+                     left = all - AskNumRows(server, rows.With(columns));
+  if (left > 0) {
+    PrintNote(std::to_string(left) + " of " + CountText(all, "row") + (left == 1 ? " has" : " have") +
+              " no prediction and " + (left == 1 ? "doesn't" : "don't") + " count.");
+  }
+  return judged;
+}
+
 const QJTabColumn* Find(const QJTable& table, TextView name) {
   const auto found = std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
   return found == table.Columns().end() ? nullptr : &*found;
@@ -255,7 +274,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     if (!question->events.empty()) {
       CheckChances(server, question->table, target, predictions, Decode(question->events));
     }
-    const std::vector<QJTable> tables = AskAssessment(server, question->Selected(question->by),
+    const Selection rows = JudgedRows(server, *question, question->by, target, predictions);
+    const std::vector<QJTable> tables = AskAssessment(server, rows,
                                                       {.predictions = predictions,
                                                        .target = target,
                                                        .events = question->events,

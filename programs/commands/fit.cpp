@@ -225,6 +225,7 @@ class ModelPrinter {
     if (!hasAny) levels = LevelsOf(group);
     hasAny = true;
     hasLearnt = hasLearnt || HasLearnt(group);
+    NoteEnd(group);
     if (arguments.wantsProgram) return;
     if (!TextTable::IsForPeople()) return AddRows(group);
     waiting.push_back(std::move(group));
@@ -234,6 +235,14 @@ class ModelPrinter {
   bool HaveLearnt() const { return hasLearnt; }
   // Of the response, unless it is a number.
   const std::vector<std::string>& Levels() const { return levels; }
+
+  // Says which searches had no proper end, for readers of a program or of the first table alone.
+  void TellProblems() const {
+    if (TextTable::IsForPeople() && !arguments.wantsProgram) return;
+    for (const auto& [reason, groups] : problems) {
+      PrintNote(reason + (arguments.by.empty() ? "." : " (" + CountText(groups, "group") + ")."));
+    }
+  }
 
   // With the distribution and the link.
   void Finish(const QJTable* info) {
@@ -248,6 +257,13 @@ class ModelPrinter {
   }
 
  private:
+  void NoteEnd(const ModelAnswer::Group& group) {
+    const QJTable* const end = TableOf(group, U"ConvergenceStatus");
+    if (!end || end->Rows() == 0) return;
+    const std::span<const QJTabColumn> facts = end->Columns().last(2);  // the reason and the status
+    if (facts[1].Numbers()[0] != 0) ++problems[Trimmed(facts[0].TextAt(0))];
+  }
+
   void PrintWaiting() {
     for (const ModelAnswer::Group& group : waiting) {
       if (std::exchange(hasPrinted, true)) PrintGap();
@@ -286,6 +302,7 @@ class ModelPrinter {
   bool hasAny = false, hasLearnt = false, hasPrinted = false;
   std::vector<std::string> levels;
   std::vector<ModelAnswer::Group> waiting;
+  std::map<std::string, std::int64_t> problems;  // how many groups have each
   std::vector<ResultRows> rows = std::vector(std::size(kTables), ResultRows(1));
 };
 
@@ -318,6 +335,7 @@ void Run(const ServerAddress& server, const FitQuestion& arguments) {
     if (!name.empty()) made.emplace_back(answer.kept.at(made.size()), name);
   }
   KeepMade(server, made);
+  printer.TellProblems();
   const QJTable* const code = answer.Find(U"CodeGen");
   const std::string_view program = code ? code->Columns()[0].Texts() : "";
   if (arguments.wantsProgram) {
@@ -348,7 +366,11 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   command.add_option("--frequency", arguments->frequency,
                      "Column that tells how many observations a row stands for");
   command.add_option("--offset", arguments->offset, "Column that is added to the linear predictor");
-  command.add_option("--trials", arguments->trials, "Column that tells out of how many the response counts");
+  command.add_option(
+      "--trials", arguments->trials,
+      "Column that tells out of how many the response counts. R-square then counts each trial as a "
+      "row, and its rescaled form is larger than usual: the largest possible value, by which it is "
+      "divided, has the binomial coefficients in its likelihood");
   command
       .add_option("--distribution", arguments->distribution,
                   "Of the response, in place of least squares: " + Choices(kDistributions))
@@ -382,8 +404,11 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
       ->excludes("--into");
   for (const char* const kept : {"--model", "--into"}) command.get_option(kept)->excludes(results);
   command
-      .add_option("--hold-out", arguments->holdOut,
-                  "Share of the rows that are kept back by chance, to tell how good the model is")
+      .add_option(
+          "--hold-out", arguments->holdOut,
+          "Share of the rows that are kept back by chance, to tell how good the model is. With it least "
+          "squares tell AIC and BIC, too: n log(SSE/n) with n + 2p + 2 or p log(n) added, for n rows and p "
+          "parameters; they compare models of the same rows, not with those of other programs")
       ->check(CLI::Range(0.0, 0.99).description(""));
   command.add_option("--seed", arguments->seed, "The same one keeps the same rows back")
       ->capture_default_str();

@@ -98,6 +98,17 @@ void Replace(CLI::Option& option, const std::string& words) {
   option.run_callback();
 }
 
+// In models blanks stand between names. Who writes a single one with blanks means that column.
+void QuoteOnlyName(const ServerAddress& server, CLI::App& command, const std::string& table) {
+  constexpr std::string_view kModels[] = {"assess", "fit", "forest", "network", "smooth", "tree"};
+  if (std::ranges::find(kModels, command.get_name()) == std::end(kModels)) return;
+  CLI::Option& option = *command.get_option("columns");
+  if (option.count() != 1 || option.results().front().find(' ') == std::string::npos) return;
+  const std::string name = option.results().front();
+  if (FindColumn(AskColumnInfo(server, table), Decode(name)))
+    Replace(option, Encode(GenerateNLiteral(Decode(name))));
+}
+
 }  // namespace
 
 Text ReadText(const ServerAddress& server, const std::string& table, const std::string& text, Purpose purpose,
@@ -118,6 +129,7 @@ void CheckWords(const ServerAddress& server, CLI::App& command) {
                                  by = words("--by");
   const bool isNew = command.get_name() == "load";  // what the file has
   if (table.empty() || isNew) return;
+  QuoteOnlyName(server, command, table.front());
   const bool hasFormats = !by.empty() && by.front().find(':') != std::string::npos;
   const DateColumns known =
       clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());

@@ -1,29 +1,59 @@
 #include <algorithm>
 #include <cstdio>
+#include <map>
 
 #include "client/networks.h"
 #include "client/tables.h"
+#include "engines/networks/network_model.h"
+#include "host/api/messages.h"
 #include "programs/commands/command.h"
+#include "programs/commands/model_columns.h"
 #include "programs/commands/model_words.h"
 #include "programs/commands/passing_table.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
 
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
-  std::vector<std::int32_t> hidden;
-  std::string weight, start;
+  std::vector<Text> inputs;
+  std::vector<std::int32_t> hidden{30};
+  std::string weight, start, imputation;
   KeptModel kept;
   int iterations = 500, tries = 1, best = 1;
-  double seed = 1, penalty = 0.1;
+  double seed = 1, penalty = kMissing;
   bool wantsProgram = false;
 
+  void Complete(const ServerAddress& server);
   NetworkWish Wish() const;
+  Selection Rows() const { return With({ReadModel(model).target}); }
 };
+
+const std::map<std::string, Replacement> kReplacements{
+    {"mean", Replacement::Mean}, {"min", Replacement::Minimum}, {"max", Replacement::Maximum}};
+
+// Chooses what people leave open.
+void NetworkOptions::Complete(const ServerAddress& server) {
+  const ModelWords words = ReadModel(model);
+  inputs = words.Inputs("network");
+  if (inputs.empty()) inputs = ChooseInputs(server, *this, words.target);
+  const auto isTarget = [&](const Text& name) { return IsSameName(name, words.target); };
+  const bool isClass = std::ranges::any_of(Decode(nominal), isTarget);
+  // Few rows tell little about weights: those that they don't need stay small, but not with so few that none
+  // would be left.
+  constexpr double kMostPenalty = 5, kRowsForOne = 100;
+  const auto rows = static_cast<double>(AskNumRows(server, Rows()));
+  if (IsMissing(penalty)) penalty = std::min(kMostPenalty, rows / kRowsForOne);
+  const TargetValues values = AskTargetValues(server, *this, words.target);
+  if (isClass || values.areTexts || !values.MayBeClasses()) return;
+  const std::string target = WithoutControls(Encode(words.target));
+  PrintNote("The values of " + target + " are treated as numbers. With --class " + target +
+            " they are classes.");
+}
 
 NetworkWish NetworkOptions::Wish() const {
   const ModelWords words = ReadModel(model);
@@ -32,7 +62,7 @@ NetworkWish NetworkOptions::Wish() const {
                    .weight = Decode(weight),
                    .model = start,
                    .units = hidden};
-  wish.inputs = words.Inputs("network");
+  wish.inputs = inputs;
   wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
   if (!start.empty()) wish.parameters.neuralFlags |= ANNParms::kGoOn;
   wish.parameters.seed = seed;
@@ -40,6 +70,7 @@ NetworkWish NetworkOptions::Wish() const {
   wish.parameters.fConv = 1e-10;
   wish.parameters.retryCount = tries;
   wish.parameters.ANNCount = best;
+  if (!imputation.empty()) wish.parameters.missing = static_cast<std::int32_t>(kReplacements.at(imputation));
   using Code = QJPLIM_CODEGEN_PARMS;
   if (wantsProgram) wish.scoreCode.emplace().flags = Code::kComments | Code::kKeepBlanks;
   return wish;
@@ -53,7 +84,7 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, P
   for (std::int32_t done = 0;;) {
     wish.parameters.maxIter =
         options.tries > 1 ? options.iterations : std::min(kAtOnce, options.iterations - done);
-    NetworkReply reply = AskNetwork(server, options.Selected(), wish, true);
+    NetworkReply reply = AskNetwork(server, options.Rows(), wish, true);
     made.Take(reply.made);
     done += wish.parameters.maxIter;
     const double last = reply.Find(U"OptIterHistory")->Columns()[2].Numbers().back();
@@ -69,18 +100,26 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, P
   }
 }
 
-// How far the network is from what the rows have.
-QJTable AskError(const ServerAddress& server, const NetworkOptions& options, const PassingTable& made) {
-  NetworkWish wish{.model = made.Name()};
+// How far the network is from what the rows have, and how many it can't predict.
+void PrintError(const ServerAddress& server, const NetworkOptions& options, const PassingTable& made) {
+  NetworkWish wish{.weight = Decode(options.weight), .model = made.Name()};
   wish.parameters.neuralFlags = ANNParms::kScore;
-  return *AskNetwork(server, options.Selected(), wish).Find(U"ScoreInfo");
-}
-void PrintError(const QJTable& score) {
-  if (!TextTable::IsForPeople()) return Print(score, 1);
-  const auto last = [&](std::size_t column) {
-    return std::string(score.Columns()[column].TextAt(score.Rows() - 1));
+  const QJTable score = *AskNetwork(server, options.Rows(), wish).Find(U"ScoreInfo");
+  const auto text = [&](std::size_t row, std::size_t column) {
+    return std::string(score.Columns()[column].TextAt(row));
   };
-  std::puts(Wrap(last(1) + ": " + last(2)).c_str());
+  if (NamedTables::Begin("error")) {
+    const std::size_t last = score.Rows() - 1;
+    TextTable::IsForPeople() ? void(std::puts(Wrap(text(last, 1) + ": " + text(last, 2)).c_str()))
+                             : Print(score, 1);
+  }
+  std::size_t row = 0;
+  while (text(row, 1) != GetMessageText(ZOLT_T_ANNTAB_8D7)) ++row;  // how many rows it has predicted
+  const std::int64_t unpredicted = AskNumRows(server, options.Rows()) - std::stoll(text(row, 2));
+  if (unpredicted == 0 || !options.kept.into.empty()) return;  // or the table with the predictions tells
+  TellUnpredicted(server, options.Rows(), unpredicted, InputsOfNetwork(server, made.Name()));
+  if (options.imputation.empty())
+    PrintNote("With --impute mean the network learns from rows that miss inputs, too.");
 }
 
 void AddNetwork(CLI::App& command, const ServerAddress& server) {
@@ -88,12 +127,20 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *options);
   command.add_option("columns", options->model, "region = price units; without inputs, all other columns")
       ->required();
-  AddList(command, "--hidden", options->hidden, "Nodes between inputs and outputs; 10,5 makes two layers");
+  AddList(
+      command, "--hidden", options->hidden,
+      "Number of nodes between inputs and outputs: 30 by default, 10,5 for two layers, 0 for a regression");
   AddList(command, "--class", options->nominal, "Columns of numbers that stand for classes, as texts do");
   command.add_option("--weight", options->weight, "Column that tells how much a row counts");
   command
-      .add_option("--penalty", options->penalty, "On large weights: times their squares, added to the error")
-      ->capture_default_str();
+      .add_option("--impute", options->imputation,
+                  "What stands for missing numbers, also in predictions; missing texts become a class: " +
+                      Choices(kReplacements) + ". Without, rows that miss an input don't count")
+      ->check(CLI::IsMember(kReplacements).description(""));
+  command.add_option(
+      "--penalty", options->penalty,
+      "Penalty on weights: times their squares, added to the error. By default 5, or a hundredth of the "
+      "number of rows");
   const auto addNumber = [&](const char* name, int& value, const char* help) {
     command.add_option(name, value, help)
         ->check(CLI::Range(1, 1'000'000).description(""))
@@ -110,6 +157,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       ->excludes("--model")
       ->excludes("--into");
   command.callback([&server, options] {
+    options->Complete(server);
     PassingTable made(server);
     const NetworkReply reply = Train(server, *options, made);
     if (const QJTable* const program = reply.Find(U"CodeGen")) {
@@ -117,15 +165,9 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       std::fwrite(text.data(), 1, text.size(), stdout);
       return;
     }
-    // Whoever makes a table of the rows hears of their error, too.
-    std::optional<QJTable> error;
-    if (options->kept.into.empty()) error = AskError(server, *options, made);
-    if (options->kept.IsWanted()) {
-      auto found = options->kept.Finish(server, options->Selected(), made.Release());
-      if (found) error = std::move(found);
-    }
-    if (NamedTables::Begin("error")) PrintError(*error);
+    PrintError(server, *options, made);
     if (NamedTables::Begin("description")) Print(*reply.Find(U"ModelInfo"), 1);
+    if (options->kept.IsWanted()) options->kept.Finish(server, options->Selected(), made.Release());
   });
 }
 const Command kNetwork("network", "Train a neural network that tells a column from others", AddNetwork,

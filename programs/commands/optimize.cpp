@@ -3,25 +3,36 @@
 #include <stdexcept>
 
 #include "client/models.h"
+#include "host/api/formats.h"
+#include "host/api/missing.h"
 #include "programs/commands/command.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
 namespace {
 
-// b1=1 or b1=1,10,100
-std::pair<std::string, std::vector<double>> ReadSetting(const std::string& text) {
-  const std::size_t end = text.find('=');
+struct Setting {
+  std::string parameter;
   std::vector<double> values;
-  for (std::size_t i = end; i < text.size(); i = text.find(',', i + 1)) {
-    char* rest = nullptr;
-    values.push_back(std::strtod(text.c_str() + i + 1, &rest));
-    if (rest == text.c_str() + i + 1 || (*rest != ',' && *rest != '\0')) values.clear(), i = text.size();
+};
+
+// a=1,10 or a=1,b=2,20
+std::vector<Setting> ReadSettings(const std::vector<std::string>& texts, const char* option) {
+  std::vector<Setting> settings;
+  for (const std::string& text : texts) {
+    const std::size_t before = settings.size();
+    for (const std::string& part : SplitList(text)) {
+      const std::size_t equals = part.find('=');
+      if (equals != part.npos) settings.push_back({part.substr(0, equals), {}});
+      const std::optional<double> value = TextToNumber(part.substr(equals == part.npos ? 0 : equals + 1));
+      if (settings.size() == before || settings.back().parameter.empty() || !value || IsMissing(*value)) {
+        throw WrittenWrongly(std::string(option) + " takes parameters with their values: " + option +
+                             " a=1.5,b=2");
+      }
+      settings.back().values.push_back(*value);
+    }
   }
-  if (end == std::string::npos || values.empty()) {
-    throw WrittenWrongly("A parameter and its value look like this: b=1.5");
-  }
-  return {text.substr(0, end), values};
+  return settings;
 }
 
 // The first ones first.
@@ -72,26 +83,24 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
                   "errors are right. A sum of squares, -(y - a - b*x)**2, becomes one by the deviation s of "
                   "what is left: '_objfnc_ = -((y - a - b*x)/s)**2/2 - log(s);'")
       ->required();
-  command.add_option("--start", options->starts,
-                     "Values to start from, such as a=1,10; for all parameters or for none");
-  command.add_option("--min", options->lower, "The least value of a parameter, such as a=0");
-  command.add_option("--max", options->upper, "The largest value of a parameter");
+  command.add_option(
+      "--start", options->starts,
+      "Values to start from: a=1,b=2, or a=1,10,b=2 to try several; for all parameters or for none");
+  command.add_option("--min", options->lower, "Lower bounds of parameters, such as a=0,b=-1");
+  command.add_option("--max", options->upper, "Upper bounds of parameters");
   AddBy(command, options->by, "For each value of these columns, by which the table is partitioned");
   command.add_flag("--details", options->withDetails, "Show where the search has started, too");
   command.callback([&server, options] {
     OptimizeQuestion question{.program = Decode(options->program)};
-    for (const std::string& start : options->starts) {
-      const auto& [name, values] = ReadSetting(start);
+    for (const auto& [name, values] : ReadSettings(options->starts, "--start")) {
       question.parameters.push_back({Decode(name), values});
     }
-    const auto bound = [&](const std::vector<std::string>& settings, BoundSpec::Kind kind) {
-      for (const std::string& setting : settings) {
-        const auto& [name, values] = ReadSetting(setting);
-        question.bounds.push_back({name, kind, values.front()});
-      }
-    };
-    bound(options->lower, BoundSpec::kAtLeast);
-    bound(options->upper, BoundSpec::kAtMost);
+    for (const auto& [name, values] : ReadSettings(options->lower, "--min")) {
+      question.bounds.push_back({name, BoundSpec::kAtLeast, values.front()});
+    }
+    for (const auto& [name, values] : ReadSettings(options->upper, "--max")) {
+      question.bounds.push_back({name, BoundSpec::kAtMost, values.front()});
+    }
     const ModelAnswer answer = AskOptimum(server, options->Selected(options->by), question);
     Print(answer, options->withDetails);
     CheckHasOptimum(answer);

@@ -14,6 +14,7 @@
 #include "programs/commands/made_tables.h"
 #include "programs/commands/mistakes.h"
 #include "programs/commands/passing_table.h"
+#include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/row_layout.h"
@@ -72,8 +73,15 @@ struct Answers {
   std::string model{};                           // that knows which dates the numbers are
 };
 
+// A table with predictions, which is temporary.
+struct Predicted {
+  std::string table;
+  Text prediction;             // its column
+  std::vector<Text> inputs{};  // of the model that can't do without them
+};
+
 // The same as people like it. Of two classes one chance says all.
-std::string Finish(const ServerAddress& server, Answers answers, std::vector<Text> columns) {
+Predicted Finish(const ServerAddress& server, Answers answers, std::vector<Text> columns) {
   std::vector<Text> names = NamesOf(server, answers.table);
   Text program;
   const auto add = [&](const Text& result, TextView value) {
@@ -92,15 +100,17 @@ std::string Finish(const ServerAddress& server, Answers answers, std::vector<Tex
   const auto isNumber = [](const auto& chance) { return TextToNumber(TextView(chance.first)).has_value(); };
   const bool areAtRight = hasClasses && std::ranges::all_of(answers.chances, isNumber);
   add(NameOfPrediction(answers.target), areAtRight ? U"left(" + prediction + U")" : prediction);
+  Predicted predicted{.table = {}, .prediction = columns.back()};
   std::ranges::sort(answers.chances);
   if (answers.chances.size() == 2) answers.chances.erase(answers.chances.begin());
   for (const auto& [level, chance] : answers.chances) add(NameOfChance(level), GenerateNLiteral(chance));
-  return AskScoredTable(server,
-                        {.rows = std::move(rows), .program = program, .variables = std::move(columns)});
+  predicted.table =
+      AskScoredTable(server, {.rows = std::move(rows), .program = program, .variables = std::move(columns)});
+  return predicted;
 }
 
-std::string PredictWithTrees(const ServerAddress& server, const Selection& rows, const std::string& model,
-                             const std::vector<Text>& known, const std::vector<Text>& columns) {
+Predicted PredictWithTrees(const ServerAddress& server, const Selection& rows, const std::string& model,
+                           const std::vector<Text>& known, const std::vector<Text>& columns) {
   const bool isForest = Has(known, U"_TreeID_");
   std::vector<Text> facts{U"_Target_"};
   const auto isOfClass = [](const Text& name) {
@@ -133,9 +143,8 @@ std::string PredictWithTrees(const ServerAddress& server, const Selection& rows,
   return Finish(server, std::move(answers), columns);
 }
 
-std::string PredictWithNetwork(const ServerAddress& server, const Selection& rows, const std::string& model,
-                               const std::vector<Text>& known, const std::vector<Text>& columns,
-                               std::optional<QJTable>* fit) {
+Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows, const std::string& model,
+                             const std::vector<Text>& known, const std::vector<Text>& columns) {
   constexpr std::int32_t kOutputs = 3;  // among nodes
   const bool hasClasses = Has(known, U"_LevName_");
   std::vector<Text> facts{U"_VarName_"};
@@ -150,7 +159,6 @@ std::string PredictWithNetwork(const ServerAddress& server, const Selection& row
   wish.parameters.listNode = kOutputs;
   const NetworkReply reply = AskNetwork(server, rows, wish, true);
   const PassingTable scored(server, reply.made);
-  if (fit) *fit = *reply.Find(U"ScoreInfo");
   const AddedColumns added(server, scored.Name(), columns);
   Answers answers{scored.Name(), Decode(Trimmed(outputs.Columns()[0].TextAt(0))), added.Front()};
   for (std::size_t i = 0; hasClasses && i < outputs.Rows(); ++i) {
@@ -159,7 +167,9 @@ std::string PredictWithNetwork(const ServerAddress& server, const Selection& row
                                  added.Find(U"_Node_" + Decode(std::to_string(i))));
   }
   if (answers.chances.empty() && Has(known, kAnswer)) answers.model = model;
-  return Finish(server, std::move(answers), columns);
+  Predicted predicted = Finish(server, std::move(answers), columns);
+  predicted.inputs = InputsOfNetwork(server, model);
+  return predicted;
 }
 
 KeptProgram DownloadProgram(const ServerAddress& server, const std::string& table,
@@ -281,13 +291,18 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
   upload.Finish();
 }
 
-std::string PredictWithProgram(const ServerAddress& server, const Selection& rows, const KeptProgram& kept,
-                               std::vector<Text> columns) {
+Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows, const KeptProgram& kept,
+                             std::vector<Text> columns) {
   const std::vector<Text> all = NamesOf(server, rows.table);
   if (columns.empty()) columns = all;
+  Predicted predicted;
+  std::ranges::copy_if(all, std::back_inserter(predicted.inputs), [&](const Text& name) {
+    return FindLiteral(kept.program, GenerateNLiteral(name)) != kept.program.npos;
+  });
   Text program = kept.results.size() == 1 ? WithUnit(server, rows.table, kept) : kept.program;
   for (const Text& result : kept.results) {
     columns.push_back(NameBeside(all, result));
+    if (predicted.prediction.empty()) predicted.prediction = columns.back();
     if (columns.back() != result) program = Renamed(std::move(program), result, columns.back());
   }
   Selection scored = rows;
@@ -297,10 +312,55 @@ std::string PredictWithProgram(const ServerAddress& server, const Selection& row
         Replaced(std::move(program), LookUpIn(QJPLIM_CODEGEN_PARMS::kEstimatesTable), LookUpIn(kept.model));
   }
   program = ReadText(server, rows.table, Encode(program), Purpose::Program, scored.furtherTables);
-  return AskScoredTable(server, {.rows = scored, .program = program, .variables = std::move(columns)});
+  predicted.table =
+      AskScoredTable(server, {.rows = scored, .program = program, .variables = std::move(columns)});
+  return predicted;
+}
+
+Text MissingIn(const std::vector<Text>& columns) {
+  Text clause;
+  for (const Text& column : columns) {
+    clause += (clause.empty() ? U"missing(" : U" or missing(") + GenerateNLiteral(column) + U")";
+  }
+  return clause;
+}
+
+// Returns the name of the table.
+std::string TellUnpredicted(const ServerAddress& server, const Selection& rows, const Predicted& predicted) {
+  const std::int64_t count = AskNumRows(server, {predicted.table, MissingIn({predicted.prediction})});
+  if (count > 0) TellUnpredicted(server, rows, count, predicted.inputs);
+  return predicted.table;
 }
 
 }  // namespace
+
+std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model) {
+  const QJTable nodes = AskRows(
+      server, {.rows = {model, U"_NodeType_ = 1"}, .columns = {U"_VarName_"}, .order = {U"_NodeID_"}});
+  std::vector<Text> names;
+  for (std::size_t i = 0; i < nodes.Rows(); ++i) {
+    const Text name = Decode(Trimmed(nodes.Columns()[0].TextAt(i)));
+    if (names.empty() || names.back() != name) names.push_back(name);
+  }
+  return names;
+}
+
+void TellUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
+                     const std::vector<Text>& inputs) {
+  std::string text = CountText(AskNumRows(server, rows), "row");
+  text = std::to_string(count) + " of " + text + (count == 1 ? " has" : " have") + " no prediction";
+  if (!inputs.empty()) {
+    Selection incomplete = rows;
+    if (!incomplete.where.empty()) incomplete.where = U"(" + incomplete.where + U") and ";
+    incomplete.where += U"(" + MissingIn(inputs) + U")";
+    const std::int64_t missing = std::min(AskNumRows(server, incomplete), count);
+    text += missing == count ? ": an input is missing"
+            : missing == 0   ? ": they have texts that the model doesn't know"
+                             : ": " + std::to_string(missing) + " miss an input, " +
+                                 std::to_string(count - missing) + " have texts that the model doesn't know";
+  }
+  PrintNote(text + '.');
+}
 
 Text NameOfChance(TextView level) { return Cut({Text(kChanceOf), level, {}}); }
 
@@ -313,13 +373,10 @@ void KeptModel::AddTo(CLI::App& command) {
   AddKeep(command, columns, "Columns that come along there; all of them by default")->needs(table);
 }
 
-std::optional<QJTable> KeptModel::Finish(const ServerAddress& server, const Selection& rows,
-                                         const std::string& made) const {
+void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {
   PassingTable kept(server, made);
-  std::optional<QJTable> fit;
-  if (!into.empty()) KeepMade(server, Predict(server, rows, made, Decode(columns), &fit), into);
+  if (!into.empty()) KeepMade(server, Predict(server, rows, made, Decode(columns)), into);
   if (!model.empty()) KeepMade(server, kept.Release(), model);
-  return fit;
 }
 
 void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const KeptProgram& program) const {
@@ -337,7 +394,8 @@ void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const
   }
   if (into.empty()) return;
   const KeptProgram kept{program.program, program.results, nullptr, program.estimates ? table : ""};
-  KeepMade(server, PredictWithProgram(server, rows, kept, Decode(columns)), into);
+  const Predicted predicted = PredictWithProgram(server, rows, kept, Decode(columns));
+  KeepMade(server, TellUnpredicted(server, rows, predicted), into);
 }
 
 std::string ClassText(std::string_view shown) {
@@ -369,13 +427,17 @@ KeptProgram MakeKeptProgram(const Text& program, const Text& response, const std
 }
 
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
-                    std::vector<Text> columns, std::optional<QJTable>* fit) {
+                    std::vector<Text> columns) {
   const std::vector<Text> known = NamesOf(server, model);
-  if (Has(known, kProgram))
-    return PredictWithProgram(server, rows, DownloadProgram(server, model, known), std::move(columns));
+  if (Has(known, kProgram)) {
+    const KeptProgram kept = DownloadProgram(server, model, known);
+    return TellUnpredicted(server, rows, PredictWithProgram(server, rows, kept, std::move(columns)));
+  }
   if (columns.empty()) columns = NamesOf(server, rows.table);
-  if (Has(known, U"_StdData_")) return PredictWithNetwork(server, rows, model, known, columns, fit);
-  if (Has(known, U"_DTreeVarType_")) return PredictWithTrees(server, rows, model, known, columns);
+  if (Has(known, U"_StdData_"))
+    return TellUnpredicted(server, rows, PredictWithNetwork(server, rows, model, known, columns));
+  if (Has(known, U"_DTreeVarType_"))
+    return TellUnpredicted(server, rows, PredictWithTrees(server, rows, model, known, columns));
   throw std::runtime_error(model + " is no model that --model has kept.");
 }
 

@@ -24,10 +24,8 @@ struct KeptModel {
 
   void AddTo(CLI::App& command);
   bool IsWanted() const { return !model.empty() || !into.empty(); }
-  // Gives a temporary table with a model its name, or drops it. Tells how well a network fits the rows when
-  // these are wanted.
-  std::optional<QJTable> Finish(const ServerAddress& server, const Selection& rows,
-                                const std::string& made) const;
+  // Gives a temporary table with a model its name, or drops it.
+  void Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const;
   void Finish(const ServerAddress& server, const Selection& rows, const KeptProgram& program) const;
 };
 
@@ -48,8 +46,15 @@ KeptProgram MakeKeptProgram(const Text& program, const Text& response, const std
 // begin with blanks of their own.
 std::string ClassText(std::string_view shown);
 
-// Leaves a temporary table and returns its name. Without columns all come along.
+// Leaves a temporary table and returns its name. Without columns all come along. Tells how many rows get no
+// prediction.
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
-                    std::vector<Text> columns, std::optional<QJTable>* fit = nullptr);
+                    std::vector<Text> columns);
+
+std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model);
+// Says that a model predicts nothing for so many of the rows, and why: some miss an input, and others have
+// texts that the model doesn't know.
+void TellUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
+                     const std::vector<Text>& inputs);
 
 }  // namespace zolt

@@ -35,6 +35,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     }
     question.columns.insert(question.columns.begin(), model.target);
     question.parameters.points = options->points;
+    question.parameters.order = 3;  // and second differences
     const DateColumns dates(server, options->table);
     for (const SmoothedPair& pair : AskSmoothCurves(server, options->Selected(), question)) {
       const TextView name = FieldText(pair.record.xName);

@@ -209,7 +209,8 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
   };
   command
       .add_option("--impute", options->imputation,
-                  "What missing values become: a number, " + Choices(kImputations))
+                  "What missing values become: a number, " + Choices(kImputations) +
+                      ". A --function takes middle and spread from the values that were there")
       ->check((CLI::IsMember(kImputations) | CLI::Number).description(""));
   word("--outliers", options->outliers, kTreatments,
        "What becomes of values further from the quartiles than 1.5 times their distance");

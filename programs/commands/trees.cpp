@@ -1,5 +1,8 @@
 #include "client/trees.h"
 
+#include <algorithm>
+#include <bit>
+#include <cmath>
 #include <condition_variable>
 #include <cstdio>
 #include <map>
@@ -7,47 +10,58 @@
 #include <thread>
 
 #include "client/columns.h"
-#include "client/groups.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/model_columns.h"
 #include "programs/commands/model_words.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
+#include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
 
+constexpr int kDeepest = 100;
+
 struct TreeOptions : TableRows {
   std::vector<std::string> model, classes;
-  std::string target;  // of the model
-  int levels = 6, branches = 2, bins = 20, leaf = 1;
+  int levels = 0, branches = 2, bins = 255, leaf = 0;
   bool isNumber = false;
   KeptModel kept;
 
   TreeWish Wish(const ServerAddress& server) const;
+
+ private:
+  bool IsNumber(const Text& target, const TargetValues& values) const;
 };
 
-// Numbers with few values are classes, such as 0 and 1, unless people say something else.
-bool HasManyNumbers(const ServerAddress& server, const TreeOptions& options) {
-  constexpr int kFew = 10;
-  const Text target = Decode(options.target);
+// Numbers with few values are classes, unless people say something else.
+bool TreeOptions::IsNumber(const Text& target, const TargetValues& values) const {
   const auto isTarget = [&](const Text& name) { return IsSameName(name, target); };
-  if (std::ranges::any_of(Decode(options.classes), isTarget)) return false;
-  for (const ColumnInfo& column : AskColumnInfo(server, options.table)) {
-    const bool isNumber = column.record.type == QJPLIM_COLINFO::kNumeric;
-    if (!isNumber && isTarget(Text(FieldText(column.record.name)))) return false;
-  }
-  const std::vector<Text> columns{target};  // says so, too, when the table has no such column
-  const auto groups = AskDistinct(server, options.Selected(), columns, {}, kFew + 1);
-  return !groups.empty() && groups[0].columns.at(0).distinct > kFew;
+  if (isNumber || values.areTexts) return isNumber;
+  if (std::ranges::any_of(Decode(classes), isTarget)) return false;
+  if (!values.MayBeClasses()) return true;
+  PrintNote("The values of " + WithoutControls(Encode(target)) +
+            " are treated as classes. With --number they are numbers.");
+  return false;
+}
+
+// So many classes need some levels to be told apart at all.
+std::int32_t UsualLevels(std::int64_t classes) {
+  const auto needed = static_cast<std::int32_t>(
+      std::bit_width(static_cast<std::uint64_t>(std::max<std::int64_t>(classes, 2) - 1)));
+  return 4 + 2 * needed;
 }
 
 TreeWish TreeOptions::Wish(const ServerAddress& server) const {
-  TreeWish wish{
-      .target = Decode(target), .inputs = ReadModel(model).Inputs("tree"), .nominal = Decode(classes)};
-  wish.parameters.maxLevel = levels;
+  const ModelWords words = ReadModel(model);
+  TreeWish wish{.target = words.target, .inputs = words.Inputs("tree"), .nominal = Decode(classes)};
+  const TargetValues values = AskTargetValues(server, *this, wish.target);
+  const bool isRegression = IsNumber(wish.target, values);
+  if (wish.inputs.empty()) wish.inputs = ChooseInputs(server, *this, wish.target);
+  wish.parameters.maxLevel = levels > 0 ? levels : UsualLevels(isRegression ? 0 : values.distinct);
   wish.parameters.maxBranches = branches;
   wish.parameters.bins = bins;
   wish.parameters.leafSize = leaf;
@@ -57,15 +71,16 @@ TreeWish TreeOptions::Wish(const ServerAddress& server) const {
   // Branches of neighbouring numbers, chosen by what they tell alone: such trees are wrong about fewer new
   // rows.
   wish.parameters.treeFlag = QJPLIM_DTREE_PARMS::kTryAll | QJPLIM_DTREE_PARMS::kByGain;
-  if (HasManyNumbers(server, *this) || isNumber) wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
+  if (isRegression) wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
   return wish;
 }
 
-void AddTreeOptions(CLI::App& command, TreeOptions& options) {
+// Values that are 0 follow from the data, as the help tells.
+void AddTreeOptions(CLI::App& command, TreeOptions& options, const char* depth, const char* leaf) {
   const auto number = [&](const char* name, int& value, int least, int most, const char* text) {
-    command.add_option(name, value, text)
-        ->check(CLI::Range(least, most).description(""))
-        ->capture_default_str();
+    CLI::Option* const option =
+        command.add_option(name, value, text)->check(CLI::Range(least, most).description(""));
+    if (value > 0) option->capture_default_str();
   };
   AddRows(command, options);
   command
@@ -75,10 +90,11 @@ void AddTreeOptions(CLI::App& command, TreeOptions& options) {
       ->required();
   AddList(command, "--class", options.classes, "Columns of numbers that stand for classes, as texts do");
   command.add_flag("--number", options.isNumber, "The target is a number, though it has few values");
-  number("--depth", options.levels, 2, 100, "At most");
-  number("--branches", options.branches, 2, 100, "Of a node, at most");
-  number("--bins", options.bins, 2, 1000, "Of columns with numbers");
-  number("--leaf", options.leaf, 1, 1'000'000'000, "Fewest rows of a branch");
+  number("--depth", options.levels, 2, kDeepest, depth);
+  number("--branches", options.branches, 2, 100, "Maximum number of branches of a node");
+  number("--bins", options.bins, 2, 1000,
+         "Number of intervals with about as many rows each between which columns of numbers can be split");
+  number("--leaf", options.leaf, 1, 1'000'000'000, leaf);
   options.kept.AddTo(command);
 }
 
@@ -103,40 +119,92 @@ ShortTexts ShortTextsOf(const std::vector<ReceivedNode>& nodes) {
   return shown;
 }
 
-// What leads from the parent to a node.
-std::string Condition(const ReceivedNode& node, const ReceivedNode& parent, const DateColumns& dates,
-                      const ShortTexts& shown = {}) {
-  const TextView column = FieldText(parent.record.splitName);
-  const std::string name = Encode(column);
-  if (parent.record.splitKind == 1) {
+// What leads to the nodes of a tree.
+class Conditions {
+ public:
+  Conditions(const ServerAddress& itsServer, Selection itsRows, const std::vector<ReceivedNode>& itsNodes,
+             const DateColumns& itsDates)
+      : server(itsServer), rows(std::move(itsRows)), nodes(itsNodes), dates(itsDates) {}
+
+  // From its parent.
+  std::string Of(const ReceivedNode& node, const ShortTexts& shown = {}) {
+    const ReceivedNode& parent = ParentOf(node);
+    return Encode(FieldText(parent.record.splitName)) +
+           (parent.record.splitKind == kNominal ? LevelsOf(node, parent, shown) : RangeOf(node, parent));
+  }
+
+ private:
+  static constexpr std::int32_t kNominal = 1;
+
+  const ReceivedNode& ParentOf(const ReceivedNode& node) const {
+    return nodes[static_cast<std::size_t>(node.record.parentID)];
+  }
+
+  static std::string LevelsOf(const ReceivedNode& node, const ReceivedNode& parent, const ShortTexts& shown) {
+    const bool areNumbers = parent.record.splitColumnType == 1;
     std::string values;
+    bool isMissingHere = false;
     for (const std::string& text : node.texts) {
-      const auto its = shown.find(Trimmed(text));
-      values += (values.empty() ? "" : ", ") + (its == shown.end() ? Trimmed(text) : its->second);
+      const std::string value = Trimmed(text);
+      const bool isMissing =
+          value.empty() || (areNumbers && zolt::IsMissing(TextToNumber(value).value_or(kMissing)));
+      isMissingHere |= isMissing;
+      const auto its = shown.find(value);
+      if (!isMissing) values += (values.empty() ? "" : ", ") + (its == shown.end() ? value : its->second);
     }
-    return name + " in (" + values + ')';
+    if (values.empty()) return " missing";
+    return " in (" + values + ')' + (isMissingHere ? " or missing" : "");
   }
-  std::string ranges;
-  for (std::size_t i = 0; i < node.lower.size(); ++i) {
+
+  // Nodes above may have narrowed the range, and taken missing values away, which go with the lowest.
+  std::string RangeOf(const ReceivedNode& node, const ReceivedNode& parent) {
+    const TextView column = FieldText(parent.record.splitName);
+    double lower = node.lower.front(), upper = node.upper.back();
+    bool mayMiss = true;
+    for (const ReceivedNode* each = &node; each->record.parentID >= 0; each = &ParentOf(*each)) {
+      const ReceivedNode& above = ParentOf(*each);
+      if (FieldText(above.record.splitName) != column) continue;
+      lower = std::max(lower, each->lower.front());
+      upper = std::min(upper, each->upper.back());
+      mayMiss &= std::ranges::all_of(above.children, [&](std::int32_t child) {
+        return each->lower.front() <= nodes[static_cast<std::size_t>(child)].lower.front();
+      });
+    }
+    // Limits lie between values, and half a day has no date.
+    const bool areDates = dates.Has(column);
+    if (areDates) lower = std::ceil(lower), upper = std::floor(upper);
     const auto text = [&](double value) {
-      const int digits = DigitsOfLimit(value, node.upper[i] - node.lower[i]);
-      return dates.Has(column) ? dates.Show(column, value) : ReadableNumber(value, digits);
+      return areDates ? dates.Show(column, value)
+                      : ReadableNumber(value, DigitsOfLimit(value, upper - lower));
     };
-    const bool isNext = i > 0 && node.levels[i] == node.levels[i - 1] + 1;
-    if (isNext)
-      ranges.resize(ranges.rfind(" to "));
-    else
-      ranges += (i > 0 ? ", " : "") + text(node.lower[i]);
-    ranges += " to " + text(node.upper[i]);
+    mayMiss = mayMiss && HasMissing(Text(column));
+    return ' ' + text(lower) + " to " + text(upper) + (mayMiss ? " or missing" : "");
   }
-  return name + ' ' + ranges;
-}
+
+  bool HasMissing(const Text& column) {
+    const auto [known, isNew] = hasMissing.try_emplace(column);
+    if (isNew) {
+      Selection missing = rows;
+      if (!missing.where.empty()) missing.where = U"(" + missing.where + U") and ";
+      missing.where += U"missing(" + GenerateNLiteral(column) + U")";
+      known->second = AskNumRows(server, missing) > 0;
+    }
+    return known->second;
+  }
+
+  const ServerAddress& server;
+  const Selection rows;
+  const std::vector<ReceivedNode>& nodes;
+  const DateColumns& dates;
+  std::map<Text, bool> hasMissing;  // by column
+};
 
 // Nodes below each other, each with those under it. Programs get them as a table.
 class TreePicture {
  public:
-  TreePicture(const std::vector<ReceivedNode>& itsNodes, const DateColumns& itsDates)
-      : nodes(itsNodes), dates(itsDates) {}
+  TreePicture(const ServerAddress& server, const Selection& rows, const std::vector<ReceivedNode>& itsNodes,
+              const DateColumns& itsDates)
+      : nodes(itsNodes), dates(itsDates), conditions(server, rows, nodes, dates) {}
 
   void Print() {
     const bool hasRows = !nodes.empty() && nodes[0].record.rows > 0;
@@ -168,13 +236,9 @@ class TreePicture {
     const ReceivedNode& node = nodes[static_cast<std::size_t>(number)];
     const QJPLIM_DTREE_SUMMARY& record = node.record;
     const bool isRoot = record.parentID < 0, isMean = node.targets.empty();
-    std::string condition = "all";
-    if (!isRoot) {
-      const ReceivedNode& parent = nodes[static_cast<std::size_t>(record.parentID)];
-      condition = Condition(node, parent, dates);
-      const bool isLong = TextTable::IsForPeople() && WidthOf(condition) > OutputWidth() / 2;
-      if (isLong) condition = Condition(node, parent, dates, shortTexts);
-    }
+    std::string condition = isRoot ? "all" : conditions.Of(node);
+    const bool isLong = !isRoot && TextTable::IsForPeople() && WidthOf(condition) > OutputWidth() / 2;
+    if (isLong) condition = conditions.Of(node, shortTexts);
     const std::string prediction =
         isMean ? dates.Show(Target(), record.predictedLow) : Trimmed(node.predicted);
     if (TextTable::IsForPeople()) {
@@ -191,6 +255,7 @@ class TreePicture {
   const std::vector<ReceivedNode>& nodes;
   const DateColumns& dates;
   const ShortTexts shortTexts = ShortTextsOf(nodes);
+  Conditions conditions;
   TextTable table{{{"Node", kNumbers},
                    {"Parent", kNumbers},
                    {"Condition"},
@@ -201,9 +266,10 @@ class TreePicture {
 
 void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
-  AddTreeOptions(command, *options);
+  options->leaf = 1;
+  AddTreeOptions(command, *options, "Maximum tree depth; by default 6, and more for more than two classes",
+                 "Minimum number of rows of a branch");
   command.callback([&server, options] {
-    options->target = Encode(ReadModel(options->model).target);
     using Tree = QJPLIM_DTREE_PARMS;
     TreeWish wish = options->Wish(server);
     wish.parameters.pruneTree = 1;
@@ -211,7 +277,7 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
     const Selection known = options->With({wish.target});
     const std::vector<ReceivedNode> nodes = AskTree(server, known, wish).nodes;
     if (options->kept.IsWanted()) options->CheckAnyHas(server, {wish.target});
-    TreePicture(nodes, DateColumns(server, options->table)).Print();
+    TreePicture(server, known, nodes, DateColumns(server, options->table)).Print();
     if (!options->kept.IsWanted()) return;
     // The server tells of a tree or keeps it, one at a time.
     wish.parameters.treeFlag |= Tree::kAsTable | Tree::kDontScore;
@@ -267,22 +333,27 @@ ForestReply GrowForest(const ServerAddress& server, const Selection& rows, const
 }
 
 void AddForest(CLI::App& command, const ServerAddress& server) {
+  constexpr double kNearlyAll = 0.999;           // rows are drawn for each tree, with replacement
+  constexpr std::int64_t kRowsOfALeaf = 20'000;  // for one more: trees that know each row take much memory
   struct Options : TreeOptions {
     int trees = 100;
     double seed = 1;
   };
   const auto options = std::make_shared<Options>();
-  options->levels = 10;
-  AddTreeOptions(command, *options);
+  AddTreeOptions(command, *options, "Maximum tree depth; by default trees grow as long as rows differ",
+                 "Minimum number of rows of a branch; by default 1, and more for tables with many rows");
   command.add_option("--trees", options->trees)
       ->check(CLI::Range(1, 10'000).description(""))
       ->capture_default_str();
   command.add_option("--seed", options->seed, "The same one gives the same forest")->capture_default_str();
   command.callback([&server, options] {
-    options->target = Encode(ReadModel(options->model).target);
     TreeWish wish = options->Wish(server);
     wish.forest.nTree = options->trees;
     wish.forest.seed = options->seed;
+    wish.forest.bootstrap = kNearlyAll;
+    const std::int64_t rows = AskNumRows(server, options->With({wish.target}));
+    if (options->levels == 0) wish.parameters.maxLevel = kDeepest;
+    if (options->leaf == 0) wish.parameters.leafSize = 1 + static_cast<std::int32_t>(rows / kRowsOfALeaf);
     options->CheckAnyHas(server, {wish.target});
     const ForestReply reply =
         GrowForest(server, options->With({wish.target}), wish, options->kept.IsWanted());

@@ -26,6 +26,17 @@ using Parms = QJPLIM_DTREE_PARMS;
 
 class TreesTest : public ServiceTest {
  protected:
+  // Trees grow as for other clients, from intervals of the same width. zolt::AskTree grows our own.
+  static TreeReply AskTree(const ServerAddress& server, Selection rows, const TreeWish& wish) {
+    rows.asOtherClient = wish.model.empty();
+    return zolt::AskTree(server, rows, wish);
+  }
+  static ForestReply AskForest(const ServerAddress& server, Selection rows, const TreeWish& wish,
+                               bool asTable = false) {
+    rows.asOtherClient = wish.model.empty();
+    return zolt::AskForest(server, rows, wish, asTable);
+  }
+
   static Text ProgramOf(const QJTable& table) {
     Text program;
     for (std::size_t i = 0; i < table.Rows(); ++i) {
@@ -906,7 +917,8 @@ TEST_P(TreesTest, RowsOutOfTheBagAreJudgedByTheOtherTrees) {
   std::ranges::shuffle(y.values, random);
   AddTable("T", {x, y, c});
   std::vector<std::vector<bool>> knows(kTrees, std::vector<bool>(kRows));
-  for (const TextView target : {U"y", U"c"}) {
+  for (const auto& [target, areOurs] :
+       std::vector<std::pair<TextView, bool>>{{U"y", false}, {U"c", false}, {U"y", true}, {U"c", true}}) {
     const bool isNumber = target == U"y";
     TreeWish wish{.target = Text(target), .inputs = {U"x"}};
     wish.parameters.treeFlag = isNumber ? std::uint32_t{Parms::kRegression} : 0;
@@ -916,7 +928,8 @@ TEST_P(TreesTest, RowsOutOfTheBagAreJudgedByTheOtherTrees) {
     wish.forest.nTree = kTrees;
     wish.forest.seed = 3;
     wish.forest.flags = RandomForestOptions::kTreeInfo;
-    const ForestReply forest = AskForest(address, {"T"}, wish, true);
+    const ForestReply forest =
+        zolt::AskForest(address, {.table = "T", .asOtherClient = !areOurs}, wish, true);
     TreeWish scoring{.target = Text(target), .carried = {U"x"}, .model = forest.made};
     scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
     const QJTable scored = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
@@ -1064,6 +1077,147 @@ TEST_P(TreesTest, ForestsAreTheSameOnAnyNumberOfProcesses) {
     for (std::size_t i = 0; i < found[0].size(); ++i) {
       EXPECT_NEAR(found[0][i], found[1][i], 1e-12 * std::abs(found[1][i])) << flags << ' ' << i;
     }
+  }
+}
+
+// Numbers of all shapes, and a class that depends on some of them.
+struct ShapedNumbers {
+  std::vector<TestColumn> columns{
+      {U"equal", {}}, {U"skewed", {}}, {U"whole", {}}, {U"often", {}}, {U"far", {}}};
+  TestColumn target{U"class", {}, {}};
+
+  explicit ShapedNumbers(std::size_t rows) {
+    std::mt19937 random(17);
+    std::uniform_real_distribution<double> share;
+    for (std::size_t i = 0; i < rows; ++i) {
+      const double u = share(random);
+      columns[0].values.push_back(u);
+      columns[1].values.push_back(std::exp(20 * share(random)));
+      columns[2].values.push_back(static_cast<double>(random() % 90));
+      columns[3].values.push_back(share(random) < 0.7 ? 0 : share(random));  // most have the same
+      columns[4].values.push_back(i == 5 ? 5e8 : 1 + share(random));         // and one is far from the others
+      const int level = (columns[1].values[i] > 1e5) + 2 * (columns[3].values[i] > 0);
+      target.texts.push_back(std::to_string(random() % 3 == 0 ? random() % 4 : static_cast<unsigned>(level)));
+    }
+  }
+};
+
+double EntropyOf(const std::map<std::string, double>& classes, double rows) {
+  double bits = 0;
+  for (const auto& [level, count] : classes) bits -= count / rows * std::log2(count / rows);
+  return bits;
+}
+
+// What the best cut between two values of a column gains.
+double BestCut(const TestColumn& column, const TestColumn& target, std::vector<std::size_t> rows) {
+  std::ranges::sort(rows, {}, [&](std::size_t row) { return column.values[row]; });
+  std::map<std::string, double> below, above;
+  for (const std::size_t row : rows) ++above[target.texts[row]];
+  const auto all = static_cast<double>(rows.size());
+  const double before = EntropyOf(above, all);
+  double best = 0;
+  for (std::size_t i = 1; i < rows.size(); ++i) {
+    const std::string& level = target.texts[rows[i - 1]];
+    ++below[level];
+    if (--above[level] == 0) above.erase(level);
+    if (column.values[rows[i]] == column.values[rows[i - 1]]) continue;
+    const auto count = static_cast<double>(i);
+    best = std::max(
+        best,
+        before - (count * EntropyOf(below, count) + (all - count) * EntropyOf(above, all - count)) / all);
+  }
+  return best;
+}
+
+// With as many intervals as values each node has the best of all cuts. The tree has so many nodes that most
+// of their intervals are empty.
+TEST_P(TreesTest, OursCutWhereItTellsMost) {
+  const ShapedNumbers numbers(900);
+  std::vector<Column> columns = numbers.columns;
+  columns.push_back(numbers.target);
+  AddTable("T", columns);
+  TreeWish wish = Growing(U"class", Parms::kTryAll | Parms::kByGain);
+  wish.parameters.bins = 1000;
+  wish.parameters.multiVar = 1;
+  wish.parameters.maxLevel = 40;
+  const std::vector<ReceivedNode> nodes = zolt::AskTree(address, {"T"}, wish).nodes;
+  EXPECT_GT(nodes.size(), 300);
+  std::vector<std::vector<std::size_t>> rows(nodes.size());
+  rows[0].resize(numbers.target.texts.size());
+  std::iota(rows[0].begin(), rows[0].end(), 0);
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    const QJPLIM_DTREE_SUMMARY& record = nodes[i].record;
+    ASSERT_EQ(std::ssize(rows[i]), record.rows);
+    double best = 0;
+    for (const Column& column : numbers.columns) {
+      best = std::max(best, BestCut(column, numbers.target, rows[i]));
+    }
+    ASSERT_NEAR(record.gain, best, 1e-9) << i;
+    if (nodes[i].children.empty()) continue;
+    ASSERT_THAT(nodes[i].children, SizeIs(2));
+    auto low = static_cast<std::size_t>(nodes[i].children[0]), high = low + 1;
+    if (nodes[low].lower[0] > nodes[high].lower[0]) std::swap(low, high);
+    ASSERT_THAT(nodes[low].lower, SizeIs(1));
+    EXPECT_EQ(nodes[low].upper[0], nodes[high].lower[0]);
+    const auto column = std::ranges::find(numbers.columns, FieldText(record.splitName), &Column::name);
+    for (const std::size_t row : rows[i]) {
+      rows[column->values[row] < nodes[high].lower[0] ? low : high].push_back(row);
+    }
+  }
+}
+
+// Few intervals are enough to find what matters in columns where most values are the same, or one is far
+// away.
+TEST_P(TreesTest, OursSeeThroughSkewedColumns) {
+  const ShapedNumbers numbers(20'000);
+  std::vector<Column> columns = numbers.columns;
+  columns.push_back(numbers.target);
+  AddTable("T", columns);
+  TreeWish wish = Growing(U"class", Parms::kTryAll | Parms::kByGain);
+  wish.inputs = {U"skewed", U"often"};
+  wish.parameters.bins = 20;
+  wish.parameters.maxLevel = 3;
+  wish.parameters.multiVar = 1;
+  const auto wrong = [](const TreeReply& tree) {
+    double sum = 0;
+    for (const ReceivedNode& node : tree.nodes) {
+      if (node.children.empty()) sum += node.record.rows * (1 - *std::ranges::max_element(node.shares));
+    }
+    return sum / tree.nodes[0].record.rows;
+  };
+  const TreeReply ours = zolt::AskTree(address, {"T"}, wish);
+  EXPECT_LT(wrong(ours), 0.27);  // a quarter of the classes is drawn
+  EXPECT_GT(wrong(AskTree(address, {"T"}, wish)), 0.35);
+}
+
+// On processes that count and judge deep trees together.
+TEST_P(TreesTest, OurForestsAreTheSameOnAnyNumberOfProcesses) {
+  const ShapedNumbers numbers(20'000);
+  std::vector<Column> columns = numbers.columns;
+  columns.push_back(numbers.target);
+  const ServerProgram alone;
+  std::vector<double> found[2];
+  for (std::vector<double>& ofServer : found) {
+    const ServerAddress server = &ofServer == found ? address : alone.Address();
+    Upload(server, "T", TestRows(columns));
+    for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{Parms::kRegression}}) {
+      TreeWish wish{.target = flags == 0 ? U"class" : U"equal"};
+      wish.parameters.treeFlag = flags | Parms::kTryAll | Parms::kByGain;
+      wish.parameters.bins = 255;
+      wish.parameters.maxLevel = 30;
+      wish.forest.nTree = 3;
+      wish.forest.seed = 21;
+      wish.forest.flags = RandomForestOptions::kTreeInfo;
+      for (const QJTable& table : zolt::AskForest(server, {"T"}, wish).tables) {
+        for (const QJTabColumn& column : table.Columns()) {
+          ofServer.insert(ofServer.end(), column.Numbers().begin(), column.Numbers().end());
+        }
+      }
+    }
+  }
+  ASSERT_EQ(found[0].size(), found[1].size());
+  for (std::size_t i = 0; i < found[0].size(); ++i) {
+    EXPECT_NEAR(found[0][i], found[1][i], 1e-9 * std::abs(found[1][i])) << i;
   }
 }
 

@@ -1,0 +1,157 @@
+// What the command line says of models beside their numbers, and how it chooses what they learn from.
+#include <cmath>
+#include <iomanip>
+#include <sstream>
+
+#include "client/columns.h"
+#include "client/models.h"
+#include "tests/server/client_program.h"
+
+namespace zolt {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+class ModelCommands : public ClientProgram {
+ protected:
+  void Load(const std::string& lines, const std::string& table = "t") const {
+    std::ofstream(file) << lines;
+    ASSERT_EQ(Run("zolt load " + file + ' ' + table).exitCode, 0);
+  }
+  std::string TextOf(const std::string& command) const { return Run(command).text; }
+};
+
+TEST_F(ModelCommands, TreesTellWhereMissingValuesGo) {
+  std::string lines = "y,x,kind\n";
+  for (int i = 0; i < 60; ++i) {
+    const std::string x = i % 6 == 0 ? "" : std::to_string(i);
+    lines += (i % 6 == 0 || i < 20 ? "a,"
+              : i < 40             ? "b,"
+                                   : "c,") +
+             x +
+             (i % 5 == 0 ? ",\n"
+              : i < 30   ? ",n\n"
+                         : ",m\n");
+  }
+  Load(lines);
+  // Ranges are those of the node, and values that are missing go with the lowest.
+  EXPECT_EQ(TextOf("zolt tree t y = x"),
+            "all: 60 rows, a 43.3%\n"
+            "  x 19.5 to 59: 34 rows, b 50.0%\n"
+            "    x 39.5 to 59: 17 rows, c 100.0%\n"
+            "    x 19.5 to 39.5: 17 rows, b 100.0%\n"
+            "  x 1 to 19.5 or missing: 26 rows, a 100.0%\n");
+  EXPECT_THAT(TextOf("zolt tree t kind = x --where 'x > 0'"), Not(HasSubstr("missing")));
+  EXPECT_THAT(TextOf("zolt tree t x = kind"), AllOf(HasSubstr(" or missing: "), Not(HasSubstr("()"))));
+}
+
+TEST_F(ModelCommands, LeaveOutTextsThatDifferInMostRows) {
+  std::string lines = "y,x,name\n";
+  for (int i = 0; i < 300; ++i) {
+    lines += std::string(i % 7 < 3 ? "no" : "yes") + ',' + std::to_string(i % 7) + ",name " +
+             std::to_string(i) + '\n';
+  }
+  Load(lines);
+  const std::string note = "Left out, as their texts differ in most rows: name.";
+  for (const std::string command : {"tree", "forest", "network"}) {
+    EXPECT_THAT(TextOf("zolt " + command + " t y --model m --replace"), HasSubstr(note)) << command;
+    EXPECT_LT(AskColumnInfo(address, "M").size(), 50) << command;
+    EXPECT_THAT(
+        TextOf("zolt predict t m --keep y --into p --replace; zolt count p --where 'y = y_predicted'"),
+        testing::EndsWith("300\n"));
+    EXPECT_THAT(TextOf("zolt " + command + " t y = x"), Not(HasSubstr("Left out")));
+  }
+}
+
+TEST_F(ModelCommands, TellHowNumbersWithFewValuesCount) {
+  std::string lines = "y,x,z\n";
+  for (int i = 0; i < 80; ++i)
+    lines += std::to_string(i % 8 / 4) + ',' + std::to_string(i % 8) + ',' + std::to_string(i) + '\n';
+  Load(lines);
+  EXPECT_THAT(TextOf("zolt tree t y = x"),
+              HasSubstr("The values of y are treated as classes. With --number "));
+  EXPECT_THAT(TextOf("zolt forest t y = x"), HasSubstr("The values of y are treated as classes."));
+  EXPECT_THAT(TextOf("zolt network t y = x"),
+              HasSubstr("The values of y are treated as numbers. With --class y "));
+  for (const char* const command : {"tree t y = x --number", "tree t y = x --class y", "tree t z = x",
+                                    "network t y = x --class y", "network t z = x"}) {
+    EXPECT_THAT(TextOf(std::string("zolt ") + command), Not(HasSubstr("treated"))) << command;
+  }
+}
+
+TEST_F(ModelCommands, TellHowManyRowsHaveNoPrediction) {
+  std::string lines = "y,x,kind\n";
+  for (int i = 0; i < 40; ++i) {
+    lines += std::string(i % 8 < 4 ? "no," : "yes,") + (i % 10 == 0 ? "" : std::to_string(i % 8)) +
+             (i % 2 == 0 ? ",a\n" : ",b\n");
+  }
+  Load(lines);
+  Load("x,kind\n1,a\n,b\n2,c\n,c\n3,b\n", "new");
+  const std::string inputs = "4 of 40 rows have no prediction: an input is missing.";
+  EXPECT_THAT(TextOf("zolt network t y --model m"), AllOf(HasSubstr(inputs), HasSubstr("--impute mean")));
+  EXPECT_THAT(TextOf("zolt predict t m --into p"), HasSubstr(inputs));
+  EXPECT_THAT(
+      TextOf("zolt predict new m"),
+      HasSubstr(
+          "3 of 5 rows have no prediction: 2 miss an input, 1 have texts that the model doesn't know."));
+  EXPECT_THAT(TextOf("zolt fit t y = x kind --model f; zolt predict t f --csv"), HasSubstr(inputs));
+  EXPECT_THAT(TextOf("zolt assess p y = chance_of_yes --event yes"),
+              HasSubstr("4 of 40 rows have no prediction and don't count."));
+  const Answer none = Run("zolt assess p y = chance_of_yes --event yes --where 'missing(x)'");
+  EXPECT_EQ(none.exitCode, 1);
+  EXPECT_THAT(none.text, StartsWith("No row has a value in \"chance_of_yes\"."));
+  // A mean stands for the numbers, and the model remembers that.
+  EXPECT_THAT(TextOf("zolt network t y --impute mean --model filled"), Not(HasSubstr("no prediction")));
+  EXPECT_THAT(TextOf("zolt predict t filled"), Not(HasSubstr("no prediction")));
+  EXPECT_THAT(TextOf("zolt tree t y --model tree; zolt predict new tree"), Not(HasSubstr("no prediction")));
+}
+
+TEST_F(ModelCommands, WeighTheErrorsOfNetworks) {
+  Load("y,x,w\na,1,1\na,2,1\na,1,1\na,2,1\nb,1,10\nb,2,10\n");
+  // It predicts b for all rows, as these count most.
+  EXPECT_THAT(TextOf("zolt network t y = x --weight w"), HasSubstr("percent: 16.6666"));
+}
+
+TEST_F(ModelCommands, WarnProgramsOfSearchesWithoutAnEnd) {
+  Load("y,x,g\nno,1,a\nno,2,a\nno,3,b\nyes,4,a\nyes,5,b\nyes,6,b\n");
+  const std::string reason = "The data are separated";
+  EXPECT_THAT(TextOf("zolt fit t y = x --csv"), HasSubstr(reason));
+  EXPECT_THAT(TextOf("zolt fit t y = x --csv 2> /dev/null"), Not(HasSubstr(reason)));
+  EXPECT_THAT(TextOf("zolt fit t y = x --by g --csv"), HasSubstr("(2 groups)."));
+  EXPECT_THAT(TextOf("zolt fit t x = y --csv"), Not(HasSubstr(reason)));
+}
+
+TEST_F(ModelCommands, SmoothWithCubicSplines) {
+  std::string lines = "x,y\n";
+  for (int i = 0; i < 200; ++i)
+    lines += std::to_string(i) + ',' + std::to_string(std::sin(i / 20.0) + i * 7919 % 100 / 100.0) + '\n';
+  Load(lines);
+  SmoothingQuestion question{.columns = {U"y", U"x"}, .onlyFirst = true};
+  question.parameters.points = 3;
+  question.parameters.order = 3;
+  question.parameters.diffOrder = 2;
+  std::string expected = "x,y\n";
+  const SmoothedPair pair = AskSmoothCurves(address, {"t"}, question).at(0);
+  const std::string shown = TextOf("zolt smooth t y = x --points 3 --csv");
+  for (const double value : pair.y) {
+    std::ostringstream text;
+    text << std::setprecision(10) << value;
+    EXPECT_THAT(shown, HasSubstr(text.str().substr(0, 10)));
+  }
+}
+
+TEST_F(ModelCommands, TakeWhatPeopleWrite) {
+  Load("weather type,temp\nrain,5\nrain,6\nsun,20\nsun,21\n");
+  EXPECT_THAT(TextOf("zolt tree t 'weather type'"), StartsWith("all: 4 rows, "));
+  EXPECT_THAT(TextOf("zolt optimize t '_objfnc_ = -(temp - a - b)**2 - b**2;' --start a=1,b=0.5"),
+              AllOf(HasSubstr("a "), HasSubstr("13")));
+  const Answer wrong = Run("zolt optimize t '_objfnc_ = -(temp - a)**2;' --start a:1");
+  EXPECT_EQ(wrong.exitCode, 2);
+  EXPECT_THAT(wrong.text, HasSubstr("--start a=1.5,b=2"));
+}
+
+}  // namespace
+}  // namespace zolt
