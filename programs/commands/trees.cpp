@@ -333,7 +333,8 @@ ForestReply GrowForest(const ServerAddress& server, const Selection& rows, const
 }
 
 void AddForest(CLI::App& command, const ServerAddress& server) {
-  constexpr double kNearlyAll = 0.999;           // rows are drawn for each tree, with replacement
+  // Drawn with replacement for each tree. With 1 each tree would have all rows once.
+  constexpr double kShareOfRows = 0.999;
   constexpr std::int64_t kRowsOfALeaf = 20'000;  // for one more: trees that know each row take much memory
   struct Options : TreeOptions {
     int trees = 100;
@@ -350,7 +351,7 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
     TreeWish wish = options->Wish(server);
     wish.forest.nTree = options->trees;
     wish.forest.seed = options->seed;
-    wish.forest.bootstrap = kNearlyAll;
+    wish.forest.bootstrap = kShareOfRows;
     const std::int64_t rows = AskNumRows(server, options->With({wish.target}));
     if (options->levels == 0) wish.parameters.maxLevel = kDeepest;
     if (options->leaf == 0) wish.parameters.leafSize = 1 + static_cast<std::int32_t>(rows / kRowsOfALeaf);
