@@ -2,9 +2,7 @@
 """Compares the models of the command line with those of scikit-learn, all with their defaults, on public data.
 
   apt-get install python3-sklearn r-cran-mlbench
-  build/bin/zoltserver & PATH=$PWD/build/bin:$PATH bench/models/compare.py [DATA...] > bench/models/README.md
-
-Both learn from the same rows and predict the same others: a tenth of the rows in turn, or a fifth of large tables.
+  build/bin/zoltserver & PATH=$PWD/build/bin:$PATH bench/models/compare.py [DATA...] > bench/models/errors.md
 """
 import csv
 import io
@@ -25,6 +23,12 @@ of_r = {
 }
 of_sklearn = ['breast_cancer', 'diabetes', 'digits', 'wine']
 large = 5000  # rows
+about = """# Errors of models with their defaults
+
+Percent of wrong classes, or the root of the mean squared error in standard deviations of the target (BostonHousing and
+diabetes). Rows are predicted by models that haven't seen them: each tenth of the rows by the others, or each fifth of
+large tables. `compare.py` makes this table. Networks of scikit-learn get scaled inputs, as it recommends.
+"""
 
 
 def read(name):
@@ -82,9 +86,8 @@ def theirs(command, known, new):
     return model.fit(*known).predict(new[0])
 
 
-def compare(name, command):
-    """The share of wrong classes, or the root of the mean squared error in standard deviations of the target."""
-    x, y = read(name)
+def compare(x, y, command):
+    """The errors of both models: a share of wrong classes, or the root of a mean square."""
     folds = KFold(5 if len(y) > large else 10, shuffle=True, random_state=1)
     errors = np.zeros(2)
     for known, new in folds.split(x):
@@ -96,7 +99,12 @@ def compare(name, command):
 
 if __name__ == '__main__':
     warnings.simplefilter('ignore')  # of networks that could learn longer
-    commands = os.environ.get('MODELS', 'tree forest network').split()
+    commands = ['tree', 'forest', 'network']
+    print(about)
+    print('| Data | Rows | Inputs |', *(f'{command} | scikit-learn |' for command in commands))
+    print('|---|' + 2 * '--:|' + len(commands) * '--:|--:|')
     for name in sys.argv[1:] or sorted([*of_r, *of_sklearn], key=str.lower):
-        for command in commands:
-            print(name, command, *np.round(compare(name, command), 4), flush=True)
+        x, y = read(name)
+        pairs = [compare(x, y, command) for command in commands]
+        cells = [f'{100 * error:.1f}' if y.dtype.kind == 'U' else f'{error:.3f}' for pair in pairs for error in pair]
+        print(f'| {name} |', ' | '.join([str(len(y)), str(x.shape[1]), *cells]), '|', flush=True)

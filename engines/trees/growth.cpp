@@ -281,15 +281,23 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
                          std::vector<DrawnRows>& drawn) {
   const auto count = static_cast<std::size_t>(forest.trees);
   // Trees that grow together share each pass, and all their counts must fit into memory.
-  const auto together = static_cast<std::size_t>(
-      ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Workers().Size(), std::size_t{16}))));
+  auto together =
+      ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Workers().Size(), std::size_t{16})));
   const std::size_t parts =
       CountParts(ccx, design, std::max(rows.pieces.size() / count, std::size_t{1}), !forest.weights.empty());
   trees.resize(count);
   drawn.resize(forest.fraction > 0 ? count : 0);
   if (!drawn.empty()) RETURN_IF_FAILED(NumberRows(ccx, design, rows));
-  for (std::size_t begin = 0; begin < count; begin += together) {
-    const std::size_t size = std::min(together, count - begin);
+  if (design.hasFrequencyBins) {
+    // Deep trees have counts for nearly each value that a row has in the columns that are tried.
+    const double values = static_cast<double>(rows.all) * forest.columnsPerNode,
+                 bytes = values * static_cast<double>(design.CellWidth() * sizeof(double));
+    const MemoryLimit limit = TablesOf(ccx).Limit();
+    while (together > 1 && !limit.HasSpare(bytes * static_cast<double>(together))) together /= 2;
+    together = ccx.Grid().Minimum(together);
+  }
+  for (std::size_t begin = 0, size; begin < count; begin += size) {
+    size = std::min(static_cast<std::size_t>(together), count - begin);
     std::vector<TreeGrower> growing;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       for (std::size_t i = 0; i < size; ++i) growing.emplace_back(design, rules, rows);

@@ -21,7 +21,7 @@ namespace {
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
   std::vector<Text> inputs;
-  std::vector<std::int32_t> hidden{30};
+  std::vector<std::int32_t> hidden{50};
   std::string weight, start, imputation;
   KeptModel kept;
   int iterations = 500, tries = 1, best = 1;
@@ -129,7 +129,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       ->required();
   AddList(
       command, "--hidden", options->hidden,
-      "Number of nodes between inputs and outputs: 30 by default, 10,5 for two layers, 0 for a regression");
+      "Number of nodes between inputs and outputs: 50 by default, 10,5 for two layers, 0 for a regression");
   AddList(command, "--class", options->nominal, "Columns of numbers that stand for classes, as texts do");
   command.add_option("--weight", options->weight, "Column that tells how much a row counts");
   command

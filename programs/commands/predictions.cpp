@@ -354,10 +354,11 @@ void TellUnpredicted(const ServerAddress& server, const Selection& rows, std::in
     if (!incomplete.where.empty()) incomplete.where = U"(" + incomplete.where + U") and ";
     incomplete.where += U"(" + MissingIn(inputs) + U")";
     const std::int64_t missing = std::min(AskNumRows(server, incomplete), count);
+    constexpr const char* kUnknown = " a value that the model doesn't know";
     text += missing == count ? ": an input is missing"
-            : missing == 0   ? ": they have texts that the model doesn't know"
-                             : ": " + std::to_string(missing) + " miss an input, " +
-                                 std::to_string(count - missing) + " have texts that the model doesn't know";
+            : missing == 0   ? std::string(": an input has") + kUnknown
+                             : ": in " + std::to_string(missing) + " an input is missing, in " +
+                                 std::to_string(count - missing) + " it has" + kUnknown;
   }
   PrintNote(text + '.');
 }

@@ -43,6 +43,7 @@ bool TreeOptions::IsNumber(const Text& target, const TargetValues& values) const
   if (isNumber || values.areTexts) return isNumber;
   if (std::ranges::any_of(Decode(classes), isTarget)) return false;
   if (!values.MayBeClasses()) return true;
+  if (values.distinct == 0) return false;
   PrintNote("The values of " + WithoutControls(Encode(target)) +
             " are treated as classes. With --number they are numbers.");
   return false;

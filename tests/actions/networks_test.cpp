@@ -8,10 +8,12 @@
 #include <random>
 #include <set>
 
+#include "client/columns.h"
 #include "client/load.h"
 #include "client/networks.h"
 #include "client/rows.h"
 #include "client/tables.h"
+#include "engines/networks/network_model.h"
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 #include "tests/test_rows.h"
@@ -370,6 +372,30 @@ TEST_P(NetworksTest, RowsWithoutWeightAddNothing) {
   const NetworkReply reply = AskNetwork(address, {"T"}, wish);
   EXPECT_EQ(Fact(reply, U"ModelInfo", "Number of observations used"), "4");
   EXPECT_NEAR(Objective(reply), 0.5 * 2.25, 1e-7);
+}
+
+// Other clients get errors without weights, and say for each request what stands for missing numbers.
+TEST_P(NetworksTest, OurErrorsHaveWeightsAndMissingNumbersTheirMean) {
+  AddTable("T", {{U"x", {1, 2, 3, 4, kMissing}}, {U"y", {1, 3, 2, 5, 4}}, {U"w", {1, 1, 1, 5, 0}}});
+  NetworkWish wish = Training(U"y", {U"x"});
+  wish.parameters.missing = static_cast<std::int32_t>(Replacement::Mean);
+  for (const bool areOurs : {false, true}) {
+    const Selection rows{.table = "T", .asOtherClient = !areOurs};
+    const std::string model = AskNetwork(address, rows, wish, true).made;
+    EXPECT_EQ(AskColumnInfo(address, model).back().record.name[1] == U'M', areOurs);
+    NetworkWish scoring{.target = U"y", .inputs = {U"x"}, .weight = U"w", .model = model};
+    scoring.parameters.neuralFlags = ANNParms::kScore;
+    const NetworkReply score = AskNetwork(address, rows, scoring);
+    EXPECT_EQ(Fact(score, U"ScoreInfo", "Number of observations used"), areOurs ? "5" : "4");
+    // The line through the five points, the last of which has a mean of 2.5: y = 0.25 + 1.1 x.
+    const double errors[] = {0.35, -0.55, 1.55, -0.35, 1}, weights[] = {1, 1, 1, 5, 0};
+    double expected = 0;
+    for (int i = 0; i < 5; ++i) {
+      const double weight = areOurs ? weights[i] : i < 4;
+      expected += weight * errors[i] * errors[i];
+    }
+    EXPECT_NEAR(std::stod(Fact(score, U"ScoreInfo", "Sum of squared errors")), expected, 1e-5) << areOurs;
+  }
 }
 
 // Such networks have no derivatives; what is told of the best point belongs to the weights that are kept.

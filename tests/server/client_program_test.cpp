@@ -410,6 +410,7 @@ TEST_F(ClientProgram, PredictsByManyGroups) {
   EXPECT_EQ(Run("zolt count o --where 'y_predicted > y - 1e-6 and y_predicted < y + 1e-6'").text, "72000\n");
   Run("printf 'k,c,x\\n11999,b,10\\n12000,b,10\\n5,c,10\\n' > " + file + "; zolt load " + file + " new");
   EXPECT_EQ(Run("zolt predict new m --keep k | tr -s ' '").text,
+            "2 of 3 rows have no prediction: an input has a value that the model doesn't know.\n"
             " k y_predicted\n11999 12013\n12000 .\n 5 .\n");
 }
 
@@ -457,10 +458,9 @@ TEST_F(ClientProgram, PredictsByGroupsAsTheirProgramsDo) {
 // None has left a scale, from which the mean would follow.
 TEST_F(ClientProgram, RunsProgramsOfGroupsWithoutModels) {
   Run("printf 'k,x,y\\n1,1,2\\n1,2,2\\n2,3,5\\n2,4,5\\n' > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt fit t y = x --by k --distribution weibull --code > " + file +
-                "; zolt derive t --read " + file + " --csv")
-                .text,
-            "P_y\n\"\"\n\"\"\n\"\"\n\"\"\n");
+  EXPECT_THAT(Run("zolt fit t y = x --by k --distribution weibull --code > " + file).text,
+              testing::EndsWith("(2 groups).\n"));
+  EXPECT_EQ(Run("zolt derive t --read " + file + " --csv").text, "P_y\n\"\"\n\"\"\n\"\"\n\"\"\n");
 }
 
 // A response that is the same everywhere is sure to be that.
@@ -479,7 +479,8 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   Run("printf 'side,y\\nnorth,1\\nsouth,5\\nnorth,2\\n' > " + file + "; zolt load " + file + " t");
   Run("printf 'side,y\\nnorth-east,8\\nsouth,7\\n' > " + file + "; zolt load " + file + " more");
   Run("zolt fit t 'y = side' --model m");
-  EXPECT_EQ(Run("zolt predict more m --keep side --csv").text, "side,y_predicted\nnorth-east,\nsouth,5\n");
+  EXPECT_EQ(Run("zolt predict more m --keep side --csv 2> /dev/null").text,
+            "side,y_predicted\nnorth-east,\nsouth,5\n");
   EXPECT_EQ(
       Run("zolt fit t 'y = side' --code > " + file + "; zolt derive more --read " + file + " --csv").text,
       "P_y\n\"\"\n5\n");
@@ -1197,7 +1198,7 @@ TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
   // What has texts in another table counts as far as these are numbers.
   Run("zolt cluster t sum --code > " + file + ".code; printf 'sum\\nabc\\n3\\n' > " + file + "; zolt load " +
       file + " texts");
-  EXPECT_THAT(Run("zolt predict texts s --csv").text,
+  EXPECT_THAT(Run("zolt predict texts s --csv 2> /dev/null").text,
               testing::MatchesRegex("sum,x_predicted\nabc,\n3,[0-9.]+\n"));
   EXPECT_THAT(
       Run("zolt derive texts --only ClusterID --csv --read " + file + ".code; rm " + file + ".code").text,

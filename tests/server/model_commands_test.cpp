@@ -93,10 +93,9 @@ TEST_F(ModelCommands, TellHowManyRowsHaveNoPrediction) {
   const std::string inputs = "4 of 40 rows have no prediction: an input is missing.";
   EXPECT_THAT(TextOf("zolt network t y --model m"), AllOf(HasSubstr(inputs), HasSubstr("--impute mean")));
   EXPECT_THAT(TextOf("zolt predict t m --into p"), HasSubstr(inputs));
-  EXPECT_THAT(
-      TextOf("zolt predict new m"),
-      HasSubstr(
-          "3 of 5 rows have no prediction: 2 miss an input, 1 have texts that the model doesn't know."));
+  EXPECT_THAT(TextOf("zolt predict new m"),
+              HasSubstr("3 of 5 rows have no prediction: in 2 an input is missing, in 1 it has a value that "
+                        "the model doesn't know."));
   EXPECT_THAT(TextOf("zolt fit t y = x kind --model f; zolt predict t f --csv"), HasSubstr(inputs));
   EXPECT_THAT(TextOf("zolt assess p y = chance_of_yes --event yes"),
               HasSubstr("4 of 40 rows have no prediction and don't count."));
