@@ -6,7 +6,6 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
-#include <numeric>
 #include <stdexcept>
 
 #include "client/statistics.h"
@@ -18,7 +17,6 @@
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_parts.h"
 #include "runtime/text/strings.h"
-#include "runtime/time/interval_types.h"
 
 namespace zolt {
 namespace {
@@ -80,25 +78,6 @@ bool NeedsOrder(const AggregateWanted& wanted) {
   return wanted.aggregator == aggregator::firstNotEmpty || wanted.aggregator == aggregator::lastNotEmpty;
 }
 
-// An interval that holds all dates which the given one divides, so that totals run on without end.
-Text WholeTime(const QJIntervalDesc& interval) {
-  constexpr std::int64_t kDayLength = 86'400, kDaysBefore = 137'000;  // since 1584
-  constexpr double kFirstDate = -kDaysBefore, kFirstDatetime = kFirstDate * kDayLength;
-  const IntervalType* const type = FindIntervalType(interval.code);
-  if (!type) throw CLI::ValidationError("--running", "These intervals need a --window.");
-  if (type->scale == TimeScale::Seconds && interval.shiftIndex == 0) {  // too many for a name: their days
-    const std::int64_t length = std::int64_t{interval.multiplier} * type->unitLength;
-    const std::int64_t before = kDaysBefore - kDaysBefore % (std::lcm(length, kDayLength) / kDayLength);
-    if (before > 0) return FromAscii("DTDAY" + std::to_string(2 * before) + "." + std::to_string(before + 1));
-  }
-  const auto before = static_cast<std::int64_t>(
-      CountIntervals(interval.kind == 's' ? kFirstDatetime : kFirstDate, 0, interval));
-  const std::int64_t shift = before * interval.multiplier * type->shiftUnits + interval.shiftIndex;
-  const std::string_view prefix = interval.kind == 's' && interval.code >= kDay ? "DT" : "";
-  return FromAscii(std::string(prefix) + std::string(type->Name()) +
-                   std::to_string(2 * before * interval.multiplier) + "." + std::to_string(shift + 1));
-}
-
 bool IsWidth(const std::string& text, double& width) {
   const char* const end = text.data() + text.size();
   const auto [last, error] = std::from_chars(text.data(), end, width);
@@ -126,9 +105,6 @@ void AddBins(const ServerAddress& server, const AggregateArguments& asked, const
     if (!IsWidth(asked.window, steps.windowBinEnd)) {
       throw CLI::ValidationError("--window", "\"" + asked.window + "\" is no width.");
     }
-  } else if (asked.isRunning) {
-    steps.windowBinStart = -0x1p30 * width;
-    steps.windowBinEnd = 0x1p30 * width;
   }
 }
 
@@ -150,10 +126,8 @@ void AddSteps(const ServerAddress& server, const AggregateArguments& asked, cons
                                "In which steps? Write " + time.name + (dates.Has(column) ? ":month" : ":10"));
   }
   const TimeStep step = ReadStep(time, dates);
-  const Text window = !asked.window.empty()
-                          ? ReadStep(TakenColumn(time.name + ':' + asked.window), dates).name
-                      : asked.isRunning ? WholeTime(step.interval)
-                                        : Text();
+  const Text window =
+      asked.window.empty() ? Text() : ReadStep(TakenColumn(time.name + ':' + asked.window), dates).name;
   question.Every(column, step.name, window);
   FillField(question.steps.idFormatName, step.format);
 }
@@ -331,6 +305,10 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
     }
     const Selection rows = asked->Selected(asked->by);
     if (!asked->made.empty()) {
+      for (std::string each : asked->statistics) {
+        each[each.rfind(':')] = '_';  // price_mean
+        question.names.push_back(Decode(each));
+      }
       const std::string made = AskAggregateTable(server, rows, question);
       if (made.empty()) throw std::runtime_error("No row has a value to add up.");
       return KeepMade(server, made, asked->made);

@@ -137,7 +137,8 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   Selection selected = options.Selected();
   selected.furtherTables = {options.scores};
   const std::string scored = AskRules(server, selected, question).kept.at(0);
-  ShowRows(server, {.rows = {scored}}, options.output);
+  // The processes of a grid have the baskets in orders of their own.
+  ShowRows(server, {.rows = {scored}, .order = {Decode(options.basket)}}, options.output);
   options.kept.empty() ? AskDrop(server, scored) : KeepMade(server, scored, options.kept);
 }
 

@@ -99,13 +99,24 @@ TEST_F(ClientProgram, KnowsMonthsOfDatesWithTimes) {
   EXPECT_EQ(Run("zolt aggregate t n --time at:month --csv").text, "at,n:sum\n2020-01,1\n2020-02,6\n");
   EXPECT_EQ(Run("zolt aggregate t n --time at:month --window year --running").text,
             "at       n:sum\n2020-01      1  │\n2020-02      7  ╰──────────────╮\n");
-  for (const std::string steps : {"minute", "minute7", "second", "hour6", "day", "month"}) {
+  for (const std::string steps : {"minute", "minute7", "second", "hour6", "day", "month", "year5"}) {
     EXPECT_THAT(Run("zolt aggregate t n --time at:" + steps +
                     " --running --csv --where 'n < 4' | tail -1 | cut -d, -f 2")
                     .text,
                 "3\n")
         << steps;
   }
+}
+
+// However far the dates are, and the columns of a table are called what was asked for.
+TEST_F(ClientProgram, RunsTotalsToTheEndOfTime) {
+  Run("printf 'until,n\\n1999-01-31,10\\n2020-02-01,20\\n9999-12-31,5\\n' > " + file + "; zolt load " + file +
+      " t");
+  EXPECT_EQ(Run("zolt aggregate t n --time until:year --running --csv | tail -1").text, "9999,35\n");
+  EXPECT_EQ(Run("zolt aggregate t n:p50 n:max n --by until:year --into u 2>/dev/null;"
+                "zolt rows u --csv | head -1 | cut -d, -f 3-")
+                .text,
+            "n_p50,n_max,n_sum\n");
 }
 
 TEST_F(ClientProgram, KeepsPartsOfSeconds) {
