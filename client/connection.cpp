@@ -125,6 +125,14 @@ void Connection::Read(std::span<std::byte> target) {
   }
 }
 
+Status Connection::ReadCode() {
+  for (;;) {
+    const Status status(Read<std::uint32_t>());
+    if (status != ZOLT_E_TABLE_RIGHT_WANTED) return status;
+    AnswerChallenge();
+  }
+}
+
 StatusReply Connection::ReadMessage(Status status) {
   StatusReply reply;
   reply.status = status;

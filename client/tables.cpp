@@ -1,7 +1,5 @@
 #include "client/tables.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <memory>
 
@@ -39,6 +37,16 @@ Status KeepKey(const ProtectionEntry& entry, int right, unsigned access, uid_t s
                                                   : ZOLT_E_KEY_FILES;  // it may have been told before
 }
 
+ProtectionEntry ReadKeyEntry(Connection& connection) {
+  const Status code = connection.ReadCode();  // or a length, which is positive
+  const auto length = static_cast<std::int32_t>(code.Code());
+  if (length < 0) throw RequestFailed(connection.ReadMessage(code));
+  ProtectionEntry entry;
+  entry.name = connection.Read<Text>(length);
+  entry.key = connection.Read<std::uint64_t>();
+  return entry;
+}
+
 void WriteText(Connection& connection, TextView text) {
   connection.Write(static_cast<std::int32_t>(text.size()));
   connection.WriteText(text);
@@ -56,17 +64,9 @@ UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength) {
           .mayReplace = options.mayReplace};
 }
 
-void MakeRoom(const ServerAddress& server, std::string_view name, const qjVarList& columns,
-              const UploadOptions& options) {
-  if (!options.mayReplace || !HasTable(server, name)) return;
-  const std::string trial = "TRIAL_" + std::to_string(getpid());
-  TableUpload(server, trial, columns, options).Finish();
-  AskDrop(server, trial);
-  (void)DropIfThere(server, name);
-}
-
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options) {
   if (!options.withLevels) header.flags |= upload::plainTexts;
+  header.mayReplace = options.mayReplace;
   header.whereLength = static_cast<std::int32_t>(options.where.size());
   connection.Write(header);
   connection.WriteText(options.where);
@@ -76,16 +76,18 @@ Status ReceiveKeys(Connection& connection, unsigned access) {
   Status status;
   const uid_t serverUser = connection.IsElsewhere() ? 0 : connection.ServerUser();
   for (int right = 0; right < 3; ++right) {
-    ProtectionEntry entry;
-    const auto length = connection.Read<std::int32_t>();  // or a status, which is negative
-    if (length < 0) {
-      throw RequestFailed(connection.ReadMessage(Status(static_cast<std::uint32_t>(length))));
-    }
-    entry.name = connection.Read<Text>(length);
-    entry.key = connection.Read<std::uint64_t>();
+    const ProtectionEntry entry = ReadKeyEntry(connection);
     if (!connection.IsElsewhere()) KeepFirst(status, KeepKey(entry, right, access, serverUser));
   }
   return status;
+}
+
+void DeleteKeyFiles(Connection& connection) {
+  for (int right = 0; right < 3; ++right) {
+    const auto [path, key] = ReadKeyEntry(connection);
+    const bool isItsFile = key != ProtectionEntry::kNoKey && getKeyFromStore(path) == key;
+    if (isItsFile && !connection.IsElsewhere()) (void)RemovePath(path);
+  }
 }
 
 std::vector<TableDescription> AskTables(const ServerAddress& server) {
@@ -135,6 +137,7 @@ void AskDrop(const ServerAddress& server, std::string_view name) {
   connection.Write(MakeHeader(action::dropTable, name));
   connection.ProveRight();
   connection.Expect();
+  DeleteKeyFiles(connection);
 }
 
 void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::chrono::seconds idle) {
@@ -153,13 +156,13 @@ bool HasTable(const ServerAddress& server, std::string_view name) {
   return std::ranges::any_of(AskTables(server), isIt);
 }
 
-bool DropIfThere(const ServerAddress& server, std::string_view name) {
+void CheckMayChange(const ServerAddress& server, std::string_view name) {
+  Connection connection(server);
+  connection.Write(MakeHeader(action::checkWritePerm, name));
   try {
-    AskDrop(server, name);
-    return true;
+    connection.ProveRight();
   } catch (const RequestFailed& failure) {
     if (failure.reply.status != ZOLT_E_TABLE_NOT_FOUND) throw;
-    return false;
   }
 }
 
@@ -170,15 +173,13 @@ void KeepTable(const ServerAddress& server, std::string_view temporary, std::str
 void KeepTables(const ServerAddress& server,
                 const std::vector<std::pair<std::string, std::string>>& namesByTemporary, bool mayReplace) {
   std::size_t kept = 0;
-  bool haveOldGone = false;
   try {
     for (; kept < namesByTemporary.size(); ++kept) {
       const auto& [temporary, name] = namesByTemporary[kept];
-      if (mayReplace) haveOldGone |= DropIfThere(server, name);
-      AskPromote(server, temporary, name);
+      AskPromote(server, temporary, name, {.mayReplace = mayReplace});
     }
   } catch (const std::exception& failure) {
-    if (haveOldGone) {
+    if (mayReplace && kept > 0) {
       const auto& [temporary, name] = namesByTemporary[kept];
       throw std::runtime_error(std::string(failure.what()) + " For ten minutes the new table is there as " +
                                temporary + ", not as " + name + ".");
@@ -213,7 +214,7 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
 }
 
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name,
-                unsigned access) {
+                const NamingOptions& wishes) {
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   // The new name stands behind the old one.
   const std::size_t place = temporary.size() + 1;
@@ -221,13 +222,15 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
   std::ranges::copy(name, header.tableName + place);
   header.flags2 |= flag2::handOverKeys;  // it belongs to who has it made
   header.subAction = kRenameLasting;
+  header.mayReplace = wishes.mayReplace;
   Connection connection(server);
   connection.Write(header);
   connection.ProveRight();
-  connection.ProveRight();                // to add tables
-  (void)ReceiveKeys(connection, access);  // the server keeps them where this user can't
+  connection.ProveRight();                       // to add tables
+  (void)ReceiveKeys(connection, wishes.access);  // the server keeps them where this user can't
   connection.Write(std::int32_t{0});
   connection.Expect();
+  if (wishes.mayReplace) DeleteKeyFiles(connection);
 }
 
 void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options) {
@@ -265,8 +268,10 @@ std::vector<std::byte> PackRows(std::span<const std::byte> rows, std::size_t row
 
 TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
                          const UploadOptions& options)
-    : connection(server) {
-  WriteLoad(connection, MakeHeader(action::addTable, name), {options.where, options.withLevels});
+    : connection(server), mayReplace(options.mayReplace) {
+  LoadOptions load{.where = options.where, .withLevels = options.withLevels};
+  load.mayReplace = mayReplace;
+  WriteLoad(connection, MakeHeader(action::addTable, name), load);
   connection.ProveRight();
   connection.Write(ReceiveKeys(connection, options.access).Code());
   DescribeTable(connection, columns, options);
@@ -300,6 +305,7 @@ void TableUpload::Finish() {
   connection.Write(std::int64_t{0});
   connection.Write(std::int32_t{0});  // all is well here too
   connection.Expect();
+  if (mayReplace) DeleteKeyFiles(connection);
   connection.EndWriting();  // or the server waits for more as long as this object lives
 }
 

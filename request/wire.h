@@ -34,7 +34,7 @@ struct QJPLIM_ACTION {
   std::int32_t importFlags;
   std::int64_t clientLevel;
   std::int32_t whereLength;  // characters
-  std::int32_t reserved;
+  std::int32_t mayReplace;   // see request/replace.h
   Slot clientSlots[4];
   Slot formatCatalog;
   std::int32_t formatCatalogLength;  // characters

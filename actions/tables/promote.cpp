@@ -1,5 +1,6 @@
 #include "request/flags.h"
 #include "request/parameters.h"
+#include "request/replace.h"
 #include "request/reply.h"
 #include "request/sources.h"
 #include "request/table_keys.h"
@@ -47,6 +48,7 @@ Status Promote(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewOwner(ccx, *table); }));
+  if (MayReplace(ccx)) return ReplaceByName(ccx, ccx.work.table, table);
   RETURN_IF_FAILED(ReplaceTable(ccx, table));
   if (ccx.work.table->isTemporary && ccx.header.flags2 & flag2::zoltClient) table->life->lifetime = 0;
 
