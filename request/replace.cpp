@@ -21,6 +21,7 @@ Status AskToChange(RequestContext& ccx, std::string_view name, SharedTable& tabl
   const Status found = TablesOf(ccx).list.Find(name, table);
   if (found == ZOLT_E_TABLE_NOT_FOUND) return {};
   if (found.Failed()) return ccx.journal->Report(found, {name});
+  (void)ccx.client.Flush();  // a client of all processes may wait for each before it answers
   if (!ccx.instance.TalksToClients()) return {};
   const ClientLink::Alone alone(ccx.client);
   ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // a question follows

@@ -55,11 +55,11 @@ TEST_F(Imports, AppendWhatLoadTakes) {
   for (const auto& [first, second, answer, rows] : cases) {
     Write("first.csv", first);
     Write("second.csv", second);
-    const std::string load = "zolt load first.csv t --replace; ",
+    const std::string load = "zolt load first.csv t --replace 2> /dev/null; ",
                       before = RunThere(load + "zolt rows t --csv").text;
     EXPECT_THAT(RunThere("zolt append t second.csv").text, testing::HasSubstr(answer)) << second;
     const std::string after = RunThere("zolt rows t --csv").text;
-    EXPECT_EQ(after, rows ? rows : before.substr(before.find(first[0]) + 0).c_str()) << second;
+    EXPECT_EQ(after, rows ? rows : before) << second;
   }
   Write("first.csv", "n\n1\n");
   Write("second.csv", "n,twice\n2,99\n");
@@ -117,7 +117,7 @@ TEST_F(Imports, RefuseWhatWouldLoseData) {
       {"save t other", "save t other.zolt\nFor one in the server's folder: save t other --on-server"},
       {"save t other.txt", "none of the extensions .zolt, .csv and .arrow"},
       {"save t nowhere/t.csv", "there is no directory"},
-      {"save t /proc/t.zolt", "/proc: "},
+      {"save t /sys/t.zolt", "t.zolt can't be written: "},
   };
   for (const auto& [command, answer] : cases) {
     const Answer refused = RunThere("zolt " + std::string(command));

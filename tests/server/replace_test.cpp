@@ -46,8 +46,7 @@ TEST_P(ReplaceTest, ShowsOneOfTheTablesAtAnyTime) {
   });
   clients.emplace_back([&] {
     for (int i = 0; i < kTimes; ++i) {
-      EXPECT_NO_THROW(
-          KeepTables(address, {{AskDerive(address, {.rows = {"T"}, .program = U"x = x;"}), "T"}}, true));
+      EXPECT_NO_THROW(KeepTables(address, {{AskPartition(address, {"T"}), "T"}}, true));
     }
     --writing;
   });
@@ -98,7 +97,11 @@ TEST_P(ReplaceTest, IsRefusedToOtherClients) {
   header.flags2 = 0;
   header.mayReplace = 1;
   Connection connection = Ask(header);
-  EXPECT_EQ(FailureOf([&] { connection.ProveRight(); }), ZOLT_E_TABLE_NAME_IN_USE);
+  const auto ask = [&] {
+    connection.ProveRight();  // to the temporary table
+    connection.ProveRight();  // to add tables
+  };
+  EXPECT_EQ(FailureOf(ask), ZOLT_E_TABLE_NAME_IN_USE);
   const TestRows rows = RowsOf(2);
   EXPECT_EQ(FailureOf([&] { Upload(address, "T", rows); }), ZOLT_E_TABLE_EXISTS);
   EXPECT_EQ(AskNumRows(address, {"T"}), 3);
