@@ -419,7 +419,9 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
   MergeOverGrid(readers, std::span(all));
   MergeOverGrid(readers, std::span(&shortRows, 1));
   shortRowCount = shortRows.count;
-  if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
+  Together(readers, [&] {
+    if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
+  });
   decimalMark = FindDecimalMark(all, division.separator);
   bool hasMissingNumbers = false;  // written NA
   for (std::size_t i = 0; i < columns.size(); ++i) {

@@ -238,7 +238,7 @@ void TextTable::PrintCsv() const {
   }
   end();
   VisitCells([&](std::size_t column, std::string_view cell) {
-    column == columns.size() ? end() : add(column, cell, IsSpecialText(cell));
+    column == columns.size() ? end() : add(column, cell, IsSpecialText(cell, columns.size() == 1));
   });
   WriteLines(lines);
 }

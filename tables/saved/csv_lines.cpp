@@ -33,9 +33,9 @@ bool IsSpecialName(std::string_view name) {
   return hasMarks || name.starts_with(' ') || name.ends_with(' ');
 }
 
-bool IsSpecialText(std::string_view text) {
+bool IsSpecialText(std::string_view text, bool isOnly) {
   const bool areNumbers =
-      text.find(' ') != text.npos && text.find_first_not_of("0123456789.+-eE ") == text.npos;
+      isOnly && text.find(' ') != text.npos && text.find_first_not_of("0123456789.+-eE ") == text.npos;
   return areNumbers || text == "NA" || text.find_first_of(",\"\r\n") != text.npos;
 }
 
@@ -72,7 +72,7 @@ void CsvLines::AddRow(const char* row, std::string& text) const {
     if (column.type != qjVar::kNumeric) {
       std::string_view field(place, static_cast<std::size_t>(column.length));
       field = field.substr(0, field.find_last_not_of(' ') + 1);
-      AddField(field, IsSpecialText(field), text);
+      AddField(field, IsSpecialText(field, columns.size() == 1), text);
       continue;
     }
     double value;

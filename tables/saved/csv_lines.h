@@ -19,9 +19,9 @@ void AddQuoted(std::string_view field, std::string& text);
 // Whether a name needs quotes: readers look for separators among the names, and take lines that begin with #
 // for comments.
 bool IsSpecialName(std::string_view name);
-// The same for a value. NA without quotes is a missing one, and several numbers in the first row are taken
+// The same for a value. NA without quotes is a missing one, and several numbers in an only column are taken
 // for several columns.
-bool IsSpecialText(std::string_view text);
+bool IsSpecialText(std::string_view text, bool isOnly);
 
 class CsvLines {
  public:
