@@ -113,6 +113,7 @@ TEST_F(Imports, RefuseWhatWouldLoseData) {
       {"join times --with days:at --into t --replace", "none would match"},
       {"join packed --with t:n --into both", "zolt copy packed --into NEW"},
       {"update t 'n = 1' --where \"$NOTHING\"", "The clause of --where is empty"},
+      {"update t 'n = word'", "word has texts that are no numbers in 2 rows"},
       {"delete-rows t --where ''", "The clause of --where is empty"},
       {"save t other", "save t other.zolt\nFor one in the server's folder: save t other --on-server"},
       {"save t other.txt", "none of the extensions .zolt, .csv and .arrow"},
