@@ -17,7 +17,8 @@ Status DropTable(RequestContext& ccx) {
   {
     const auto tables = LockTables(ccx);
     dropped = tables->Remove(*ccx.work.table);
-    if (!dropped) return ZOLT_E_TABLE_NOT_FOUND;  // another client was faster
+    const bool wasLone = ccx.instance.role == Role::General && ccx.Grid().Size() == 1;  // and is gone by now
+    if (!dropped && !wasLone) return ZOLT_E_TABLE_NOT_FOUND;  // another client was faster
     ccx.instance.lastTableChange = qjzdttme();
   }
   if (ccx.header.action != action::dropTable) return {};
