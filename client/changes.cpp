@@ -18,10 +18,11 @@ void WriteFormat(Connection& connection, const RowFormat& format, std::uint32_t 
   parameters.offsetCount = static_cast<std::int32_t>(format.offsets.size());
   parameters.rowLength = format.rowLength;
   parameters.commitInterval = commitInterval;
-  parameters.options = options;
+  parameters.options = options | (format.lengths.empty() ? 0 : QJPLIM_APPEND_PARMS::kLengths);
   connection.Write(parameters);
   connection.WriteText(names);
   connection.Write(std::as_bytes(std::span(format.offsets)));
+  connection.Write(std::as_bytes(std::span(format.lengths)));
 }
 
 std::int64_t ReadUpdated(Connection& connection) {

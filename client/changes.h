@@ -19,6 +19,8 @@ struct RowFormat {
   std::int32_t rowLength;  // bytes
   std::vector<Text> columns{};
   std::vector<std::int32_t> offsets{};  // one for each of them
+  // Of their values, for new rows. A table gets longer columns for longer texts.
+  std::vector<std::int32_t> lengths{};
 };
 
 // Give rows new values: by a program such as `price = price * 2`, or those that `row` has. Return how many

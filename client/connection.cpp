@@ -115,7 +115,7 @@ void Connection::Write(QJPLIM_ACTION header) {
   } else if (!IsFolderToWrite(address.keys)) {
     header.keyAccess = header.kStoresNoKeys;
   } else if (header.keyAccess == 0) {
-    header.keyAccess = static_cast<std::int32_t>(UsualAccess());
+    header.keyAccess = static_cast<std::int16_t>(UsualAccess());
   }
   Write(std::as_bytes(std::span(&header, 1)));
 }
@@ -134,6 +134,14 @@ void Connection::Read(std::span<std::byte> target) {
     }
     if (isLarge) return;
     unread = std::span(*buffer).first(transfer.moved);
+  }
+}
+
+Status Connection::ReadCode() {
+  for (;;) {
+    const Status status(Read<std::uint32_t>());
+    if (status != ZOLT_E_TABLE_RIGHT_WANTED) return status;
+    AnswerChallenge();
   }
 }
 

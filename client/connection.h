@@ -104,7 +104,9 @@ class Connection {
   std::string FromUtf8(std::span<const std::string> texts);  // each ended by a NUL
 
   bool HasAnswer() const { return !unread.empty() || socket->BytesAvailable() > 0; }
-  StatusReply ReadStatus() { return ReadMessage(Status(Read<std::uint32_t>())); }
+  // Questions for the right to further tables may come first, and are answered.
+  Status ReadCode();
+  StatusReply ReadStatus() { return ReadMessage(ReadCode()); }
   StatusReply ReadMessage(Status status);  // when the status itself has been read
   void Expect();                           // a status of 0
   // Where each process of a grid waits for a client that wants to speak with all of them; the last one has

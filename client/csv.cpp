@@ -15,31 +15,37 @@ namespace {
 constexpr std::size_t kTextPiece = std::size_t{1} << 19;     // bytes of text
 constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of the rows made of it
 
-// Files from many countries and programs have others than commas. What divides the names divides the rows.
-// Names may have blanks in them: these divide only where all names stand in quotes, or the first row is as
-// many numbers.
+// Files from many countries and programs have others than commas. What divides the names divides the rows. If
+// some names stand in quotes, it stands beside these: other names may have separators in them. They may have
+// blanks, too, which divide only where all names stand in quotes, or the first row is as many numbers.
 CsvDivision FindDivision(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
-  std::array<int, kSeparators.size()> counts{}, blanks{};
+  using Counts = std::array<int, kSeparators.size()>;
+  Counts all{}, besideQuotes{}, blanks{};
   bool isInQuotes = false;
   std::size_t end = 0, gaps = 0;
+  std::ptrdiff_t gapsOfNames = 0;
   for (; end < text.size() && (text[end] != '\n' || isInQuotes); ++end) {
     isInQuotes ^= text[end] == '"';
     gaps += !isInQuotes && text.substr(end).starts_with("\" \"");
+    gapsOfNames += !isInQuotes && text[end] == ' ';
     const std::size_t which = isInQuotes ? kSeparators.npos : kSeparators.find(text[end]);
     if (which == kSeparators.npos) continue;
-    ++counts[which];
-    blanks[which] += text.substr(end + 1).starts_with(' ');
+    const std::string_view next = text.substr(end + 1);
+    ++all[which];
+    blanks[which] += next.starts_with(' ');
+    besideQuotes[which] +=
+        (end > 0 && text[end - 1] == '"') || TrimBlanks(next.substr(0, 2)).starts_with('"');
   }
+  const Counts& counts = std::ranges::max(besideQuotes) > 0 ? besideQuotes : all;
   const auto most = std::ranges::max_element(counts);
   const auto found = static_cast<std::size_t>(most - counts.begin());
-  if (*most > 0) return {kSeparators[found], blanks[found] == *most};
+  if (*most > 0) return {kSeparators[found], blanks[found] == all[found]};
   if (gaps > 0 && std::ranges::count(text.substr(0, end), '"') == 2 * static_cast<std::ptrdiff_t>(gaps + 1)) {
     return {' '};
   }
   std::string_view row = text.substr(std::min(end + 1, text.size()));
   row = row.substr(0, row.find_first_of("\r\n"));
-  const auto gapsOfNames = std::ranges::count(text.substr(0, end), ' ');
   const bool areNumbers = row.find_first_not_of("0123456789.+-eE ") == row.npos;
   const bool isDivided = gapsOfNames > 0 && areNumbers && std::ranges::count(row, ' ') == gapsOfNames;
   return {isDivided ? ' ' : kSeparators[0]};
@@ -51,8 +57,19 @@ void CheckIsText(std::string_view text) {
                                           "7zXZ",
                                           "\x28\xB5\x2F\xFD"};
   const auto begins = [&](std::string_view mark) { return text.starts_with(mark); };
-  if (!std::ranges::any_of(kPacked, begins)) return;
-  throw std::runtime_error("The file is packed. Unpack it first, or save a spreadsheet as CSV.");
+  if (std::ranges::any_of(kPacked, begins)) {
+    throw std::runtime_error("The file is packed. Unpack it first, or save a spreadsheet as CSV.");
+  }
+}
+
+// Where one value lies.
+struct FieldPlace {
+  std::string line, column;
+};
+
+[[noreturn]] void Refuse(const FieldPlace& place, std::string_view text, const std::string& reason) {
+  throw std::runtime_error(place.line + " has \"" + std::string(text.substr(0, 40)) + "\" in column \"" +
+                           place.column + "\"" + reason);
 }
 
 // Some programs put names in single quotes.
@@ -74,6 +91,17 @@ struct Quotes {
   bool areOdd = false;
 
   void Merge(const Quotes& other) { areOdd |= other.areOdd; }
+};
+
+// Rows with fewer fields than there are columns.
+struct ShortRows {
+  std::int64_t count = 0;
+  std::uint64_t first = ~std::uint64_t{0};  // where it ends, in the file
+
+  void Merge(const ShortRows& other) {
+    count += other.count;
+    first = std::min(first, other.first);
+  }
 };
 
 // A loop whose body may throw: the first exception is thrown on when all have ended.
@@ -156,7 +184,7 @@ std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow e
       }
       visit(column++, field);
     }
-    endRow(column);
+    endRow(column, field);
     ++rows;
   }
   return rows;
@@ -230,9 +258,13 @@ void CsvFile::ReadNames() {
   const TextFile::Part lines = file.Read(begin, firstRow - begin);
   const std::string_view names = lines.text;
   const char* at = names.data();
+  areNamesQuoted = true;
+  bool hasQuotes = false;
   for (bool another = true; another;) {
     CsvField field;
     another = NextField(at, names.data() + names.size(), division, field);
+    areNamesQuoted &= field.isQuoted;
+    hasQuotes |= field.isQuoted;
     columns.push_back({.name = std::string(field.Length(), ' ')});
     field.Copy(columns.back().name.data(), columns.back().name.size());
     if (field.isOpen) throw std::runtime_error("Line 1 has a name whose quotes are never closed.");
@@ -245,7 +277,7 @@ void CsvFile::ReadNames() {
   if (names.find('\n') == names.npos && names.find('\r') < names.size() - 1) {
     throw std::runtime_error("The lines end in carriage returns alone. Turn them into line feeds first.");
   }
-  StripQuotes(columns);
+  if (!hasQuotes) StripQuotes(columns);
   NameAllFields();
 }
 
@@ -336,84 +368,125 @@ void CsvFile::KeepPortion(const Communicator& readers) {
   pieces = {first + static_cast<std::ptrdiff_t>(mine.begin), first + static_cast<std::ptrdiff_t>(mine.end)};
 }
 
+// line 17
+std::string CsvFile::LineAt(std::size_t place) const {
+  const TextFile::Part part = file.Read(place, 1);
+  std::string line = file.LineOf(part, part.text.data());
+  line.front() = 'l';
+  return line;
+}
+
 // "unknown" in line 17
 std::string CsvFile::DescribeText(std::size_t place) const {
   constexpr std::size_t kShown = 40;
   const TextFile::Part part = file.Read(place, kShown);
   const std::string text(
       part.text.substr(0, part.text.find_first_of(std::string{division.separator, '"', '\r', '\n'})));
-  std::string line = file.LineOf(part, part.text.data());
-  line.front() = 'l';
-  return '"' + text + "\" in " + line;
+  return '"' + text + "\" in " + LineAt(place);
 }
 
 void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
   std::vector<CsvFinding> all(columns.size(), CsvFinding{.needsPoint = division.separator == ','});
+  ShortRows shortRows;
   Together<OpenQuotes>(readers, [&] {
     std::vector<std::vector<CsvFinding>> findings(pieces.size(), all);
+    std::vector<ShortRows> shortOnes(pieces.size());
     RunAll(threads, pieces.size(), [&](std::size_t i) {
       const TextFile::Part lines = file.Read(pieces[i].begin, pieces[i].length);
       file.CheckIsUtf8(lines);
       std::vector<CsvFinding>& found = findings[i];
       const bool isFirst = lines.begin == firstRow;
+      const auto placeOf = [&](const CsvField& field) {
+        return lines.begin + static_cast<std::size_t>(field.text.data() - lines.text.data());
+      };
       const auto add = [&](std::size_t column, const CsvField& field) {
         CsvFinding& its = found[column];
         const bool hadTexts = its.hasTexts;
         its.Add(field);
         if (isFirst) its.Count(field);
         if (its.hasTexts == hadTexts) return;
-        its.textPlace = lines.begin + static_cast<std::size_t>(field.text.data() - lines.text.data());
+        its.textPlace = placeOf(field);
       };
-      pieces[i].rows = ReadRows(lines, add, [](std::size_t) {});
+      pieces[i].rows = ReadRows(lines, add, [&](std::size_t fields, const CsvField& last) {
+        if (fields < columns.size()) shortOnes[i].Merge({1, placeOf(last)});
+      });
     });
+    for (const ShortRows& some : shortOnes) shortRows.Merge(some);
     for (const std::vector<CsvFinding>& found : findings) {
       for (std::size_t i = 0; i < all.size(); ++i) all[i].Merge(found[i]);
     }
   });
   MergeOverGrid(readers, std::span(all));
+  MergeOverGrid(readers, std::span(&shortRows, 1));
+  shortRowCount = shortRows.count;
+  Together(readers, [&] {
+    if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
+  });
   decimalMark = FindDecimalMark(all, division.separator);
-  hasMissingWord = false;
+  bool hasMissingNumbers = false;  // written NA
   for (std::size_t i = 0; i < columns.size(); ++i) {
     columns[i].Learn(all[i], decimalMark);
-    hasMissingWord |= columns[i].isNumeric && all[i].hasMissingWord;
+    hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
     if (all[i].HasOddTexts()) columns[i].oddText = DescribeText(all[i].textPlace);
+  }
+  // Without quotes NA may be a text: among other codes, or where nothing else is missing.
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const bool quotesTexts = all[i].hasQuotes || (areNamesQuoted && !all[i].hasOthers);
+    const bool isCode = all[i].hasPairs && all[i].width <= CsvColumn::kLongestCode;
+    columns[i].isWordMissing = quotesTexts || (hasMissingNumbers && !isCode);
   }
   rowCount = 0;
   for (const Piece& piece : pieces) rowCount += static_cast<std::int64_t>(piece.rows);
   rowCount = readers.Sum(rowCount);
 }
 
+// Numbers that a table's column can't have.
+void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
+                          bool isRead) const {
+  const bool isDate = column.dates != DateKind::None,
+             isCode = !isDate && column.hasCodes && IsCode(field.text);
+  if (isRead && !isCode) return;
+  const FieldPlace place{file.LineOf(lines, field.text.data()), column.name};
+  if (isDate) Refuse(place, field.text, ", which is no date such as 2015-01-31.");
+  if (isCode) {
+    Refuse(place, field.text,
+           ", which has numbers in the table: the zero in front would be lost. Load the table with --text " +
+               column.name + " to keep such codes.");
+  }
+  CheckIsTheSame(false);
+}
+
 void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
                    std::byte* rows) const {
   const std::byte* const end = rows + piece.rows * rowLength;
+  const TextFile::Part lines = file.Read(piece.begin, piece.length);
   const auto write = [&](std::size_t column, const CsvField& field) {
     CheckIsTheSame(rows != end);
     std::byte* const target = rows + offsets[column];
-    if (columns[column].isNumeric) {
-      const bool isUsual = columns[column].dates == DateKind::None && decimalMark == '.';
+    const CsvColumn& its = columns[column];
+    if (its.isIgnored) return;
+    if (its.isNumeric) {
+      const bool isUsual = its.dates == DateKind::None && !its.hasCodes && decimalMark == '.';
       std::optional<double> value = isUsual ? ReadNumber(field.text) : std::nullopt;
-      if (!value) value = columns[column].ReadValue(field.text, decimalMark);
-      if (!value && columns[column].dates != DateKind::None) {
-        throw std::runtime_error("\"" + std::string(field.text.substr(0, 40)) + "\" in column \"" +
-                                 columns[column].name + "\" is no date such as 2015-01-31.");
+      if (!value) {
+        value = its.ReadValue(field.text, decimalMark);
+        CheckNumber(lines, its, field, value.has_value());
       }
-      CheckIsTheSame(value.has_value());
       std::memcpy(target, &*value, sizeof *value);
-    } else if (hasMissingWord && field.text == CsvColumn::kMissingWord && !field.isQuoted &&
-               columns[column].HasMissingWord()) {
-      std::memset(target, ' ', columns[column].width);
-    } else if (columns[column].encoding) {
-      columns[column].Encode(field, {reinterpret_cast<char*>(target), columns[column].width});
+    } else if (its.isWordMissing && field.text == CsvColumn::kMissingWord && !field.isQuoted) {
+      std::memset(target, ' ', its.width);
+    } else if (its.encoding) {
+      its.Encode(field, {reinterpret_cast<char*>(target), its.width});
     } else {
-      CheckIsTheSame(field.Length() <= columns[column].width);
-      field.Copy(reinterpret_cast<char*>(target), columns[column].width);
+      CheckIsTheSame(field.Length() <= its.width);
+      field.Copy(reinterpret_cast<char*>(target), its.width);
     }
   };
-  const auto endRow = [&](std::size_t column) {
+  const auto endRow = [&](std::size_t column, const CsvField&) {
     for (; column < columns.size(); ++column) write(column, {});
     rows += rowLength;
   };
-  ReadRows(file.Read(piece.begin, piece.length), write, endRow);
+  ReadRows(lines, write, endRow);
   CheckIsTheSame(rows == end);
 }
 

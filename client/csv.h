@@ -35,8 +35,10 @@ class CsvFile {
   std::span<CsvColumn> Columns() { return columns; }
   std::span<const CsvColumn> Columns() const { return columns; }
   std::int64_t RowCount() const { return rowCount; }
-  std::size_t Size() const { return file.Size(); }             // bytes
-  const std::vector<Piece>& Pieces() const { return pieces; }  // that this process reads
+  std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
+  const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
+  std::size_t Size() const { return file.Size(); }                    // bytes
+  const std::vector<Piece>& Pieces() const { return pieces; }         // that this process reads
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
 
   // Writes the rows of a piece one after the other. Columns lie at the given offsets, in the order of the
@@ -56,19 +58,23 @@ class CsvFile {
   void DivideRowByRow(std::size_t mostRows, Communicator& readers);
   void KeepPortion(const Communicator& readers);
   void Learn(QJPuddle& threads, Communicator& readers);
+  std::string LineAt(std::size_t place) const;
   std::string DescribeText(std::size_t place) const;
+  void CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
+                   bool isRead) const;
   template <typename Visit, typename EndRow>
   std::size_t ReadRows(const TextFile::Part& lines, Visit visit, EndRow endRow) const;
 
   TextFile file;
   CsvDivision division;
   char decimalMark = '.';
-  bool hasMissingWord = false;  // the file writes NA where numbers are missing
-  std::size_t firstRow = 0;     // where it begins
+  bool areNamesQuoted = false;
+  std::size_t firstRow = 0;  // where it begins
   std::size_t pieceLength = 0;
   std::vector<CsvColumn> columns;
   std::vector<Piece> pieces;
-  std::int64_t rowCount = 0;
+  std::int64_t rowCount = 0, shortRowCount = 0;
+  std::string firstShortRow;
 };
 
 }  // namespace zolt

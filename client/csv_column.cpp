@@ -9,13 +9,22 @@
 
 namespace zolt {
 
+// What programs that write texts in quotes write without them, numbers apart.
+bool CsvFinding::IsLogical(std::string_view text) {
+  return text.empty() || text == CsvColumn::kMissingWord || text == "TRUE" || text == "FALSE";
+}
+
+void CsvFinding::AddPair(const CsvField& field) {
+  const bool isMissing = field.text == CsvColumn::kMissingWord;
+  hasMissingWord |= isMissing && !field.isQuoted;
+  hasPairs |= !isMissing;
+}
+
 void CsvFinding::AddUnusual(const CsvField& field) {
-  if ((!hasDates && AddNumber(field.text)) || AddDate(field.text)) return;
-  if (IsMissingNumber(field.text)) {
-    hasMissingWord |= field.text == CsvColumn::kMissingWord && !field.isQuoted;
-  } else {
-    hasTexts = true;
-  }
+  const bool isPoint = field.isQuoted && field.text == ".";  // a text, though "." alone is a missing number
+  if (!isPoint && !hasDates && AddNumber(field.text)) return;
+  if (!isPoint && (AddDate(field.text) || IsMissingNumber(field.text))) return;
+  hasTexts = true;
 }
 
 bool CsvFinding::AddNumber(std::string_view text) {
@@ -67,6 +76,8 @@ void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
   isNumeric = found.hasNumbers && !hasTexts && !found.hasCodes;
   width = found.width;
   hasPairs = found.hasPairs;
+  hasCodes = found.hasCodes;
+  hasMissingWord = found.hasMissingWord;
   hasLongNumbers = found.hasLongNumbers;
   hasDates = found.AreDates();
   dateOrders = found.dateOrders;
@@ -79,29 +90,26 @@ void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
   }
 }
 
-void CsvColumn::ReadAs(bool asNumbers, std::size_t itsWidth, DateKind itsDates) {
-  const bool areDates = dates != DateKind::None;
-  if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) {
-    throw std::runtime_error("Column \"" + name + "\" of the file has times, that of the table dates.");
-  }
-  if (itsDates != DateKind::None && (areDates || !hasTexts)) {
-    if (!areDates && isNumeric) itsDates = DateKind::None;  // days as numbers
-  } else if (asNumbers && hasTexts) {
-    throw std::runtime_error("Column \"" + name + "\" of the file has " + (areDates ? "dates" : "texts") +
-                             ", that of the table " + (itsDates != DateKind::None ? "dates." : "numbers."));
-  }
-  if (!asNumbers && width > itsWidth && !encoding) {
-    throw std::runtime_error("Column \"" + name + "\" of the file has texts of " + std::to_string(width) +
-                             " bytes, that of the table takes " + std::to_string(itsWidth) + ".");
+void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
+  const auto refuse = [&](const char* has, const char* wanted) {
+    throw std::runtime_error("Column \"" + name + "\" of the file has " + has + ", that of the table " +
+                             wanted + '.');
+  };
+  const bool areDates = hasDates || dates != DateKind::None;
+  if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
+  if (itsDates == DateKind::None && asNumbers && hasTexts) refuse(areDates ? "dates" : "texts", "numbers");
+  if (itsDates != DateKind::None && HasUnclearDates()) {
+    throw std::runtime_error("Whether days or months come first in column \"" + name +
+                             "\" can't be seen from its dates. Write them as 2015-01-31.");
   }
   isNumeric = asNumbers;
   dates = itsDates;
-  if (!isNumeric) width = itsWidth;
 }
 
 void CsvColumn::ReadAsWritten() {
-  ReadAs(false, width);
+  ReadAs(false, DateKind::None);
   isVerbatim = true;
+  isWordMissing = false;
 }
 
 void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
@@ -133,6 +141,7 @@ std::optional<double> CsvColumn::ReadValue(std::string_view text, char decimalMa
   if (dates != DateKind::None) {
     const auto order = static_cast<DateOrder>(dateOrders & -dateOrders);
     value = ReadDate(text, order, dates == DateKind::DateTimes);
+    if (!value) value = ReadCompactDate(text, dates == DateKind::DateTimes);
     if (!value && dates == DateKind::Dates) value = ReadMonth(text);
   } else {
     if (decimalMark == ',') value = ReadMarkedNumber(text, decimalMark);

@@ -24,16 +24,20 @@ struct CsvFinding {
   std::uint8_t dateOrders = kAnyOrder;
   bool hasDays = false, hasMonths = false;  // dates of either kind
   bool hasClearMonths = false;              // some that are no seasons
-  bool hasMissingWord = false;
+  bool hasMissingWord = false;              // NA without quotes
+  bool hasQuotes = false;
+  bool hasOthers = false;       // without quotes, and not NA, TRUE or FALSE
   bool hasLongNumbers = false;  // whole ones
   std::size_t width = 1;
-  bool hasPairs = false;  // other texts than NA that are as short, such as codes of countries
+  bool hasPairs = false;  // other texts than NA that are as short, such as country codes
   std::uint64_t textPlace = ~std::uint64_t{0};  // of the first text, in the file
   std::uint32_t numbers = 0, texts = 0;         // in the first piece of it
 
   void Add(const CsvField& field) {
     width = std::max(width, field.Length());
-    hasPairs |= field.text.size() == 2 && field.text != "NA";
+    if (field.text.size() == 2) AddPair(field);
+    hasQuotes |= field.isQuoted;
+    if (!hasOthers && !field.isQuoted) hasOthers = !IsLogical(field.text);
     if (hasTexts || field.text.empty()) return;
     const auto number = ReadShortNumber(field.text.substr(field.text.starts_with('-')));
     if (!number) return AddUnusual(field);
@@ -57,6 +61,8 @@ struct CsvFinding {
     hasMonths |= other.hasMonths;
     hasClearMonths |= other.hasClearMonths;
     hasMissingWord |= other.hasMissingWord;
+    hasQuotes |= other.hasQuotes;
+    hasOthers |= other.hasOthers;
     hasLongNumbers |= other.hasLongNumbers;
     width = std::max(width, other.width);
     hasPairs |= other.hasPairs;
@@ -81,6 +87,8 @@ struct CsvFinding {
   }
 
  private:
+  static bool IsLogical(std::string_view text);
+  void AddPair(const CsvField& field);
   void AddUnusual(const CsvField& field);
   bool AddNumber(std::string_view text);
   bool AddDate(std::string_view text);
@@ -92,30 +100,33 @@ char FindDecimalMark(std::span<const CsvFinding> columns, char separator);
 
 struct CsvColumn {
   static constexpr std::string_view kMissingWord = "NA";
-  static constexpr std::size_t kLongestCode = 3;
+  static constexpr std::size_t kLongestCode = 3;  // of a country
 
   std::string name;
   bool isNumeric = false;           // every field is a number or a missing one, and none a code such as 01234
   DateKind dates = DateKind::None;  // numbers, too
   std::uint8_t timeDecimals = 0;    // of their seconds
   bool hasTexts = false;            // some field can't be read as a number
+  bool hasCodes = false;            // numbers such as 01234
   std::size_t width = 1;            // bytes of the longest text
   bool hasPairs = false;
-  bool hasLongNumbers = false;           // with more digits than the usual format has
-  bool hasDates = false;                 // all fields are, in one of these orders
-  std::uint8_t dateOrders = 0;           // those in which all fields are dates
-  bool hasZones = false;                 // that some of them name
-  bool isVerbatim = false;               // NA is a text, too
+  bool hasLongNumbers = false;  // with more digits than the usual format has
+  bool hasDates = false;        // all fields are, in one of these orders
+  std::uint8_t dateOrders = 0;  // those in which all fields are dates
+  bool hasZones = false;        // that some of them name
+  bool isVerbatim = false;
+  bool isIgnored = false;                // its fields go nowhere
+  bool hasMissingWord = false;           // some fields are NA without quotes
+  bool isWordMissing = false;            // these are missing values
   std::string oddText{};                 // the first of a few among numbers, and where it stands
   const Transcoder* encoding = nullptr;  // of the table's texts, where that isn't UTF-8
 
   void Learn(const CsvFinding& found, char decimalMark);
 
-  // For a table that says what its column is. Fails where the fields are nothing such, or longer texts.
-  void ReadAs(bool asNumbers, std::size_t itsWidth, DateKind itsDates = DateKind::None);
+  // For a table that says what its column is. Fails if no field may be such a value. Where only some are,
+  // reading them fails.
+  void ReadAs(bool asNumbers, DateKind itsDates);
   void ReadAsWritten();
-  // Among other codes, such as those of countries, NA is one.
-  bool HasMissingWord() const { return !isVerbatim && !(hasPairs && width <= kLongestCode); }
   // Whether all fields are dates that don't tell which of days and months come first.
   bool HasUnclearDates() const { return hasDates && !isVerbatim && dates == DateKind::None; }
   // Fields that are no dates can't be read then. The order is needed where the fields don't tell it.

@@ -131,8 +131,10 @@ std::optional<DateParts> SplitDate(std::string_view text) {
     }
     const Digits digits(text);
     parts.numbers[i] = digits.number;
-    parts.hasFourDigits[i] = digits.count == 4;
-    if (digits.count > 4) return {};
+    parts.hasFourDigits[i] = digits.count >= 4;
+    if (digits.count > 4 && i > 0) return {};
+    const bool isFar = i > 0 && parts.numbers[0] > 9999;  // 12000-01-31: other numbers have such forms, too
+    if (isFar && (digits.count != 2 || parts.mark != '-')) return {};
     if (digits.count > 0) continue;
     if (i == 2 || parts.namedMonth != 3 || (parts.numbers[i] = TakeMonth(text)) == 0) return {};
     parts.namedMonth = i;
@@ -151,7 +153,7 @@ std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order) {
   if (!parts.hasFourDigits[yearAt] || (parts.namedMonth != 3 && parts.namedMonth != monthAt)) return {};
   if (parts.mark == '.' && order == kMonthFirst && parts.namedMonth == 3) return {};
   const std::int32_t year = parts.numbers[yearAt], month = parts.numbers[monthAt], day = parts.numbers[dayAt];
-  const bool isInCalendar = year > 1582 && month >= 1 && month <= 12;
+  const bool isInCalendar = year > 1582 && year <= 20'000 && month >= 1 && month <= 12;
   if (!isInCalendar || day < 1 || day > DaysInMonth(year, month)) return {};
   return DayOf(CalendarDate{year, month, day});
 }
@@ -261,6 +263,16 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
   const auto day = DayOf(*parts, order);
   if (!day) return {};
   return asSeconds ? *day * kDayLength + parts->time.value_or(TimeOfDay{}).seconds : *day;
+}
+
+std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds) {
+  constexpr std::size_t kYear = 4, kMonth = 2;
+  text = TrimBlanks(text);
+  if (text.size() != kYear + 2 * kMonth || text.find_first_not_of("0123456789") != text.npos) return {};
+  const std::string date(text);
+  return ReadDate(
+      date.substr(0, kYear) + '-' + date.substr(kYear, kMonth) + '-' + date.substr(kYear + kMonth),
+      kYearFirst, asSeconds);
 }
 
 std::optional<double> ReadMonth(std::string_view text) {

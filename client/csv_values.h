@@ -107,6 +107,9 @@ DateOrders OrdersOfDate(std::string_view text);
 // Days since 1960, or seconds with the time of the day.
 std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds);
 
+// The same for 20150131.
+std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds);
+
 // The first day of a month such as 2015-01 or Jan 2015. 2014-15 is none, but 2011-12 may be a season as well.
 std::optional<double> ReadMonth(std::string_view text);
 bool MayBeSeason(std::string_view month);

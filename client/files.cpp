@@ -1,7 +1,5 @@
 #include "client/files.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "actions/files/wire.h"
@@ -36,20 +34,8 @@ std::string Load(const ServerAddress& server, const std::string& path, const Sec
   connection.Write(std::as_bytes(std::span(label)));
   SendPassword(connection, password);
   connection.Expect();
+  if (options.mayReplace) DeleteKeyFiles(connection);
   return TableNameOf(WithoutExtension(path), kUtf8);
-}
-
-std::string LoadForWhoMay(const ServerAddress& server, const std::string& path, const Secret& password,
-                          const LoadOptions& options) {
-  if (options.access == kForOwner) return Load(server, path, password, options);
-  try {
-    return Load(server, path, password, options);
-  } catch (const RequestFailed& failure) {
-    if (failure.reply.status != ZOLT_E_KEY_FILES) throw;
-  }
-  LoadOptions asSaved = options;  // for this user alone
-  asSaved.access = kForOwner;
-  return Load(server, path, password, asSaved);
 }
 
 }  // namespace
@@ -77,24 +63,17 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
   return {ToUtf8(FieldText(saved.path)), saved.rows};
 }
 
-// The server gives the new table the name of its file, and reads that only then. Until it has, an older table
-// waits under another name.
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
                     const LoadOptions& options) {
-  const std::string name = TableNameOf(WithoutExtension(path), kUtf8),
-                    older = "OLD_" + std::to_string(getpid());
-  const bool hasOlder = options.mayReplace && HasTable(server, name);
-  if (!hasOlder) return LoadForWhoMay(server, path, password, options);
-  const unsigned access = RightsToCopy(server, name) == 0 ? 0 : kForOwner;
-  AskPromote(server, name, older, access);
+  if (options.access == kForOwner) return Load(server, path, password, options);
   try {
-    (void)LoadForWhoMay(server, path, password, options);
-  } catch (...) {
-    AskPromote(server, older, name, access);
-    throw;
+    return Load(server, path, password, options);
+  } catch (const RequestFailed& failure) {
+    if (failure.reply.status != ZOLT_E_KEY_FILES) throw;
   }
-  AskDrop(server, older);
-  return name;
+  LoadOptions asSaved = options;  // for this user alone
+  asSaved.access = kForOwner;
+  return Load(server, path, password, asSaved);
 }
 
 }  // namespace zolt

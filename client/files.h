@@ -38,13 +38,13 @@ void BeginFile(const ServerAddress& server, const std::string& table, const std:
                Existing existing, NewFile& file);
 void CheckWritten(Status status, const std::string& path);
 
-// Whether a file is one that ExportTable has written; the oldest ones tell it by their names alone.
+// Whether a file is one that ExportTable has written, or was meant to be one.
 bool IsExported(const std::string& path);
 // The table as a file of the client, whole or not at all.
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
                  const std::string& path, Existing existing = Existing::Replace);
-// A table that has the name goes, if it may, when the file has proved to be whole. `access` is that of
-// LoadOptions; nobody may use the table who can't read its file.
+// May replace a table that has the name. `access` is that of LoadOptions; nobody who can't read the file may
+// use the table.
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table,
                  bool mayReplace = false, unsigned access = 0);
 

@@ -39,7 +39,8 @@ Connection Ask(const ServerAddress& server, std::string_view name, const UploadO
   meeting.token = DrawToken(header);
   header.flags = options.withLevels ? 0 : upload::plainTexts;
   header.whereLength = static_cast<std::int32_t>(options.where.size());
-  header.keyAccess = static_cast<std::int32_t>(options.access);
+  header.keyAccess = static_cast<std::int16_t>(options.access);
+  header.mayReplace = options.mayReplace;
   Connection feed(server);
   feed.Write(header);
   const std::size_t mine = ports.size();
@@ -78,7 +79,7 @@ void Send(Connection& feed, const TableInParts& table) {
   try {
     feed.Write(std::int64_t{0});
     feed.Write(failure ? ZOLT_E_DATA_SOURCE : Status());
-    Check(feed.Read<Status>(), table.options.where);
+    Check(feed.ReadCode(), table.options.where);
   } catch (const std::exception&) {
     if (!failure) throw;
   }
@@ -96,7 +97,6 @@ void HandOver(Communicator& grid, const ServerAddress& server, std::string_view 
   meeting.ports.resize(static_cast<std::size_t>(grid.Size()));
   Together(grid, [&] {
     if (!isGeneral) return;
-    MakeRoom(server, name, table.columns, table.options);
     feed = Ask(server, name, table.options, meeting);
   });
   Share(grid, meeting);
@@ -121,6 +121,7 @@ void HandOver(Communicator& grid, const ServerAddress& server, std::string_view 
     feed->Write(keys.Code());
     Check(keys);
     Send(*feed, table);
+    if (isGeneral && table.options.mayReplace) DeleteKeyFiles(*feed);
   });
 }
 

@@ -19,6 +19,8 @@
 #include "client/together.h"
 #include "host/api/formats.h"
 #include "request/flags.h"
+#include "runtime/text/strings.h"
+#include "tables/columns/column_name.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -116,7 +118,11 @@ class CsvReader {
         loaded.longest = column.width;
       }
       if (column.hasZones && column.dates == DateKind::DateTimes) loaded.leftZones.push_back(column.name);
+      if (column.isNumeric || column.isVerbatim || column.isIgnored || !column.hasMissingWord) continue;
+      (column.isWordMissing ? loaded.missingWords : loaded.textWords).push_back(column.name);
     }
+    loaded.shortRows = file.ShortRowCount();
+    loaded.firstShortRow = file.FirstShortRow();
     loaded.hasNumbersAsNames = std::ranges::all_of(file.Columns(), [](const CsvColumn& column) {
       return TextToNumber(std::string_view(column.name)).has_value();
     });
@@ -211,11 +217,11 @@ void SetTypes(CsvFile& file, const LoadOptions& options) {
   }
 }
 
-// What was said to be a date may turn out to be none only when it is read: too late for an older table that
-// has made room by then.
-void CheckDates(CsvReader& reader, const CsvLayout& layout, const LoadOptions& options) {
-  if (!options.mayReplace || options.dates.empty()) return;
-  reader.Send(layout.offsets, layout.table.RowLength(), [](std::span<const std::byte>) {});
+// A file with names alone is most likely a mistake. Nothing tells the types of its columns.
+void CheckHasRows(const ServerAddress& server, const CsvFile& file, std::string_view table,
+                  const LoadOptions& options) {
+  if (!options.mayReplace || file.RowCount() > 0 || !HasTable(server, table)) return;
+  throw std::runtime_error("The file has no rows, so table " + std::string(table) + " stays as it is.");
 }
 
 // Rows that are hardly more than blanks, since one text makes all of them long, take little room when they
@@ -236,25 +242,83 @@ LoadedFile Kept(const CsvReader& reader, const ServerAddress& server, std::strin
   return loaded;
 }
 
-const qjVar& FindColumn(const qjVarList& columns, const std::string& name, const std::string& table) {
-  const qjVar* const column = columns.FindName(FromUtf8(name));
-  if (column) return *column;
-  throw std::runtime_error("Table \"" + table + "\" has no column \"" + name + "\".");
-}
+// Finds the columns of a table that have the names of a file's ones, as they have them when the file is
+// loaded: a column that couldn't have its whole name has it as its label.
+class TableColumns {
+ public:
+  TableColumns(const ServerAddress& server, const std::string& itsTable)
+      : table(itsTable), columns(AskColumnInfo(server, table)), areTaken(columns.size()) {}
 
-// Those that the table keeps.
-qjVarList AskColumns(const ServerAddress& server, const std::string& table) {
-  qjVarList columns;
-  for (const ColumnInfo& info : AskColumnInfo(server, table)) {
-    if (info.record.offset < 0) continue;
-    qjVar column;
-    column.name = FieldText(info.record.name);
-    column.type = info.record.type == QJPLIM_COLINFO::kNumeric ? qjVar::kNumeric : qjVar::kCharacter;
-    column.length = info.record.length;
-    column.format = FieldText(info.record.formatName);
-    columns.AddVar(std::move(column));
+  const QJPLIM_COLINFO& Take(const Text& name) {
+    const auto isNamed = [&](const ColumnInfo& each) { return FieldText(each.record.name) == name; };
+    const auto standsForIt = [&](const ColumnInfo& each) {
+      return each.label == name && StandsFor(FieldText(each.record.name), name);
+    };
+    const auto isSame = [&](const ColumnInfo& each) { return IsSameName(FieldText(each.record.name), name); };
+    std::size_t found = Find(isNamed);
+    if (found == columns.size()) found = Find(standsForIt);
+    if (found == columns.size()) found = Find(isSame);
+    if (found == columns.size()) {
+      throw std::runtime_error("Table \"" + table + "\" has no column \"" + ToUtf8(name) + "\".");
+    }
+    areTaken[found] = true;
+    return columns[found].record;
   }
-  return columns;
+
+  // Stored ones that no file column has taken.
+  std::vector<std::string> Rest() const {
+    std::vector<std::string> names;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const auto& [record, label] = columns[i];
+      if (!areTaken[i] && record.offset >= 0) names.push_back(ToUtf8(FieldText(record.name)));
+    }
+    return names;
+  }
+
+ private:
+  template <typename Is>
+  std::size_t Find(Is is) const {
+    std::size_t i = 0;
+    while (i < columns.size() && (areTaken[i] || !is(columns[i]))) ++i;
+    return i;
+  }
+
+  const std::string table;
+  const std::vector<ColumnInfo> columns;
+  std::vector<bool> areTaken;
+};
+
+// How the rows of a file lie on their way to a table that is there.
+struct AppendedRows {
+  explicit AppendedRows(const CsvFile& file) {
+    for (const CsvColumn& column : file.Columns()) {
+      const std::size_t length = column.isIgnored ? 0 : column.isNumeric ? sizeof(double) : column.width;
+      lengths.push_back(length);
+      offsets.push_back(std::exchange(rowLength, rowLength + length));
+    }
+  }
+
+  std::vector<std::size_t> offsets, lengths;
+  std::size_t rowLength = 0;
+};
+
+// Other encodings than UTF-8 take fewer bytes for some texts, and the table gets no longer columns than it
+// needs.
+void MeasureTexts(CsvReader& reader) {
+  const AppendedRows layout(reader.File());
+  std::vector<std::size_t> widths(layout.offsets.size(), 1);
+  reader.Send(layout.offsets, layout.rowLength, [&](std::span<const std::byte> rows) {
+    for (; !rows.empty(); rows = rows.subspan(layout.rowLength)) {
+      const auto* const row = reinterpret_cast<const char*>(rows.data());
+      for (std::size_t i = 0; i < widths.size(); ++i) {
+        widths[i] = std::max(widths[i], TrimRight({row + layout.offsets[i], layout.lengths[i]}).size());
+      }
+    }
+  });
+  for (std::size_t i = 0; i < widths.size(); ++i) {
+    CsvColumn& column = reader.File().Columns()[i];
+    if (!column.isNumeric) column.width = widths[i];
+  }
 }
 
 // Texts are as long in all rows as the longest one, which makes large tables of some short files.
@@ -277,12 +341,11 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   CsvReader reader(path);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
-  CheckDates(reader, layout, options);
   UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
+  CheckHasRows(server, reader.File(), table, options);
   // A grid deals plain rows to its processes.
   const bool packs = upload.compress && AskServer(server).machines.size() == 1;
   if (packs) upload.flags |= upload::compressed;
-  MakeRoom(server, table, *layout.table.Columns(), upload);
   TableUpload target(server, table, *layout.table.Columns(), upload);
   const auto send = [&](std::span<const std::byte> rows) {
     packs ? target.SendPacked(rows) : target.Send(rows);
@@ -301,11 +364,13 @@ LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const st
   CsvReader reader(path, grid);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
-  Together(grid, [&] { CheckDates(reader, layout, options); });
   const auto give = [&](const SendRows& send) {
     reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
     reader.File().CheckIsUnchanged();  // the others may have read it before
   };
+  Together(grid, [&] {
+    if (grid.Rank() + 1 == grid.Size()) CheckHasRows(server, reader.File(), table, options);
+  });
   const UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
   HandOver(grid, server, table, {*layout.table.Columns(), upload, give});
   return Kept(reader, server, table, options, upload);
@@ -313,27 +378,35 @@ LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const st
 
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table) {
   CsvReader reader(path);
-  const qjVarList columns = AskColumns(server, table);
+  TableColumns columns(server, table);
   const Transcoder& encoding = AskEncoding(server, table);
   RowFormat format{0};
-  std::vector<std::size_t> offsets;
-  std::size_t rowLength = 0;
-  for (CsvColumn& fields : reader.File().Columns()) {
-    const qjVar& column = FindColumn(columns, fields.name, table);
-    const auto width = static_cast<std::size_t>(column.length);
-    const bool isNumeric = column.type == qjVar::kNumeric;
+  for (std::size_t i = 0; i < reader.File().Columns().size(); ++i) {
+    CsvColumn& fields = reader.File().Columns()[i];
+    const QJPLIM_COLINFO& column = columns.Take(NameOf(fields, i + 1));
+    const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
+    fields.isIgnored = column.offset < 0;  // the table works it out
+    if (fields.isIgnored) continue;
     if (encoding.Id() != kUtf8) fields.encoding = &encoding;
-    fields.ReadAs(isNumeric, width, isNumeric ? DatesOfFormat(column.format) : DateKind::None);
-    format.columns.push_back(column.name);
-    format.offsets.push_back(static_cast<std::int32_t>(rowLength));
-    offsets.push_back(std::exchange(rowLength, rowLength + width));
+    fields.ReadAs(isNumeric, isNumeric ? DatesOfFormat(FieldText(column.formatName)) : DateKind::None);
+    format.columns.emplace_back(FieldText(column.name));
   }
-  format.rowLength = static_cast<std::int32_t>(rowLength);
+  if (format.columns.empty()) throw std::runtime_error("The table works out all columns of the file itself.");
+  if (encoding.Id() != kUtf8) MeasureTexts(reader);
+  const AppendedRows layout(reader.File());
+  for (std::size_t i = 0; i < layout.offsets.size(); ++i) {
+    if (reader.File().Columns()[i].isIgnored) continue;
+    format.offsets.push_back(static_cast<std::int32_t>(layout.offsets[i]));
+    format.lengths.push_back(static_cast<std::int32_t>(layout.lengths[i]));
+  }
+  format.rowLength = static_cast<std::int32_t>(layout.rowLength);
   TableAppend target(server, table, format);
   const auto send = [&](std::span<const std::byte> rows) { target.Send(rows); };
-  reader.Send(offsets, rowLength, send);
+  reader.Send(layout.offsets, layout.rowLength, send);
   target.Finish();
-  return reader.Size();
+  LoadedFile appended = reader.Size();
+  appended.absentColumns = columns.Rest();
+  return appended;
 }
 
 }  // namespace zolt

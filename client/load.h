@@ -25,6 +25,11 @@ struct LoadedFile {
   std::string longColumn{};
   std::size_t longest = 0;
   bool isPacked = false;  // for that reason, though nobody has asked for it
+  // Text columns in which NA without quotes is a missing value, and those in which it is a text.
+  std::vector<std::string> missingWords{}, textWords{};
+  std::int64_t shortRows = 0;  // with fewer fields than there are columns; the rest is missing
+  std::string firstShortRow{};
+  std::vector<std::string> absentColumns{};  // of the table that rows were added to
 };
 
 using ShowProgress = std::function<void(double part)>;  // of the file that is on its way, from 0 to 1
@@ -38,7 +43,8 @@ LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const st
                        std::string_view table, const ShowProgress& progress = {},
                        const LoadOptions& options = {});
 
-// Adds the rows of a file to a table that has columns of these names: all at once, or none of them.
+// Adds the rows of a file to a table that has columns of these names: all at once, or none of them. The table
+// gets longer text columns for longer texts.
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table);
 
 }  // namespace zolt

@@ -101,12 +101,7 @@ void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
     WriteTables(connection, tables, options ? *options : QJPLIM_MULTITABLE(), optionFormats);
   }
   if (!chosen.table.empty()) WriteChosen(connection, chosen);
-  connection.AnswerChallenge();
-  // Each of the further tables may have a key of its own.
-  for (Status next; (next = Status(connection.Read<std::uint32_t>())).Failed();) {
-    if (next != ZOLT_E_TABLE_RIGHT_WANTED) throw RequestFailed(connection.ReadMessage(next));
-    connection.AnswerChallenge();
-  }
+  connection.ProveRight();
 }
 
 std::vector<Text> ReadGroupNames(Connection& connection) {

@@ -1,7 +1,5 @@
 #include "client/tables.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <memory>
 
@@ -38,6 +36,16 @@ Status StoreKey(const ProtectionEntry& entry, int right, unsigned access, uid_t 
                                                   : ZOLT_E_KEY_FILES;  // it may have been told before
 }
 
+ProtectionEntry ReadKeyEntry(Connection& connection) {
+  const Status code = connection.ReadCode();  // or a length, which is positive
+  const auto length = static_cast<std::int32_t>(code.Code());
+  if (length < 0) throw RequestFailed(connection.ReadMessage(code));
+  ProtectionEntry entry;
+  entry.name = connection.Read<Text>(length);
+  entry.key = connection.Read<std::uint64_t>();
+  return entry;
+}
+
 void WriteText(Connection& connection, TextView text) {
   connection.Write(static_cast<std::int32_t>(text.size()));
   connection.WriteText(text);
@@ -55,19 +63,11 @@ UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength) {
           .mayReplace = options.mayReplace};
 }
 
-void MakeRoom(const ServerAddress& server, std::string_view name, const qjVarList& columns,
-              const UploadOptions& options) {
-  if (!options.mayReplace || !HasTable(server, name)) return;
-  const std::string trial = "TRIAL_" + std::to_string(getpid());
-  TableUpload(server, trial, columns, options).Finish();
-  AskDrop(server, trial);
-  (void)DropIfThere(server, name);
-}
-
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options) {
   if (!options.withLevels) header.flags |= upload::plainTexts;
+  header.mayReplace = options.mayReplace;
   header.whereLength = static_cast<std::int32_t>(options.where.size());
-  header.keyAccess = static_cast<std::int32_t>(options.access);
+  header.keyAccess = static_cast<std::int16_t>(options.access);
   connection.Write(header);
   connection.WriteText(options.where);
 }
@@ -77,15 +77,9 @@ Status ReceiveKeys(Connection& connection, unsigned access) {
   const uid_t serverUser = connection.ServerUser();
   const bool isPrivate = ((access ? access : UsualAccess()) & 0044) == 0;
   for (int right = 0; right < 3; ++right) {
-    ProtectionEntry entry;
-    const auto length = connection.Read<std::int32_t>();  // or a status, which is negative
-    if (length < 0) {
-      throw RequestFailed(connection.ReadMessage(Status(static_cast<std::uint32_t>(length))));
-    }
-    const auto store = connection.Read<Text>(length);
-    entry.key = connection.Read<std::uint64_t>();
-    if (store.empty()) continue;
-    entry.name = connection.OwnStore(store);
+    ProtectionEntry entry = ReadKeyEntry(connection);
+    if (entry.name.empty()) continue;
+    entry.name = connection.OwnStore(entry.name);
     if (!entry.name.empty()) {
       KeepFirst(status, StoreKey(entry, right, access, serverUser));
     } else if (isPrivate) {
@@ -93,6 +87,15 @@ Status ReceiveKeys(Connection& connection, unsigned access) {
     }
   }
   return status;
+}
+
+void DeleteKeyFiles(Connection& connection) {
+  for (int right = 0; right < 3; ++right) {
+    const auto [store, key] = ReadKeyEntry(connection);
+    if (store.empty() || key == ProtectionEntry::kNoKey) continue;
+    const Text path = connection.OwnStore(store);
+    if (!path.empty() && getKeyFromStore(path) == key) (void)RemovePath(path);
+  }
 }
 
 std::vector<TableDescription> AskTables(const ServerAddress& server) {
@@ -142,6 +145,7 @@ void AskDrop(const ServerAddress& server, std::string_view name) {
   connection.Write(MakeHeader(action::dropTable, name));
   connection.ProveRight();
   connection.Expect();
+  DeleteKeyFiles(connection);
 }
 
 void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::chrono::seconds idle) {
@@ -160,13 +164,13 @@ bool HasTable(const ServerAddress& server, std::string_view name) {
   return std::ranges::any_of(AskTables(server), isIt);
 }
 
-bool DropIfThere(const ServerAddress& server, std::string_view name) {
+void CheckMayChange(const ServerAddress& server, std::string_view name) {
+  Connection connection(server);
+  connection.Write(MakeHeader(action::checkWritePerm, name));
   try {
-    AskDrop(server, name);
-    return true;
+    connection.ProveRight();
   } catch (const RequestFailed& failure) {
     if (failure.reply.status != ZOLT_E_TABLE_NOT_FOUND) throw;
-    return false;
   }
 }
 
@@ -177,15 +181,13 @@ void KeepTable(const ServerAddress& server, std::string_view temporary, std::str
 void KeepTables(const ServerAddress& server,
                 const std::vector<std::pair<std::string, std::string>>& namesByTemporary, bool mayReplace) {
   std::size_t kept = 0;
-  bool haveOldGone = false;
   try {
     for (; kept < namesByTemporary.size(); ++kept) {
       const auto& [temporary, name] = namesByTemporary[kept];
-      if (mayReplace) haveOldGone |= DropIfThere(server, name);
-      AskPromote(server, temporary, name);
+      AskPromote(server, temporary, name, {.mayReplace = mayReplace});
     }
   } catch (const std::exception& failure) {
-    if (haveOldGone) {
+    if (mayReplace && kept > 0) {
       const auto& [temporary, name] = namesByTemporary[kept];
       throw std::runtime_error(std::string(failure.what()) + " For ten minutes the new table is there as " +
                                temporary + ", not as " + name + ".");
@@ -220,7 +222,7 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
 }
 
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name,
-                unsigned access) {
+                const NamingOptions& wishes) {
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   // The new name stands behind the old one.
   const std::size_t place = temporary.size() + 1;
@@ -228,14 +230,16 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
   std::ranges::copy(name, header.tableName + place);
   header.flags2 |= flag2::handOverKeys;  // it belongs to who has it made
   header.subAction = kRenameLasting;
-  header.keyAccess = static_cast<std::int32_t>(access);
+  header.keyAccess = static_cast<std::int16_t>(access);
+  header.mayReplace = wishes.mayReplace;
   Connection connection(server);
   connection.Write(header);
   connection.ProveRight();
-  connection.ProveRight();                // to add tables
-  (void)ReceiveKeys(connection, access);  // the server keeps them where this user can't
+  connection.ProveRight();                       // to add tables
+  (void)ReceiveKeys(connection, wishes.access);  // the server keeps them where this user can't
   connection.Write(std::int32_t{0});
   connection.Expect();
+  if (wishes.mayReplace) DeleteKeyFiles(connection);
 }
 
 void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options) {
@@ -273,9 +277,10 @@ std::vector<std::byte> PackRows(std::span<const std::byte> rows, std::size_t row
 
 TableUpload::TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
                          const UploadOptions& options)
-    : connection(server) {
-  WriteLoad(connection, MakeHeader(action::addTable, name),
-            {.where = options.where, .withLevels = options.withLevels, .access = options.access});
+    : connection(server), mayReplace(options.mayReplace) {
+  LoadOptions load{.where = options.where, .withLevels = options.withLevels, .access = options.access};
+  load.mayReplace = mayReplace;
+  WriteLoad(connection, MakeHeader(action::addTable, name), load);
   connection.ProveRight();
   connection.Write(ReceiveKeys(connection, options.access).Code());
   DescribeTable(connection, columns, options);
@@ -309,6 +314,7 @@ void TableUpload::Finish() {
   connection.Write(std::int64_t{0});
   connection.Write(std::int32_t{0});  // all is well here too
   connection.Expect();
+  if (mayReplace) DeleteKeyFiles(connection);
   connection.EndWriting();  // or the server waits for more as long as this object lives
 }
 

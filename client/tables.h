@@ -34,15 +34,20 @@ void AskDrop(const ServerAddress& server, std::string_view name);
 // The server drops it by itself when nobody has used it for so long.
 void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::chrono::seconds idle);
 bool HasTable(const ServerAddress& server, std::string_view name);
-bool DropIfThere(const ServerAddress& server, std::string_view name);  // whether it was
-// Makes a temporary table a lasting one, or gives a lasting one another name. `access` is that of
-// LoadOptions.
+// Fails if there is such a table that this user may not change.
+void CheckMayChange(const ServerAddress& server, std::string_view name);
+
+struct NamingOptions {
+  unsigned access = 0;      // as in LoadOptions
+  bool mayReplace = false;  // the table that has the name; other clients find one of the two at any time
+};
+// Makes a temporary table a lasting one, or gives a lasting one another name.
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name,
-                unsigned access = 0);
+                const NamingOptions& wishes = {});
 // The same for one that nobody else knows of: it is dropped when it can't have the name.
 void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name);
-// The same for several: all of them are dropped when one can't. Those that have the names already go only
-// when the new ones are to take their places, and then nothing new is dropped.
+// The same for several: all of them are dropped when one can't. Once one of them has replaced another table,
+// nothing new is dropped.
 void KeepTables(const ServerAddress& server,
                 const std::vector<std::pair<std::string, std::string>>& namesByTemporary,
                 bool mayReplace = false);
@@ -55,6 +60,10 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
 // LoadOptions.
 Status ReceiveKeys(Connection& connection, unsigned access = 0);
 
+// Deletes the key files of a table that is gone: the server may be unable to delete those of this user.
+// Follows the answer to requests that drop a table or may replace one.
+void DeleteKeyFiles(Connection& connection);
+
 // What becomes of the rows that come.
 struct LoadOptions {
   Text where{};             // which the table takes; all of them without a clause
@@ -65,7 +74,7 @@ struct LoadOptions {
   // Columns of a file that must be dates, with :dmy or :mdy where that can't be seen, and those that stay as
   // they are written.
   std::vector<std::string> dates{}, texts{};
-  bool mayReplace = false;  // a table that has the name; it goes when the file has been read once
+  bool mayReplace = false;  // a table that has the name, once the new one is complete
 };
 
 struct UploadOptions {
@@ -80,15 +89,10 @@ struct UploadOptions {
   unsigned access = 0;
   Text formatCatalog{};
   std::uint32_t flags = 0;  // further ones of `upload`
-  bool mayReplace = false;  // see MakeRoom
+  bool mayReplace = false;  // as in LoadOptions
 };
 
 UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength);
-
-// Drops the table that has the name of a new one, if it may go. Before, a trial without rows shows what the
-// server would refuse of the new one.
-void MakeRoom(const ServerAddress& server, std::string_view name, const qjVarList& columns,
-              const UploadOptions& options);
 
 // The header of a request that loads rows into a new table, and its clause.
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options);
@@ -116,6 +120,7 @@ class TableUpload {
   void SendBlock(std::span<const std::byte> rows);
 
   Connection connection;
+  const bool mayReplace;
   std::vector<std::byte> small;  // rows that came a few at a time
 };
 

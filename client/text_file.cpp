@@ -88,6 +88,9 @@ void TextFile::CheckIsUtf8(const Part& part) const {
     throw std::runtime_error(LineOf(part, foreign) + " is not in UTF-8. Convert the file first: iconv -f " +
                              (isWide ? "UTF-16" : "WINDOWS-1252") + " -t UTF-8 FILE > NEW");
   }
+  if (part.text.find('\0') != part.text.npos) {
+    throw std::runtime_error("This is no CSV file: it has NUL bytes.");
+  }
 }
 
 }  // namespace zolt

@@ -29,7 +29,7 @@ class TextFile {
   Part Read(std::size_t begin, std::size_t length) const;  // valid until this thread reads more
   // "Line 12", for messages.
   std::string LineOf(const Part& part, const char* place) const;
-  void CheckIsUtf8(const Part& part) const;
+  void CheckIsUtf8(const Part& part) const;  // without NUL bytes
 
  private:
   // Files aren't mapped: who cuts one would take pages away that are read here.

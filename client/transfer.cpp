@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <optional>
@@ -294,6 +295,17 @@ std::vector<ExportHeader> BeginExport(std::span<Connection> all) {
   return headers;
 }
 
+// Why no file could be made there.
+std::string WhyNotWritten(const std::filesystem::path& target) {
+  std::error_code failure;
+  const std::string directory = target.parent_path();
+  if (!std::filesystem::exists(directory, failure)) return "there is no directory " + directory;
+  if (access(directory.c_str(), W_OK | X_OK) != 0) return directory + ": " + std::strerror(errno);
+  const bool isOther =
+      std::filesystem::exists(target, failure) && !std::filesystem::is_regular_file(target, failure);
+  return isOther ? "that is no file" : "another process is writing it";
+}
+
 // No text of an exported table is longer than the file.
 bool IsExportedTable(const Descriptor& file, std::int64_t begin) {
   ExportHeader header;
@@ -369,18 +381,22 @@ void ReceiveRows(std::span<Connection> all, std::span<const ExportedTurn> turns,
 
 bool IsExported(const std::string& path) {
   const Descriptor file = OpenFile(path);
+  if (path.ends_with(".zolt")) return static_cast<bool>(file);
   ExportedHead head;
-  if (!file || file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Failed()) return false;
-  return head.magic == ExportedHead::kMagic || path.ends_with(".zolt");
+  const bool hasHead = file && file.ReadAt(0, std::as_writable_bytes(std::span(&head, 1))).Ok();
+  return hasHead && (head.magic == ExportedHead::kMagic || IsExportedTable(file, 0));
 }
 
 void BeginFile(const ServerAddress& server, const std::string& table, const std::string& path,
                Existing existing, NewFile& file) {
   const std::filesystem::path target = std::filesystem::absolute(path);
   const Folder folder(target.parent_path());
-  if (folder.Create(target.filename().string(), existing, RightsToCopy(server, table), file).Failed()) {
-    throw std::runtime_error(path + " can't be written, or somebody else is writing it.");
+  const mode_t rights = RightsToCopy(server, table);
+  if (folder.Create(target.filename().string(), existing, rights, file).Ok()) return;
+  if (existing == Existing::Refuse && std::filesystem::is_regular_file(target)) {
+    CheckWritten(ZOLT_E_FILE_EXISTS, path);
   }
+  throw std::runtime_error(path + " can't be written: " + WhyNotWritten(target) + ".");
 }
 
 void CheckWritten(Status status, const std::string& path) {
@@ -438,14 +454,11 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
   if (!file) throw std::runtime_error(path + " can't be read.");
   FromFile stream(file);
   if (!IsExportedTable(file, stream.Place())) throw std::runtime_error(path + " is no exported table.");
-  if (mayReplace) {
-    FromFile(file).Check();  // nothing goes for a damaged one
-    (void)DropIfThere(server, table);
-  }
   // What was private stays so: the table is for nobody who can't read its file.
   access = Readers(file.Number()).Limit(access ? access : UsualAccess(), getegid());
   QJPLIM_ACTION request = MakeHeader(action::importTable, table);
-  request.keyAccess = static_cast<std::int32_t>(access);
+  request.keyAccess = static_cast<std::int16_t>(access);
+  request.mayReplace = mayReplace;
   std::vector<Connection> all = ConnectAll(server, request);
   all[0].AnswerChallenge();
   ExpectAll(all);
@@ -461,6 +474,7 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
   stream.Check();
   for (Connection& one : all) one.Write(std::int64_t{0});
   ExpectAll(all);
+  if (mayReplace) DeleteKeyFiles(all[0]);
 }
 
 }  // namespace zolt

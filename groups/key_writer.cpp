@@ -41,13 +41,20 @@ GroupKeyWriter::GroupKeyWriter(std::span<const KeyColumn> itsKeys,
       smaller(itsSmaller),
       rowLength(layout.RowLength()),
       fields(FieldsOfKeys(layout, keys.size())),
-      arrays(keys.size()) {
+      arrays(keys.size()),
+      starts(keys.size()) {
   for (std::size_t i = 0; i < keys.size(); ++i) {
     if (keys[i].IsDivided() || keys[i].KeepsLengths() || smaller[i] || keys[i].width != fields[i].width)
       continue;
     for (const GroupKeys* const its : partitions) {
       arrays[i].push_back(its->Size() > 0 ? its->Column(i).AsArrays() : Levels::Arrays());
     }
+  }
+}
+
+void GroupKeyWriter::StorePeriodStarts(const RowLayout& layout) {
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    starts[i] = PeriodStart(keys[i], DatesOfFormat((*layout.Columns())[2 * i].format));
   }
 }
 
@@ -58,6 +65,7 @@ void GroupKeyWriter::Write(std::span<const RowOfGroup> groups, std::byte* rows) 
         i, groups, reinterpret_cast<char*>(rows));
     if (!keys[i].place.isText && keys[i].HidesValue())
       DropSignsOfZeros(rows + fields[i].value, rowLength, groups.size());
+    starts[i].Replace(rows + fields[i].value, rowLength, groups.size());
   }
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "groups/by_group.h"
+#include "groups/period_start.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -29,6 +30,9 @@ class GroupKeyWriter {
   GroupKeyWriter(std::span<const KeyColumn> itsKeys, std::span<const GroupKeys* const> itsPartitions,
                  std::span<const std::optional<Levels>> itsSmaller, const RowLayout& layout);
 
+  // From now on dates are the beginnings of their periods.
+  void StorePeriodStarts(const RowLayout& layout);
+
   // One column after the other: so the levels of many rows come from memory together.
   void Write(std::span<const RowOfGroup> groups, std::byte* rows) const;
 
@@ -42,6 +46,7 @@ class GroupKeyWriter {
   const std::size_t rowLength;
   const std::vector<KeyFields> fields;
   std::vector<std::vector<Levels::Arrays>> arrays;  // by column and partition; none of some columns
+  std::vector<PeriodStart> starts;                  // by column
 };
 
 }  // namespace zolt

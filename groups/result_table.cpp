@@ -10,6 +10,7 @@
 #include "request/body.h"
 #include "request/compressed.h"
 #include "request/flags.h"
+#include "request/flags_of.h"
 #include "request/reply.h"
 #include "scan/merge_objects.h"
 #include "workers/pool.h"
@@ -259,8 +260,8 @@ std::size_t RowsOfBlock(std::size_t rows, std::size_t rowLength) {
 
 // Of the groups of this process, in their order, as `file` keeps them.
 Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
-                   HiddenValues& hidden, const RowLayout& layout, const WriteGroup& write,
-                   std::size_t rowsOfGroup, const TableFile& file,
+                   HiddenValues& hidden, const RowLayout& layout, bool hasPeriodStarts,
+                   const WriteGroup& write, std::size_t rowsOfGroup, const TableFile& file,
                    std::vector<std::shared_ptr<const FileBlock>>& blocks) {
   constexpr std::size_t kAtOnce = 128, kAhead = 16;  // groups
   const GroupSequence order(pool, partitions, groupBy.orders);
@@ -269,7 +270,8 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
   for (std::size_t i = 0; i < all.size(); ++i) {
     smallest[i] = hidden.ofGroups.Take(*partitions[all[i].partition], all[i].number);
   }
-  const GroupKeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
+  GroupKeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
+  if (hasPeriodStarts) keys.StorePeriodStarts(layout);
   const std::size_t ofPiece =
       (RowsOfBlock(order.Size() * rowsOfGroup, layout.RowLength()) + rowsOfGroup - 1) / rowsOfGroup;
   const std::size_t atOnce = (kAtOnce + rowsOfGroup - 1) / rowsOfGroup;
@@ -381,7 +383,8 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
       ccx.Grid().Size() > 2 && !isPartitioned && !groupBy.keys.empty() && groupBy.sorted != Sorted::AsWanted;
   std::vector<std::shared_ptr<const FileBlock>> blocks;
   const auto writeFor = [&](const TableFile& file) {
-    return WriteBlocks(ccx.Workers(), groupBy, partitions, hidden, layout, write, rowsOfGroup, file, blocks);
+    return WriteBlocks(ccx.Workers(), groupBy, partitions, hidden, layout,
+                       Flags2(ccx) & flag2::zoltClient, write, rowsOfGroup, file, blocks);
   };
   if (mustMerge) {
     RETURN_IF_FAILED(

@@ -45,15 +45,16 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
   const ServerAddress server{.port = port};
   for (const std::string& file : files) {
     try {
+      std::string table = TableNameOfCsv(file, kUtf8);
       if (IsTableFile(file)) {
-        (void)AskLoad(server, file, {}, {.access = access});
+        table = AskLoad(server, file, {}, {.access = access});
       } else if (IsExported(file)) {
-        ImportTable(server, file,
-                    TableNameOf(std::filesystem::path(file).replace_extension().string(), kUtf8), false,
-                    access);
+        table = TableNameOf(std::filesystem::path(file).replace_extension().string(), kUtf8);
+        ImportTable(server, file, table, false, access);
       } else {
-        (void)LoadCsv(server, file, TableNameOfCsv(file, kUtf8), {}, {.access = access});
+        (void)LoadCsv(server, file, table, {}, {.access = access});
       }
+      std::fprintf(stderr, "%s is loaded as %s.\n", file.c_str(), table.c_str());
     } catch (const std::exception& error) {
       std::fprintf(stderr, "%s isn't loaded: %s\n", file.c_str(), error.what());
     }

@@ -12,6 +12,7 @@
 #include "request/grants.h"
 #include "request/lone_tables.h"
 #include "request/protection.h"
+#include "request/replace.h"
 #include "request/saved_files.h"
 #include "request/signature.h"
 #include "request/sources.h"
@@ -80,12 +81,23 @@ Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
   return status.Ok() || status == ZOLT_E_NOT_AUTHORIZED ? CheckGrant(ccx) : status;
 }
 
+// Another table has taken the place of the one to which the client has proved its right. Ours proves it
+// again.
+Status AskAgain(RequestContext& ccx, TableUse use) {
+  const bool canAsk = ccx.header.flags2 & flag2::zoltClient && !(ccx.header.flags & flag::isSigned) &&
+                      !TermsOf(ccx).isWelcome && ccx.instance.TalksToClients();
+  if (!canAsk) return ZOLT_E_TABLE_NOT_FOUND;
+  const ClientLink::Alone alone(ccx.client);
+  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // a question follows
+  return AskForRight(ccx, RightFor(ccx, use));
+}
+
 // The client has proved his right to `asked`, in whose place there may be another table by now, or another
 // state of it.
 Status CheckIsOpen(RequestContext& ccx, const SharedTable& asked, TableUse use) {
   const ServerTable& table = *ccx.work.table;
   if (!asked || asked.get() == &table) return {};
-  if (asked->life != table.life) return ZOLT_E_TABLE_NOT_FOUND;
+  if (asked->life != table.life) return AskAgain(ccx, use);
   return CheckShownKey(ccx, RightFor(ccx, use), table.wideName);
 }
 
@@ -285,7 +297,7 @@ Status CheckNewName(RequestContext& ccx) {
   const bool mayBeNamed = table.isTemporary || mayRename;
   if (!mayBeNamed) return ccx.journal->Report(ZOLT_E_TABLE_NOT_TEMPORARY, {TextView(table.wideName)});
   if (name.empty()) return ccx.journal->Report(ZOLT_E_NEW_TABLE_NAME_EMPTY, {TextView(table.wideName)});
-  return CheckIsFree(ccx, name);
+  return MayReplace(ccx) && !IsAboutServer(name) ? Status() : CheckIsFree(ccx, name);
 }
 
 // A grant to make tables is for any name, but of private files it opens only the one that it names.

@@ -34,9 +34,10 @@ struct QJPLIM_ACTION {
   std::int32_t importFlags;
   std::int64_t clientLevel;
   std::int32_t whereLength;  // characters
-  // Only our own client says something here, if it has copies of keys: who may use the tables that it makes,
-  // as the permission bits of a file. It stores their keys beside the copies, or says kStoresNoKeys.
-  std::int32_t keyAccess;
+  // These two are set by our own client alone. If it has copies of keys: who may use the tables that it
+  // makes, as the permission bits of a file. It stores their keys beside the copies, or says kStoresNoKeys.
+  std::int16_t keyAccess;
+  std::int16_t mayReplace;  // see request/replace.h
   Slot clientSlots[4];
   Slot formatCatalog;
   std::int32_t formatCatalogLength;  // characters

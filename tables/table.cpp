@@ -78,6 +78,25 @@ Status TableList::Replace(const ServerTable& old, SharedTable next) {
   return {};
 }
 
+Status TableList::Put(const ServerTable* earlier, SharedTable next, SharedTable& replaced) {
+  const std::lock_guard guard(lock);
+  const auto found = byName.find(next->name);
+  if (found == byName.end()) {
+    if (earlier) return Replace(*earlier, std::move(next));
+    Reservation name;
+    RETURN_IF_FAILED(Reserve(next->name, name));
+    Publish(std::move(name), std::move(next));
+    return {};
+  }
+  Entry& entry = *found->second;
+  if (!entry.table) return ZOLT_E_TABLE_IN_CHANGE;
+  if (earlier && entry.table->life == earlier->life) return ZOLT_E_TABLE_NAME_IN_USE;
+  if (earlier && !Remove(*earlier)) return ZOLT_E_TABLE_NOT_FOUND;
+  replaced = std::exchange(entry.table, std::move(next));
+  entry.change = thisChange;
+  return {};
+}
+
 SharedTable TableList::Remove(const ServerTable& table) {
   const std::lock_guard guard(lock);
   const auto entry = FindLife(table);

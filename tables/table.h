@@ -149,6 +149,10 @@ class TableList {
   // Puts another state of a table, which may have a new name, into its place. ZOLT_E_TABLE_NOT_FOUND when the
   // table has left the list meanwhile, ZOLT_E_TABLE_NAME_IN_USE when another one has the new name.
   Status Replace(const ServerTable& old, SharedTable next);
+  // Puts a table into the list in the place of its earlier state, if it has one, and of the table that has
+  // its name, which is `replaced` then. Fails only where no table had the name, or one that is still being
+  // built.
+  Status Put(const ServerTable* earlier, SharedTable next, SharedTable& replaced);
   // Takes a table off the list, whatever has become of it. Nothing when somebody has done it before. The
   // rows go with what is returned, so let that end where nobody has to wait for it.
   SharedTable Remove(const ServerTable& table);

@@ -6,6 +6,7 @@
 #include "actions/changes/client_rows.h"
 #include "engines/new_tables/change.h"
 #include "engines/new_tables/receiver.h"
+#include "engines/new_tables/widen.h"
 #include "request/access.h"
 #include "request/tables.h"
 #include "tables/append.h"
@@ -43,10 +44,10 @@ class CommitTimes {
 // safe.
 class RowConversation {
  public:
-  RowConversation(RequestContext& request, const ClientRows& rows, RowMap itsMap)
+  RowConversation(RequestContext& request, const ClientRows& rows, const ServerTable& layout, RowMap itsMap)
       : ccx(request),
         client(request.client),
-        strays(FindStrays(ccx.Grid(), *ccx.work.table)),
+        strays(FindStrays(ccx.Grid(), layout)),
         map(std::move(itsMap)),
         clientLength(rows.rowLength),
         commits(rows) {
@@ -110,27 +111,34 @@ class RowConversation {
 };
 
 // Rows that wait have a file of their own, dealt on from where those of the table end.
-ServerTable Stage(const ServerTable& table) {
-  ServerTable staged = table;
-  staged.file = std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
+ServerTable Stage(const ServerTable& layout, const ServerTable& table) {
+  ServerTable staged = layout;
+  staged.file = std::make_shared<TableFile>(layout.file->RowLength(), table.file->Limit());
   staged.file->globalRows = table.file->globalRows;
   return staged;
 }
 
-// The table is held for as long as this takes, so others can change it while the client sends rows.
-Status Commit(RequestContext& ccx, const std::shared_ptr<TableFile>& added, std::size_t blockBytes) {
-  if (ccx.Grid().Sum(added->LocalRows()) == 0) return {};
+// The table is held for as long as this takes, so others can change it while the client sends rows. They may
+// have made room for longer texts, too.
+Status Commit(RequestContext& ccx, const ServerTable& staged, std::size_t blockBytes) {
+  if (ccx.Grid().Sum(staged.file->LocalRows()) == 0) return {};
   Status status = HoldTable(ccx);
   if (status.Ok()) {
     const auto next = std::make_shared<ServerTable>(*ccx.work.table);
-    status = Agreed(ccx, [&] { return AppendRows(ccx.Workers(), *next, added, blockBytes); });
+    status = Agreed(ccx, [&] {
+      std::shared_ptr<TableFile> added = staged.file;
+      RETURN_IF_FAILED(WidenTable(ccx, *next, *staged.columns));
+      RETURN_IF_FAILED(FitRows(ccx, staged, *next, added));
+      return AppendRows(ccx.Workers(), *next, added, blockBytes);
+    });
     if (status.Ok()) status = PublishRows(ccx, next);
   }
   ccx.changing.reset();
   return status;
 }
 
-Status Prepare(RequestContext& ccx, ClientRows& rows, std::vector<RowMap::Move>& moves) {
+// `layout`: how the rows lie that wait.
+Status Prepare(RequestContext& ccx, ClientRows& rows, SharedTable& layout, std::vector<RowMap::Move>& moves) {
   const ServerTable& table = *ccx.work.table;
   if (table.partitions && rows.options & QJPLIM_APPEND_PARMS::kAsInTable) {
     rows.columns.clear();  // all of them
@@ -138,7 +146,10 @@ Status Prepare(RequestContext& ccx, ClientRows& rows, std::vector<RowMap::Move>&
   }
   if (table.file->IsCompressed() && !table.orderBy.empty())
     return ccx.journal->Report(ZOLT_E_COMPRESS_ORDERED);
-  return rows.rowLength > 0 ? rows.Map(ccx, moves) : ZOLT_E_INVALID_OPTION;
+  qjVarList texts;
+  RETURN_IF_FAILED(rows.FindLengths(texts));
+  layout = WidenColumns(ccx.work.table, texts);
+  return rows.rowLength > 0 ? rows.Map(ccx, *layout, moves) : ZOLT_E_INVALID_OPTION;
 }
 
 }  // namespace
@@ -146,21 +157,22 @@ Status Prepare(RequestContext& ccx, ClientRows& rows, std::vector<RowMap::Move>&
 Status AppendTableData(RequestContext& ccx) {
   Parameters<ClientRows> rows(ccx, ClientRows(ccx.header));
   RETURN_IF_FAILED(rows.Read());
+  SharedTable layout;
   std::vector<RowMap::Move> moves;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, rows, moves); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, rows, layout, moves); }));
 
   const auto blockBytes = static_cast<std::size_t>(std::max(rows.blockBytes, std::int64_t{0}));
-  const ServerTable& table = *ccx.work.table;
-  RowConversation conversation(ccx, rows, {*table.columns, table.file->RowLength(), std::move(moves)});
+  RowConversation conversation(ccx, rows, *layout,
+                               {*layout->columns, layout->file->RowLength(), std::move(moves)});
   for (bool isOver = false; !isOver;) {
-    const ServerTable staged = Stage(*ccx.work.table);
+    const ServerTable staged = Stage(*layout, *ccx.work.table);
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *staged.file);
       return Attempt([&] { return conversation.Receive(staged); });
     }));
     isOver = conversation.IsOver();
     ccx.Grid().Broadcast(isOver, ccx.Grid().Size() - 1);
-    RETURN_IF_FAILED(Commit(ccx, staged.file, blockBytes));
+    RETURN_IF_FAILED(Commit(ccx, staged, blockBytes));
   }
   return {};
 }

@@ -6,27 +6,34 @@
 #include "actions/changes/wire.h"
 #include "request/parameters.h"
 #include "tables/columns/row_map.h"
+#include "tables/table.h"
 
 namespace zolt {
 
 struct ClientRows : QJPLIM_APPEND_PARMS {
   explicit ClientRows(const QJPLIM_ACTION& header);
 
-  bool saysHowItWrites;
+  bool saysHowItWrites, isOurClient;
   RepresentationDescriptor representation{};
   std::vector<const qjVar*> columns;  // that the client names
   std::vector<std::int32_t> offsets;  // of their values in each row
+  std::vector<std::int32_t> lengths;  // none: they are those of the columns
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_APPEND_PARMS>(*this);
     if (nameCount != 0) list.Columns(columns, namesLength, nameCount);
     list.Elements(offsets, offsetCount);
+    if (isOurClient && options & kLengths) list.Elements(lengths, offsetCount);
     if (saysHowItWrites) list.Record(representation);
   }
 
-  // In rows of the request's table; without names the client's rows have all stored columns at the same
-  // places. Fails where a value lies outside the client's rows, or in a column that the request may not use.
-  Status Map(RequestContext& ccx, std::vector<RowMap::Move>& moves) const;
+  // In rows of `table`, which has the columns of the request's one; without names the client's rows have all
+  // stored columns at the same places. Fails where a value lies outside the client's rows, or in a column
+  // that the request may not use.
+  Status Map(RequestContext& ccx, const ServerTable& table, std::vector<RowMap::Move>& moves) const;
+
+  // The columns that the client names, as long as their values are.
+  Status FindLengths(qjVarList& texts) const;
 };
 
 }  // namespace zolt

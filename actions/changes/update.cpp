@@ -62,7 +62,7 @@ Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
   if (HasLevels(table)) return ZOLT_E_ROWS_ARE_FIXED;
   RETURN_IF_FAILED(CheckColumns(ccx, given.columns));
   std::vector<RowMap::Move> moves;
-  if (!given.columns.empty()) RETURN_IF_FAILED(given.Map(ccx, moves));
+  if (!given.columns.empty()) RETURN_IF_FAILED(given.Map(ccx, table, moves));
   changes.values = given.row.data();
   changes.map.emplace(*table.columns, table.file->RowLength(), std::move(moves));
   return given.program.empty() ? Status() : CompileUpdate(ccx, given.program, changes.program);

@@ -36,6 +36,9 @@ struct QJPLIM_APPEND_PARMS {
   static constexpr std::uint32_t kCommitPeriodically = 0x2;
   static constexpr std::uint32_t kAsInTable = 0x4;  // the rows of a partitioned table need no change
   static constexpr std::uint32_t kProgram = 0x8;    // the text of an update's program follows
+  // From our own client: the lengths of all values follow their offsets. The table gets longer text columns
+  // where it needs them.
+  static constexpr std::uint32_t kLengths = 0x10;
 
   Slot reserved1;
   std::int32_t nameCount;

@@ -10,6 +10,7 @@
 #include "request/finish_table.h"
 #include "request/flags.h"
 #include "request/parameters.h"
+#include "request/replace.h"
 #include "request/saved_files.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -51,7 +52,7 @@ Status DirectZolt(RequestContext& ccx) {
   const std::string_view path = WithoutExtension(ccx.header.TableName());
   const std::string name = TableNameOf(path, ccx.instance.transcoder.Id());
   TableList::Reservation place;
-  RETURN_IF_FAILED(ReserveName(ccx, name, place));
+  RETURN_IF_FAILED(ReserveOrReplace(ccx, name, place));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   ccx.client.Write(std::int32_t{0});
@@ -84,8 +85,7 @@ Status DirectZolt(RequestContext& ccx) {
   RETURN_IF_FAILED(stored.FillFromHadoop(ccx, key, rows.clause.get(), compress, *table));
   FinishTable(ccx, *table);
   RETURN_IF_FAILED(KeepLevels(ccx, table));
-  ShowTable(ccx, std::move(place), std::move(table));
-  return {};
+  return ShowOrReplace(ccx, std::move(place), table);
 }
 
 }  // namespace zolt

@@ -7,6 +7,7 @@
 #include "request/finish_table.h"
 #include "request/flags.h"
 #include "request/formulas.h"
+#include "request/replace.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -152,11 +153,10 @@ Status ImportTable(RequestContext& ccx) {
   ccx.client.Write(std::int32_t{0});
 
   TableList::Reservation name;
-  RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
+  RETURN_IF_FAILED(ReserveOrReplace(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
   RETURN_IF_FAILED(Fill(ccx, *table));
-  ShowTable(ccx, std::move(name), std::move(table));
-  return {};
+  return ShowOrReplace(ccx, std::move(name), table);
 }
 
 }  // namespace zolt

@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "engines/aggregates/aggregators.h"
+#include "groups/period_start.h"
 #include "groups/result_table.h"
+#include "request/flags.h"
+#include "request/flags_of.h"
 #include "results/layout.h"
 
 namespace zolt {
@@ -164,6 +167,12 @@ Status KeepPredictions(RequestContext& ccx, const ForecastQuestion& question, co
   qjVar time = *question.time;
   time.name = TimeName(question, U"_Date_");
   layout.AddRawVar(time, question.timeShown);
+  GroupBy periods;
+  RETURN_IF_FAILED(periods.Add(ccx, ccx.work, {question.time, question.timeShown}));
+  PeriodStart start;
+  if (Flags2(ccx) & flag2::zoltClient) {
+    start = PeriodStart(periods.keys.front(), DatesOfFormat(question.timeShown.name));
+  }
   for (const std::size_t column : question.Series()) {
     const TextView name = question.columns[column]->name;
     const TextView aggregator = NameOfAggregator(question.aggregators[column]).inName;
@@ -183,7 +192,7 @@ Status KeepPredictions(RequestContext& ccx, const ForecastQuestion& question, co
     const GroupFuture& future = futures[group];
     const SeriesFuture& any = future.series.front();
     for (std::size_t i = any.begin; i < any.end; ++i) {
-      RowWriter& row = rows.Add().Add(future.times[i]);
+      RowWriter& row = rows.Add().Add(IsMissing(future.times[i]) ? kMissing : start.Of(future.times[i]));
       for (const SeriesFuture& series : future.series) {
         const Forecast& forecast = series.forecast;
         row.Add(series.actual[i]).Add(forecast.predicted[i]).Add(ResidualAt(series, i));

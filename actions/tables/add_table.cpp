@@ -3,6 +3,7 @@
 #include "engines/values/class_levels.h"
 #include "request/finish_table.h"
 #include "request/flags.h"
+#include "request/replace.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -24,11 +25,11 @@ Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table, st
 
 Status AddTable(RequestContext& ccx) {
   TableList::Reservation name;
-  RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
+  RETURN_IF_FAILED(ReserveOrReplace(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
   std::vector<std::byte> few;
   RETURN_IF_FAILED(Upload(ccx, table, few));
-  ShowTable(ccx, std::move(name), table);
+  RETURN_IF_FAILED(ShowOrReplace(ccx, std::move(name), table));
   if (!few.empty()) (void)ccx.instance.Kept<TablesAtHand>().Keep(table, few);
   return {};
 }

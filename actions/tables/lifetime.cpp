@@ -3,6 +3,7 @@
 #include "request/action_codes.h"
 #include "request/lone_tables.h"
 #include "request/protection.h"
+#include "request/replace.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -13,10 +14,15 @@ namespace zolt {
 
 Status DropTable(RequestContext& ccx) {
   SharedTable dropped;  // its rows may go with this: after the lock
-  const auto tables = LockTables(ccx);
-  dropped = tables->Remove(*ccx.work.table);
-  if (!dropped) return ZOLT_E_TABLE_NOT_FOUND;  // another client was faster
-  ccx.instance.lastTableChange = qjzdttme();
+  {
+    const auto tables = LockTables(ccx);
+    dropped = tables->Remove(*ccx.work.table);
+    const bool wasLone = ccx.instance.role == Role::General && ccx.Grid().Size() == 1;  // and is gone by now
+    if (!dropped && !wasLone) return ZOLT_E_TABLE_NOT_FOUND;  // another client was faster
+    ccx.instance.lastTableChange = qjzdttme();
+  }
+  if (ccx.header.action != action::dropTable) return {};
+  AnswerDropped(ccx, std::move(dropped));
   return {};
 }
 

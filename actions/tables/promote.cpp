@@ -1,5 +1,6 @@
 #include "request/flags.h"
 #include "request/parameters.h"
+#include "request/replace.h"
 #include "request/reply.h"
 #include "request/sources.h"
 #include "request/table_keys.h"
@@ -47,8 +48,10 @@ Status Promote(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewOwner(ccx, *table); }));
-  RETURN_IF_FAILED(ReplaceTable(ccx, table));
+  const bool mayReplace = MayReplace(ccx);
+  RETURN_IF_FAILED(mayReplace ? ReplaceByName(ccx, ccx.work.table, table) : ReplaceTable(ccx, table));
   if (ccx.work.table->isTemporary && ccx.header.flags2 & flag2::zoltClient) table->life->lifetime = 0;
+  if (mayReplace) return {};  // the client has its answer
 
   SendRCAndMessages(ccx, {});
   if (ccx.header.actionCount == kTellAll) TellAll(ccx.client, *table);

@@ -13,6 +13,7 @@
 #include "request/body.h"
 #include "request/columns.h"
 #include "request/flags.h"
+#include "request/replace.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
 #include "runtime/varlist/blob.h"
@@ -191,7 +192,8 @@ Status ReceiveFile(RequestContext& ccx, const ServerTable& table, std::uint32_t 
   if (IsDealt(ccx) && !ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
   const ClientLink::Alone alone(ccx.client);
   Status status = Attempt([&] { return ReceiveRows(ccx, table, flags, few); });
-  if (IsDealt(ccx)) return status;
+  const bool isAskedLater = MayReplace(ccx);  // after its last word
+  if (IsDealt(ccx) && !isAskedLater) return status;
   if (status.Failed()) {
     Acknowledge(ccx, status);  // for the block
     Acknowledge(ccx, status);  // for all of them

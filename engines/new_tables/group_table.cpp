@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "host/api/missing.h"
+#include "request/flags.h"
+#include "request/flags_of.h"
 
 namespace zolt {
 namespace {
@@ -40,8 +42,15 @@ void RowsByGroup::Deal() {
 }
 
 GroupTable::GroupTable(const GroupBy& itsGroupBy, const GroupKeys& itsGroups)
-    : groupBy(itsGroupBy), groups(itsGroups) {
+    : groupBy(itsGroupBy), groups(itsGroups), starts(groupBy.keys.size()) {
   for (const FormattedColumn& each : groupBy.columns) layout.AddRawVar(*each.column, each.format);
+}
+
+void GroupTable::FindPeriodStarts(const RequestContext& ccx) {
+  if (!(Flags2(ccx) & flag2::zoltClient)) return;
+  for (std::size_t i = 0; i < starts.size(); ++i) {
+    starts[i] = PeriodStart(groupBy.keys[i], DatesOfFormat((*layout.Columns())[i].format));
+  }
 }
 
 void GroupTable::WriteGroup(std::uint32_t group, std::byte* row) const {
@@ -50,11 +59,13 @@ void GroupTable::WriteGroup(std::uint32_t group, std::byte* row) const {
     const std::string_view value = groups.Column(i).Raw(groups.Level(group, i));
     std::memcpy(row + column->offset, value.data(),
                 std::min(value.size(), static_cast<std::size_t>(column->length)));
+    starts[i].Replace(row + column->offset, layout.RowLength(), 1);
   }
 }
 
 Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
                         TemporaryTable& made) {
+  FindPeriodStarts(ccx);
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
   const bool isDealt = ccx.Grid().Size() > 1;  // by partition, or else to the first worker
   const auto deal = [&](RowDealer& dealer) {
@@ -65,6 +76,7 @@ Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGrou
 
 Status GroupTable::MakeByOwners(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
                                 TemporaryTable& made) {
+  FindPeriodStarts(ccx);
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
   ServerTable& table = *made.table;
   table.partitionBy = PartitionBy(ccx.Grid().Sum(groups.Size()));

@@ -18,6 +18,7 @@
 
 #include "engines/new_tables/dealt_table.h"
 #include "groups/group_by.h"
+#include "groups/period_start.h"
 
 namespace zolt {
 
@@ -67,8 +68,11 @@ class GroupTable {
   Text PartitionBy(std::int64_t count) const;  // groups
   Status Write(const std::function<void(RowsByGroup&)>& write, RowsByGroup::Taker take) const;
 
+  void FindPeriodStarts(const RequestContext& ccx);
+
   const GroupBy& groupBy;
   const GroupKeys& groups;
+  std::vector<PeriodStart> starts;  // of the columns of the groups
 };
 
 }  // namespace zolt

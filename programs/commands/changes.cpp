@@ -1,6 +1,7 @@
 // Changes to the rows of a table.
 #include <algorithm>
 #include <cstdio>
+#include <sstream>
 #include <stdexcept>
 #include <utility>
 
@@ -12,6 +13,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
 #include "programs/commands/mistakes.h"
+#include "programs/commands/table_of_file.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -24,6 +26,12 @@ void TellCount(const std::string& table, std::int64_t count, const char* whatHap
   PrintNote(WithoutControls(table) + ": " + CountText(count, "row") + ' ' + whatHappened + '.');
 }
 
+// A variable of the shell that is empty must not change all rows.
+void CheckClause(const CLI::App& command, const TableRows& rows) {
+  if (command.count("--where") == 0 || !Trimmed(rows.where).empty()) return;
+  throw WrittenWrongly("The clause of --where is empty. Leave --where out for all rows.");
+}
+
 Command::Add Marking(DeleteMode mode, const char* whatHappened) {
   struct MarkedRows : TableRows {
     bool all = false;
@@ -32,7 +40,8 @@ Command::Add Marking(DeleteMode mode, const char* whatHappened) {
     const auto rows = std::make_shared<MarkedRows>();
     AddRows(command, *rows);
     if (mode == DeleteMode::Delete) command.add_flag("--all", rows->all, "All rows");
-    command.callback([&server, rows, mode, whatHappened] {
+    command.callback([&command, &server, rows, mode, whatHappened] {
+      CheckClause(command, *rows);
       if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
         throw WrittenWrongly("Which rows? Tell it with --where, or say --all.");
       }
@@ -139,19 +148,49 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
     const auto& [rows, file, sources, moves] = *question;
     if (!sources.empty()) return AppendFrom(server, rows, sources, moves ? append::dropSources : 0);
     if (!rows.where.empty()) throw WrittenWrongly("--where chooses rows of other tables only.");
-    TellCount(rows.table, AppendCsv(server, file, rows.table).rows, "added");
+    const LoadedFile added = AppendCsv(server, file, rows.table);
+    TellCount(rows.table, added.rows, "added");
+    PrintGaps(added);
   });
 }
 const Command kAppend("append", "Add rows of a CSV file, or of other tables, to a table", AddAppend,
                       Topic::Tables, "append sales more.csv");
+
+// A text that is no number would clear the column: units = item.
+void CheckHaveNumbers(const ServerAddress& server, const TableRows& rows, const std::string& program) {
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
+  const Text where = rows.Selected().where;
+  std::istringstream statements(program);
+  for (std::string statement; std::getline(statements, statement, ';');) {
+    const std::size_t equals = std::min(statement.find('='), statement.size() - 1);
+    const auto find = [&](const std::string& name) { return FindColumn(columns, Decode(Trimmed(name))); };
+    const ColumnInfo *const to = find(statement.substr(0, equals)), *const from =
+                                                                        find(statement.substr(equals + 1));
+    if (!to || !from || to->record.type != QJPLIM_COLINFO::kNumeric ||
+        from->record.type == QJPLIM_COLINFO::kNumeric) {
+      continue;
+    }
+    const Text name(FieldText(from->record.name));
+    const Text word = GenerateNLiteral(name);
+    const Text clause = (where.empty() ? Text() : U'(' + where + U") and ") + U"not missing(" + word +
+                        U") and missing(0 + " + word + U')';
+    const std::int64_t count = AskNumRows(server, {rows.table, clause});
+    if (count == 0) continue;
+    throw std::runtime_error(Encode(name) + " has texts that are no numbers in " + CountText(count, "row") +
+                             ", but " + Encode(FieldText(to->record.name)) +
+                             " takes numbers. Nothing was changed.");
+  }
+}
 
 void AddUpdate(CLI::App& command, const ServerAddress& server) {
   const auto rows = std::make_shared<TableRows>();
   const auto program = std::make_shared<std::string>();
   AddRows(command, *rows);
   command.add_option("program", *program, "price = price * 2")->required();
-  command.callback([&server, rows, program] {
+  command.callback([&command, &server, rows, program] {
+    CheckClause(command, *rows);
     const Text read = ReadText(server, rows->table, *program, Purpose::Update);
+    CheckHaveNumbers(server, *rows, *program);
     TellCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
   });
 }

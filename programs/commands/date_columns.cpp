@@ -60,7 +60,8 @@ bool IsDate(TextView text) { return OrdersOfDate(Encode(text)).possible & kYearF
 void DateColumns::Form::Write(double value, std::span<char> field) const {
   std::ranges::fill(field, ' ');
   if (!IsMissing(value)) {
-    format->Write(value, field);
+    format ? static_cast<void>(format->Write(value, field))
+           : static_cast<void>(WriteDate(kind, decimals, value, field.data()));
   } else if (TextTable::IsForPeople()) {
     field.front() = '.';
   }
@@ -81,14 +82,13 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     all.push_back({Text(FieldText(record.name)), !isNumeric, record.length, hasDates ? &IsDate : nullptr,
                    kind == DateKind::DateTimes});
     if (!hasDates) continue;
-    const std::int32_t decimals = record.formatDecimals;
-    Form form{kind, formatter.GetFormat(name, decimals),
-              static_cast<std::size_t>(std::max(record.formattedWidth, 1))};
-    if (!TextTable::IsForPeople()) {
-      const DateText text = DateTextFor(kind, decimals);
-      form = {kind, text.format, text.width};
+    Form form{kind, nullptr, kLongestDate, record.formatDecimals};
+    if (TextTable::IsForPeople()) {
+      form.format = formatter.GetFormat(name, form.decimals);
+      form.width = static_cast<std::size_t>(std::max(record.formattedWidth, 1));
+      if (!form.format) continue;
     }
-    if (form.format) forms.emplace(FieldText(record.name), form);
+    forms.emplace(FieldText(record.name), form);
   }
 }
 

@@ -40,8 +40,9 @@ class DateColumns {
  private:
   struct Form {
     DateKind kind;
-    std::shared_ptr<const Format> format;
+    std::shared_ptr<const Format> format;  // none: as programs get dates, with so many decimals at least
     std::size_t width;
+    int decimals = 0;
 
     void Write(double value, std::span<char> field) const;
   };

@@ -8,6 +8,8 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
+#include "programs/commands/text_table.h"
+#include "runtime/time/date_formats.h"
 
 namespace zolt {
 namespace {
@@ -81,6 +83,49 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
 const Command kCopy("copy", "Copy rows and columns of a table, and put rows together by keys", AddCopy,
                     Topic::Tables, "copy sales --where 'units > 30' --into large");
 
+// Days and date-times never have the same values. Computed columns stay behind, as the rows don't have them.
+void CheckJoin(const ServerAddress& server, const std::string& table,
+               const std::vector<StarDimension>& dimensions) {
+  const std::vector<ColumnInfo> facts = AskColumnInfo(server, table);
+  std::string left;
+  const auto addComputed = [&](const std::string& of, const std::vector<ColumnInfo>& columns) {
+    for (const auto& [record, label] : columns) {
+      if (record.offset >= 0) continue;
+      left += (left.empty() ? "" : ", ") + Encode(FieldText(record.name)) + " of " + of;
+    }
+  };
+  addComputed(table, facts);
+  for (const StarDimension& dimension : dimensions) {
+    const std::vector<ColumnInfo> columns = AskColumnInfo(server, dimension.table);
+    const Text& itsName = dimension.key.empty() ? dimension.factKey : dimension.key;
+    const ColumnInfo *const key = FindColumn(facts, dimension.factKey), *const its =
+                                                                            FindColumn(columns, itsName);
+    if (!key || !its) continue;
+    const DateKind kind = DatesOfFormat(FieldText(key->record.formatName)),
+                   itsKind = DatesOfFormat(FieldText(its->record.formatName));
+    if (kind != DateKind::None && itsKind != DateKind::None && kind != itsKind) {
+      const auto wordOf = [](DateKind each) { return each == DateKind::Dates ? " has dates" : " has times"; };
+      throw std::runtime_error(Encode(dimension.factKey) + " of " + table + wordOf(kind) + ", but " +
+                               Encode(itsName) + " of " + dimension.table + wordOf(itsKind) +
+                               ": none would match. floor(TIME / 86400) is the date of a time.");
+    }
+    if (dimension.columns.empty()) addComputed(dimension.table, columns);
+  }
+  if (!left.empty()) PrintNote("These computed columns are left out: " + left + '.');
+}
+
+std::string JoinTables(const ServerAddress& server, const Selection& facts,
+                       const std::vector<StarDimension>& dimensions, bool asView) {
+  try {
+    return AskJoin(server, facts, dimensions, asView);
+  } catch (const RequestFailed& failure) {
+    if (failure.reply.status != ZOLT_E_TABLE_IS_COMPRESSED) throw;
+  }
+  throw std::runtime_error(
+      "Compressed tables can't be joined. Make a copy that isn't compressed: zolt copy " + facts.table +
+      " --into NEW");
+}
+
 void AddJoin(CLI::App& command, const ServerAddress& server) {
   struct Question : NewTable {
     std::vector<std::string> dimensions;
@@ -97,7 +142,8 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, question] {
     std::vector<StarDimension> dimensions;
     for (const std::string& text : question->dimensions) dimensions.push_back(ReadDimension(text));
-    KeepMade(server, AskJoin(server, question->Selected(), dimensions, question->asView), question->name);
+    CheckJoin(server, question->table, dimensions);
+    KeepMade(server, JoinTables(server, question->Selected(), dimensions, question->asView), question->name);
   });
 }
 const Command kJoin("join", "Extend the rows of a table by columns of others", AddJoin, Topic::Tables,

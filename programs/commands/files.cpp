@@ -39,25 +39,39 @@ void ExportRows(const ServerAddress& server, const Selection& rows, const std::s
   CheckWritten(made.Keep(), file);
 }
 
-// The ending chooses the form.
+// The extension chooses the form.
 void SaveHere(const ServerAddress& server, const Selection& rows, const std::string& file) {
+  const bool isArrow = EndsWith(file, ".arrow") || EndsWith(file, ".arrows");
+  const bool isForOthers = isArrow || EndsWith(file, ".csv");
+  if (!isForOthers && !EndsWith(file, ".zolt")) {
+    const std::string save = "save " + rows.table + ' ' + file;
+    throw WrittenWrongly(
+        file + " has none of the extensions .zolt, .csv and .arrow. For a file here write: " + save +
+        ".zolt\nFor one in the server's folder: " + save + " --on-server");
+  }
   if (!NewNames::mayReplace && std::filesystem::is_regular_file(file)) {
     throw std::runtime_error("There is a file " + file +
                              " already. --replace puts the new one in its place.");
   }
   const Existing existing = NewNames::mayReplace ? Existing::Replace : Existing::Refuse;
-  const bool isArrow = EndsWith(file, ".arrow") || EndsWith(file, ".arrows");
-  if (isArrow || EndsWith(file, ".csv")) {
+  if (isForOthers) {
     TextTable::form = isArrow ? TextTable::Form::Arrow : TextTable::Form::Csv;
     ExportRows(server, rows, file, existing);
   } else {
     ExportTable(server, rows.table, rows.where, file, existing);
-    const std::string ending = std::filesystem::path(file).extension();
-    if (!ending.empty() && ending != ".zolt") {
-      PrintNote(file + " is for 'zolt load'. Other programs read files that end in .csv or .arrow.");
-    }
   }
   PrintNote(file + ": " + CountText(AskNumRows(server, rows), "row") + ".");
+}
+
+// Files of the server have the columns that rows store.
+void TellComputed(const ServerAddress& server, const std::string& table) {
+  std::string names;
+  for (const auto& [record, label] : AskColumnInfo(server, table)) {
+    if (record.offset < 0) names += (names.empty() ? "" : ", ") + Encode(FieldText(record.name));
+  }
+  if (!names.empty()) {
+    PrintNote("Computed columns are not saved there: " + names + ". A .zolt file has them.");
+  }
 }
 
 void AddSave(CLI::App& command, const ServerAddress& server) {
@@ -67,9 +81,10 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
   };
   const auto wishes = std::make_shared<Wishes>();
   AddRows(command, *wishes);
-  command.add_option("file", wishes->file,
-                     "With .csv or .arrow at its end for other programs; else with formulas and formats for "
-                     "'zolt load'");
+  command.add_option(
+      "file", wishes->file,
+      "NAME.zolt, with formulas and formats, for 'zolt load'; NAME.csv or NAME.arrow for other "
+      "programs");
   NewNames::AddReplace(command);
   CLI::Option* const onServer = command.add_flag(
       "--on-server", wishes->isOnServer,
@@ -92,6 +107,7 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
                                           .csv = isCsv,
                                           .password = ReadPassword(passwordFile)});
     PrintNote((isCsv ? saved.path : TableFileName(saved.path)) + ": " + CountText(saved.rows, "row") + ".");
+    TellComputed(server, rows.table);
   });
 }
 const Command kSave("save", "Write a table to a file", AddSave, Topic::Tables, "save sales sales.csv");

@@ -46,8 +46,12 @@ std::vector<std::string> NewNames::In(const CLI::App& command) {
 
 void NewNames::Check(const ServerAddress& server, const std::vector<std::string>& names) {
   if (names.empty()) return;
-  const std::vector<TableDescription> tables =
-      mayReplace ? std::vector<TableDescription>() : AskTables(server);
+  std::vector<TableDescription> tables;
+  if (!mayReplace) {
+    tables = AskTables(server);
+  } else {
+    for (const std::string& name : names) CheckMayChange(server, name);
+  }
   for (auto name = names.begin(); name != names.end(); ++name) {
     const auto isIt = [wanted = Decode(*name)](const std::string& other) {
       return IsSameName(Decode(other), wanted);

@@ -271,7 +271,8 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
   }
   TableUpload upload(server, table, *layout.Columns(),
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
-                      .access = RightsToCopy(server, source)});
+                      .access = RightsToCopy(server, source),
+                      .mayReplace = NewNames::mayReplace});
   RowWriter writer(layout);
   for (std::size_t i = 0; i < lines.size(); ++i) {
     writer.Add(static_cast<double>(i)).Add(lines[i]).Add(i < results.size() ? results[i] : "");
@@ -384,7 +385,6 @@ void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const
   PassingTable passing(server);
   std::string table = model;
   if (!model.empty()) {
-    if (NewNames::mayReplace) (void)DropIfThere(server, model);
     UploadProgram(server, rows.table, model, program);
     TellTable(server, model);
   } else if (program.estimates) {

@@ -34,6 +34,27 @@ void AddTableOfFile(CLI::App& command, TableOfFile& table) {
                    "Keep the levels of the text columns; the table then takes no more rows");
 }
 
+void PrintGaps(const LoadedFile& loaded) {
+  const auto tell = [](const std::vector<std::string>& columns, const char* what) {
+    if (columns.empty()) return;
+    std::string names;
+    for (const std::string& name : columns) names += (names.empty() ? "" : ", ") + WithoutControls(name);
+    std::fprintf(stderr, "%s %s.\n", what, names.c_str());
+  };
+  tell(loaded.missingWords, "NA without quotes is a missing value in");
+  tell(loaded.textWords, "NA is a text in");
+  tell(loaded.absentColumns, "The file lacks these columns, which are missing in the new rows:");
+  if (loaded.shortRows > 0) {
+    std::fprintf(stderr, "%s fewer fields than there are columns, first in %s: the rest is missing.\n",
+                 (CountText(loaded.shortRows, "row") + (loaded.shortRows == 1 ? " has" : " have")).c_str(),
+                 loaded.firstShortRow.c_str());
+  }
+  for (const std::string& each : loaded.leftZones) {
+    std::fprintf(stderr, "Times in \"%s\" are what the clocks of their zones show; the zones are left out.\n",
+                 WithoutControls(each).c_str());
+  }
+}
+
 void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed) {
   PrintNote(WithoutControls(table) + ": " + CountText(loaded.rows, "row") + ", " +
             CountText(static_cast<std::int64_t>(loaded.columns), "column") + ".");
@@ -51,10 +72,7 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
                  CountText(static_cast<std::int64_t>(loaded.longest), "byte").c_str(),
                  loaded.isPacked ? "They are kept compressed." : "--compress makes them smaller.");
   }
-  for (const std::string& each : loaded.leftZones) {
-    std::fprintf(stderr, "Times in \"%s\" are what the clocks of their zones show; the zones are left out.\n",
-                 WithoutControls(each).c_str());
-  }
+  PrintGaps(loaded);
   for (const std::string& each : loaded.unclearDates) {
     const std::string name = WithoutControls(each);
     const char* const quote = name.find(' ') == name.npos ? "" : "'";

@@ -19,6 +19,8 @@ struct TableOfFile : TableRows {
   std::string TableName(const std::string& file) const;  // that of the file where people name none
 };
 void AddTableOfFile(CLI::App& command, TableOfFile& table);
+// What may be missing in the rows of a file.
+void PrintGaps(const LoadedFile& loaded);
 void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed);
 
 }  // namespace zolt

@@ -52,6 +52,22 @@ void LoadSaved(const ServerAddress& server, const FileToLoad& wishes) {
   TellTable(server, AskLoad(server, wishes.path, ReadPassword(wishes.passwordFile), wishes.Options()));
 }
 
+// Calls load() for a table that may have to replace another one: both need memory for a moment.
+template <typename Load>
+void WithRoomForBoth(const ServerAddress& server, const std::string& table, Load load) {
+  try {
+    load();
+  } catch (const RequestFailed& failure) {
+    const bool isShort =
+        failure.reply.status == ZOLT_E_MEMORY_LIMIT || failure.reply.status == ZOLT_E_NO_MEMORY;
+    if (!isShort || !NewNames::mayReplace || !HasTable(server, table)) throw;
+    throw std::runtime_error(
+        std::string(failure.what()) + "\nThe old table " + WithoutControls(table) +
+        " stays: there is no room for both. To load the new one without it, drop it first: zolt drop " +
+        WithoutControls(table));
+  }
+}
+
 void AddLoad(CLI::App& command, const ServerAddress& server) {
   struct Wishes : FileToLoad {
     bool isOnServer = false;
@@ -74,13 +90,18 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, wishes, name] {
     if (name->count() > 0 && wishes->table.empty()) throw WrittenWrongly("A new table needs a name.");
     if (IsUnderMpi()) return HandOver(server, *wishes);
-    if (wishes->isOnServer || IsTableFile(wishes->path)) return LoadSaved(server, *wishes);
+    if (wishes->isOnServer || IsTableFile(wishes->path)) {
+      const std::string table = TableNameOf(WithoutExtension(wishes->path), kUtf8);
+      return WithRoomForBoth(server, table, [&] { LoadSaved(server, *wishes); });
+    }
     const std::string table = wishes->TableName(wishes->path);
-    if (!IsExported(wishes->path)) return Load(server, wishes->path, table, wishes->Options());
-    if (!wishes->where.empty()) throw WrittenWrongly("--where chooses rows of CSV files only.");
-    NewNames::Check(server, {table});
-    ImportTable(server, wishes->path, table, NewNames::mayReplace);
-    TellTable(server, table);
+    WithRoomForBoth(server, table, [&] {
+      if (!IsExported(wishes->path)) return Load(server, wishes->path, table, wishes->Options());
+      if (!wishes->where.empty()) throw WrittenWrongly("--where chooses rows of CSV files only.");
+      NewNames::Check(server, {table});
+      ImportTable(server, wishes->path, table, NewNames::mayReplace);
+      TellTable(server, table);
+    });
   });
 }
 const Command kLoad("load", "Load a file into a new table", AddLoad, Topic::Tables, "load sales.csv sales");

@@ -221,23 +221,25 @@ void TextTable::VisitCells(Visit visit) const {
 
 void TextTable::PrintCsv() const {
   std::string lines;
-  const auto add = [&](std::size_t column, std::string_view cell) {
-    if (lines.size() >= kLinesAtOnce) WriteLines(lines);
-    if (column == columns.size()) return static_cast<void>(lines += '\n');
+  std::size_t begin = 0;  // of the line
+  const auto add = [&](std::size_t column, std::string_view cell, bool isSpecial) {
     if (column > 0) lines += ',';
-    const auto isSpecial = [](char each) {
-      return each == ',' || each == '"' || each == '\r' || each == '\n';
-    };
-    if (std::ranges::none_of(cell, isSpecial)) return static_cast<void>(lines += cell);
-    lines += '"';
-    for (const char each : cell) lines.append(each == '"' ? 2 : 1, each);
-    lines += '"';
+    isSpecial ? AddQuoted(cell, lines) : static_cast<void>(lines += cell);
+  };
+  const auto end = [&] {
+    if (lines.size() == begin) lines += "\"\"";  // an empty line would be no row for its readers
+    lines += '\n';
+    if (lines.size() >= kLinesAtOnce) WriteLines(lines);
+    begin = lines.size();
   };
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    if (IsForPrograms(i)) add(i, columns[i].heading.text);
+    const std::string& name = columns[i].heading.text;
+    if (IsForPrograms(i)) add(i, name, IsSpecialName(name));
   }
-  add(columns.size(), {});
-  VisitCells(add);
+  end();
+  VisitCells([&](std::size_t column, std::string_view cell) {
+    column == columns.size() ? end() : add(column, cell, IsSpecialText(cell, columns.size() == 1));
+  });
   WriteLines(lines);
 }
 

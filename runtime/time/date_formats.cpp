@@ -1,8 +1,47 @@
 #include "runtime/time/date_formats.h"
 
 #include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "host/api/calendar.h"
 
 namespace zolt {
+namespace {
+
+char* WriteMark(char mark, char* text) {
+  *text = mark;
+  return text + 1;
+}
+
+char* WriteDigits(std::int64_t number, int places, char* text) {
+  for (int i = places; i-- > 0; number /= 10) text[i] = static_cast<char>('0' + number % 10);
+  return text + places;
+}
+
+struct Decimals {
+  std::int64_t digits = 0;
+  int places = 0;
+};
+
+// The fewest that restore a value, but no fewer than `least`. Those of a part below one don't become one.
+template <typename Restores>
+Decimals FindDecimals(double fraction, int least, Restores restores) {
+  constexpr int kMost = 15;
+  least = std::clamp(least, 0, kMost);
+  if (fraction == 0) return {0, least};
+  Decimals found;
+  double scale = 1;
+  for (int places = 0; places <= kMost; ++places, scale *= 10) {
+    const double digits = std::min(std::round(fraction * scale), scale - 1);
+    if (places < least) continue;
+    found = {static_cast<std::int64_t>(digits), places};
+    if (restores(digits / scale)) break;
+  }
+  return found;
+}
+
+}  // namespace
 
 DateKind DatesOfFormat(TextView name) {
   constexpr TextView kDateTimes[] = {U"DATETIME", U"DATEAMPM", U"DT", U"E8601DT", U"B8601DT", U"NLDATM"};
@@ -23,10 +62,24 @@ int DateTextWidth(bool hasTime, int decimals) {
   return decimals > 0 ? kWithTime + 1 + std::min(decimals, kMostDecimals) : kWithTime;
 }
 
-DateText DateTextFor(DateKind kind, int decimals) {
+char* WriteDate(DateKind kind, int decimals, double value, char* text) {
   const bool hasTime = kind == DateKind::DateTimes;
-  return {Formatter(*CreateTranscoder(kUtf8)).GetFormat(hasTime ? U"E8601DT" : U"E8601DA", decimals),
-          static_cast<std::size_t>(DateTextWidth(hasTime, decimals))};
+  const double day = std::floor(hasTime ? value / kDayLength : value);
+  if (!(day >= kFirstDay && day <= kLastDay)) return std::to_chars(text, text + kLongestDate, value).ptr;
+  const CalendarDate date = CalendarDateOf(static_cast<std::int32_t>(day));
+  text = WriteDigits(date.year, date.year > 9999 ? 5 : 4, text);
+  text = WriteDigits(date.month, 2, WriteMark('-', text));
+  text = WriteDigits(date.day, 2, WriteMark('-', text));
+  if (!hasTime) return text;
+  const double seconds = value - day * kDayLength, whole = std::floor(seconds);
+  const auto second = static_cast<std::int32_t>(whole);
+  text = WriteDigits(second / 3600, 2, WriteMark('T', text));
+  text = WriteDigits(second / 60 % 60, 2, WriteMark(':', text));
+  text = WriteDigits(second % 60, 2, WriteMark(':', text));
+  const Decimals rest = FindDecimals(seconds - whole, decimals, [&](double fraction) {
+    return day * kDayLength + (whole + fraction) == value;
+  });
+  return rest.places == 0 ? text : WriteDigits(rest.digits, rest.places, WriteMark('.', text));
 }
 
 }  // namespace zolt

@@ -2,9 +2,7 @@
 #pragma once
 
 #include <cstddef>
-#include <memory>
 
-#include "host/api/formats.h"
 #include "host/api/text.h"
 
 namespace zolt {
@@ -17,11 +15,10 @@ DateKind DatesOfFormat(TextView name);
 // Of 2015-01-31 or 2015-01-31T12:30:00.25: in the format E8601DA or E8601DT.
 int DateTextWidth(bool hasTime, int decimals);
 
-// How other programs get such numbers.
-struct DateText {
-  std::shared_ptr<const Format> format;
-  std::size_t width;
-};
-DateText DateTextFor(DateKind kind, int decimals);
+// Writes such a number for other programs: 2015-01-31 or 2015-01-31T12:30:00.25, with at least so many
+// decimals and as many more as restore the value. A number that no date has stays a number. Returns the end
+// of the text.
+inline constexpr std::size_t kLongestDate = 40;
+char* WriteDate(DateKind kind, int decimals, double value, char* text);
 
 }  // namespace zolt

@@ -7,14 +7,9 @@
 namespace zolt {
 namespace {
 
-void AddField(std::string_view field, std::string& text) {
-  if (field.find_first_of(",\"\r\n") == field.npos) {
-    text += field;
-  } else {
-    text += '"';
-    for (const char character : field) text.append(character == '"' ? 2 : 1, character);
-    text += '"';
-  }
+// In quotes where that is needed.
+void AddField(std::string_view field, bool isSpecial, std::string& text) {
+  isSpecial ? AddQuoted(field, text) : static_cast<void>(text += field);
   text += ',';
 }
 
@@ -26,6 +21,23 @@ void EndLine(std::size_t begin, std::string& text) {
 }
 
 }  // namespace
+
+void AddQuoted(std::string_view field, std::string& text) {
+  text += '"';
+  for (const char character : field) text.append(character == '"' ? 2 : 1, character);
+  text += '"';
+}
+
+bool IsSpecialName(std::string_view name) {
+  const bool hasMarks = name.find_first_of(",;|\t#'\"\r\n") != name.npos;
+  return hasMarks || name.starts_with(' ') || name.ends_with(' ');
+}
+
+bool IsSpecialText(std::string_view text, bool isOnly) {
+  const bool areNumbers =
+      isOnly && text.find(' ') != text.npos && text.find_first_not_of("0123456789.+-eE ") == text.npos;
+  return areNumbers || text == "NA" || text.find_first_of(",\"\r\n") != text.npos;
+}
 
 // The form that "%.15g" chooses.
 void AddNumber(double value, std::string& text) {
@@ -40,31 +52,34 @@ CsvLines::CsvLines(const qjVarList& all, Dates dates) {
   for (const qjVar& var : all) {
     if (var.offset < 0) continue;
     const bool mayBeDate = dates == Dates::AsDates && var.type == qjVar::kNumeric;
-    const DateKind kind = mayBeDate ? DatesOfFormat(var.format) : DateKind::None;
-    columns.push_back({var, kind == DateKind::None ? DateText() : DateTextFor(kind, var.formatD)});
+    columns.push_back({var, mayBeDate ? DatesOfFormat(var.format) : DateKind::None});
   }
 }
 
 void CsvLines::AddNames(const Transcoder& encoding, std::string& text) const {
   const std::size_t begin = text.size();
-  for (const Column& column : columns) AddField(encoding.Encode(column.var.name), text);
+  for (const Column& column : columns) {
+    const std::string name = encoding.Encode(column.var.name);
+    AddField(name, IsSpecialName(name), text);
+  }
   EndLine(begin, text);
 }
 
 void CsvLines::AddRow(const char* row, std::string& text) const {
   const std::size_t begin = text.size();
-  for (const auto& [column, date] : columns) {
+  for (const auto& [column, itsDates] : columns) {
     const char* const place = row + column.offset;
     if (column.type != qjVar::kNumeric) {
-      const std::string_view field(place, static_cast<std::size_t>(column.length));
-      AddField(field.substr(0, field.find_last_not_of(' ') + 1), text);
+      std::string_view field(place, static_cast<std::size_t>(column.length));
+      field = field.substr(0, field.find_last_not_of(' ') + 1);
+      AddField(field, IsSpecialText(field, columns.size() == 1), text);
       continue;
     }
     double value;
     std::memcpy(&value, place, sizeof value);
-    if (date.format && !std::isnan(value)) {
-      text.resize(text.size() + date.width);
-      date.format->Write(value, std::span(text).last(date.width));
+    if (itsDates != DateKind::None && !std::isnan(value)) {
+      char date[kLongestDate];
+      text.append(date, WriteDate(itsDates, column.formatD, value, date));
     } else if (!std::isnan(value)) {
       AddNumber(value, text);
     }

@@ -1,8 +1,9 @@
 // Rows as lines of a CSV file, for any program that reads such files: a text stands in quotes where it holds
-// commas, quotes or line ends, and a number has as many digits as it takes to get the same one back.
+// commas, quotes or line ends, and a number has as many digits as restore it.
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "host/api/language.h"
@@ -13,6 +14,14 @@ namespace zolt {
 
 // As few digits as tell it from all others.
 void AddNumber(double value, std::string& text);
+
+void AddQuoted(std::string_view field, std::string& text);
+// Whether a name needs quotes: readers look for separators among the names, and take lines that begin with #
+// for comments.
+bool IsSpecialName(std::string_view name);
+// The same for a value. NA without quotes is a missing one, and several numbers in an only column are taken
+// for several columns.
+bool IsSpecialText(std::string_view text, bool isOnly);
 
 class CsvLines {
  public:
@@ -26,7 +35,7 @@ class CsvLines {
  private:
   struct Column {
     qjVar var;
-    DateText date{};  // without a format where numbers stay numbers
+    DateKind dates;
   };
 
   std::vector<Column> columns;

@@ -789,10 +789,11 @@ TEST_F(ClientProgram, KnowsTheEncodingsOfTables) {
   EXPECT_EQ(Run("zolt rows t --csv").text, "word\ncafé\nn€\nnaïf\n");
   EXPECT_EQ(Run("zolt count t --by word --csv | cut -d, -f1 | sort").text, "café\nnaïf\nn€\nword\n");
   EXPECT_EQ(Run("zolt count t --by word | grep -c -e café -e naïf -e n€").text, "3\n");
-  for (const std::string word : {"naïve", "ła"}) {
-    EXPECT_THAT(Run("printf 'word\n" + word + "\n' > " + file + "; zolt append t " + file).text,
-                testing::HasSubstr("\"" + word + "\" can't stand in column \"word\""));
-  }
+  EXPECT_THAT(Run("printf 'word\nła\n' > " + file + "; zolt append t " + file).text,
+              testing::HasSubstr("\"ła\" can't stand in column \"word\""));
+  // The column takes as many bytes as the text has there, not in the file.
+  Run("printf 'word\nnaïve\n' > " + file + "; zolt append t " + file);
+  EXPECT_EQ(Run("zolt columns t --csv | cut -d, -f1-3").text, "Column,Type,Bytes\nword,text,5\n");
 }
 
 TEST_F(ClientProgram, DrawsAlongDates) {

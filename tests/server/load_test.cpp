@@ -133,7 +133,7 @@ TEST_F(LoadTest, KnowsMonthsByTheirNames) {
 TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {
   // Without another sign that something is missing, NA may be a country.
   EXPECT_THAT(RowTexts(*Load("code,n\nNA,1\nZA,\n")), ElementsAre("NA|1|", "ZA|.|"));
-  EXPECT_THAT(RowTexts(*Load("code,n\n\"NA\",1\nNA,NA\nZA,2\n")), ElementsAre("NA|1|", "NA|.|", "ZA|2|"));
+  EXPECT_THAT(RowTexts(*Load("code,n\n\"NA\",1\nNA,NA\nZA,2\n")), ElementsAre("NA|1|", "  |.|", "ZA|2|"));
 }
 
 TEST_F(LoadTest, KeepsWholeNumbersApart) {

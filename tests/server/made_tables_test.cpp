@@ -71,11 +71,11 @@ const MadeTable kTables[] = {
      "a,a,7,9\n"
      "b,b,7,8\n"},
     {"aggregate people _ClusterID_:n --by day:month --into made", "day YYMMD,day_f $,__ClusterID__N_ BEST",
-     "2019-12-24,2019-12,1\n"
-     "2020-01-31,2020-01,1\n"
+     "2019-12-01,2019-12,1\n"
+     "2020-01-01,2020-01,1\n"
      "2020-02-01,2020-02,2\n"
-     "2020-04-05,2020-04,1\n"
-     "2021-01-15,2021-01,1\n"
+     "2020-04-01,2020-04,1\n"
+     "2021-01-01,2021-01,1\n"
      "2021-04-01,2021-04,1\n"},
     {"top people city --rank day:max --into made", "city $,city_f $,_Score_ E8601DA",
      "Bern,Bern,2021-04-01\n"

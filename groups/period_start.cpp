@@ -1,0 +1,42 @@
+#include "groups/period_start.h"
+
+#include <cstring>
+
+#include "host/api/calendar.h"
+#include "host/api/missing.h"
+
+namespace zolt {
+
+PeriodStart::PeriodStart(const KeyColumn& key, DateKind kind) {
+  if (kind == DateKind::None || !key.HidesValue()) return;
+  // A moment that begins no period. The longest one whose beginning has the same text is that of the format.
+  constexpr std::int32_t kDate = DayOf(CalendarDate{2024, 8, 14});
+  constexpr double kMoment = kDate * kDayLength + 49'537.25;  // 13:45:37.25
+  constexpr TextView kPeriods[] = {U"YEAR", U"QTR",  U"MONTH",  U"WEEK",  U"WEEKV",
+                                   U"DAY",  U"HOUR", U"MINUTE", U"SECOND"};
+  const bool hasTimes = kind == DateKind::DateTimes;
+  const double moment = hasTimes ? kMoment : kDate;
+  for (const TextView name : kPeriods) {
+    if (!hasTimes && name == U"DAY") return;  // each of them has its own text
+    QJIntervalDesc interval{};
+    const bool isOfDays = name != U"HOUR" && name != U"MINUTE" && name != U"SECOND";
+    if (ParseInterval((hasTimes && isOfDays ? U"DT" : U"") + Text(name), {}, interval) != kIntervalParsed)
+      continue;
+    if (key.TextOf(StepIntervals(moment, 0, interval)) != key.TextOf(moment)) continue;
+    period = interval;
+    return;
+  }
+}
+
+void PeriodStart::Replace(std::byte* values, std::size_t stride, std::size_t count) const {
+  if (!period) return;
+  for (; count > 0; --count, values += stride) {
+    double value;
+    std::memcpy(&value, values, sizeof value);
+    if (IsMissing(value)) continue;
+    value = Of(value);
+    std::memcpy(values, &value, sizeof value);
+  }
+}
+
+}  // namespace zolt

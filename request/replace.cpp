@@ -1,0 +1,97 @@
+#include "request/replace.h"
+
+#include <utility>
+
+#include "request/flags.h"
+#include "request/protection.h"
+#include "request/reply.h"
+#include "request/sources.h"
+#include "request/table_keys.h"
+#include "request/tables.h"
+#include "request/wire.h"
+#include "runtime/process/clock.h"
+
+namespace zolt {
+namespace {
+
+bool IsOurClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
+
+// Finds the table that has the name, if there is one. The client proves that it may change it.
+Status AskToChange(RequestContext& ccx, std::string_view name, SharedTable& table) {
+  const Status found = TablesOf(ccx).list.Find(name, table);
+  if (found == ZOLT_E_TABLE_NOT_FOUND) return {};
+  if (found.Failed()) return ccx.journal->Report(found, {name});
+  (void)ccx.client.Flush();  // a client of all processes may wait for each before it answers
+  if (!ccx.instance.TalksToClients()) return {};
+  const ClientLink::Alone alone(ccx.client);
+  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // a question follows
+  const Status proved = AskForKey(ccx, RightTo(*table, 1));
+  return proved == ZOLT_E_NOT_AUTHORIZED ? ccx.journal->Report(proved, {TextView(table->wideName)}) : proved;
+}
+
+// Whether the name still stands for the table that the client may change. Only the process that talks to
+// clients knows.
+bool IsStillThere(RequestContext& ccx, std::string_view name, const SharedTable& proved) {
+  if (!ccx.instance.TalksToClients()) return true;
+  SharedTable now;
+  (void)TablesOf(ccx).list.Find(name, now);
+  if (!now || !proved) return now == proved;
+  return now->life == proved->life && RightTo(*now, 1).key == RightTo(*proved, 1).key;
+}
+
+}  // namespace
+
+bool MayReplace(const RequestContext& ccx) {
+  return IsOurClient(ccx) && ccx.header.mayReplace != 0 && !(ccx.header.flags & flag::isSigned);
+}
+
+Status ReserveOrReplace(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation) {
+  if (!MayReplace(ccx)) return ReserveName(ccx, name, reservation);
+  return Agreed(ccx, [&] {
+    SharedTable table;
+    return IsAboutServer(name) ? ZOLT_E_TABLE_EXISTS : AskToChange(ccx, name, table);
+  });
+}
+
+Status ShowOrReplace(RequestContext& ccx, TableList::Reservation name,
+                     const std::shared_ptr<ServerTable>& table) {
+  if (!name) return ReplaceByName(ccx, nullptr, table);
+  ShowTable(ccx, std::move(name), table);
+  return {};
+}
+
+Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
+                     const std::shared_ptr<ServerTable>& table) {
+  SharedTable replaced;
+  for (bool isDone = false; !isDone;) {
+    SharedTable proved;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToChange(ccx, table->name, proved); }));
+    const auto tables = LockTables(ccx);
+    isDone = ccx.Grid().Maximum(!IsStillThere(ccx, table->name, proved)) == 0;
+    if (!isDone) continue;  // another client was faster: its table has other keys
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return KeepSources(ccx, *table), Status(); }));
+    const Status status = Agreed(ccx, [&] { return tables->Put(earlier.get(), table, replaced); });
+    if (status.Failed()) {  // only where no table had the name
+      earlier ? (void)tables->Replace(*table, earlier) : (void)tables->Remove(*table);
+      return status;
+    }
+    ccx.instance.lastTableChange = qjzdttme();
+  }
+  AnswerDropped(ccx, std::move(replaced));
+  return {};
+}
+
+void AnswerDropped(RequestContext& ccx, SharedTable gone) {
+  // Other requests may be proving their right to the table, and tables that were made of it may be protected
+  // by its keys: then the files stay.
+  const long holders = ccx.work.table == gone ? 2 : 1;
+  const bool isFree = gone && gone.use_count() <= holders && gone->keys.use_count() == 1;
+  ServerTable named;
+  if (isFree) named.keys = gone->keys;
+  gone = nullptr;
+  ccx.Grid().Barrier();  // the client finds the memory of all processes free
+  SendRCAndMessages(ccx, {});
+  if (IsOurClient(ccx) && ccx.instance.TalksToClients()) WriteKeys(ccx.client, named);
+}
+
+}  // namespace zolt

@@ -1,0 +1,251 @@
+// Files on their way into tables, into tables that are there, and out again.
+#include <bit>
+#include <cmath>
+#include <random>
+
+#include "runtime/time/date_formats.h"
+#include "tables/saved/csv_lines.h"
+#include "tests/server/client_program.h"
+
+namespace zolt {
+namespace {
+
+class Imports : public ClientProgram {
+ protected:
+  Imports() { std::filesystem::create_directories(folder); }
+  ~Imports() override { std::filesystem::remove_all(folder); }
+
+  Answer RunThere(const std::string& commands) const { return Run("cd " + folder + "; " + commands); }
+  void Write(const std::string& name, const std::string& text) const {
+    std::ofstream(folder + '/' + name) << text;
+  }
+
+  const std::string folder = file + "_files";
+};
+
+TEST_F(Imports, AppendWhatLoadTakes) {
+  const struct {
+    const char *first, *second;
+    const char* answer;  // or a part of it
+    const char* rows;
+  } cases[] = {
+      {"Jan,Jan\n1,2\n", "Jan,Jan\n3,4\n", "t: 1 row added.\n", "Jan,Jan_2\n1,2\n3,4\n"},
+      {"price,Price\n1,2\n", "Price,price\n4,3\n", "added", "price,Price_2\n1,2\n3,4\n"},
+      {"a,\n1,2\n", "a,\n3,4\n", "added", "a,column2\n1,2\n3,4\n"},
+      {"average_household_income_in_2023_a,average_household_income_in_2023_b\n1,2\n",
+       "average_household_income_in_2023_b,average_household_income_in_2023_a\n4,3\n", "added",
+       "average_household_income_in_2023,average_household_income_in_20_2\n1,2\n3,4\n"},
+      {"day\n2024-05-01\n", "day\n20240502\n", "added", "day\n2024-05-01\n2024-05-02\n"},
+      {"at\n2024-05-01T10:00:00\n", "at\n20240502\n", "added",
+       "at\n2024-05-01T10:00:00\n2024-05-02T00:00:00\n"},
+      {"day\n2024-05-01\n", "day\n2024-05-02\n19845\n", "Line 3 has \"19845\" in column \"day\"", nullptr},
+      {"day\n2024-05-01\n", "day\n2024-05-02\nsoon\n", "Line 3 has \"soon\" in column \"day\"", nullptr},
+      {"day\n2024-05-01\n", "day\n01/02/2024\n", "days or months come first", nullptr},
+      {"zip\n12345\n", "zip\n12345\n01067\n", "Line 3 has \"01067\" in column \"zip\"", nullptr},
+      {"zip\n12345\n", "zip\n01067\n", "--text zip", nullptr},
+      {"n\n1\n", "n\nx\n", "has texts, that of the table numbers", nullptr},
+      {"word,n\na,1\n", "word,n\nlonger than before,2\n", "added", "word,n\na,1\nlonger than before,2\n"},
+      {"a,b\n1,x\n", "a\n2\n", "The file lacks these columns, which are missing in the new rows: b.",
+       "a,b\n1,x\n2,\n"},
+      {"a,b\n1,x\n", "a,b\n2\n3,y\n", "1 row has fewer fields than there are columns, first in line 2",
+       "a,b\n1,x\n2,\n3,y\n"},
+      {"a,at\n1,2024-05-01T10:00:00\n", "a,at\n2,2024-05-01T10:00:00+02:00\n", "the zones are left out",
+       "a,at\n1,2024-05-01T10:00:00\n2,2024-05-01T10:00:00\n"},
+  };
+  for (const auto& [first, second, answer, rows] : cases) {
+    Write("first.csv", first);
+    Write("second.csv", second);
+    const std::string load = "zolt load first.csv t --replace 2> /dev/null; ",
+                      before = RunThere(load + "zolt rows t --csv").text;
+    EXPECT_THAT(RunThere("zolt append t second.csv").text, testing::HasSubstr(answer)) << second;
+    const std::string after = RunThere("zolt rows t --csv").text;
+    EXPECT_EQ(after, rows ? rows : before) << second;
+  }
+  Write("first.csv", "n\n1\n");
+  Write("second.csv", "n,twice\n2,99\n");
+  EXPECT_EQ(
+      RunThere(
+          "(zolt load first.csv t --replace; zolt column t 'twice = n * 2'; zolt append t second.csv) 2> "
+          "/dev/null; zolt rows t --csv")
+          .text,
+      "n,twice\n1,2\n2,4\n");
+}
+
+TEST_F(Imports, TellWhatStandsForNothing) {
+  const struct {
+    const char* text;
+    const char* answer;
+    const char* missing;
+  } cases[] = {
+      // R writes missing texts so, and TRUE and FALSE without quotes.
+      {"\"\",\"sex\"\n\"1\",\"m\"\n\"2\",NA\n\"3\",\"NA\"\n",
+       "NA without quotes is a missing value in sex.\n", "1"},
+      {"\"\",\"ok\"\n\"1\",TRUE\n\"2\",NA\n", "is a missing value in ok.\n", "1"},
+      {"\"\",\"ok\"\n\"1\",NA\n\"2\",NA\n", "is a missing value in ok.\n", "2"},
+      {"\"\",\"size\"\n\"1\",\".\"\n\"2\",\"2\"\n", "rows, 2 columns.", "0"},
+      // Namibia, unless something else is missing, too.
+      {"n,code\n1,NA\n2,ZA\n", "NA is a text in code.\n", "0"},
+      {"n,word\n1,NA\nNA,many\n", "is a missing value in word.\n", "1"},
+  };
+  for (const auto& [text, answer, missing] : cases) {
+    Write("some.csv", text);
+    EXPECT_THAT(RunThere("zolt load some.csv t --replace").text, testing::HasSubstr(answer)) << text;
+    EXPECT_EQ(RunThere("zolt summary t --csv | tail -1 | cut -d, -f2").text, std::string(missing) + '\n')
+        << text;
+  }
+}
+
+TEST_F(Imports, RefuseWhatWouldLoseData) {
+  Write("t.csv", "n,word\n1,a\n2,b\n");
+  Write("names.csv", "n,word\n");
+  Write("cut.zolt", "ZOLTFIL");
+  Write("bytes.csv", std::string("n\n1\0\n", 5));
+  Write("times.csv", "at\n2024-05-01T10:00:00\n");
+  Write("days.csv", "at,k\n2024-05-01,1\n");
+  RunThere(
+      "zolt load t.csv; zolt load times.csv; zolt load days.csv; zolt copy t --compress --into packed; "
+      "zolt column t 'twice = n * 2'");
+  const std::string before = RunThere("zolt rows t --csv").text;
+  const std::pair<const char*, const char*> cases[] = {
+      {"load names.csv t --replace", "has no rows, so table t stays as it is"},
+      {"load cut.zolt t --replace", "is no exported table"},
+      {"load bytes.csv t --replace", "NUL bytes"},
+      {"join times --with days:at --into t --replace", "none would match"},
+      {"join packed --with t:n --into both", "zolt copy packed --into NEW"},
+      {"update t 'n = 1' --where \"$NOTHING\"", "The clause of --where is empty"},
+      {"update t 'n = word'", "word has texts that are no numbers in 2 rows"},
+      {"delete-rows t --where ''", "The clause of --where is empty"},
+      {"save t other", "save t other.zolt\nFor one in the server's folder: save t other --on-server"},
+      {"save t other.txt", "none of the extensions .zolt, .csv and .arrow"},
+      {"save t nowhere/t.csv", "there is no directory"},
+      {"save t /sys/t.zolt", "t.zolt can't be written: "},
+  };
+  for (const auto& [command, answer] : cases) {
+    const Answer refused = RunThere("zolt " + std::string(command));
+    EXPECT_NE(refused.exitCode, 0) << command;
+    EXPECT_THAT(refused.text, testing::HasSubstr(answer)) << command;
+    EXPECT_EQ(RunThere("zolt rows t --csv").text, before) << command;
+  }
+  EXPECT_THAT(RunThere("zolt join t --with days:n=k --into both").text,
+              testing::HasSubstr("These computed columns are left out: twice of t.\n"));
+}
+
+TEST_F(Imports, StoreTheBeginningsOfPeriods) {
+  Write("t.csv",
+        "day,at,n\n2024-07-17,2024-07-17T10:20:30,1\n2024-07-03,2024-07-03T11:00:01,2\n2024-08-09,2024-08-"
+        "09T10:20:30,3\n");
+  RunThere("zolt load t.csv");
+  const std::pair<const char*, const char*> cases[] = {
+      {"--time day:month", "2024-07-01 2024-08-01 "},
+      {"--by day:month", "2024-07-01 2024-08-01 "},
+      {"--by day:week", "2024-07-01 2024-07-15 2024-08-05 "},
+      {"--by day:year", "2024-01-01 "},
+      {"--by at:quarter", "2024-07-01T00:00:00 "},
+      {"--by day", "2024-07-03 2024-07-17 2024-08-09 "},
+      {"--by at:hour", "2024-07-03T11:00:00 2024-07-17T10:00:00 2024-08-09T10:00:00 "},
+  };
+  for (const auto& [words, begins] : cases) {
+    EXPECT_EQ(
+        RunThere(
+            "zolt aggregate t n:sum " + std::string(words) +
+            " --into made --replace 2> /dev/null; zolt rows made --csv | tail -n +2 | cut -d, -f1 | sort | "
+            "tr '\\n' ' '")
+            .text,
+        begins)
+        << words;
+  }
+  Write("long.csv", "day,k,n\n2024-05-13,a,1\n2024-06-12,a,2\n2024-07-03,a,2\n2024-07-17,a,3\n");
+  EXPECT_EQ(
+      RunThere(
+          "zolt load long.csv l; zolt forecast l n --time day:month --by k --ahead 1 --into f; zolt rows f "
+          "_Date_ --csv")
+          .text.substr(0),
+      RunThere("printf 'l: 4 rows, 3 columns.\\nf: 4 rows, 9 columns.\\n_Date_\\n2024-05-01\\n2024-06-01\\n"
+               "2024-07-01\\n2024-08-01\\n'")
+          .text);
+}
+
+// Tables with anything in them, as the lines of a CSV file.
+class AnyTable {
+ public:
+  explicit AnyTable(unsigned seed) : random(seed) {
+    const std::size_t columns = 1 + random() % 6;
+    for (std::size_t i = 0; i < columns; ++i) {
+      kinds.push_back(random() % 4);
+      AddQuoted(AnyText(40) + static_cast<char>('a' + i), text += i == 0 ? "" : ",");
+    }
+    text += '\n';
+    const std::size_t rows = 1 + random() % 40;
+    for (std::size_t row = 0; row < rows; ++row) {
+      for (std::size_t i = 0; i < columns; ++i) {
+        if (i > 0) text += ',';
+        const bool isMissing = row > 0 && random() % 5 == 0;  // the first row tells the types
+        if (!isMissing) AddValue(kinds[i], row == 0);
+        if (isMissing && columns == 1) text += "\"\"";
+      }
+      text += '\n';
+    }
+  }
+
+  std::string text;
+
+ private:
+  std::string AnyText(std::size_t most) {
+    constexpr std::string_view kParts[] = {"x", "B",  " ",  ",", ";", "|",  "\t", "#",
+                                           "'", "\"", "NA", "7", "é", "日", "-",  "."};
+    std::string any;
+    for (std::size_t i = random() % most; i > 0; --i) any += kParts[random() % std::size(kParts)];
+    return any;
+  }
+  void AddValue(std::size_t kind, bool isFirst) {
+    char date[kLongestDate];
+    const double day = static_cast<double>(random() % 6'700'000) - 137'000;
+    const double value = std::bit_cast<double>((std::uint64_t{random()} << 32) | random());
+    switch (kind) {
+      case 0: return AddQuoted(AnyText(12) + (isFirst ? "a" : random() % 2 ? "z" : "NA"), text);
+      case 1: return void(text.append(date, WriteDate(DateKind::Dates, 0, std::min(day, 6'589'000.0), date)));
+      case 2: {
+        const double seconds =
+            std::round((std::min(day, 6'000'000.0) + 0.5) * 86'400'000 + random() % 40'000'000) / 1000;
+        return void(text.append(date, WriteDate(DateKind::DateTimes, 0, seconds, date)));
+      }
+      default:
+        return AddNumber(std::isfinite(value) && random() % 2 ? value : random() % 100'000 / 100., text);
+    }
+  }
+
+  std::mt19937 random;
+  std::vector<std::size_t> kinds;
+};
+
+TEST_F(Imports, BringBackAnyTable) {
+  for (const int processes : {1, 3}) {
+    std::optional<ServerProgram> grid;
+    if (processes > 1) grid.emplace(processes);
+    const std::string port =
+        "export ZOLT_PORT=" + std::to_string((grid ? grid->Address() : address).port) + "; exec 2> errors; ";
+    const auto rowsOf = [&](const std::string& table) {
+      return RunThere(port + "zolt rows " + table + " --csv").text;
+    };
+    for (unsigned seed = 0; seed < 25; ++seed) {
+      SCOPED_TRACE(testing::Message() << processes << " processes, seed " << seed);
+      Write("any.csv", AnyTable(seed).text);
+      ASSERT_EQ(RunThere(port +
+                         "zolt load any.csv t --replace && zolt save t t.zolt --replace && zolt save t t.csv "
+                         "--replace && zolt load t.zolt z --replace && zolt load t.csv c --replace && zolt "
+                         "append c t.csv || cat errors")
+                    .text,
+                "");
+      const std::string rows = rowsOf("t"), lines = rows.substr(rows.find('\n') + 1);
+      EXPECT_EQ(rowsOf("z"), rows);
+      const std::string twice = rowsOf("c");
+      EXPECT_EQ(twice.size(), rows.size() + lines.size());
+      if (processes == 1) {
+        EXPECT_EQ(twice, rows + lines);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zolt

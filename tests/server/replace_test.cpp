@@ -1,0 +1,169 @@
+// New tables in the place of older ones of the same name.
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+#include "client/changes.h"
+#include "client/columns.h"
+#include "client/derived.h"
+#include "client/rows.h"
+#include "request/action_codes.h"
+#include "tests/other_user.h"
+#include "tests/row_lines.h"
+#include "tests/service_fixture.h"
+
+namespace zolt {
+namespace {
+
+class ReplaceTest : public ServiceTest {
+ protected:
+  // All values are the number of rows.
+  static TestRows RowsOf(int count) {
+    return TestRows({{U"x", std::vector<double>(static_cast<std::size_t>(count), count)}});
+  }
+  TableUpload Begin(int count, unsigned access = 0) const {
+    const TestRows rows = RowsOf(count);
+    TableUpload upload(address, "T", *rows.Layout().Columns(),
+                       {.recordLength = static_cast<std::int32_t>(rows.Layout().RowLength()),
+                        .access = access,
+                        .mayReplace = true});
+    upload.Send(rows.Bytes(0, rows.Count()));
+    return upload;
+  }
+  void Replace(int count) const { Begin(count).Finish(); }
+};
+INSTANTIATE_TEST_SUITE_P(Processes, ReplaceTest, kProcesses);
+
+TEST_P(ReplaceTest, ShowsOneOfTheTablesAtAnyTime) {
+  constexpr int kTimes = 25;
+  Replace(1);
+  std::atomic<int> writing = 2;
+  std::vector<std::jthread> clients;
+  clients.emplace_back([&] {
+    for (int i = 1; i <= kTimes; ++i) EXPECT_NO_THROW(Replace(i));
+    --writing;
+  });
+  clients.emplace_back([&] {
+    for (int i = 0; i < kTimes; ++i) {
+      EXPECT_NO_THROW(KeepTables(address, {{AskPartition(address, {"T"}), "T"}}, true));
+    }
+    --writing;
+  });
+  for (int i = 0; i < 3; ++i) {
+    clients.emplace_back([&] {
+      while (writing > 0 && !HasFailure()) {
+        EXPECT_NO_THROW({
+          const std::vector<double> values =
+              Numbers(AskRows(address, {.rows = {"T"}, .columns = {U"x"}}), U"x");
+          EXPECT_THAT(values, testing::Each(static_cast<double>(values.size())));
+        });
+      }
+    });
+  }
+  clients.clear();
+  EXPECT_EQ(AskTables(address).size(), 1u);
+}
+
+TEST_P(ReplaceTest, KeepsTheOldTableUntilTheNewOneIsComplete) {
+  Replace(3);
+  { const TableUpload lost = Begin(5); }  // its client has gone
+  EXPECT_EQ(AskNumRows(address, {"T"}), 3);
+  const TableUpload late = Begin(5);
+  EXPECT_EQ(AskNumRows(address, {"T"}), 3);
+  EXPECT_EQ(AskTables(address).size(), 1u);
+}
+
+TEST_P(ReplaceTest, NeedsTheRightToChangeTheOldTable) {
+  constexpr unsigned kForOwner = 0700, kForReaders = 0744;
+  for (const unsigned access : {kForOwner, kForReaders}) {
+    Begin(3, access).Finish();
+    AsStranger("/tmp", [&] {
+      EXPECT_NE(FailureOf([&] { Replace(5); }), Status());
+      EXPECT_NE(FailureOf([&] { CheckMayChange(address, "T"); }), Status());
+    });
+    EXPECT_EQ(AskNumRows(address, {"T"}), 3);
+  }
+  EXPECT_NO_THROW(CheckMayChange(address, "T"));
+  EXPECT_NO_THROW(CheckMayChange(address, "OTHER"));
+}
+
+// Whatever they have in the field that our own client uses.
+TEST_P(ReplaceTest, IsRefusedToOtherClients) {
+  Replace(3);
+  const std::string made = AskDerive(address, {.rows = {"T"}, .program = U"y = x;"});
+  QJPLIM_ACTION header = MakeHeader(action::promote, made);
+  header.tableName[made.size() + 1] = 'T';
+  header.flags2 = 0;
+  header.mayReplace = 1;
+  Connection connection = Ask(header);
+  const auto ask = [&] {
+    connection.ProveRight();  // to the temporary table
+    connection.ProveRight();  // to add tables
+  };
+  EXPECT_EQ(FailureOf(ask), ZOLT_E_TABLE_NAME_IN_USE);
+  const TestRows rows = RowsOf(2);
+  EXPECT_EQ(FailureOf([&] { Upload(address, "T", rows); }), ZOLT_E_TABLE_EXISTS);
+  EXPECT_EQ(AskNumRows(address, {"T"}), 3);
+}
+
+// The rows come in another layout than those that others append at the same time.
+TEST_P(ReplaceTest, AppendsWidenTextColumns) {
+  AddTable("T", {{U"n", {1, 2}}, {U"word", {}, {"a", "b"}}});
+  AskAddColumn(address, "T", U"twice", U"twice = n * 2;");
+  constexpr int kClients = 3, kTimes = 4;
+  std::vector<std::jthread> clients;
+  for (int client = 1; client <= kClients; ++client) {
+    clients.emplace_back([&, client] {
+      for (int time = 1; time <= kTimes; ++time) {
+        const std::string word(static_cast<std::size_t>(7 * time + client), 'x');
+        const auto length = static_cast<std::int32_t>(word.size());
+        TableAppend target(address, "T", {length, {U"word"}, {0}, {length}});
+        target.Send(std::as_bytes(std::span(word)));
+        target.Finish();
+      }
+    });
+  }
+  clients.clear();
+  EXPECT_EQ(AskNumRows(address, {"T"}), 2 + kClients * kTimes);
+  for (int client = 1; client <= kClients; ++client) {
+    for (int time = 1; time <= kTimes; ++time) {
+      const Text word(static_cast<std::size_t>(7 * time + client), U'x');
+      EXPECT_EQ(AskNumRows(address, {"T", U"word = '" + word + U"'"}), 1) << word.size();
+    }
+  }
+  EXPECT_THAT(RowLines(AskRows(address, {.rows = {"T", U"n > 0"}, .columns = {U"word", U"twice"}})),
+              testing::UnorderedElementsAre("a 2", "b 4"));
+}
+
+TEST_P(ReplaceTest, AppendsWidenTheKeysOfPartitions) {
+  AddTable("ROWS", {{U"n", {3, 1, 2, 4}}, {U"word", {}, {"b", "a", "b", "a"}}});
+  Selection rows{"ROWS"};
+  rows.by.columns = {U"word"};
+  rows.by.order = {{U"n"}};
+  KeepTable(address, AskPartition(address, rows), "T");
+  (void)AskDeleteRows(address, {"T", U"n = 4"});
+  const auto append = [&](double number, std::string word) {
+    std::vector<std::byte> row(sizeof number + word.size());
+    std::memcpy(row.data(), &number, sizeof number);
+    std::memcpy(&row[sizeof number], word.data(), word.size());
+    TableAppend target(address, "T",
+                       {static_cast<std::int32_t>(row.size()),
+                        {U"n", U"word"},
+                        {0, 8},
+                        {8, static_cast<std::int32_t>(word.size())}});
+    target.Send(row);
+    target.Finish();
+  };
+  append(0, "b         ");
+  append(5, "banana");
+  append(2.5, "b");
+  EXPECT_THAT(
+      RowLines(AskRows(address, {.rows = {"T"}, .columns = {U"word", U"n"}, .order = {U"word", U"n"}})),
+      testing::ElementsAre("a 1", "b 0", "b 2", "b 2.5", "b 3", "banana 5"));
+  EXPECT_EQ(AskDeleteRows(address, {"T"}, DeleteMode::Restore).restored, 1);
+  EXPECT_EQ(AskTable(address, "T").partitionBy, Text(U"word\0", 5));
+}
+
+}  // namespace
+}  // namespace zolt
