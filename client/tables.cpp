@@ -230,7 +230,7 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
   std::ranges::copy(name, header.tableName + place);
   header.flags2 |= flag2::handOverKeys;  // it belongs to who has it made
   header.subAction = kRenameLasting;
-  header.keyAccess = static_cast<std::int16_t>(access);
+  header.keyAccess = static_cast<std::int16_t>(wishes.access);
   header.mayReplace = wishes.mayReplace;
   Connection connection(server);
   connection.Write(header);

@@ -99,9 +99,9 @@ TreeRules TreeQuestion::Rules() const {
 ForestRules TreeQuestion::RulesOfForest(RequestContext& ccx, const TreeDesign& design) const {
   ForestRules rules{.trees = forest.nTree, .columnsPerNode = forest.m};
   if (!Has(RandomForestOptions::kAllRows) && forest.bootstrap < 1) rules.fraction = forest.bootstrap;
-  // A seed that the client doesn't care for is the same in all processes, too. None may be 0: such a stream
-  // begins anywhere. It is short, as people may want to have the same forest again.
-  rules.seed = (NewKey(ccx.instance.host) >> 33) + 1;
+  // Without one from the client all processes use the same random seed, which isn't 0: such a stream begins
+  // anywhere.
+  rules.seed = NewKey(ccx.instance.host);
   ccx.Grid().Broadcast(rules.seed, ccx.Grid().Size() - 1);
   if (forest.seed >= 1 && forest.seed < 0x1p53) rules.seed = static_cast<std::uint64_t>(forest.seed);
   if (eventWeights.empty() || !design.Target().isNominal) return rules;
