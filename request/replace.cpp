@@ -1,5 +1,6 @@
 #include "request/replace.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "request/flags.h"
@@ -84,8 +85,13 @@ Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
 void AnswerDropped(RequestContext& ccx, SharedTable gone) {
   // Other requests may be proving their right to the table, and tables that were made of it may be protected
   // by its keys: then the files stay.
-  const long holders = ccx.work.table == gone ? 2 : 1;
-  const bool isFree = gone && gone.use_count() <= holders && gone->keys.use_count() == 1;
+  const SharedTable& own = ccx.work.table;
+  const long holders = own == gone ? 2 : 1;
+  const auto countKeys = [&] {  // what this request has of them: the new table may be made of the old one
+    const bool areSources = own && own != gone && own->sources == gone->keys;
+    return 1 + areSources + std::ranges::count(ccx.sources, gone->keys);
+  };
+  const bool isFree = gone && gone.use_count() <= holders && gone->keys.use_count() <= countKeys();
   ServerTable named;
   if (isFree) named.keys = gone->keys;
   gone = nullptr;

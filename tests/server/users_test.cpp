@@ -1,6 +1,7 @@
 // What users of one machine can take from each other. Only root can take their places.
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -273,6 +274,19 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
     EXPECT_THAT(ask(kBob, "summary more"), testing::HasSubstr("refused"));
     EXPECT_THAT(ask(kBob, "drop more"), testing::HasSubstr("refused"));
     EXPECT_EQ(ask(kAnna, "drop more"), "");
+    // The server can't delete her key files, but she can.
+    const auto countKeys = [&] {
+      const auto isOfTable = [](const fs::directory_entry& file) {
+        return file.path().filename().string().starts_with("MADE.");
+      };
+      return std::count_if(fs::directory_iterator(keys), fs::directory_iterator(), isOfTable);
+    };
+    EXPECT_EQ(ask(kAnna, "copy all --into made"), "");
+    EXPECT_EQ(ask(kAnna, "load " + rows + " made --replace"), "");
+    EXPECT_EQ(ask(kAnna, "derive made \"b = a\" --into made --replace"), "");
+    EXPECT_EQ(countKeys(), 3);
+    EXPECT_EQ(ask(kAnna, "drop made"), "");
+    EXPECT_EQ(countKeys(), 0);
     for (const std::string table : {"hers", "all"}) {
       const bool isPrivate = table == "hers";
       for (const std::string ending : {".zolt", ".csv"}) {
