@@ -50,27 +50,27 @@ const bool kHasModules =
 const MadeTable kTables[] = {
     {"aggregate people average_household_income_2023:mean average_household_income_2024:mean --by city "
      "--into made",
-     "city $,city_f $,_average_household_income__Mean_ BEST,_average_household_incom_2_Mean_ BEST",
+     "city $,city_f $,average_household_income_2023_me BEST,average_household_income_2024_me BEST",
      "Bern,Bern,8.75,16\n"
      "Oslo,Oslo,13,26.5\n"
      "Rome,Rome,11.5,25.333333333333332\n"},
     {"aggregate people _ClusterID_:n --by city,city_f --into made",
-     "city $,city_2_f $,city_f $,city_f_f $,__ClusterID__N_ BEST",
+     "city $,city_2_f $,city_f $,city_f_f $,_ClusterID__n BEST",
      "Bern,Bern,a,a,1\n"
      "Bern,Bern,b,b,1\n"
      "Oslo,Oslo,b,b,1\n"
      "Rome,Rome,a,a,2\n"
      "Rome,Rome,b,b,1\n"},
     {"aggregate people day:min day:median day:last day:n --along day --by city --into made",
-     "city $,city_f $,_day_Min_ E8601DA,_day_N_ BEST,_day_Q2_ E8601DA,_day_LNE_ E8601DA",
-     "Bern,Bern,2019-12-24,2,2020-08-12,2021-04-01\n"
-     "Oslo,Oslo,2020-02-01,2,2020-07-24,2021-01-15\n"
-     "Rome,Rome,2020-01-31,3,2020-02-29,2020-04-05\n"},
+     "city $,city_f $,day_min E8601DA,day_median E8601DA,day_last E8601DA,day_n BEST",
+     "Bern,Bern,2019-12-24,2020-08-12,2021-04-01,2\n"
+     "Oslo,Oslo,2020-02-01,2020-07-24,2021-01-15,2\n"
+     "Rome,Rome,2020-01-31,2020-02-29,2020-04-05,3\n"},
     {"aggregate people _ClusterID_:p10 _ClusterID_:p90 --by city_f --into made",
-     "city_f $,city_f_f $,__ClusterID__P_0_0_ BEST,__ClusterID__P_1_0_ BEST",
+     "city_f $,city_f_f $,_ClusterID__p10 BEST,_ClusterID__p90 BEST",
      "a,a,7,9\n"
      "b,b,7,8\n"},
-    {"aggregate people _ClusterID_:n --by day:month --into made", "day YYMMD,day_f $,__ClusterID__N_ BEST",
+    {"aggregate people _ClusterID_:n --by day:month --into made", "day YYMMD,day_f $,_ClusterID__n BEST",
      "2019-12-01,2019-12,1\n"
      "2020-01-01,2020-01,1\n"
      "2020-02-01,2020-02,2\n"
