@@ -129,7 +129,7 @@ const MadeTable kTables[] = {
      "10,\n"
      "8,2020-04-05\n"
      "9,2019-12-24\n"},
-    {"rules people --basket _ClusterID_ --item city --into made",
+    {"rules people --basket _ClusterID_ --item city --support 1 --into made",
      "_SetSize_ BEST,_SetCount_ BEST,_SetSupport_ BEST,_Confidence_ BEST,_ExpConf_ BEST,_Lift_ BEST,"
      "_NumLHS_ BEST,_NumRHS_ BEST,_Rule_ $,city1 $,city2 $,city3 $",
      kAny},
