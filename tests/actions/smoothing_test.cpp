@@ -72,7 +72,7 @@ TEST_P(SmoothingTest, SeesTheRowsOfAPartition) {
   QJPLIM_ACTION header = MakeHeader(action::pSpline, table);
   header.flags2 |= flag2::partitionKey;
   Connection connection = Ask(header);
-  const std::string_view key = "           2";
+  const std::string_view key = "                     2";
   connection.Write(static_cast<std::int32_t>(key.size()));
   connection.Write(std::as_bytes(std::span(key)));
   connection.ProveRight();
