@@ -206,7 +206,7 @@ TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
   }
   EXPECT_THAT(Rows(grouped[GraphTable::Vertices], {U"_Value_"}, U"g = 8"), IsEmpty());
   EXPECT_THAT(Rows(grouped[GraphTable::Rows], {U"g_s", U"g_f", U"g", U"_HypGrp_", U"from"}, U"g = 8"),
-              ElementsAre("8            8 8 . v1", "8            8 8 . v1"));
+              ElementsAre("8                      8 8 . v1", "8                      8 8 . v1"));
   EXPECT_EQ(AskNumRows(address, {grouped[GraphTable::Rows]}), 302);
   const std::vector<std::string> messages = Rows(grouped[GraphTable::Journal], {U"Rank", U"Thread", U"Text"});
   EXPECT_EQ(messages.size() % 5, 0u);

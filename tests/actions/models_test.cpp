@@ -238,7 +238,7 @@ TEST_P(ModelsTest, FitsEachGroup) {
   rows.by.columns = {U"type"};
   ModelAnswer answer = Fit(question, rows);
   ASSERT_EQ(answer.groups.size(), 2u);
-  EXPECT_EQ(std::string_view(answer.groups[1].key).substr(0, 12).back(), '1');
+  EXPECT_EQ(std::string_view(answer.groups[1].key).substr(0, 22).back(), '1');
   ExpectEstimates(answer,
                   {{"x", 0.237955325564403, 0.154643482566555, 1.53873491216801, 1.3550751832845e-01},
                    {"z", -0.043789463137768, 0.051847334092286, -0.84458466195821, 4.0576459139367e-01}},
