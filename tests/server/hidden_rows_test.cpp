@@ -25,7 +25,7 @@ class HiddenRows : public GridTest, public testing::WithParamInterface<int> {
     std::mt19937 random(5);
     std::vector<double> id, x, y, isHidden;
     const auto add = [&](double hides) {
-      const double place = static_cast<double>(random() % 10'000) / 100;
+      const double place = 100 * static_cast<double>(random()) / random.max();
       x.push_back(hides != 0 ? 1e3 * place : place);
       y.push_back(static_cast<double>(random() % 100) < place);
       isHidden.push_back(hides);
@@ -82,7 +82,7 @@ TEST_P(HiddenRows, ChangeNoAssessment) {
       geteuid(), address, [] {}, sign);
   std::vector<std::string> first;
   for (const int hidden : {0, 1, 4}) {
-    Load(70'000, hidden);
+    Load(100'000, hidden);
     std::vector<std::string> found;
     for (const QJTable& table :
          AskAssessment(granted.address, {"T"}, {.predictions = {U"x"}, .target = U"y", .events = {"1"}})) {
