@@ -91,7 +91,8 @@ std::vector<Interval> CountFewNumbers(const ServerAddress& server, const Selecti
   const std::vector columns{column}, formats{Text(U"BEST17.")};  // with all digits
   if (AskDistinct(server, rows, columns, {}, kFew + 1).at(0).columns.at(0).distinct > kFew) return {};
   std::map<double, double> counts;
-  for (const Level& level : AskFrequencies(server, rows, columns, formats).at(0).levels) {
+  const std::vector<ColumnLevels> found = AskFrequencies(server, rows, columns, formats);
+  for (const Level& level : found.at(0).levels) {
     if (IsMissing(level.value)) continue;
     if (level.value != std::trunc(level.value)) return {};
     counts[level.value] = level.rows;
