@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 
 #include "host/api/interruption.h"
 #include "numeric/distributions/chi_square.h"
@@ -119,7 +120,7 @@ class OrdinalMeasures {
         cells.push_back({row, column, count, aboveLeft + belowRight, aboveRight + belowLeft});
         leftInRow += count;
       }
-      for (const auto& [_, column, count] : std::ranges::subrange(begin, next)) {
+      for (const auto& [_, column, count] : std::span(begin, next)) {
         allAbove.Add(column, count);
         above[column] += count;
       }
