@@ -532,7 +532,7 @@ Status PredictByPairs(WorkerPool& pool, const ItemPairs<Value>& pairs, const Rat
           const double its =
               predict(profile, item, [&](std::uint32_t other) -> const Value& { return rows[other][lane]; });
           const std::span<const std::uint32_t> items = byUser[user].columns;
-          const auto [begin, end] = std::ranges::equal_range(items, item);
+          const auto [begin, end] = std::equal_range(items.begin(), items.end(), item);
           const auto place = predicted.begin() + static_cast<std::ptrdiff_t>(byUser.BeginOf(user));
           std::fill(place + (begin - items.begin()), place + (end - items.begin()), its);
         }
