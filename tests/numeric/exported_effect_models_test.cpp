@@ -146,6 +146,7 @@ TEST_F(ExportedEffects, ListVariablesByRoleAndName) {
   EXPECT_EQ(list.last, again);
   qjVar* const weight = Add(U"A", 1, 0, 4);
   qjVar probe = *weight;
+  probe.name = U"A";  // that of the variable goes with it
   EXPECT_EQ(list.FindVar(&list, &probe, list.kRoleAndName), weight);
   EXPECT_EQ(list.FindVar(&list, &probe, list.kName), again);
   EXPECT_EQ(list.DropVar(&list, &probe), 0);
