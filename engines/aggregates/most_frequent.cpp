@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// How often values come. Where there are many, it is enough to keep them.
+// Number of occurrences of each value, as aggregate states.
 class Times {
  public:
   static constexpr bool kTakesAnyOrder = true;
