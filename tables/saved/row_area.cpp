@@ -12,13 +12,13 @@
 namespace zolt {
 namespace {
 
-// Tells the numbers of rows that come one after the other, as the runs of their block have them.
+// Assigns numbers to consecutive rows by the runs of their block.
 class RowNumbers {
  public:
   explicit RowNumbers(std::span<const StoredRun> itsRuns) : runs(itsRuns) {}
 
   bool BeginsRun() const { return !runs.empty() && taken == 0; }
-  // How many may be taken together.
+  // How many of the next rows have consecutive numbers.
   std::int64_t Left(std::int64_t wanted) const {
     return runs.empty() ? wanted : std::min(wanted, runs.front().rows - taken);
   }
@@ -36,7 +36,7 @@ class RowNumbers {
 
 Status FindStreams(const AreaBytes& area, const SharedSum& sum, std::size_t length, std::size_t rowLength,
                    RowNumbers numbers, std::int64_t& rows, std::vector<RowPiece>& pieces) {
-  constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than its data
+  constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than rowCount data
   const std::size_t before = pieces.size();
   for (std::size_t begin = 0;;) {
     const std::size_t rest = length - begin;
@@ -54,19 +54,19 @@ Status FindStreams(const AreaBytes& area, const SharedSum& sum, std::size_t leng
                          head.plainBytes % rowLength == 0;
     if (!isSound) return ZOLT_E_FILE_DAMAGED;
     const std::size_t whole = sizeof head + head.bytes;
-    const auto its = static_cast<std::int64_t>(head.plainBytes / rowLength);
-    if (numbers.Left(its) != its) return ZOLT_E_FILE_DAMAGED;
+    const auto rowCount = static_cast<std::int64_t>(head.plainBytes / rowLength);
+    if (numbers.Left(rowCount) != rowCount) return ZOLT_E_FILE_DAMAGED;
     const bool isNewRun = numbers.BeginsRun();
-    const std::int64_t number = numbers.Take(its);
+    const std::int64_t number = numbers.Take(rowCount);
     if (pieces.size() == before || isNewRun || !pieces.back().Join(begin, whole, head.plainBytes)) {
       pieces.emplace_back(area, sum, begin, whole, head.plainBytes).number = number;
     }
     begin += whole;
-    rows += its;
+    rows += rowCount;
   }
 }
 
-// Checks again what it has been told before: somebody may have changed the file meanwhile.
+// Repeats the checks of FindStreams, since the file may have been changed in the meantime.
 Status ReadStreams(const RowMemory& area, std::size_t plainBytes, TableFile& target) {
   RowMemory rows;
   if (!target.IsCompressed()) RETURN_IF_FAILED(target.Limit().Take(plainBytes, rows));
@@ -178,12 +178,12 @@ Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std:
   } else if (head.rows > 0 && std::cmp_less_equal(head.rows, length / rowLength)) {
     if (!isEncrypted && static_cast<std::size_t>(head.rows) * rowLength != length) return ZOLT_E_FILE_DAMAGED;
     while (rows < head.rows) {
-      const std::int64_t its = numbers.Left(head.rows - rows);
+      const std::int64_t rowCount = numbers.Left(head.rows - rows);
       pieces
           .emplace_back(area, sum, static_cast<std::size_t>(rows) * rowLength,
-                        static_cast<std::size_t>(its) * rowLength, 0)
-          .number = numbers.Take(its);
-      rows += its;
+                        static_cast<std::size_t>(rowCount) * rowLength, 0)
+          .number = numbers.Take(rowCount);
+      rows += rowCount;
     }
   }
   return rows == head.rows ? Status() : ZOLT_E_FILE_DAMAGED;
