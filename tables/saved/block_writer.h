@@ -45,12 +45,12 @@ class BlockWriter {
     std::function<Status(std::int64_t place, std::size_t offset, std::span<const std::byte> rows)> write{};
   };
   // Bytes that must be stored in the same block.
-  struct Stretch {
+  struct Chunk {
     std::span<const std::byte> bytes;
     std::int64_t rows;
   };
   struct Rows {
-    std::vector<Stretch> pieces{};
+    std::vector<Chunk> pieces{};
     std::size_t together = 0;               // number of bytes that should be in the same block, if they fit
     std::unique_ptr<std::byte[]> memory{};  // owns the rows, unless they outlive the writer
     std::int64_t number = -1;  // number of the first row in the table, if it is stored in the file
