@@ -73,7 +73,7 @@ void FarForces<kDimensions>::Arrange(const Branch& branch) {
   Sum(branch);
 }
 
-// A process has some low branches, and halves only those above them that they are part of.
+// Each process builds some low branches; above these it only splits the nodes on the path to them.
 template <std::size_t kDimensions>
 Status FarForces<kDimensions>::Read(const Team& team, std::span<const Place> places) {
   constexpr int kLevelsAbove = 7;
@@ -102,7 +102,7 @@ Status FarForces<kDimensions>::Read(const Team& team, std::span<const Place> pla
   return {};
 }
 
-// In the order of the leaves: points that follow each other there look at the same groups.
+// Points are processed in the order of leaves, since neighbouring points need the same groups.
 template <std::size_t kDimensions>
 Status FarForces<kDimensions>::Find(WorkerPool& pool, std::size_t first, std::span<Place> forces) const {
   constexpr std::size_t kPointsOfAJob = 256;
