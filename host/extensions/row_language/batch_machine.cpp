@@ -11,13 +11,13 @@ namespace {
 
 constexpr std::size_t kFewestLanes = 16;
 constexpr std::size_t kMostBytes = 4 << 20;
-constexpr std::int64_t kMostRounds = 1 << 16;  // of loops in a run
-// Code that sends rows this way and that, as large trees do, is slower here: where fewer than one lane in
-// four is live in a step.
+constexpr std::int64_t kMostRounds = 1 << 16;  // of loops, in one run
+// Code with many divergent branches, such as large decision trees, runs faster row by row. That is assumed if
+// on average fewer than one lane in four is active.
 constexpr std::size_t kFewestLive = 4;
-constexpr std::size_t kEnoughSteps = 128;  // to say so
+constexpr std::size_t kEnoughSteps = 128;  // before that average is used
 constexpr std::size_t kOperands = std::tuple_size_v<Operands>;
-constexpr std::size_t kMostConstants = 32;  // that stay in a near cache, in every lane
+constexpr std::size_t kMostConstants = 32;  // so many fit into the L1 cache with a copy for every lane
 constexpr std::int32_t kNowhere = std::numeric_limits<std::int32_t>::max();
 
 std::size_t BytesOfLane(const Code& code) {
@@ -26,7 +26,7 @@ std::size_t BytesOfLane(const Code& code) {
                              static_cast<std::size_t>(code.textRegisters) * sizeof(Slice) + 1);
 }
 
-// The comparison of numbers that does the same as one of cells.
+// The comparison of numbers that corresponds to one of cells.
 Opcode OfNumbers(Opcode ofCells) {
   constexpr auto kFirst = static_cast<int>(Opcode::IsCellEqual), kSame = static_cast<int>(Opcode::IsEqual);
   static_assert(static_cast<int>(Opcode::IsCellGreaterOrEqual) - kFirst ==
@@ -34,7 +34,7 @@ Opcode OfNumbers(Opcode ofCells) {
   return static_cast<Opcode>(static_cast<int>(ofCells) - kFirst + kSame);
 }
 
-// Operations that the values of numbers alone decide.
+// Operations whose result depends only on numbers.
 template <auto Operation>
 constexpr bool kIsOfNumbers = [] {
   const Signature signature = SignatureOf(Operation);
@@ -52,7 +52,7 @@ constexpr bool kAreSame = std::is_same_v<Is<One>, Is<Other>>;
 
 }  // namespace
 
-// The operands of an operation that gives the same for all lanes.
+// Operands of an operation whose result is the same for all lanes.
 struct BatchMachine::SharedFrame {
   const BatchMachine& machine;
 
@@ -66,7 +66,7 @@ struct BatchMachine::SharedFrame {
   }
 };
 
-// What an operand is in each lane.
+// These types access the value of an operand in each lane.
 struct BufferLanes {
   char* first;
   std::size_t size;
@@ -78,7 +78,7 @@ struct CellLanes {
   std::size_t step;
   std::size_t length;
   Cell operator[](std::size_t lane) const { return {first + lane * step, length}; }
-  // Whether they can be read as an array of numbers.
+  // Whether the cells are contiguous, aligned numbers.
   bool AreDense() const {
     return step == sizeof(double) && reinterpret_cast<std::uintptr_t>(first) % alignof(double) == 0;
   }
@@ -90,7 +90,7 @@ struct SharedLanes {
   const T& operator[](std::size_t) const { return value; }
 };
 
-// Calls an operation in each live lane and hands `body` the lane and the result.
+// Calls an operation in each live lane and passes lane and result to `body`.
 template <auto Operation>
 struct InvokeLanes;
 
@@ -165,7 +165,7 @@ BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mo
   for (std::size_t i = 0; i < spreadConstants; ++i) {
     std::fill_n(NumbersOf(-1 - static_cast<std::int64_t>(i)), mostLanes, code->numbers[i]);
   }
-  // What keeps its value from row to row here is never assigned, or always before it is read.
+  // In code without order, retained variables are never assigned, or always before they are read.
   for (std::int32_t i = code->clearedNumbers; i < code->keptNumbers; ++i) SetShared(i, kMissing);
   for (const auto& [index, value, count] : code->initialNumbers) {
     for (std::int32_t i = 0; i < count; ++i) SetShared(index + i, value);
@@ -195,7 +195,7 @@ inline bool BatchMachine::AreShared(const Operands& operands) const {
   return true;
 }
 
-// Gives every lane of a register its value.
+// Copies a uniform value to all lanes and makes results of vector arithmetic finite.
 inline void BatchMachine::FillLanes(std::int32_t index) {
   double* const lanes = NumbersOf(index);
   const Content before = std::exchange(contents[static_cast<std::size_t>(index)], Content::Each);
@@ -253,8 +253,8 @@ inline void BatchMachine::CountBytes(std::size_t lane, std::size_t count) {
   jumps[lane] += static_cast<std::int64_t>(amount);
 }
 
-// Notes that the live lanes go on at `target`. For those that a conditional jump leaves here that is wrong
-// until Join notes their place.
+// Sets the position at which the live lanes continue. Lanes that stay after a conditional jump are included,
+// but Join sets their position before it is used.
 inline void BatchMachine::SendLive(std::int32_t target) {
   const bool isEnd = target + 1 == static_cast<std::int32_t>(code->instructions.size());
   if (!isAnyWaiting) {
@@ -265,7 +265,7 @@ inline void BatchMachine::SendLive(std::int32_t target) {
   ForEachLive([this, place = isEnd ? kNowhere : target](std::size_t lane) { places[lane] = place; });
 }
 
-// Of all lanes.
+// For all lanes.
 void BatchMachine::CopyNumbers(std::int32_t from, std::int32_t to) {
   if (IsShared(from)) return SetShared(to, SharedNumber(from));
   if (from == to) return;
@@ -294,7 +294,7 @@ void BatchMachine::ReadElements(const Instruction& instruction) {
       const std::int32_t element = elements.Find(SharedNumber(instruction.operands[1]));
       if (element != ElementPlaces::kOutside) return CopyNumbers(element, instruction.result);
     }
-    FillLanes(instruction.result);  // which may be an element, too
+    FillLanes(instruction.result);  // as `result` may be an element itself
     read(NumbersOf(instruction.result), kMissing,
          [this](std::size_t lane, std::int32_t element) { return Number(lane, element); });
   }
@@ -317,7 +317,7 @@ inline void BatchMachine::Calculate(const Instruction& instruction) {
   if (liveCount == laneCount) {
     contents[static_cast<std::size_t>(instruction.result)] = CalculateAll<Operation>(instruction, results);
   } else {
-    FillLanes(instruction.result);  // for the lanes that keep what they have
+    FillLanes(instruction.result);  // lanes that aren't live keep their values
     InvokeLanes<Operation>::On(*this, instruction,
                                [results](std::size_t lane, double value) { results[lane] = value; });
   }
@@ -353,8 +353,8 @@ inline BatchMachine::Content BatchMachine::CalculateAll(const Instruction& instr
   return Content::Each;
 }
 
-// Gives the place where the live lanes go on. Where all are live, most tests of a loop send none away, or
-// all, and there is nothing to note.
+// Conditional jump: returns the position at which the live lanes continue. If all lanes are live and go the
+// same way, as in most tests of a loop, no positions are set.
 template <auto Test>
 inline std::int32_t BatchMachine::Split(const Instruction& instruction, Opcode test, std::int32_t next) {
   if (liveCount < laneCount) {
@@ -388,7 +388,7 @@ inline std::int32_t BatchMachine::Split(const Instruction& instruction, Opcode t
   return next;
 }
 
-// Those for which the comparison gives `sense`.
+// Keeps the lanes live for which the comparison gives `sense`.
 void BatchMachine::KeepLive(Opcode comparison, bool sense, const double* values, double limit) {
   const bool areListed = liveCount < laneCount && !areMarked;
   if (!areMarked || liveCount == laneCount) {
@@ -413,7 +413,7 @@ inline void BatchMachine::KeepStaying(const Instruction& instruction, Opcode tes
     lanes[staying] = static_cast<std::uint16_t>(lane);
     staying += holds != sense;
   };
-  if constexpr (std::is_same_v<decltype(Test), bool (*)(double, double, double)>) {  // the end of a loop
+  if constexpr (std::is_same_v<decltype(Test), bool (*)(double, double, double)>) {  // loop condition
     static_assert(Test == &operations::IsPast);
     if (liveCount == laneCount && instruction.sense &&
         !IsAnyPast(Lanes<double>(instruction.operands[0], 0), Lanes<double>(instruction.operands[1], 1),
@@ -463,7 +463,7 @@ inline void BatchMachine::KeepStaying(const Instruction& instruction, Opcode tes
   areMarked = false;
 }
 
-// Each live lane goes on at the jump behind the Switch that the table has for its value.
+// Jump table: each live lane continues at the jump that the table has for its value.
 template <typename Value, typename Table>
 void BatchMachine::Spread(const Instruction& instruction, std::int32_t place) {
   const auto values = Lanes<Value>(instruction.operands[0], 0);
@@ -481,14 +481,14 @@ inline void BatchMachine::Join(std::int32_t place) {
   isAnyWaiting = liveCount < laneCount;
 }
 
-// False when the live lanes had better go on one by one.
+// False if the live lanes should be finished one by one.
 bool BatchMachine::MayJumpBack() {
-  constexpr std::size_t kFew = 16;  // that cost as much as all would
+  constexpr std::size_t kFew = 16;  // as expensive as all lanes
   constexpr std::int64_t kRoundsOfFew = 64;
-  effort.Spend(liveCount);  // which tests of numbers don't
+  effort.Spend(liveCount);  // not included in tests of numbers
   roundsLeft -= liveCount < kFew ? kMostRounds / kRoundsOfFew : 1;
   bool may = roundsLeft >= 0;
-  if (code->textRegisters > 0) {  // else no lane has made more jumps than there were rounds
+  if (code->textRegisters > 0) {  // without texts, no lane has made more jumps than there were rounds
     ForEachLive([&](std::size_t lane) { may &= jumpsOfAll + jumps[lane] < mostJumps; });
   }
   return may;
@@ -592,7 +592,7 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
         next = instruction.result;
         break;
       case Opcode::Output:
-      case Opcode::Put: break;  // refused by CanRun
+      case Opcode::Put: break;  // excluded by CanRun
     }
     place = next;
     if (liveCount == 0) {

@@ -49,7 +49,7 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     });
     deleted.clear();
     if (isStopped) return Result::Error;
-    constexpr std::size_t kFew = 4;  // that are done sooner one by one
+    constexpr std::size_t kFew = 4;  // rows that are run faster one by one
     std::size_t row = 0;
     while (count - row >= kFew && batchMachine != nullptr && !batchMachine->IsThin()) {
       const std::size_t some = std::min(batchMachine->MostLanes(), count - row);
@@ -109,7 +109,8 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     WarnIf(batchMachine->WasOutside());
     if (const std::int32_t failure = batchMachine->Failure(); failure != 0) return Explain(failure);
     for (const std::uint16_t* row = returned.data(); row != end; ++row) {
-      deleted.push_back(first + static_cast<std::uint16_t>(*row - first));  // they count no further
+      // `returned` has only the lower 16 bits of row numbers.
+      deleted.push_back(first + static_cast<std::uint16_t>(*row - first));
     }
     for (const BatchMachine::Rest& rest : batchMachine->Rests()) {
       if (!Note(first + rest.lane, RunRest(rows, first, rest))) return Result::Error;
@@ -140,10 +141,10 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   ProgramServices services;
   Machine machine;
   std::unique_ptr<BatchMachine> batchMachine;
-  std::vector<std::uint16_t> returned;  // lanes that are deleted
-  std::vector<std::size_t> deleted;     // rows
+  std::vector<std::uint16_t> returned;  // lower 16 bits of the numbers of deleted rows
+  std::vector<std::size_t> deleted;     // row numbers
   bool isFirstRow = true;
-  bool isStopped = false;  // by an endless loop: later runs would only waste the same time again
+  bool isStopped = false;  // after an endless loop, as later runs would probably not end either
   bool hasWarned = false;
 };
 
@@ -259,7 +260,7 @@ Status Compiler::ParseProgram() {
     Report(options.journal, sources[error.source.value_or(source)].text, error);
     return ZOLT_E_PROGRAM_INVALID;
   }
-  // Columns and texts keep what they have, whatever they are called.
+  // `start` doesn't apply to texts and bound variables that have a special name.
   for (Symbol& symbol : program.symbols.InOrder()) {
     if (symbol.isText || symbol.place != kNone) symbol.start.reset();
   }

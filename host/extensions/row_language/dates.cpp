@@ -1,4 +1,4 @@
-// Where people write dates, and where they forget the rows that have none.
+// Finds date literals, and conditions that include rows without a date unintentionally.
 #include <algorithm>
 #include <map>
 #include <set>
@@ -17,13 +17,13 @@ bool IsOfDates(Opcode function) {
          function == Opcode::Weekday;
 }
 
-// Whose result is a date again.
+// Operations whose result is a date, too.
 bool KeepsDates(Opcode operation) {
   return operation == Opcode::Add || operation == Opcode::Subtract || operation == Opcode::Minimum ||
          operation == Opcode::Maximum;
 }
 
-// Whose result is missing, and so less than all numbers, when an operand is.
+// Operations whose result is missing, and thus less than all numbers, if an operand is.
 bool KeepsMissing(Opcode operation) {
   constexpr Opcode kOthers[] = {Opcode::AddSkipping, Opcode::OrZero,  Opcode::IfPresent,
                                 Opcode::Choose,      Opcode::Minimum, Opcode::Maximum};
@@ -33,7 +33,7 @@ bool KeepsMissing(Opcode operation) {
 
 using Columns = std::set<const KnownColumn*>;
 
-// Columns without which a value is missing.
+// Adds the columns whose missing values make `value` missing.
 void AddNeeded(const UnderstoodText& meant, const Node* value, Columns& needed) {
   for (std::vector<const Node*> left{value}; !left.empty();) {
     const Node* const each = left.back();
@@ -59,7 +59,7 @@ class DateFinder {
     }
     std::ranges::sort(places, {}, &DatePlace::begin);
     const auto isSame = [](const DatePlace& a, const DatePlace& b) { return a.begin == b.begin; };
-    const auto twice = std::unique(places.begin(), places.end(), isSame);  // of lists with texts and numbers
+    const auto twice = std::unique(places.begin(), places.end(), isSame);  // of lists with numbers and texts
     places.erase(twice, places.end());
     return std::move(places);
   }
@@ -73,7 +73,7 @@ class DateFinder {
       const auto known = dated.find(each);
       if (known != dated.end()) column = known->second;
     }
-    if (!column || node.isText) return;  // what is shown as a text is compared with texts
+    if (!column || node.isText) return;  // a date that is formatted as a text is compared with texts
     if (IsOfDates(node.opcode)) {
       if (column->hasTimes && node.arguments[0]->kind == Node::Variable)
         Add(*node.arguments[0], *column, true);
@@ -86,14 +86,14 @@ class DateFinder {
     if (KeepsDates(node.opcode)) dated.emplace(&node, column);
   }
 
-  // 2015-01-31 without quotes is a difference that begins with a number.
+  // 2015-01-31 without quotes is parsed as a difference whose first operand is a literal.
   void AddConstant(const Node& value, const KnownColumn& column) {
     const Node* first = &value;
     while (first->kind == Node::Operation && first->opcode == Opcode::Subtract) first = first->arguments[0];
     if (IsLiteral(*first)) Add(*first, column, false);
   }
   void Add(const Node& leaf, const KnownColumn& column, bool isColumn) {
-    if (leaf.position >= written.text.size()) return;  // a value that nobody has written
+    if (leaf.position >= written.text.size()) return;  // a value that isn't in the source
     places.push_back({leaf.position, leaf.position + meant.Spelling(leaf).size(), column.hasTimes, isColumn});
   }
   void AddList(const Node& list, const KnownColumn& column) {
@@ -106,7 +106,8 @@ class DateFinder {
 
   const WrittenText& written;
   const UnderstoodText meant;
-  std::map<const Node*, const KnownColumn*> dated;  // values that are dates as those of a column
+  // Values that are dates, with the column that makes them so.
+  std::map<const Node*, const KnownColumn*> dated;
   std::vector<DatePlace> places;
 };
 

@@ -9,7 +9,7 @@
 namespace zolt::programs {
 namespace {
 
-// Through which of its arguments an operation changes smoothly: a bit for each.
+// Bit mask of the arguments for which an operation is differentiable.
 int SmoothArguments(Opcode opcode) {
   switch (opcode) {
     case Opcode::Add:
@@ -44,8 +44,8 @@ int SmoothArguments(Opcode opcode) {
   }
 }
 
-// Steps have the derivative 0 almost everywhere. Texts have none, nor does what would need a third
-// derivative.
+// Step functions have the derivative 0 almost everywhere. Operations on texts aren't differentiable, and
+// Trigamma isn't supported, since only a third derivative would need its own.
 bool IsStep(Opcode opcode) {
   const Signature& signature = SignatureOf(opcode);
   const bool takesText = std::find(signature.operands.begin(), signature.operands.end(), OperandKind::Text) !=
@@ -54,7 +54,7 @@ bool IsStep(Opcode opcode) {
          opcode != Opcode::Trigamma;
 }
 
-// The nodes of an expression, arguments first. Expressions may be too deep for recursion.
+// The nodes of an expression in post-order. Iterative, as expressions may be nested deeply.
 std::vector<Node*> NodesOf(Node& root) {
   CheckInterruption();
   std::vector<Node*> found;
@@ -82,12 +82,12 @@ constexpr std::size_t kMostNodes = 5'000'000;
 
 [[noreturn]] void Fail() { throw CompileError{U"the objective depends on a parameter through a text", 0}; }
 
-// Expressions in which zero is a null pointer and constants are worked out.
+// Builds simplified expressions: zero is a null pointer, and operations on constants are evaluated.
 class Terms {
  public:
   explicit Terms(Tree& target) : tree(target) {}
 
-  // A part of the original expression, whose value serves again.
+  // A part of the original expression, whose value is reused.
   Node* Old(Node* node) const {
     if (node->kind == Node::Operation) node->isShared = true;
     return node;
@@ -110,7 +110,7 @@ class Terms {
   Node* Of(Opcode function, Node* x, Node* y = nullptr, Node* z = nullptr) const {
     return tree.Add(function, x, y, z);
   }
-  // The derivative where the condition holds, and the other one elsewhere.
+  // Derivative `x` where the condition holds, otherwise `y`.
   Node* Choose(Node* condition, Node* x, Node* y) const {
     if (x == nullptr && y == nullptr) return nullptr;
     const auto orZero = [this](Node* term) { return term == nullptr ? tree.AddNumber(0) : term; };
@@ -142,7 +142,7 @@ Differentiator::Origin Differentiator::OriginOf(Variable variable) const {
   return known == origins.end() ? Origin{variable, {}} : known->second;
 }
 
-// The order of the parameters makes no difference, so mixed derivatives are worked out once.
+// Mixed derivatives don't depend on the order of the parameters, so each is computed once.
 Differentiator::Origin Differentiator::Derived(Variable variable, std::size_t parameter) const {
   Origin origin = OriginOf(variable);
   auto& list = origin.parameters;
@@ -200,13 +200,14 @@ bool Differentiator::HasLevel(const Statement& statement, std::size_t level) con
   return statement.kind == Statement::Assign && OriginOf(TargetOf(statement)).parameters.size() == level;
 }
 
-// The derivative of a companion for an earlier parameter is that of another companion for a later one.
+// The derivative of a companion with respect to an earlier parameter is that of another companion with
+// respect to a later one.
 std::size_t Differentiator::FirstParameter(const Statement& assignment) const {
   const std::vector<std::size_t> before = OriginOf(TargetOf(assignment)).parameters;
   return before.empty() ? 0 : before.back();
 }
 
-// Variables of loops depend on each other in circles, so this goes on until nothing is new.
+// Iterates until nothing changes, since variables of loops may depend on each other.
 void Differentiator::FindDependent(std::size_t level) {
   for (bool isNew = true; isNew;) {
     isNew = false;
@@ -289,7 +290,8 @@ Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*
   const auto v = [&] { return terms.Old(node.arguments[1]); };
   const auto self = [&] { return terms.Old(&node); };
   const auto number = [&](double value) { return program.tree.AddNumber(value); };
-  // Where x is 0, a*x is 0 for every a, and so are its powers and roots, steep as these are there.
+  // If x is 0, a*x is 0 for every a, and so are its powers and roots, although their derivatives are infinite
+  // there.
   const auto unlessZero = [&](Node* derivative) {
     if (du == nullptr || du->kind == Node::Number) return derivative;
     Node* size = terms.Plus(terms.Of(Opcode::Absolute, u()), terms.Of(Opcode::Absolute, du));
@@ -304,7 +306,7 @@ Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*
     case Opcode::Multiply: return terms.Plus(terms.Times(du, v()), terms.Times(u(), dv));
     case Opcode::Divide: return terms.Over(terms.Minus(du, terms.Times(self(), dv)), v());
     case Opcode::Power: {
-      // The logarithm must not appear where the exponent is fixed: bases may be negative.
+      // Without a logarithm if the exponent is constant, since the base may be negative.
       Node* less = terms.Minus(v(), number(1));
       Node* power = less == nullptr                                   ? number(1)
                     : less->kind == Node::Number && less->number == 1 ? u()
@@ -313,7 +315,7 @@ Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*
       const bool isSmooth = v()->kind == Node::Number && v()->number >= 2;
       if (!isSmooth) byBase = unlessZero(byBase);
       if (dv == nullptr) return byBase;
-      // A power of 0 stays 0, though it has no logarithm.
+      // 0 to any power remains 0, though its logarithm doesn't exist.
       Node* byExponent = terms.Choose(terms.Of(Opcode::IsEqual, self(), number(0)), nullptr,
                                       terms.Times(self(), terms.Of(Opcode::Logarithm, u())));
       return terms.Plus(byBase, terms.Times(byExponent, dv));
@@ -392,7 +394,7 @@ Statement Differentiator::DerivativeOf(const Statement& assignment, std::size_t 
   return result;
 }
 
-// A derivative that its only assignment makes the same on all rows.
+// Recognizes a derivative that is the same for all rows, as its only assignment is a constant.
 void Differentiator::SetConstant(Symbol& derivative) const {
   const Node* value = nullptr;
   for (const Statement& statement : program.statements) {

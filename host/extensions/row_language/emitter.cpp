@@ -7,7 +7,7 @@
 namespace zolt::programs {
 namespace {
 
-// A few characters of a source, such as a format, can make a constant of thousands of bytes.
+// A few characters of a source, such as a format, can create a constant of thousands of bytes.
 constexpr std::size_t kMostFoldedBytes = 64 << 20;
 
 Opcode CellVariant(Opcode comparison) {
@@ -22,7 +22,7 @@ Opcode CellVariant(Opcode comparison) {
   }
 }
 
-// What `a and b and c` joins. Such chains are as deep as they are long, on their left side.
+// The operands of a chain such as `a and b and c`, which nests on its left side.
 std::vector<const Node*> PartsOf(const Node& chain) {
   std::vector<const Node*> parts;
   const Node* node = &chain;
@@ -32,7 +32,7 @@ std::vector<const Node*> PartsOf(const Node& chain) {
   return parts;
 }
 
-// The operands of an operation that is run while the code is made.
+// Operands of an operation that is evaluated at compile time.
 struct ConstantFrame {
   const Code& code;
   std::vector<char>& room;
@@ -49,14 +49,14 @@ struct ConstantFrame {
       room.resize(code.buffers[index]);
       return Buffer{room.data(), room.size()};
     } else if constexpr (kKind == OperandKind::Cell) {
-      return Cell{};  // rows hold no constants
+      return Cell{};  // cells are never constant
     } else {
       return code.Shared<T>(index);
     }
   }
 };
 
-// The list after `in` holds constants of one type.
+// All constants of a list have the same type.
 bool HoldsText(const std::vector<Constant>& list) { return std::holds_alternative<std::string>(list[0]); }
 
 double NumberOf(const Constant& constant) {
@@ -69,7 +69,7 @@ void AddTo(TextTable& table, const Constant& constant, int value) {
   table.Add(std::get<std::string>(constant), value);
 }
 
-// A table that gives for each constant the number of its list.
+// Adds a table that maps each constant to the index of its list.
 template <typename Table>
 std::int32_t AddTable(std::span<const std::vector<Constant>> lists, std::deque<Table>& tables) {
   Table& table = tables.emplace_back();
@@ -105,7 +105,7 @@ void Emitter::Finish() {
   const auto at = [&](std::int32_t place) -> Instruction& {
     return instructions[static_cast<std::size_t>(place)];
   };
-  // A jump to a jump goes where that one leads, which is always forwards.
+  // Jump threading: a jump to a jump leads to the latter's target, which is always further on.
   for (auto it = instructions.rbegin(); it != instructions.rend(); ++it) {
     if (IsJump(it->opcode) && at(it->result).opcode == Opcode::Jump) it->result = at(it->result).result;
   }
@@ -125,7 +125,7 @@ void Emitter::JumpIf(const Node& condition, bool sense, Label& target) {
   for (; node->kind == Node::Not; node = node->arguments[0]) sense = !sense;
 
   if (node->kind == Node::And || node->kind == Node::Or) {
-    // One true part decides `or`, one false part `and`.
+    // One true operand decides `or`, one false operand `and`.
     const bool deciding = node->kind == Node::Or;
     std::vector<const Node*> parts = PartsOf(*node);
     const Node* last = parts.back();
@@ -153,8 +153,8 @@ Emitter::Prepared Emitter::PrepareTest(const Node& node) {
   return {Instruction(test, 0, {value.index}), {value}};
 }
 
-// A column that has just been read to be compared with a constant, and for nothing else, is compared where it
-// is.
+// Peephole optimization: a column that has just been loaded only to be compared with a constant is compared
+// in place.
 void Emitter::TestCell(Prepared& test) {
   Instruction& comparison = test.instruction;
   const Opcode variant = CellVariant(comparison.opcode);
@@ -166,7 +166,7 @@ void Emitter::TestCell(Prepared& test) {
   code.instructions.pop_back();
 }
 
-// Sums and joined texts may have thousands of parts, each the left side of the next operation.
+// Iterates over left operands, since sums and concatenations may have thousands of them.
 Emitter::Value Emitter::Emit(const Node& node) {
   std::vector<const Node*> operations;
   const Node* next = &node;
@@ -220,7 +220,7 @@ void Emitter::Set(std::int32_t variable, bool isText, Value value) {
   if (isText) {
     Add(Opcode::KeepText, variable, {value.index, variable});
   } else if (value.isTemporary && lastBound != code.instructions.size()) {
-    code.instructions.back().result = variable;  // which has just worked out the value
+    code.instructions.back().result = variable;  // the last instruction has computed the value
   } else {
     Add(Opcode::Copy, variable, {value.index});
   }
@@ -256,7 +256,7 @@ void Emitter::Assign(const Node& target, const Node& value, Label& outside, Labe
   Instruction jump(JumpOf(test), 0, {array.index, index.index, stored.index});
   jump.sense = false;
   Append(jump, outside);
-  if (rooms != kNone) {  // of an element that is known to exist by now
+  if (rooms != kNone) {  // the element exists, or the jump above would have been taken
     const Value room = NewRegister(false);
     Add(Opcode::Element, room.index, {rooms, index.index});
     Append(Instruction(JumpOf(Opcode::IsLonger), 0, {stored.index, room.index}), *tooLong);
@@ -392,7 +392,7 @@ Emitter::Value Emitter::Fold(const Instruction& instruction) {
   const ConstantFrame frame{code, room};
   const auto run = [&]<auto Operation>() {
     if constexpr (kTakesArray<Operation>) {
-      return Value{};  // arrays hold no constants
+      return Value{};  // array operations are never constant
     } else {
       return ConstantOf(Invoke<Operation>::On(frame, instruction));
     }
@@ -448,7 +448,7 @@ std::int32_t Emitter::NewBuffer(std::int32_t size) {
   return static_cast<std::int32_t>(nextBuffer++);
 }
 
-// A text that nothing else needs grows where it is, so that a chain of thousands takes one buffer.
+// A chain of concatenations appends to one buffer if nothing else uses the intermediate results.
 std::int32_t Emitter::BufferFor(const Node& operation, const Value& first) {
   if (operation.opcode != Opcode::Join || !first.isTemporary || first.buffer == kNone) {
     return NewBuffer(operation.length);

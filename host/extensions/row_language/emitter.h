@@ -1,4 +1,4 @@
-// Turns expressions into code. An operation on constants is run at once and leaves a constant.
+// Generates bytecode for expressions, with constant folding.
 #pragma once
 
 #include <map>
@@ -10,48 +10,48 @@
 
 namespace zolt::programs {
 
-// A place in the code that jumps lead to, known before or after them.
+// A jump target, which may be bound before or after the jumps to it.
 struct Label {
   std::int32_t place = -1;
-  std::vector<std::size_t> jumps;  // that wait for the place
+  std::vector<std::size_t> jumps;  // to be patched when the label is bound
 };
 
 class Emitter {
  public:
   Emitter(Code& target, const Tree& source);
 
-  // Jumps when the truth of the condition is `sense`, else goes on with the next instruction.
+  // Jumps if the truth of the condition is `sense`, otherwise continues with the next instruction.
   void JumpIf(const Node& condition, bool sense, Label& target);
   void Jump(Label& target) {
     Append(Instruction(target.place < 0 ? Opcode::Jump : Opcode::JumpBack), target);
   }
-  // Jumps to one of `targets` by the value of the variable, or to the last of them when none of the constants
-  // equals it. A constant belongs to the first target that has it.
+  // Jumps to the first of `targets` whose constants include the variable's value, or to the last target if
+  // none do.
   void Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
               const std::vector<Label*>& targets);
-  // `outside` is where the program goes when there is no such element, and `tooLong`, unless it is null,
-  // where the target has no room for the value.
+  // Jumps to `outside` if the array has no such element and, unless it is null, to `tooLong` if the value
+  // doesn't fit into the target.
   void Assign(const Node& target, const Node& value, Label& outside, Label* tooLong);
-  void Clear(const Node& variable);  // it is missing then
+  void Clear(const Node& variable);  // sets it to missing
   void Put(const Node& line);
   void Output() { Add(Opcode::Output); }
-  void Start(const Symbol& symbol);  // gives it the value that runs begin with
-  void Load(const Symbol& symbol);   // from its place to its register
-  void Store(const Symbol& symbol);  // and back
+  void Start(const Symbol& symbol);  // sets the value with which runs begin
+  void Load(const Symbol& symbol);   // copies the bound value to its register
+  void Store(const Symbol& symbol);  // copies the register to the bound value
   void Return(std::int32_t result) { Add(Opcode::Return, result); }
   void Bind(Label& label);
-  // Nothing that was worked out before is used from here on, apart from the variables.
+  // Discards the values of shared nodes; only variables keep theirs.
   void StartStatement();
-  // To be called once, at the end: code ends with Return(0).
+  // Must be called once, at the end. It appends Return(0).
   void Finish();
 
  private:
-  // A register with a value. Temporary ones serve again when the value has been used.
+  // A register that has a value. Temporary ones are reused after the value has been consumed.
   struct Value {
     std::int32_t index = 0;
     bool isText = false;
     bool isTemporary = false;
-    std::int32_t buffer = kNone;  // that holds the text
+    std::int32_t buffer = kNone;  // contains the text
   };
   struct Prepared {
     Instruction instruction;
@@ -93,9 +93,9 @@ class Emitter {
   Code& code;
   const Tree& tree;
   Budget budget{std::size_t{256} << 20};
-  std::size_t lastBound = 0;  // where the last label was bound
+  std::size_t lastBound = 0;  // instruction at which the last label was bound
   std::size_t nextBuffer = 0;
-  std::size_t foldedBytes = 0;  // of texts that constant operations gave
+  std::size_t foldedBytes = 0;  // of texts from constant folding
   std::vector<std::int32_t> freeNumbers;
   std::vector<std::int32_t> freeTexts;
   std::map<std::uint64_t, std::int32_t> numberConstants;

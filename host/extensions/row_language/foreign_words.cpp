@@ -8,7 +8,7 @@
 namespace zolt::programs {
 namespace {
 
-// Signs that stand right behind each other and mean something in other languages.
+// An operator of other languages that consists of two adjacent tokens.
 struct ForeignSign {
   std::string_view first, second;
   TextView instead, explanation;
@@ -21,8 +21,8 @@ constexpr ForeignSign kSigns[] = {
     {"=", "<", U"<=", U"At most is written \"<=\": "},
 };
 
-// What stands behind a name. A question mark is a value, three points are the rest of the statement; #0 is
-// the name, #1 and #2 are the values.
+// A phrase of other languages that follows a name. In `words`, a question mark stands for a value and three
+// dots for the rest of the statement. In `instead`, #0 is the name, and #1 and #2 are the values.
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
@@ -97,7 +97,7 @@ constexpr std::pair<std::string_view, TextView> kWords[] = {
 
 class PhraseMatch {
  public:
-  // Behind the name that is the current word.
+  // `at` must be at the name.
   PhraseMatch(TextView itsText, const Lexer& at, const ForeignPhrase& phrase)
       : text(itsText), lexer(at), values{Spelling(at.Current())} {
     begin = end = at.Current().position;
@@ -141,7 +141,7 @@ class PhraseMatch {
     fits = token.kind != Token::End && token.kind != Token::Symbol;
     if (!fits) return;
     value += Spelling(token);
-    // 'E%' is how a text begins, '%st%' stands anywhere in it.
+    // The pattern 'E%' matches the beginning of a text, '%st%' any part of it.
     isBeginning = value.size() > 2 && value[1] != U'%' && value[value.size() - 2] == U'%';
     std::erase(value, U'%');
     values.push_back(value);
@@ -213,7 +213,7 @@ Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView w
   return {begin, end, (touches ? U" " : U"") + Text(word) + (isTouched ? U" " : U"")};
 }
 
-// Whoever writes && will write || for `or`.
+// Texts with && probably use || for `or`, which is corrected, too.
 std::optional<Text> ExplainForeignSigns(TextView text) {
   const ForeignSign* found = nullptr;
   std::size_t place = 0;

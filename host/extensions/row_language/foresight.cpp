@@ -6,7 +6,7 @@
 namespace zolt::programs {
 namespace {
 
-// `do counter = first to last by step`, all of them constants.
+// `do counter = first to last by step` with constant bounds and step.
 struct CountedLoop {
   std::int32_t counter;
   double first, last, step;
@@ -20,7 +20,7 @@ const ElementPlaces& ArrayOf(const Code& code, const Instruction& instruction) {
   return code.arrays[static_cast<std::size_t>(instruction.operands[0])];
 }
 
-// The loop that ends with the jump backwards at `end`, if only its end changes the counter.
+// Recognizes the loop that ends with the backward jump at `end`, if nothing else changes the counter.
 std::optional<CountedLoop> FindCountedLoop(const Code& code, std::size_t end) {
   const std::vector<Instruction>& instructions = code.instructions;
   const auto start = static_cast<std::size_t>(instructions[end].result);
@@ -44,7 +44,8 @@ std::optional<CountedLoop> FindCountedLoop(const Code& code, std::size_t end) {
                      code.NumberConstant(step)};
 }
 
-// Hands `body` what the counter is in each round. Gives the number of rounds, or nothing beyond `most`.
+// Calls `body` with the counter of each iteration. Returns the number of iterations, or nothing if it exceeds
+// `most`.
 template <typename Body>
 std::optional<std::int64_t> ForEachRound(const CountedLoop& loop, std::int64_t most, Body body) {
   std::int64_t rounds = 0;
@@ -56,8 +57,8 @@ std::optional<std::int64_t> ForEachRound(const CountedLoop& loop, std::int64_t m
   return rounds;
 }
 
-// Follows all ways through the code at once and notes which of the registers that keep their values have got
-// one on each of them.
+// Definite-assignment analysis: a forward data-flow analysis that determines which of the retained registers
+// have been assigned on all paths through the code.
 class ValuesOfRuns {
  public:
   explicit ValuesOfRuns(const Code& itsCode);
@@ -73,7 +74,7 @@ class ValuesOfRuns {
     return static_cast<std::size_t>(index - begin + (isText ? code.keptNumbers - code.clearedNumbers : 0));
   }
   std::size_t ResultOf(const Instruction& instruction) const;
-  // Where an element of the instruction's array is.
+  // The register of an element of the instruction's array.
   std::size_t ElementAt(const Instruction& instruction, double index) const {
     const bool isText =
         instruction.opcode == Opcode::TextElement || instruction.opcode == Opcode::JumpIfSetTextElement;
@@ -88,15 +89,16 @@ class ValuesOfRuns {
   void NoteElements(const Instruction& instruction);
 
   const Code& code;
-  std::map<std::int32_t, std::vector<std::size_t>> elements;  // by array: those that keep their values
-  std::map<std::int32_t, CountedLoop> counted;  // by their start: loops that have a round at least
-  Registers constant;                           // has those that no run changes
-  std::optional<Registers> known;               // nothing where no way leads
-  std::map<std::int32_t, Registers> sent;       // to places further on
-  std::map<std::int32_t, Registers> atStart;    // of loops
-  // What each round of the loop does that began last, until it may go one way or another.
+  std::map<std::int32_t, std::vector<std::size_t>> elements;  // by array: indexes of its retained elements
+  std::map<std::int32_t, CountedLoop> counted;                // by start: loops with at least one iteration
+  Registers constant;                                         // registers that no run changes
+  std::optional<Registers> known;             // assigned registers; nothing in unreachable code
+  std::map<std::int32_t, Registers> sent;     // by target further on: registers assigned on all paths to it
+  std::map<std::int32_t, Registers> atStart;  // the same at the start of loops
+  // The loop whose body is being analyzed, up to its first branch, which every iteration executes.
   const CountedLoop* loop = nullptr;
-  std::map<const CountedLoop*, std::vector<std::size_t>> written;  // by all its rounds together
+  // Elements that all iterations of a loop together assign.
+  std::map<const CountedLoop*, std::vector<std::size_t>> written;
 };
 
 ValuesOfRuns::ValuesOfRuns(const Code& itsCode)
@@ -158,7 +160,7 @@ void ValuesOfRuns::Send(std::int32_t target, const Registers& registers) {
   for (std::size_t i = 0; i < registers.size(); ++i) there->second[i] = there->second[i] && registers[i];
 }
 
-// The elements that a loop sets one by one have got their values when it ends.
+// A loop that assigns an element per iteration has assigned all of them when it ends.
 void ValuesOfRuns::NoteElements(const Instruction& instruction) {
   if (!loop || instruction.operands[1] != loop->counter) return;
   (void)ForEachRound(*loop, ArrayOf(code, instruction).count, [&](double index) {
@@ -167,7 +169,7 @@ void ValuesOfRuns::NoteElements(const Instruction& instruction) {
   });
 }
 
-// False when a loop can be entered elsewhere than at its start.
+// Analyzes one instruction. False if a loop can be entered elsewhere than at its start.
 bool ValuesOfRuns::Follow(std::int32_t place) {
   const Instruction& instruction = code.instructions[static_cast<std::size_t>(place)];
   const auto its = counted.find(place);
@@ -225,8 +227,8 @@ bool ValuesOfRuns::MayReadEarlier() {
 
 bool HasFewRounds(const Code& code, std::int64_t most) {
   if (!HasLoops(code)) return true;
-  if (HasTexts(code)) return false;  // work on them counts as jumps
-  std::int64_t product = 1;          // as loops may lie in each other
+  if (HasTexts(code)) return false;  // as work on texts counts as jumps
+  std::int64_t product = 1;          // as loops may be nested
   for (std::size_t i = 0; i < code.instructions.size(); ++i) {
     if (code.instructions[i].opcode != Opcode::JumpBack) continue;
     const std::optional<CountedLoop> loop = FindCountedLoop(code, i);

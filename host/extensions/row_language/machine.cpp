@@ -7,7 +7,7 @@
 namespace zolt::programs {
 namespace {
 
-// Register -1 is the first constant, so they stand in reverse before register 0.
+// Constants precede register 0 in reverse order, as register -1 is the first constant.
 template <typename T>
 std::vector<T> MakeRegisters(const std::vector<T>& constants, std::int32_t count) {
   std::vector<T> file(constants.rbegin(), constants.rend());
@@ -15,7 +15,7 @@ std::vector<T> MakeRegisters(const std::vector<T>& constants, std::int32_t count
   return file;
 }
 
-// A copy of the machine's addresses that the compiler can keep in registers of the processor.
+// A copy of the machine's pointers that the compiler can keep in processor registers.
 struct Frame {
   const Code& code;
   double* numbers;
@@ -50,7 +50,7 @@ struct Frame {
   }
 };
 
-// Bytes that an operation reads of texts.
+// Total length of the texts that an operation reads.
 template <auto Operation>
 struct TextBytes;
 
@@ -181,7 +181,7 @@ std::int32_t Machine::Continue(char* const* areas, std::size_t instruction, std:
 
 JumpBack:
   if (--jumpsLeft < 0) return kEndless;
-  effort.Spend(static_cast<std::size_t>(next - start - next->result));  // for what the loop holds
+  effort.Spend(static_cast<std::size_t>(next - start - next->result));  // for the body of the loop
 Jump:
   next = start + next->result;
   CONTINUE;

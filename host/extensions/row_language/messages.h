@@ -1,4 +1,4 @@
-// What a compiler tells about a text, with line and column.
+// Compiler messages with line and column.
 #pragma once
 
 #include "host/api/kernel.h"
@@ -6,8 +6,8 @@
 
 namespace zolt::programs {
 
-// Lines and columns of a text. A text may get as many messages as it has words, so each search goes on from
-// the place before; only one that lies further back begins anew.
+// Converts offsets in a text to lines and columns. As a text may get as many messages as it has words, it
+// continues from the previous offset and starts again only for a smaller one.
 class PlaceFinder {
  public:
   explicit PlaceFinder(TextView searched) : text(searched) {}

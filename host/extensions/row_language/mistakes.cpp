@@ -22,7 +22,7 @@ bool IsPlainName(TextView name) {
   return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
 }
 
-// An empty one, or a point, is a missing number.
+// Whether a text stands for a missing number: empty or a dot.
 bool IsMissingText(const std::string& text) { return text.find_first_not_of(" .") == text.npos; }
 
 bool IsTruth(const Node& node) {
@@ -34,7 +34,7 @@ bool IsList(const Node& node) {
   return node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers;
 }
 
-// 'East' || 'West', which nobody writes for 'EastWest'.
+// 'East' || 'West', which is unlikely to mean 'EastWest'.
 bool JoinsLiterals(const Node& node) {
   const Node* first = &node;
   while (IsJoin(*first) && IsLiteral(*first->arguments[1])) first = first->arguments[0];
@@ -47,7 +47,7 @@ const Node& FirstLeaf(const Node& node) {
   return *leaf;
 }
 
-// The one that stands next to the other side of `and` or `or`.
+// The comparison next to the other operand of `and` or `or`.
 const Node* FindComparison(const Node& condition) {
   const Node* node = &condition;
   while (node->kind == Node::And || node->kind == Node::Or) {
@@ -81,7 +81,7 @@ class MistakeFinder {
     return {leaf.position, leaf.position + meant.Spelling(leaf).size(), instead};
   }
 
-  // A column whose name stands there without the quotes that it needs.
+  // A column whose name appears at `place` without the quotes that it needs.
   const KnownColumn* FindBareName(std::size_t place) const {
     const auto isIt = [&](const KnownColumn& column) {
       return !IsPlainName(column.name) &&
@@ -165,7 +165,7 @@ class MistakeFinder {
   bool ComparesWithJoin(const Node& node) const {
     return IsComparison(node) && meant.ColumnOf(*node.arguments[0]) && JoinsLiterals(*node.arguments[1]);
   }
-  // What the literal behind a join needs in front of it to be compared by itself.
+  // The text to insert before the literal behind a `||`, so that it is compared by itself.
   Text MissingAfter(std::size_t join) const {
     for (const Node& node : meant.Parts().tree.nodes) {
       if (!ComparesWithJoin(node)) continue;
@@ -176,7 +176,8 @@ class MistakeFinder {
     }
     return {};
   }
-  // `a || b` stands between comparisons, for it binds tighter than they do, or is one's own side.
+  // In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than
+  // comparisons.
   void AddJoinForOr(const Node& node) {
     bool isForOr = ComparesWithJoin(node);
     if (IsJoin(node)) {
@@ -202,7 +203,7 @@ class MistakeFinder {
         Correct(text, FirstLeaf(node).position, corrections));
   }
 
-  // What `other` compares its column with, to be written before the literal, too.
+  // Inserts the column and operator of the comparison `other` before a literal.
   std::optional<Correction> Complete(const Node& literal, const Node* other) const {
     const Node* const comparison = other ? FindComparison(*other) : nullptr;
     if (!comparison || !meant.ColumnOf(*comparison->arguments[0]) || !IsLiteral(*comparison->arguments[1])) {
@@ -230,7 +231,7 @@ class MistakeFinder {
   void AddLoneLiterals(const Node& node) {
     if (node.kind != Node::And && node.kind != Node::Or && node.kind != Node::Not) return;
     const Node *const first = node.arguments[0], *const second = node.arguments[1];
-    // Programs begin or end with one that changes nothing when they make clauses: 1 and region = 'East'.
+    // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
     const auto isNeutral = [&](const Node& each) {
       return each.kind == Node::Number && each.number == (node.kind == Node::And ? 1 : 0);
     };
@@ -239,14 +240,14 @@ class MistakeFinder {
     if (second && IsLiteral(*second) && !isEnd) AddLoneLiteral(*second, first);
   }
   void AddLoneLiteral(const Node& literal, const Node* other) {
-    // 1 is a way to write that all rows are meant.
+    // The clause 1 selects all rows.
     if (literal.kind == Node::Number && !(other && FindComparison(*other))) return;
     Text sentence = Text(meant.Spelling(literal)) + U" stands alone.";
     if (Complete(literal, other)) sentence += U" Write: " + Correct(text, literal.position, CompleteAll());
     Add(std::move(sentence));
   }
 
-  // 'unit price' > 3, where quotes make a text of a name.
+  // 'unit price' > 3, where a text literal is meant as a name.
   bool AddNameInQuotes(const Node& literal) {
     const Text name = written.encoding.Decode(literal.text);
     const auto isIt = [&](const KnownColumn& column) { return FoldCase(column.name) == FoldCase(name); };
@@ -271,7 +272,7 @@ class MistakeFinder {
   void AddTextsWithNumber(const KnownColumn& column) {
     Add(U"\"" + column.name + U"\" has texts, but is compared with a number. Texts stand in quotes.");
   }
-  // Whether the numbers of a column may be written so.
+  // Whether `value` can be converted to a number of the column.
   bool IsValueOf(const KnownColumn& column, const std::string& value) const {
     if (IsMissingText(value)) return true;
     return column.isDate ? column.isDate(written.encoding.Decode(value)) : TextToNumber(value).has_value();
@@ -286,7 +287,7 @@ class MistakeFinder {
         U"\".");
   }
 
-  // when > 2005, which is a day in 1965
+  // when > 2005, which means a day in 1965
   template <typename Word>
   static bool IsYear(const Word& word) {
     constexpr double kFirst = 1900, kLast = 2100;
@@ -346,7 +347,7 @@ class MistakeFinder {
     }
   }
 
-  // In (1-5) and in (1 - 5) there are 1 and -5, in (1..5) 1 and 0.5.
+  // (1-5) and (1 - 5) are lists of 1 and -5, and (1..5) is one of 1 and 0.5.
   void AddRange(const Node& list) {
     Lexer lexer(text.substr(list.position));
     for (Token before; !lexer.Current().Is(")"); before = lexer.Current(), lexer.Next()) {
@@ -423,7 +424,7 @@ std::vector<Text> FindMistakes(const WrittenText& written) {
   try {
     if (std::optional<Text> foreign = ExplainForeignSigns(written.text)) return {std::move(*foreign)};
     return MistakeFinder(written).Find();
-  } catch (const CompileError&) {  // of quotes or comments without an end
+  } catch (const CompileError&) {  // unterminated quotes or comments
     return {};
   }
 }

@@ -12,7 +12,7 @@
 namespace zolt::programs {
 namespace {
 
-// Fewer tests of one variable than this are as fast one after another.
+// With fewer tests of one variable a jump table isn't faster.
 constexpr std::size_t kFewestTests = 4;
 constexpr std::size_t kMostStores = 5'000'000;
 
@@ -35,11 +35,11 @@ class ProgramEmitter {
   void Run();
 
  private:
-  // Tests of one variable, each tried when the one before has failed.
+  // Successive tests of one variable, as in `if ... else if ...`.
   struct Chain {
     const Node* variable = nullptr;
     std::vector<std::vector<Constant>> constants;
-    std::vector<std::size_t> tests;  // their statements
+    std::vector<std::size_t> tests;  // indexes of their statements
   };
 
   void CacheColumnsOfLoops();
@@ -69,12 +69,13 @@ class ProgramEmitter {
   Program& program;
   Code& code;
   Emitter emitter;
-  std::vector<std::size_t> boundAt;       // by label: the statement behind its Bind
-  std::map<std::size_t, Label> switched;  // for each test that a Switch makes too: where the test leads
-  std::vector<const Symbol*> stored;      // those whose places get their values at the end of a run
+  std::vector<std::size_t> boundAt;  // by label: index of the statement behind its Bind
+  // By statement of a test that a Switch replaces: the label of its branch.
+  std::map<std::size_t, Label> switched;
+  std::vector<const Symbol*> stored;  // cached variables, which are written back at the end of a run
   std::size_t storeCount = 0;
   Label failed;
-  std::map<Text, Label> tooLong;  // by the reason of the failure
+  std::map<Text, Label> tooLong;  // by failure message
 };
 
 void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant& value) {
@@ -89,7 +90,7 @@ void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant&
 }
 
 void ProgramEmitter::GiveRegisters(Symbol& symbol, bool isCleared) {
-  // A retained variable lives in a register because its place moves with the row.
+  // A retained variable needs a register because its column's address changes with the row.
   symbol.isCached = symbol.place != kNone && (symbol.isCached || symbol.isRetained);
   const bool needsRegister = symbol.place == kNone || symbol.isCached;
   if (!needsRegister || isCleared == (symbol.isRetained || symbol.isAutomatic)) return;
@@ -121,7 +122,7 @@ void ProgramEmitter::GiveRegisters(Array& array) {
   code.arrays.push_back(std::move(places));
 }
 
-// For an element that is known only when the program runs.
+// Adds a table of capacities for assignments to an element whose index is computed at run time.
 void ProgramEmitter::GiveRooms(const Statement& assignment) {
   if (assignment.kind != Statement::Assign || assignment.target->kind != Node::Element) return;
   Array& array = *assignment.target->array;
@@ -138,8 +139,8 @@ void ProgramEmitter::GiveRooms(const Statement& assignment) {
   code.arrays.push_back(std::move(rooms));
 }
 
-// What a loop works out goes to its place once, not in every step, and what each step reads comes from there
-// once. That ends where a step may go one way or another, apart from the head of the loop.
+// Keeps number columns of loops in registers: they are loaded before the loop and stored after it. Columns
+// that are only read are included up to the first branch in the body, as later ones may not be needed.
 void ProgramEmitter::CacheColumnsOfLoops() {
   std::vector<bool> isStart(program.statements.size());
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
@@ -153,7 +154,7 @@ void ProgramEmitter::CacheColumnsOfLoops() {
   for (Symbol& symbol : program.symbols.InOrder()) symbol.isCached |= symbol.isAssigned && !symbol.isText;
 
   std::size_t node = 0;
-  int tests = 0;  // that are left until the end of what each step does
+  int tests = 0;  // remaining before the first branch in the body
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
     if (isStart[i]) tests = 2;
@@ -178,7 +179,7 @@ void ProgramEmitter::GiveRegisters() {
   for (const Statement& statement : program.statements) GiveRooms(statement);
   code.keptNumbers = code.numberRegisters;
   code.keptTexts = code.textRegisters;
-  // Automatic variables are the caller's to set.
+  // Automatic variables are set by the caller.
   ForEachSymbol([&](Symbol& symbol) {
     if (symbol.isAutomatic) GiveRegisters(symbol, false);
     code.hasOrder |= symbol.isAutomatic;
@@ -199,14 +200,15 @@ void ProgramEmitter::LoadCached() {
   });
 }
 
-// Each `output` and `delete` does so on its own.
+// Each `output` and `delete` statement repeats these stores.
 void ProgramEmitter::StoreCached() {
   storeCount += stored.size();
   if (storeCount > kMostStores) throw CompileError{U"too many statements write out too many variables"};
   for (const Symbol* symbol : stored) emitter.Store(*symbol);
 }
 
-// `v = 1`, `v in (1 2)` and such conditions joined by `or`, all of one variable.
+// Finds the constants of `v = 1`, `v in (1 2)` and of such conditions joined by `or`, if all are about one
+// variable.
 bool ProgramEmitter::FindConstants(const Node& condition, const Node*& variable,
                                    std::vector<Constant>& constants) const {
   const auto isVariable = [&](const Node* node) {
@@ -234,7 +236,7 @@ bool ProgramEmitter::FindConstants(const Node& condition, const Node*& variable,
   } else {
     return false;
   }
-  // A text is compared with a number as a number, which no table of texts does.
+  // A text is compared with a number numerically, which tables of texts don't support.
   return !variable->isText || std::all_of(constants.begin(), constants.end(), [](const Constant& constant) {
     return std::holds_alternative<std::string>(constant);
   });
@@ -257,13 +259,13 @@ ProgramEmitter::Chain ProgramEmitter::FindChain(std::size_t test) const {
   return chain;
 }
 
-// Bytes that a value may have. Where longer ones are cut, any number.
+// Longest value, in bytes, that a variable accepts: unlimited if longer ones are truncated.
 double ProgramEmitter::RoomOf(const Symbol& variable, bool forText) const {
   const bool isCut = forText && (program.cutsTexts || variable.isDeclared);
   return isCut ? std::numeric_limits<double>::infinity() : variable.length;
 }
 
-// Tells why an assignment may fail: its value can be longer than a variable that it may reach. Else empty.
+// Returns the message for an assignment whose value may be too long for a variable, or an empty text.
 Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
   const Node &target = *assignment.target, &value = *assignment.value;
   if (!target.isText) return {};
@@ -285,7 +287,7 @@ Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
   return reason;
 }
 
-// Where an assignment goes whose value is too long; null where it always has room, or is cut.
+// The target of the jump for values that are too long, or null if all fit or are truncated.
 Label* ProgramEmitter::FindTooLong(const Statement& assignment, std::vector<Label>& labels) {
   const Text reason = FindTooShort(assignment);
   if (reason.empty()) return nullptr;
@@ -329,7 +331,7 @@ void ProgramEmitter::EmitVersion(bool withDerivatives) {
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
     if (statement.isDerivative && !withDerivatives) continue;
-    // An assignment uses what those of its derivatives have worked out.
+    // An assignment shares values with the statements for its derivatives.
     if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.StartStatement();
     if (const auto known = switched.find(i); known != switched.end()) {
       Emit(statement, labels);  // for jumps from elsewhere, where the variable may have another value

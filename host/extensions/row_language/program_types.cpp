@@ -12,7 +12,7 @@ class TypeFinder {
   explicit TypeFinder(Program& itsProgram) : program(itsProgram) {}
 
   void Find() {
-    // What still grows after a few passes grows from its own old value.
+    // A length that still grows after some passes depends on the variable's own old value.
     constexpr int kMostPasses = 8;
     for (int pass = 0; pass < kMostPasses && HasNews(); ++pass) ReadOnce();
     for (Symbol* const symbol : grown) symbol->length = std::max(symbol->length, kGrowingText);
@@ -41,7 +41,7 @@ class TypeFinder {
   void Take(Symbol& symbol, const Node& value) {
     const Symbol* const source = value.kind == Node::Variable ? value.symbol : nullptr;
     if (source && source != &symbol && !source->isTyped && source->isAssigned) {
-      hasNewType = true;  // in the next pass, when a later statement has given the source its type
+      hasNewType = true;  // the next pass knows the type of the source, which a later statement sets
       return;
     }
     if (!symbol.isTyped) {
@@ -55,7 +55,7 @@ class TypeFinder {
     symbol.length = std::min(TextLength(value), kLongestText);
   }
 
-  // Members that have a type only change it for a longer value.
+  // Members that already have a type only change for a longer value.
   void Take(Array& array, const Node& value) {
     if (TextLength(value) <= array.longest) return;
     array.longest = TextLength(value);
@@ -74,7 +74,8 @@ class TypeFinder {
     }
   }
 
-  // A variable that begins with a number would be missing wherever it gets a text that is none.
+  // Refuses a text that isn't a number for a variable whose type is numeric only because of its first
+  // assignment.
   static void Check(const Statement& statement) {
     if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) return;
     const Symbol& symbol = *statement.target->symbol;
@@ -88,7 +89,7 @@ class TypeFinder {
 
   Program& program;
   bool hasRead = false, hasNewType = false;
-  std::vector<Symbol*> grown;  // in the last pass
+  std::vector<Symbol*> grown;  // symbols whose length has grown in the last pass
 };
 
 }  // namespace

@@ -8,7 +8,7 @@
 namespace zolt::programs {
 namespace {
 
-// Which unit a value has. Missing values suit any.
+// Unit of a value. Missing values are compatible with any.
 struct Unit {
   enum Kind : std::uint8_t { Any, OfColumn, None } kind = Any;
   ProgramUnit unit{};
@@ -18,7 +18,7 @@ struct Unit {
 
 constexpr Unit kNoUnit{Unit::None};
 
-// Of values that are one or the other.
+// Unit of a value that is either of two.
 Unit Common(Unit a, Unit b) {
   if (a.kind == Unit::Any) return b;
   if (b.kind == Unit::Any) return a;
@@ -30,7 +30,7 @@ class UnitFinder {
  public:
   explicit UnitFinder(const Program& itsProgram) : program(itsProgram) {}
 
-  // Whether it has learnt something new about a variable.
+  // Makes one pass over the program. Returns whether any variable's unit has changed.
   bool Read() {
     hasChanged = false;
     auto node = program.tree.nodes.begin();
@@ -78,7 +78,8 @@ class UnitFinder {
     }
   }
 
-  // A number beside days is one: max(day, '2015-01-31') has been read as such.
+  // A number that is compared with days is a day: in max(day, '2015-01-31') the date has already been
+  // converted.
   Unit Compared(const Node& node) const { return node.kind == Node::Number ? Unit() : Of(&node); }
 
   Unit OfVariable(const Symbol& symbol) {
@@ -86,7 +87,7 @@ class UnitFinder {
     return symbol.isAssigned ? variables[&symbol] : kNoUnit;
   }
 
-  // A day and a number of days are a day. Two days aren't.
+  // Unit of a sum: a day plus a number of days is a day, the sum of two days isn't.
   static Unit Moved(Unit a, Unit b) {
     if (a.kind == Unit::OfColumn && b.kind == Unit::OfColumn) return kNoUnit;
     return a.kind == Unit::OfColumn || b.kind == Unit::Any ? a : b.kind == Unit::OfColumn ? b : a;
@@ -101,7 +102,7 @@ class UnitFinder {
   }
 
   const Program& program;
-  std::unordered_map<const Node*, Unit> units;  // without those that have none
+  std::unordered_map<const Node*, Unit> units;  // without those whose unit is None
   std::unordered_map<const Symbol*, Unit> variables;
   bool hasChanged = false;
 };
@@ -114,7 +115,7 @@ void FindUnits(Program& program) {
       std::ranges::none_of(program.tree.linkedValues, hasUnit)) {
     return;
   }
-  // Values may come back to the beginning of a loop. What takes more rounds isn't plain.
+  // Values may flow back to the beginning of a loop. If that needs more rounds, no variable gets a unit.
   constexpr int kMostRounds = 4;
   UnitFinder finder(program);
   for (int round = 0; finder.Read(); ++round) {

@@ -1,4 +1,5 @@
-// A text as its author sees it: what its words mean for a table, and where they stand.
+// Result of parsing a text for diagnostics: its syntax tree, with references to the columns of a table and to
+// the source.
 #pragma once
 
 #include <map>
@@ -20,9 +21,9 @@ class UnderstoodText {
   const std::optional<CompileError>& Failure() const { return failure; }
   const Program& Parts() const { return program; }
   const Node* Clause() const { return clause; }         // null for programs
-  const KnownColumn* ColumnOf(const Node& node) const;  // null for all but columns
+  const KnownColumn* ColumnOf(const Node& node) const;  // null unless the node is a column
 
-  // As it is written.
+  // The node's characters in the source.
   TextView Spelling(const Node& leaf) const;
 
  private:

@@ -14,7 +14,7 @@ namespace {
 
 using namespace programs;
 
-// Each column has an area of its own, as it may lie beside the rows.
+// A compiled clause. Each column is an area of its own, since its values may be stored apart from the rows.
 struct Clause {
   Code code;
   std::vector<ValuePlace> columns;
@@ -61,7 +61,7 @@ class ClauseProgram : public WhereProgram {
   void FindAreas(const RowBatch& batch) {
     for (std::size_t i = 0; i < areas.size(); ++i) {
       const ColumnValues column = batch.Values(clause->columns[i]);
-      areas[i] = {const_cast<char*>(column.first), column.step};  // code of a clause only reads
+      areas[i] = {const_cast<char*>(column.first), column.step};  // clauses only read
     }
   }
   bool Evaluate(std::size_t row) {
@@ -104,7 +104,7 @@ void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Clause& clause
   }
 }
 
-// `current` is the text that is read.
+// `current` is set to the text that is being parsed.
 std::shared_ptr<const Clause> Compile(const std::vector<WhereText>& texts, const Transcoder& encoding,
                                       TextView& current) {
   auto clause = std::make_shared<Clause>();
