@@ -38,23 +38,23 @@ class BatchMachine {
 
   std::size_t MostLanes() const { return mostLanes; }
   // Runs rows `firstRow` to firstRow + count - 1, at most MostLanes(), from instruction `start` on. Appends
-  // the rows for which the code returns kChosen to `selected` and returns its new end; kFilterGroup further
-  // elements may be overwritten.
+  // the rows for which the code returns kRowSelected to `selected` and returns its new end; kFilterGroup
+  // further elements may be overwritten.
   std::uint16_t* Run(const Area* areaAddresses, std::size_t firstRow, std::size_t count,
                      std::uint16_t* selected, std::size_t start = 0);
 
   // A row of the last run that a Machine must finish, as its loop has many iterations or few other rows take
   // the same path.
-  struct Rest {
+  struct UnfinishedLane {
     std::size_t lane;
-    std::size_t place;
+    std::size_t instruction;
     std::int64_t jumps;  // backward jumps so far
   };
-  const std::vector<Rest>& Rests() const { return rests; }
+  const std::vector<UnfinishedLane>& UnfinishedLanes() const { return unfinishedLanes; }
   double Number(std::size_t lane, std::int32_t index) const;
   Slice Text(std::size_t lane, std::int32_t index) const { return TextsOf(index)[lane]; }
   // Whether later rows should be run one by one, as most took different paths.
-  bool IsThin() const { return isThin; }
+  bool HasDiverged() const { return hasDiverged; }
   // The failure that the code returned for some row of the last run, or 0.
   std::int32_t Failure() const { return failure; }
   // Whether any run has read an array element outside the bounds.
@@ -63,16 +63,16 @@ class BatchMachine {
  private:
   // State of a number register.
   enum class Content : std::uint8_t {
-    Each,    // a value for every lane
-    Shared,  // the first lane has the value of all
-    Rough,   // a value for every lane, where infinity and any NaN stand for a missing value
+    PerLane,    // a value for every lane
+    Uniform,    // the first lane has the value of all
+    Unchecked,  // a value for every lane, where infinity and any NaN stand for a missing value
   };
-  struct SharedFrame;
+  struct UniformFrame;
 
-  bool IsShared(std::int32_t operand) const {
-    return operand < 0 || contents[static_cast<std::size_t>(operand)] == Content::Shared;
+  bool IsUniform(std::int32_t operand) const {
+    return operand < 0 || contents[static_cast<std::size_t>(operand)] == Content::Uniform;
   }
-  double SharedNumber(std::int32_t operand) const {
+  double UniformNumber(std::int32_t operand) const {
     return operand < 0 ? code->NumberConstant(operand) : *NumbersOf(operand);
   }
   double* NumbersOf(std::int64_t index) const {
@@ -83,18 +83,18 @@ class BatchMachine {
   }
   Slice* TextsOf(std::int32_t index) { return &texts[static_cast<std::size_t>(index) * mostLanes]; }
   template <auto Operation>
-  bool AreShared(const Operands& operands) const;
-  void SetShared(std::int32_t index, double value);
+  bool AreUniform(const Operands& operands) const;
+  void SetUniform(std::int32_t index, double value);
   void FillLanes(std::int32_t index);
 
   template <typename T>
-  auto Lanes(std::int32_t operand, std::size_t position, bool mayBeRough = false);
+  auto Lanes(std::int32_t operand, std::size_t position, bool mayBeUnchecked = false);
   template <auto Operation>
   friend struct InvokeLanes;
 
   template <typename Body>
   void ForEachLive(Body body);
-  void KeepLive(Opcode comparison, bool sense, const double* values, double limit);
+  void FilterLive(Opcode comparison, bool sense, const double* values, double limit);
   template <auto Operation>
   void Calculate(const Instruction& instruction);
   template <auto Operation>
@@ -107,25 +107,25 @@ class BatchMachine {
   template <auto Test>
   std::int32_t Split(const Instruction& instruction, Opcode test, std::int32_t next);
   template <auto Test>
-  void KeepStaying(const Instruction& instruction, Opcode test);
+  void KeepRemaining(const Instruction& instruction, Opcode test);
   template <typename Value, typename Table>
-  void Spread(const Instruction& instruction, std::int32_t place);
-  void SendLive(std::int32_t target);
-  void Join(std::int32_t place);
+  void JumpByTable(const Instruction& instruction, std::int32_t address);
+  void RedirectLive(std::int32_t target);
+  void Join(std::int32_t address);
   void CountBytes(std::size_t lane, std::size_t count);
   bool MayJumpBack();
-  bool JumpBack(std::int32_t place);
-  void LeaveRest();
+  bool JumpBack(std::int32_t address);
+  void SaveUnfinishedLanes();
 
   std::shared_ptr<const Code> code;
   std::size_t mostLanes;
-  std::size_t spreadConstants;  // constants with a copy for every lane: all of them unless there are many
+  std::size_t broadcastConstants;  // constants with a copy for every lane: all of them unless there are many
   // mostLanes values for each constant, register and operand of the current instruction.
   std::vector<LaneGroup> numberFile;
   double* numbers;  // points to register 0
   std::vector<Content> contents;
   std::vector<Slice> texts;
-  std::vector<Slice> spreadTexts;  // constant operands of the current instruction
+  std::vector<Slice> broadcastTexts;  // constant operands of the current instruction
   std::vector<char> bytes;
   std::vector<std::size_t> bufferOffsets;
   const Area* areas = nullptr;
@@ -137,14 +137,14 @@ class BatchMachine {
   LaneMarks marks;         // marks live lanes if these aren't listed in `live`
   bool areMarked = false;  // true after comparisons, as another one may follow
   bool isAnyWaiting = false;
-  std::vector<std::int32_t> places;  // next instruction of each lane
+  std::vector<std::int32_t> resumeAt;  // next instruction of each lane
   // Backward jumps of each lane, including the equivalent for work on texts; empty in code without loops.
   std::vector<std::int64_t> jumps;
-  std::int64_t jumpsOfAll = 0;  // made by all lanes, not included in `jumps`
+  std::int64_t commonJumps = 0;  // made by all lanes, not included in `jumps`
   const std::int64_t mostJumps;
   std::int64_t roundsLeft = 0;
-  std::vector<Rest> rests;
-  bool isThin = false;
+  std::vector<UnfinishedLane> unfinishedLanes;
+  bool hasDiverged = false;
   std::int32_t failure = 0;
   bool wasOutside = false;
   Effort effort;

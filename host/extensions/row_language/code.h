@@ -28,7 +28,7 @@ enum class Opcode : std::uint16_t {
 #undef TEST
   Jump,      // to instruction `result`
   JumpBack,  // the same for loops, whose iterations are limited
-  Return,    // `result` to the caller: 0, kFailed, kChosen or the index of a failure message
+  Return,    // `result` to the caller: 0, kFailed, kRowSelected or the index of a failure message
   // Jump table: looks up a number or text and continues at one of the jumps that follow this instruction. The
   // first of them is the default.
   Switch,
@@ -38,9 +38,9 @@ enum class Opcode : std::uint16_t {
 };
 
 inline constexpr std::int32_t kFailed = 1;
-inline constexpr std::int32_t kChosen = 2;  // the row is selected by a clause, or deleted by a program
-// Results from here on are failures with a message in Code::reasons.
-inline constexpr std::int32_t kFirstReason = 3;
+inline constexpr std::int32_t kRowSelected = 2;  // the row is selected by a clause, or deleted by a program
+// Results from here on are failures with a message in Code::failureMessages.
+inline constexpr std::int32_t kFirstMessage = 3;
 
 using Operands = std::array<std::int32_t, 4>;
 
@@ -56,7 +56,7 @@ struct Instruction {
 };
 
 // Location of a bound variable's value, relative to an address that the caller passes for every row.
-struct Place {
+struct BoundLocation {
   std::int32_t area;
   ValuePlace value;
 };
@@ -84,20 +84,20 @@ struct Code {
   std::vector<double> numbers;       // constant -1 - i is numbers[i]
   std::deque<std::string> strings;   // storage of `texts`
   std::vector<Slice> texts;
-  std::vector<Place> places;
+  std::vector<BoundLocation> locations;
   std::vector<std::size_t> buffers;  // sizes in bytes
   std::vector<Field> fields;
   std::vector<LinkedValue> linkedValues;
   std::deque<NumberTable> numberTables;
   std::deque<TextTable> textTables;
-  std::vector<ElementPlaces> arrays;
-  std::vector<Text> reasons;  // messages of failures
+  std::vector<ElementRegisters> arrays;
+  std::vector<Text> failureMessages;
   std::vector<InitialNumber> initialNumbers;
   std::vector<InitialText> initialTexts;
   std::int32_t clearedNumbers = 0;
   std::int32_t clearedTexts = 0;
-  std::int32_t keptNumbers = 0;  // end of the retained registers
-  std::int32_t keptTexts = 0;
+  std::int32_t retainedNumbers = 0;  // end of the retained registers
+  std::int32_t retainedTexts = 0;
   std::int32_t numberRegisters = 0;
   std::int32_t textRegisters = 0;
   const Transcoder* encoding = nullptr;

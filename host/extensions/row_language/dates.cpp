@@ -34,12 +34,12 @@ bool KeepsMissing(Opcode operation) {
 using Columns = std::set<const KnownColumn*>;
 
 // Adds the columns whose missing values make `value` missing.
-void AddNeeded(const UnderstoodText& meant, const Node* value, Columns& needed) {
+void AddNeeded(const AnalyzedText& analysis, const Node* value, Columns& needed) {
   for (std::vector<const Node*> left{value}; !left.empty();) {
     const Node* const each = left.back();
     left.pop_back();
     if (!each) continue;
-    if (const KnownColumn* const column = meant.ColumnOf(*each)) needed.insert(column);
+    if (const KnownColumn* const column = analysis.ColumnOf(*each)) needed.insert(column);
     if (each->kind != Node::Operation || !KeepsMissing(each->opcode)) continue;
     left.insert(left.end(), each->arguments.begin(), each->arguments.end());
   }
@@ -47,14 +47,14 @@ void AddNeeded(const UnderstoodText& meant, const Node* value, Columns& needed) 
 
 class DateFinder {
  public:
-  explicit DateFinder(const WrittenText& itsText) : written(itsText), meant(written) {}
+  explicit DateFinder(const WrittenText& itsText) : written(itsText), analysis(written) {}
 
   std::vector<DatePlace> Find() {
-    if (!meant.Compiles()) return {};
-    for (const Node& node : meant.Parts().tree.nodes) Look(node);
-    for (const Statement& statement : meant.Parts().statements) {
+    if (!analysis.Compiles()) return {};
+    for (const Node& node : analysis.Parsed().tree.nodes) Look(node);
+    for (const Statement& statement : analysis.Parsed().statements) {
       if (statement.kind != Statement::Assign) continue;
-      const KnownColumn* const column = meant.ColumnOf(*statement.target);
+      const KnownColumn* const column = analysis.ColumnOf(*statement.target);
       if (column && column->isDate) AddConstant(*statement.value, *column);
     }
     std::ranges::sort(places, {}, &DatePlace::begin);
@@ -66,7 +66,7 @@ class DateFinder {
 
  private:
   void Look(const Node& node) {
-    const KnownColumn* column = meant.ColumnOf(node);
+    const KnownColumn* column = analysis.ColumnOf(node);
     if (column && column->isDate) dated.emplace(&node, column);
     if (node.kind != Node::Operation) return;
     for (const Node* const each : node.arguments) {
@@ -94,7 +94,8 @@ class DateFinder {
   }
   void Add(const Node& leaf, const KnownColumn& column, bool isColumn) {
     if (leaf.position >= written.text.size()) return;  // a value that isn't in the source
-    places.push_back({leaf.position, leaf.position + meant.Spelling(leaf).size(), column.hasTimes, isColumn});
+    places.push_back(
+        {leaf.position, leaf.position + analysis.Spelling(leaf).size(), column.hasTimes, isColumn});
   }
   void AddList(const Node& list, const KnownColumn& column) {
     for (Lexer lexer(written.text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
@@ -105,7 +106,7 @@ class DateFinder {
   }
 
   const WrittenText& written;
-  const UnderstoodText meant;
+  const AnalyzedText analysis;
   // Values that are dates, with the column that makes them so.
   std::map<const Node*, const KnownColumn*> dated;
   std::vector<DatePlace> places;
@@ -116,10 +117,10 @@ class DateFinder {
 std::vector<DatePlace> FindDates(const WrittenText& written) { return DateFinder(written).Find(); }
 
 std::vector<Text> FindOpenEnds(const WrittenText& clause) {
-  const UnderstoodText meant(clause);
+  const AnalyzedText analysis(clause);
   Columns open, told;
-  if (!meant.Compiles()) return {};
-  const auto& nodes = meant.Parts().tree.nodes;
+  if (!analysis.Compiles()) return {};
+  const auto& nodes = analysis.Parsed().tree.nodes;
   const bool hasNot = std::ranges::find(nodes, Node::Not, &Node::kind) != nodes.end();
   for (const Node& node : nodes) {
     if (node.kind != Node::Operation) continue;
@@ -129,10 +130,10 @@ std::vector<Text> FindOpenEnds(const WrittenText& clause) {
                isOther = node.opcode == Opcode::IsUnequal, isAmong = node.opcode == Opcode::IsAmongNumbers;
     const bool isMissing = second && second->kind == Node::Number && IsMissing(second->number);
     if (isLess || isOther || (hasNot && (IsComparison(node) || isAmong))) {
-      AddNeeded(meant, node.arguments[0], open);
+      AddNeeded(analysis, node.arguments[0], open);
     }
-    if (isGreater || isOther || (hasNot && IsComparison(node))) AddNeeded(meant, second, open);
-    if (node.opcode == Opcode::IsMissingNumber || isMissing) AddNeeded(meant, node.arguments[0], told);
+    if (isGreater || isOther || (hasNot && IsComparison(node))) AddNeeded(analysis, second, open);
+    if (node.opcode == Opcode::IsMissingNumber || isMissing) AddNeeded(analysis, node.arguments[0], told);
   }
   std::vector<Text> names;
   for (const KnownColumn& column : clause.columns) {

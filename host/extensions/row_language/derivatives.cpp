@@ -83,12 +83,12 @@ constexpr std::size_t kMostNodes = 5'000'000;
 [[noreturn]] void Fail() { throw CompileError{U"the objective depends on a parameter through a text", 0}; }
 
 // Builds simplified expressions: zero is a null pointer, and operations on constants are evaluated.
-class Terms {
+class ExpressionBuilder {
  public:
-  explicit Terms(Tree& target) : tree(target) {}
+  explicit ExpressionBuilder(Tree& target) : tree(target) {}
 
   // A part of the original expression, whose value is reused.
-  Node* Old(Node* node) const {
+  Node* Reuse(Node* node) const {
     if (node->kind == Node::Operation) node->isShared = true;
     return node;
   }
@@ -264,9 +264,9 @@ Node* Differentiator::DerivativeOf(Node& value, std::size_t parameter) {
 
 Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*>& known,
                                    std::size_t parameter) {
-  const Terms terms(program.tree);
+  const ExpressionBuilder builder(program.tree);
   if (node.kind == Node::Variable) {
-    if (node.symbol == parameters[parameter]) return terms.Number(1);
+    if (node.symbol == parameters[parameter]) return builder.Number(1);
     if (!Depends(node.symbol, parameter)) return nullptr;
     return program.tree.AddVariable(CompanionOf(*node.symbol, parameter));
   }
@@ -286,71 +286,74 @@ Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*
   Node* const dv = derivativeAt(1);
   Node* const dw = derivativeAt(2);
   if (du == nullptr && dv == nullptr && dw == nullptr) return nullptr;
-  const auto u = [&] { return terms.Old(node.arguments[0]); };
-  const auto v = [&] { return terms.Old(node.arguments[1]); };
-  const auto self = [&] { return terms.Old(&node); };
+  const auto u = [&] { return builder.Reuse(node.arguments[0]); };
+  const auto v = [&] { return builder.Reuse(node.arguments[1]); };
+  const auto self = [&] { return builder.Reuse(&node); };
   const auto number = [&](double value) { return program.tree.AddNumber(value); };
   // If x is 0, a*x is 0 for every a, and so are its powers and roots, although their derivatives are infinite
   // there.
   const auto unlessZero = [&](Node* derivative) {
     if (du == nullptr || du->kind == Node::Number) return derivative;
-    Node* size = terms.Plus(terms.Of(Opcode::Absolute, u()), terms.Of(Opcode::Absolute, du));
-    return terms.Choose(terms.Of(Opcode::IsEqual, size, number(0)), nullptr, derivative);
+    Node* size = builder.Plus(builder.Of(Opcode::Absolute, u()), builder.Of(Opcode::Absolute, du));
+    return builder.Choose(builder.Of(Opcode::IsEqual, size, number(0)), nullptr, derivative);
   };
 
   switch (node.opcode) {
     case Opcode::Copy: return du;
-    case Opcode::Add: return terms.Plus(du, dv);
-    case Opcode::Subtract: return terms.Minus(du, dv);
-    case Opcode::Negate: return terms.Negative(du);
-    case Opcode::Multiply: return terms.Plus(terms.Times(du, v()), terms.Times(u(), dv));
-    case Opcode::Divide: return terms.Over(terms.Minus(du, terms.Times(self(), dv)), v());
+    case Opcode::Add: return builder.Plus(du, dv);
+    case Opcode::Subtract: return builder.Minus(du, dv);
+    case Opcode::Negate: return builder.Negative(du);
+    case Opcode::Multiply: return builder.Plus(builder.Times(du, v()), builder.Times(u(), dv));
+    case Opcode::Divide: return builder.Over(builder.Minus(du, builder.Times(self(), dv)), v());
     case Opcode::Power: {
       // Without a logarithm if the exponent is constant, since the base may be negative.
-      Node* less = terms.Minus(v(), number(1));
+      Node* less = builder.Minus(v(), number(1));
       Node* power = less == nullptr                                   ? number(1)
                     : less->kind == Node::Number && less->number == 1 ? u()
-                                                                      : terms.Of(Opcode::Power, u(), less);
-      Node* byBase = terms.Times(terms.Times(v(), power), du);
+                                                                      : builder.Of(Opcode::Power, u(), less);
+      Node* byBase = builder.Times(builder.Times(v(), power), du);
       const bool isSmooth = v()->kind == Node::Number && v()->number >= 2;
       if (!isSmooth) byBase = unlessZero(byBase);
       if (dv == nullptr) return byBase;
       // 0 to any power remains 0, though its logarithm doesn't exist.
-      Node* byExponent = terms.Choose(terms.Of(Opcode::IsEqual, self(), number(0)), nullptr,
-                                      terms.Times(self(), terms.Of(Opcode::Logarithm, u())));
-      return terms.Plus(byBase, terms.Times(byExponent, dv));
+      Node* byExponent = builder.Choose(builder.Of(Opcode::IsEqual, self(), number(0)), nullptr,
+                                        builder.Times(self(), builder.Of(Opcode::Logarithm, u())));
+      return builder.Plus(byBase, builder.Times(byExponent, dv));
     }
     case Opcode::Modulo:
-      return terms.Minus(du, terms.Times(terms.Of(Opcode::Truncate, terms.Of(Opcode::Divide, u(), v())), dv));
-    case Opcode::OrZero: return terms.Of(Opcode::IfPresent, u(), du);
+      return builder.Minus(
+          du, builder.Times(builder.Of(Opcode::Truncate, builder.Of(Opcode::Divide, u(), v())), dv));
+    case Opcode::OrZero: return builder.Of(Opcode::IfPresent, u(), du);
     case Opcode::AddSkipping:
-      return terms.Plus(du == nullptr ? du : terms.Of(Opcode::IfPresent, u(), du),
-                        dv == nullptr ? dv : terms.Of(Opcode::IfPresent, v(), dv));
-    case Opcode::IfPresent: return dv == nullptr ? dv : terms.Of(Opcode::IfPresent, u(), dv);
-    case Opcode::Choose: return terms.Choose(u(), dv, dw);
+      return builder.Plus(du == nullptr ? du : builder.Of(Opcode::IfPresent, u(), du),
+                          dv == nullptr ? dv : builder.Of(Opcode::IfPresent, v(), dv));
+    case Opcode::IfPresent: return dv == nullptr ? dv : builder.Of(Opcode::IfPresent, u(), dv);
+    case Opcode::Choose: return builder.Choose(u(), dv, dw);
     case Opcode::Minimum:
-    case Opcode::Maximum: return terms.Choose(terms.Of(Opcode::IsEqual, self(), u()), du, dv);
+    case Opcode::Maximum: return builder.Choose(builder.Of(Opcode::IsEqual, self(), u()), du, dv);
     case Opcode::Absolute:
-      return terms.Choose(terms.Of(Opcode::IsLess, u(), number(0)), terms.Negative(du), du);
-    case Opcode::Exponential: return terms.Times(self(), du);
-    case Opcode::Logarithm: return terms.Over(du, u());
-    case Opcode::Logarithm10: return terms.Over(du, terms.Times(u(), number(std::log(10.0))));
-    case Opcode::SquareRoot: return unlessZero(terms.Over(du, terms.Times(number(2), self())));
-    case Opcode::Sine: return terms.Times(terms.Of(Opcode::Cosine, u()), du);
-    case Opcode::Cosine: return terms.Negative(terms.Times(terms.Of(Opcode::Sine, u()), du));
-    case Opcode::HyperbolicSine: return terms.Times(terms.Of(Opcode::HyperbolicCosine, u()), du);
-    case Opcode::HyperbolicCosine: return terms.Times(terms.Of(Opcode::HyperbolicSine, u()), du);
+      return builder.Choose(builder.Of(Opcode::IsLess, u(), number(0)), builder.Negative(du), du);
+    case Opcode::Exponential: return builder.Times(self(), du);
+    case Opcode::Logarithm: return builder.Over(du, u());
+    case Opcode::Logarithm10: return builder.Over(du, builder.Times(u(), number(std::log(10.0))));
+    case Opcode::SquareRoot: return unlessZero(builder.Over(du, builder.Times(number(2), self())));
+    case Opcode::Sine: return builder.Times(builder.Of(Opcode::Cosine, u()), du);
+    case Opcode::Cosine: return builder.Negative(builder.Times(builder.Of(Opcode::Sine, u()), du));
+    case Opcode::HyperbolicSine: return builder.Times(builder.Of(Opcode::HyperbolicCosine, u()), du);
+    case Opcode::HyperbolicCosine: return builder.Times(builder.Of(Opcode::HyperbolicSine, u()), du);
     case Opcode::HyperbolicTangent:
-      return terms.Times(terms.Minus(number(1), terms.Times(self(), self())), du);
+      return builder.Times(builder.Minus(number(1), builder.Times(self(), self())), du);
     case Opcode::ArcSine:
-      return terms.Over(du, terms.Of(Opcode::SquareRoot, terms.Minus(number(1), terms.Times(u(), u()))));
+      return builder.Over(du,
+                          builder.Of(Opcode::SquareRoot, builder.Minus(number(1), builder.Times(u(), u()))));
     case Opcode::NormalProbability: {
       constexpr double kDensityAtZero = 0.3989422804014327;
-      Node* exponent = terms.Times(number(-0.5), terms.Times(u(), u()));
-      return terms.Times(terms.Times(number(kDensityAtZero), terms.Of(Opcode::Exponential, exponent)), du);
+      Node* exponent = builder.Times(number(-0.5), builder.Times(u(), u()));
+      return builder.Times(builder.Times(number(kDensityAtZero), builder.Of(Opcode::Exponential, exponent)),
+                           du);
     }
-    case Opcode::LogGamma: return terms.Times(terms.Of(Opcode::Digamma, u()), du);
-    case Opcode::Digamma: return terms.Times(terms.Of(Opcode::Trigamma, u()), du);
+    case Opcode::LogGamma: return builder.Times(builder.Of(Opcode::Digamma, u()), du);
+    case Opcode::Digamma: return builder.Times(builder.Of(Opcode::Trigamma, u()), du);
     default: return nullptr;
   }
 }

@@ -8,7 +8,7 @@
 
 namespace zolt::programs {
 
-inline constexpr std::size_t kTextEffort = 32;  // of an operation on texts; others cost 1
-inline constexpr std::size_t kBytesAJump = 8;   // bytes of text that are processed in the time of a jump
+inline constexpr std::size_t kTextCost = 32;     // of an operation on texts; others cost 1
+inline constexpr std::size_t kBytesPerJump = 8;  // bytes of text that are processed in the time of a jump
 
 }  // namespace zolt::programs

@@ -87,14 +87,14 @@ Emitter::Emitter(Code& target, const Tree& source) : code(target), tree(source) 
 }
 
 void Emitter::Bind(Label& label) {
-  label.place = static_cast<std::int32_t>(code.instructions.size());
+  label.address = static_cast<std::int32_t>(code.instructions.size());
   lastBound = code.instructions.size();
-  for (const std::size_t jump : label.jumps) code.instructions[jump].result = label.place;
+  for (const std::size_t jump : label.jumps) code.instructions[jump].result = label.address;
 }
 
 void Emitter::Append(Instruction jump, Label& target) {
-  jump.result = target.place;
-  if (target.place < 0) target.jumps.push_back(code.instructions.size());
+  jump.result = target.address;
+  if (target.address < 0) target.jumps.push_back(code.instructions.size());
   Add(jump);
 }
 
@@ -137,15 +137,15 @@ void Emitter::JumpIf(const Node& condition, bool sense, Label& target) {
     return;
   }
 
-  Prepared test = PrepareTest(*node);
-  TestCell(test);
+  PendingInstruction test = PrepareTest(*node);
+  FuseLoad(test);
   test.instruction.opcode = JumpOf(test.instruction.opcode);
   test.instruction.sense = sense;
   Release(test.values);
   Append(test.instruction, target);
 }
 
-Emitter::Prepared Emitter::PrepareTest(const Node& node) {
+Emitter::PendingInstruction Emitter::PrepareTest(const Node& node) {
   const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
   if (isTest) return Prepare(node, Emit(*node.arguments[0]));
   const Value value = Emit(node);
@@ -155,7 +155,7 @@ Emitter::Prepared Emitter::PrepareTest(const Node& node) {
 
 // Peephole optimization: a column that has just been loaded only to be compared with a constant is compared
 // in place.
-void Emitter::TestCell(Prepared& test) {
+void Emitter::FuseLoad(PendingInstruction& test) {
   Instruction& comparison = test.instruction;
   const Opcode variant = CellVariant(comparison.opcode);
   if (variant == comparison.opcode || comparison.operands[1] >= 0 || !test.values[0].isTemporary) return;
@@ -201,7 +201,7 @@ Emitter::Value Emitter::EmitLeaf(const Node& node) {
 Emitter::Value Emitter::EmitVariable(const Symbol& symbol) {
   if (symbol.index != kNone) return {symbol.index, symbol.isText, false};
   const Value value = NewRegister(symbol.isText);
-  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, value.index, {symbol.place});
+  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, value.index, {symbol.location});
   return value;
 }
 
@@ -230,7 +230,7 @@ void Emitter::Set(std::int32_t variable, bool isText, Value value) {
 void Emitter::Set(const Symbol& variable, Value value) {
   if (variable.index != kNone) return Set(variable.index, variable.isText, value);
   const Value stored = Convert(value, variable.isText);
-  Add(variable.isText ? Opcode::StoreText : Opcode::Store, 0, {variable.place, stored.index});
+  Add(variable.isText ? Opcode::StoreText : Opcode::Store, 0, {variable.location, stored.index});
   Release({stored});
 }
 
@@ -240,9 +240,9 @@ void Emitter::Clear(const Node& variable) {
 
 void Emitter::Assign(const Node& target, const Node& value, Label& outside, Label* tooLong) {
   Value given = Emit(value);
-  const std::int32_t rooms =
-      tooLong && target.kind == Node::Element ? target.array->rooms[value.isText] : kNone;
-  if (tooLong && rooms == kNone) {
+  const std::int32_t capacities =
+      tooLong && target.kind == Node::Element ? target.array->capacities[value.isText] : kNone;
+  if (tooLong && capacities == kNone) {
     given = Convert(given, true);
     const Value room = ConstantOf(static_cast<double>(target.length));
     Append(Instruction(JumpOf(Opcode::IsLonger), 0, {given.index, room.index}), *tooLong);
@@ -256,9 +256,9 @@ void Emitter::Assign(const Node& target, const Node& value, Label& outside, Labe
   Instruction jump(JumpOf(test), 0, {array.index, index.index, stored.index});
   jump.sense = false;
   Append(jump, outside);
-  if (rooms != kNone) {  // the element exists, or the jump above would have been taken
+  if (capacities != kNone) {  // the element exists, or the jump above would have been taken
     const Value room = NewRegister(false);
-    Add(Opcode::Element, room.index, {rooms, index.index});
+    Add(Opcode::Element, room.index, {capacities, index.index});
     Append(Instruction(JumpOf(Opcode::IsLonger), 0, {stored.index, room.index}), *tooLong);
     Release({room});
   }
@@ -276,22 +276,22 @@ void Emitter::Start(const Symbol& symbol) {
   if (symbol.index != kNone) {
     Add(Opcode::Copy, symbol.index, {value});
   } else {
-    Add(Opcode::Store, 0, {symbol.place, value});
+    Add(Opcode::Store, 0, {symbol.location, value});
   }
 }
 
 void Emitter::StartStatement() {
   for (const auto& [node, value] : sharedValues) Release({value});
   sharedValues.clear();
-  nextBuffer = static_cast<std::size_t>(code.keptTexts);
+  nextBuffer = static_cast<std::size_t>(code.retainedTexts);
 }
 
 void Emitter::Load(const Symbol& symbol) {
-  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, symbol.index, {symbol.place});
+  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, symbol.index, {symbol.location});
 }
 
 void Emitter::Store(const Symbol& symbol) {
-  Add(symbol.isText ? Opcode::StoreText : Opcode::Store, 0, {symbol.place, symbol.index});
+  Add(symbol.isText ? Opcode::StoreText : Opcode::Store, 0, {symbol.location, symbol.index});
 }
 
 void Emitter::Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
@@ -319,8 +319,8 @@ Emitter::Value Emitter::EmitTruth(const Node& node) {
   return result;
 }
 
-Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
-  Prepared result{Instruction(node.opcode), {first}};
+Emitter::PendingInstruction Emitter::Prepare(const Node& node, Value first) {
+  PendingInstruction result{Instruction(node.opcode), {first}};
   for (std::size_t i = 1; i < node.arguments.size() && node.arguments[i] != nullptr; ++i) {
     result.values.push_back(Emit(*node.arguments[i]));
   }
@@ -358,7 +358,7 @@ Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
   return result;
 }
 
-Emitter::Value Emitter::Finish(const Prepared& prepared) {
+Emitter::Value Emitter::Finish(const PendingInstruction& prepared) {
   const bool isConstant =
       std::all_of(prepared.values.begin(), prepared.values.end(), [](Value v) { return v.index < 0; });
   if (isConstant) {
@@ -381,7 +381,7 @@ Emitter::Value Emitter::Finish(const Prepared& prepared) {
 
 Emitter::Value Emitter::Convert(Value value, bool toText) {
   if (value.isText == toText) return value;
-  Prepared conversion{Instruction(toText ? Opcode::TextOfNumber : Opcode::NumberOfText), {value}};
+  PendingInstruction conversion{Instruction(toText ? Opcode::TextOfNumber : Opcode::NumberOfText), {value}};
   conversion.instruction.operands[0] = value.index;
   if (toText) conversion.instruction.operands[1] = NewBuffer(kNumberWidth);
   return Finish(conversion);

@@ -12,7 +12,7 @@ namespace zolt::programs {
 
 // A jump target, which may be bound before or after the jumps to it.
 struct Label {
-  std::int32_t place = -1;
+  std::int32_t address = -1;
   std::vector<std::size_t> jumps;  // to be patched when the label is bound
 };
 
@@ -23,7 +23,7 @@ class Emitter {
   // Jumps if the truth of the condition is `sense`, otherwise continues with the next instruction.
   void JumpIf(const Node& condition, bool sense, Label& target);
   void Jump(Label& target) {
-    Append(Instruction(target.place < 0 ? Opcode::Jump : Opcode::JumpBack), target);
+    Append(Instruction(target.address < 0 ? Opcode::Jump : Opcode::JumpBack), target);
   }
   // Jumps to the first of `targets` whose constants include the variable's value, or to the last target if
   // none do.
@@ -53,7 +53,7 @@ class Emitter {
     bool isTemporary = false;
     std::int32_t buffer = kNone;  // contains the text
   };
-  struct Prepared {
+  struct PendingInstruction {
     Instruction instruction;
     std::vector<Value> values;
   };
@@ -65,10 +65,10 @@ class Emitter {
   Value EmitTruth(const Node& node);
   void Set(std::int32_t variable, bool isText, Value value);
   void Set(const Symbol& variable, Value value);
-  Prepared Prepare(const Node& node, Value first);
-  Prepared PrepareTest(const Node& node);
-  void TestCell(Prepared& test);
-  Value Finish(const Prepared& prepared);
+  PendingInstruction Prepare(const Node& node, Value first);
+  PendingInstruction PrepareTest(const Node& node);
+  void FuseLoad(PendingInstruction& test);
+  Value Finish(const PendingInstruction& prepared);
   Value Convert(Value value, bool toText);
   Value Fold(const Instruction& instruction);
 

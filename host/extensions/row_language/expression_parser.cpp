@@ -149,7 +149,7 @@ void ExpressionParser::Fail(std::string_view message, Status status) const {
 
 void ExpressionParser::FailForeign(const ForeignText& foreign) const {
   throw CompileError{U'"' + foreign.text + U"\" has characters that the table lacks: its encoding is " +
-                         FromAscii(surroundings.encoding.Name()),
+                         FromAscii(context.encoding.Name()),
                      foreign.position};
 }
 
@@ -229,8 +229,8 @@ Node* ExpressionParser::ParseOperand() {
   if (token.kind == Token::Number) {
     literal = tree.AddNumber(token.number);
   } else if (token.kind == Token::TextLiteral) {
-    literal = tree.AddText(surroundings.encoding.EncodeToCompare(token.text));
-    if (!surroundings.encoding.Has(token.text)) {
+    literal = tree.AddText(context.encoding.EncodeToCompare(token.text));
+    if (!context.encoding.Has(token.text)) {
       literal->foreign = static_cast<std::int32_t>(tree.foreignTexts.size());
       tree.foreignTexts.push_back({token.text, token.position});
     }
@@ -353,14 +353,13 @@ Node* ExpressionParser::ParsePut() {
   const TextView text = lexer.NextFormat();
   const bool isNumeric = !text.starts_with(U'$');
   const auto parts = StripFormat(text, isNumeric);
-  auto format =
-      parts ? surroundings.formatter.GetFormat(parts->name, parts->decimals, parts->width) : nullptr;
+  auto format = parts ? context.formatter.GetFormat(parts->name, parts->decimals, parts->width) : nullptr;
   if (format == nullptr) Fail("unknown format");
   Expect(")");
 
   Node* result = tree.Add(isNumeric ? Opcode::PutNumber : Opcode::PutText, value);
   result->constant = static_cast<std::int32_t>(tree.formats.size());
-  const int mostBytes = isNumeric ? 1 : surroundings.encoding.MostBytes();
+  const int mostBytes = isNumeric ? 1 : context.encoding.MostBytes();
   result->width = parts->width != 0 ? parts->width * mostBytes : format->UsualWidth();
   if (!isNumeric) result->number = parts->width;
   tree.formats.push_back(std::move(format));
@@ -377,7 +376,7 @@ Text ExpressionParser::ParseQuoted() {
 // Parses lookup('table', 'column', 'key column', value, ...). The names must be literals, so that the type of
 // the result is known.
 Node* ExpressionParser::ParseLookup() {
-  const LinkedTable* table = surroundings.linkedTables.Find(ParseQuoted());
+  const LinkedTable* table = context.linkedTables.Find(ParseQuoted());
   if (table == nullptr) Fail("unknown linked table before");
   const auto parseColumn = [&] {
     Expect(",");
@@ -386,7 +385,7 @@ Node* ExpressionParser::ParseLookup() {
     return column;
   };
   const LinkedTable::Column* wanted = parseColumn();
-  if (!LinkedTables::IsHeld(*table, *wanted))
+  if (!LinkedTables::IsRepresentable(*table, *wanted))
     Fail("texts that the program's table can't hold are looked up before");
   std::vector<const LinkedTable::Column*> keys;
   Node* key = tree.AddText("");
@@ -402,7 +401,7 @@ Node* ExpressionParser::ParseLookup() {
   result->constant = static_cast<std::int32_t>(tree.linkedValues.size());
   result->width = wanted->length;
   tree.linkedValues.push_back(
-      {surroundings.linkedTables.IndexOf(*table, keys), wanted->offset, wanted->length, wanted->unit});
+      {context.linkedTables.IndexOf(*table, keys), wanted->offset, wanted->length, wanted->unit});
   return result;
 }
 
@@ -450,9 +449,9 @@ Constant ExpressionParser::ParseConstant(Purpose purpose) {
   tree.budget.Spend(sizeof(Constant) + token.text.size());
   lexer.Next();
   if (token.kind == Token::TextLiteral) {
-    const bool isForeign = purpose == Purpose::Assign && !surroundings.encoding.Has(token.text);
+    const bool isForeign = purpose == Purpose::Assign && !context.encoding.Has(token.text);
     if (isForeign) FailForeign({token.text, token.position});
-    return surroundings.encoding.EncodeToCompare(token.text);
+    return context.encoding.EncodeToCompare(token.text);
   }
   return isNegative ? operations::Negate(token.number) : token.number;
 }

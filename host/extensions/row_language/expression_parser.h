@@ -8,8 +8,8 @@
 namespace zolt::programs {
 
 // What expressions may refer to besides variables.
-struct Surroundings {
-  explicit Surroundings(const Transcoder& tableEncoding)
+struct CompilationContext {
+  explicit CompilationContext(const Transcoder& tableEncoding)
       : encoding(tableEncoding), formatter(tableEncoding) {}
 
   const Transcoder& encoding;
@@ -21,8 +21,8 @@ std::vector<Text> FunctionNames();
 
 class ExpressionParser {
  public:
-  ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, Surroundings& outside)
-      : lexer(words), tree(target), symbols(names), surroundings(outside) {}
+  ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, CompilationContext& outside)
+      : lexer(words), tree(target), symbols(names), context(outside) {}
 
   // Stops at the first token that can't continue the expression.
   Node* Parse() { return ParseBinary(1); }
@@ -60,7 +60,7 @@ class ExpressionParser {
   Lexer& lexer;
   Tree& tree;
   SymbolTable& symbols;
-  Surroundings& surroundings;
+  CompilationContext& context;
   int depth = 0;
 };
 

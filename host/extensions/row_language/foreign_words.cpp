@@ -165,7 +165,8 @@ std::optional<Text> ExplainPhrase(TextView text, const Lexer& name) {
   for (const ForeignPhrase& phrase : kPhrases) {
     const PhraseMatch match(text, name, phrase);
     if (!match) continue;
-    return Text(phrase.explanation) + Correct(text, name.Current().position, {match.Written(phrase)});
+    return Text(phrase.explanation) +
+           ApplyCorrections(text, name.Current().position, {match.Written(phrase)});
   }
   return {};
 }
@@ -173,7 +174,7 @@ std::optional<Text> ExplainPhrase(TextView text, const Lexer& name) {
 std::optional<Text> ExplainSign(TextView text, const Token& before, const Token& sign) {
   const auto with = [&](TextView explanation, TextView instead) {
     return Text(explanation) +
-           Correct(text, sign.position, {Replace(text, sign.position, sign.end, instead)});
+           ApplyCorrections(text, sign.position, {Replace(text, sign.position, sign.end, instead)});
   };
   if (sign.Is("!")) return with(U"Not is written \"not\": ", U"not ");
   if (sign.Is("^")) return with(U"Powers are written \"**\": ", U"**");
@@ -182,7 +183,7 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
   if (before.Is("in")) {
     const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);
     return U"Lists stand in parentheses: " +
-           Correct(text, sign.position, {{sign.position, sign.end, U"("}, {end, end + 1, U")"}});
+           ApplyCorrections(text, sign.position, {{sign.position, sign.end, U"("}, {end, end + 1, U")"}});
   }
   const bool isElement = before.kind == Token::Name && !before.Is("then") && !before.Is("else");
   if (isElement) return {};  // of an array
@@ -191,7 +192,7 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
 
 }  // namespace
 
-Text Correct(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
+Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
   constexpr TextView kEnds = U";\n";
   const std::size_t before = text.substr(0, place).find_last_of(kEnds);
   std::size_t at = before == text.npos ? 0 : before + 1;
@@ -214,7 +215,7 @@ Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView w
 }
 
 // Texts with && probably use || for `or`, which is corrected, too.
-std::optional<Text> ExplainForeignSigns(TextView text) {
+std::optional<Text> ExplainForeignOperators(TextView text) {
   const ForeignSign* found = nullptr;
   std::size_t place = 0;
   std::vector<Correction> corrections;
@@ -230,10 +231,10 @@ std::optional<Text> ExplainForeignSigns(TextView text) {
     lexer.Next();
   }
   if (!found) return {};
-  return Text(found->explanation) + Correct(text, place, corrections);
+  return Text(found->explanation) + ApplyCorrections(text, place, corrections);
 }
 
-std::optional<Text> ExplainForeignWords(TextView text) {
+std::optional<Text> ExplainForeignSyntax(TextView text) {
   Token before;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
     const Token& token = lexer.Current();
@@ -246,7 +247,7 @@ std::optional<Text> ExplainForeignWords(TextView text) {
   return {};
 }
 
-TextView OwnWord(TextView foreign) {
+TextView EquivalentName(TextView foreign) {
   const Text folded = FoldCase(foreign);
   const auto isIt = [&](const auto& word) { return FromAscii(word.first) == folded; };
   const auto* const found = std::ranges::find_if(kWords, isIt);

@@ -16,16 +16,16 @@ struct Correction {
 };
 
 // Returns the line or statement at `place` with the corrections applied, ready to be copied.
-Text Correct(TextView text, std::size_t place, const std::vector<Correction>& corrections);
+Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections);
 // Replaces a token, with blanks around it where a word needs them.
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word);
 
 // These explain the first unknown operator or phrase, if there is one.
-std::optional<Text> ExplainForeignSigns(TextView text);
-std::optional<Text> ExplainForeignWords(TextView text);  // for texts that don't compile
+std::optional<Text> ExplainForeignOperators(TextView text);
+std::optional<Text> ExplainForeignSyntax(TextView text);  // for texts that don't compile
 
 // The equivalent of another language's function or unquoted value: `length` for `len`, a dot for `null`.
 // Empty if unknown.
-TextView OwnWord(TextView foreign);
+TextView EquivalentName(TextView foreign);
 
 }  // namespace zolt::programs

@@ -12,11 +12,11 @@ struct CountedLoop {
   double first, last, step;
 };
 
-bool IsSetting(Opcode opcode) {
+bool IsElementAssignment(Opcode opcode) {
   return opcode == Opcode::JumpIfSetElement || opcode == Opcode::JumpIfSetTextElement;
 }
 
-const ElementPlaces& ArrayOf(const Code& code, const Instruction& instruction) {
+const ElementRegisters& ArrayOf(const Code& code, const Instruction& instruction) {
   return code.arrays[static_cast<std::size_t>(instruction.operands[0])];
 }
 
@@ -36,7 +36,7 @@ std::optional<CountedLoop> FindCountedLoop(const Code& code, std::size_t end) {
   for (std::size_t i = start; i < end - 1; ++i) {
     const Instruction& instruction = instructions[i];
     if (!IsJump(instruction.opcode) && instruction.result == counter) return {};
-    if (!IsSetting(instruction.opcode)) continue;
+    if (!IsElementAssignment(instruction.opcode)) continue;
     const std::vector<std::int32_t>& elements = ArrayOf(code, instruction).registers;
     if (std::ranges::find(elements, counter) != elements.end()) return {};
   }
@@ -59,19 +59,20 @@ std::optional<std::int64_t> ForEachRound(const CountedLoop& loop, std::int64_t m
 
 // Definite-assignment analysis: a forward data-flow analysis that determines which of the retained registers
 // have been assigned on all paths through the code.
-class ValuesOfRuns {
+class AssignmentAnalysis {
  public:
-  explicit ValuesOfRuns(const Code& itsCode);
+  explicit AssignmentAnalysis(const Code& itsCode);
   bool MayReadEarlier();
 
  private:
   using Registers = std::vector<bool>;
-  static constexpr std::size_t kOther = ~std::size_t{0};
+  static constexpr std::size_t kUntracked = ~std::size_t{0};
 
-  std::size_t PlaceOf(std::int32_t index, bool isText) const {
+  std::size_t IndexOf(std::int32_t index, bool isText) const {
     const std::int32_t begin = isText ? code.clearedTexts : code.clearedNumbers;
-    if (index < begin || index >= (isText ? code.keptTexts : code.keptNumbers)) return kOther;
-    return static_cast<std::size_t>(index - begin + (isText ? code.keptNumbers - code.clearedNumbers : 0));
+    if (index < begin || index >= (isText ? code.retainedTexts : code.retainedNumbers)) return kUntracked;
+    return static_cast<std::size_t>(index - begin +
+                                    (isText ? code.retainedNumbers - code.clearedNumbers : 0));
   }
   std::size_t ResultOf(const Instruction& instruction) const;
   // The register of an element of the instruction's array.
@@ -79,41 +80,41 @@ class ValuesOfRuns {
     const bool isText =
         instruction.opcode == Opcode::TextElement || instruction.opcode == Opcode::JumpIfSetTextElement;
     const std::int32_t element = ArrayOf(code, instruction).Find(index);
-    return element == ElementPlaces::kOutside ? kOther : PlaceOf(element, isText);
+    return element == ElementRegisters::kOutside ? kUntracked : IndexOf(element, isText);
   }
   const std::vector<std::size_t>& ElementsOf(const Instruction& instruction);
-  bool IsKnown(std::size_t place) const { return place == kOther || (*known)[place]; }
-  bool AreOperandsKnown(const Instruction& instruction);
-  void Send(std::int32_t target, const Registers& registers);
-  bool Follow(std::int32_t place);
-  void NoteElements(const Instruction& instruction);
+  bool IsAssigned(std::size_t slot) const { return slot == kUntracked || (*assigned)[slot]; }
+  bool AreOperandsAssigned(const Instruction& instruction);
+  void Merge(std::int32_t target, const Registers& registers);
+  bool Analyze(std::int32_t address);
+  void AddLoopElements(const Instruction& instruction);
 
   const Code& code;
   std::map<std::int32_t, std::vector<std::size_t>> elements;  // by array: indexes of its retained elements
   std::map<std::int32_t, CountedLoop> counted;                // by start: loops with at least one iteration
   Registers constant;                                         // registers that no run changes
-  std::optional<Registers> known;             // assigned registers; nothing in unreachable code
-  std::map<std::int32_t, Registers> sent;     // by target further on: registers assigned on all paths to it
-  std::map<std::int32_t, Registers> atStart;  // the same at the start of loops
+  std::optional<Registers> assigned;           // assigned registers; nothing in unreachable code
+  std::map<std::int32_t, Registers> incoming;  // by target further on: registers assigned on all paths to it
+  std::map<std::int32_t, Registers> atLoopStart;  // the same at the start of loops
   // The loop whose body is being analyzed, up to its first branch, which every iteration executes.
   const CountedLoop* loop = nullptr;
   // Elements that all iterations of a loop together assign.
   std::map<const CountedLoop*, std::vector<std::size_t>> written;
 };
 
-ValuesOfRuns::ValuesOfRuns(const Code& itsCode)
+AssignmentAnalysis::AssignmentAnalysis(const Code& itsCode)
     : code(itsCode),
-      constant(static_cast<std::size_t>(code.keptNumbers - code.clearedNumbers + code.keptTexts -
+      constant(static_cast<std::size_t>(code.retainedNumbers - code.clearedNumbers + code.retainedTexts -
                                         code.clearedTexts),
                true) {
   for (std::size_t i = 0; i < code.instructions.size(); ++i) {
     const Instruction& instruction = code.instructions[i];
-    if (const std::size_t place = ResultOf(instruction); place != kOther) constant[place] = false;
-    if (IsSetting(instruction.opcode)) {
-      for (const std::size_t place : ElementsOf(instruction)) constant[place] = false;
+    if (const std::size_t slot = ResultOf(instruction); slot != kUntracked) constant[slot] = false;
+    if (IsElementAssignment(instruction.opcode)) {
+      for (const std::size_t slot : ElementsOf(instruction)) constant[slot] = false;
     }
     if (instruction.opcode != Opcode::JumpBack) continue;
-    atStart.try_emplace(instruction.result);
+    atLoopStart.try_emplace(instruction.result);
     const std::optional<CountedLoop> found = FindCountedLoop(code, i);
     if (found && !operations::IsPast(found->first, found->last, found->step)) {
       counted.emplace(instruction.result, *found);
@@ -121,79 +122,79 @@ ValuesOfRuns::ValuesOfRuns(const Code& itsCode)
   }
 }
 
-std::size_t ValuesOfRuns::ResultOf(const Instruction& instruction) const {
+std::size_t AssignmentAnalysis::ResultOf(const Instruction& instruction) const {
   const Opcode opcode = instruction.opcode;
   if (opcode >= Opcode::Jump || IsJump(opcode) || opcode == Opcode::Store || opcode == Opcode::StoreText)
-    return kOther;
-  return PlaceOf(instruction.result, SignatureOf(opcode).result == OperandKind::Text);
+    return kUntracked;
+  return IndexOf(instruction.result, SignatureOf(opcode).result == OperandKind::Text);
 }
 
-const std::vector<std::size_t>& ValuesOfRuns::ElementsOf(const Instruction& instruction) {
+const std::vector<std::size_t>& AssignmentAnalysis::ElementsOf(const Instruction& instruction) {
   const auto [found, isNew] = elements.try_emplace(instruction.operands[0]);
-  const ElementPlaces& all = ArrayOf(code, instruction);
+  const ElementRegisters& all = ArrayOf(code, instruction);
   for (std::int32_t i = 0; isNew && i < all.count; ++i) {
-    const std::size_t place = ElementAt(instruction, all.lower + i);
-    if (place != kOther) found->second.push_back(place);
+    const std::size_t slot = ElementAt(instruction, all.lower + i);
+    if (slot != kUntracked) found->second.push_back(slot);
   }
   return found->second;
 }
 
-bool ValuesOfRuns::AreOperandsKnown(const Instruction& instruction) {
+bool AssignmentAnalysis::AreOperandsAssigned(const Instruction& instruction) {
   const Opcode opcode = instruction.opcode;
   const std::int32_t first = instruction.operands[0];
-  if (opcode == Opcode::Switch) return IsKnown(PlaceOf(first, false));
-  if (opcode == Opcode::SwitchText || opcode == Opcode::Put) return IsKnown(PlaceOf(first, true));
+  if (opcode == Opcode::Switch) return IsAssigned(IndexOf(first, false));
+  if (opcode == Opcode::SwitchText || opcode == Opcode::Put) return IsAssigned(IndexOf(first, true));
   if (opcode >= Opcode::Jump) return true;
   const Signature& signature = SignatureOf(opcode);
   for (std::size_t i = 0; i < signature.operands.size(); ++i) {
     const bool isText = signature.operands[i] == OperandKind::Text;
     if (!isText && signature.operands[i] != OperandKind::Number) continue;
-    if (!IsKnown(PlaceOf(instruction.operands[i], isText))) return false;
+    if (!IsAssigned(IndexOf(instruction.operands[i], isText))) return false;
   }
   if (opcode != Opcode::Element && opcode != Opcode::TextElement) return true;
-  return std::ranges::all_of(ElementsOf(instruction), [this](std::size_t place) { return IsKnown(place); });
+  return std::ranges::all_of(ElementsOf(instruction), [this](std::size_t slot) { return IsAssigned(slot); });
 }
 
-void ValuesOfRuns::Send(std::int32_t target, const Registers& registers) {
-  const auto [there, isFirst] = sent.try_emplace(target, registers);
+void AssignmentAnalysis::Merge(std::int32_t target, const Registers& registers) {
+  const auto [there, isFirst] = incoming.try_emplace(target, registers);
   if (isFirst) return;
   for (std::size_t i = 0; i < registers.size(); ++i) there->second[i] = there->second[i] && registers[i];
 }
 
 // A loop that assigns an element per iteration has assigned all of them when it ends.
-void ValuesOfRuns::NoteElements(const Instruction& instruction) {
+void AssignmentAnalysis::AddLoopElements(const Instruction& instruction) {
   if (!loop || instruction.operands[1] != loop->counter) return;
   (void)ForEachRound(*loop, ArrayOf(code, instruction).count, [&](double index) {
-    const std::size_t place = ElementAt(instruction, index);
-    if (place != kOther) written[loop].push_back(place);
+    const std::size_t slot = ElementAt(instruction, index);
+    if (slot != kUntracked) written[loop].push_back(slot);
   });
 }
 
 // Analyzes one instruction. False if a loop can be entered elsewhere than at its start.
-bool ValuesOfRuns::Follow(std::int32_t place) {
-  const Instruction& instruction = code.instructions[static_cast<std::size_t>(place)];
-  const auto its = counted.find(place);
-  if (IsSetting(instruction.opcode)) {
-    NoteElements(instruction);
+bool AssignmentAnalysis::Analyze(std::int32_t address) {
+  const Instruction& instruction = code.instructions[static_cast<std::size_t>(address)];
+  const auto countedLoop = counted.find(address);
+  if (IsElementAssignment(instruction.opcode)) {
+    AddLoopElements(instruction);
   } else if (IsJump(instruction.opcode) || instruction.opcode >= Opcode::Jump) {
-    loop = its == counted.end() ? nullptr : &its->second;
+    loop = countedLoop == counted.end() ? nullptr : &countedLoop->second;
   }
-  if (const std::size_t result = ResultOf(instruction); result != kOther) (*known)[result] = true;
-  if (IsJump(instruction.opcode) && its == counted.end()) Send(instruction.result, *known);
+  if (const std::size_t result = ResultOf(instruction); result != kUntracked) (*assigned)[result] = true;
+  if (IsJump(instruction.opcode) && countedLoop == counted.end()) Merge(instruction.result, *assigned);
   switch (instruction.opcode) {
     case Opcode::Switch:
     case Opcode::SwitchText:
-      for (std::int32_t i = 1; i <= instruction.operands[2]; ++i) Send(place + i, *known);
+      for (std::int32_t i = 1; i <= instruction.operands[2]; ++i) Merge(address + i, *assigned);
       break;
     case Opcode::JumpBack: {
-      const Registers& before = atStart[instruction.result];
+      const Registers& before = atLoopStart[instruction.result];
       if (before.empty()) return false;
       for (std::size_t i = 0; i < before.size(); ++i) {
-        if (before[i] && !(*known)[i]) return false;
+        if (before[i] && !(*assigned)[i]) return false;
       }
       if (const auto ended = counted.find(instruction.result); ended != counted.end()) {
-        for (const std::size_t each : written[&ended->second]) (*known)[each] = true;
-        Send(code.instructions[static_cast<std::size_t>(instruction.result)].result, *known);
+        for (const std::size_t each : written[&ended->second]) (*assigned)[each] = true;
+        Merge(code.instructions[static_cast<std::size_t>(instruction.result)].result, *assigned);
       }
       break;
     }
@@ -201,24 +202,24 @@ bool ValuesOfRuns::Follow(std::int32_t place) {
     case Opcode::Return: break;
     default: return true;
   }
-  known.reset();
+  assigned.reset();
   return true;
 }
 
-bool ValuesOfRuns::MayReadEarlier() {
+bool AssignmentAnalysis::MayReadEarlier() {
   constexpr std::size_t kMostWork = std::size_t{1} << 26;
   if (constant.empty()) return false;
   if (constant.size() * code.instructions.size() > kMostWork) return true;
   for (std::size_t i = 0; i < code.instructions.size(); ++i) {
-    const auto place = static_cast<std::int32_t>(i);
-    if (i == 0 || i == code.derivativesStart) known = constant;
-    if (sent.contains(place)) {
-      if (known) Send(place, *known);
-      known = sent.extract(place).mapped();
+    const auto address = static_cast<std::int32_t>(i);
+    if (i == 0 || i == code.derivativesStart) assigned = constant;
+    if (incoming.contains(address)) {
+      if (assigned) Merge(address, *assigned);
+      assigned = incoming.extract(address).mapped();
     }
-    if (!known) continue;
-    if (const auto start = atStart.find(place); start != atStart.end()) start->second = *known;
-    if (!AreOperandsKnown(code.instructions[i]) || !Follow(place)) return true;
+    if (!assigned) continue;
+    if (const auto start = atLoopStart.find(address); start != atLoopStart.end()) start->second = *assigned;
+    if (!AreOperandsAssigned(code.instructions[i]) || !Analyze(address)) return true;
   }
   return false;
 }
@@ -240,6 +241,6 @@ bool HasFewRounds(const Code& code, std::int64_t most) {
   return true;
 }
 
-bool MayReadEarlierValues(const Code& code) { return ValuesOfRuns(code).MayReadEarlier(); }
+bool MayReadEarlierValues(const Code& code) { return AssignmentAnalysis(code).MayReadEarlier(); }
 
 }  // namespace zolt::programs

@@ -26,15 +26,15 @@ void MakeFinite(double* numbers, std::size_t count);
 
 // The vectorized form of an operation; null for most of them.
 template <auto Operation>
-inline constexpr std::nullptr_t kOfAllLanes = nullptr;
+inline constexpr std::nullptr_t kVectorized = nullptr;
 template <>
-inline constexpr LaneOperation kOfAllLanes<&operations::Add> = AddLanes;
+inline constexpr LaneOperation kVectorized<&operations::Add> = AddLanes;
 template <>
-inline constexpr LaneOperation kOfAllLanes<&operations::Subtract> = SubtractLanes;
+inline constexpr LaneOperation kVectorized<&operations::Subtract> = SubtractLanes;
 template <>
-inline constexpr LaneOperation kOfAllLanes<&operations::Multiply> = MultiplyLanes;
+inline constexpr LaneOperation kVectorized<&operations::Multiply> = MultiplyLanes;
 template <>
-inline constexpr LaneOperation kOfAllLanes<&operations::Divide> = DivideLanes;
+inline constexpr LaneOperation kVectorized<&operations::Divide> = DivideLanes;
 
 // Whether operations::IsPast is true in any lane.
 bool IsAnyPast(const double* counters, const double* last, const double* steps, std::size_t count);

@@ -49,7 +49,7 @@ class LinkedTables {
   const LinkedTable* Find(TextView name) const;
   static const LinkedTable::Column* Find(const LinkedTable& table, TextView name);
   // Whether the program's table can represent all texts of the column.
-  static bool IsHeld(const LinkedTable& table, const LinkedTable::Column& column);
+  static bool IsRepresentable(const LinkedTable& table, const LinkedTable::Column& column);
   // Indexes are shared by lookups with the same key columns.
   std::shared_ptr<const LinkedIndex> IndexOf(const LinkedTable& table,
                                              const std::vector<const LinkedTable::Column*>& keyColumns);

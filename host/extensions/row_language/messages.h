@@ -8,9 +8,9 @@ namespace zolt::programs {
 
 // Converts offsets in a text to lines and columns. As a text may get as many messages as it has words, it
 // continues from the previous offset and starts again only for a smaller one.
-class PlaceFinder {
+class PositionFormatter {
  public:
-  explicit PlaceFinder(TextView searched) : text(searched) {}
+  explicit PositionFormatter(TextView searched) : text(searched) {}
 
   std::string Describe(std::size_t position);
 
@@ -21,11 +21,11 @@ class PlaceFinder {
   std::size_t line = 1;
 };
 
-void Report(QJJournal* journal, StatusLevel level, PlaceFinder& places, std::size_t position,
+void Report(QJJournal* journal, StatusLevel level, PositionFormatter& places, std::size_t position,
             TextView message);
 
 inline void Report(QJJournal* journal, TextView source, const CompileError& error) {
-  PlaceFinder places(source);
+  PositionFormatter places(source);
   Report(journal, StatusLevel::Error, places, error.position, error.message);
 }
 

@@ -45,7 +45,7 @@ struct Cell {
 };
 
 // Registers of an array's elements.
-struct ElementPlaces {
+struct ElementRegisters {
   double lower = 1;  // index of the first element
   std::int32_t count = 0;
   std::int32_t firstRegister = 0;
@@ -61,13 +61,13 @@ struct ElementPlaces {
 };
 
 struct NumberArray {
-  const ElementPlaces& places;
+  const ElementRegisters& places;
   double* numbers;   // points to register 0
   bool& wasOutside;  // set when an element outside the bounds is read
 };
 
 struct TextArray {
-  const ElementPlaces& places;
+  const ElementRegisters& places;
   Slice* texts;
   const Buffer* buffers;  // a variable's buffer has the number of its register
   bool& wasOutside;
@@ -228,26 +228,27 @@ Slice PutText(Slice x, const Field& field, Buffer result, const Transcoder& enco
 
 inline double Element(const NumberArray& array, double index) {
   const std::int32_t place = array.places.Find(index);
-  if (place != ElementPlaces::kOutside) return array.numbers[place];
+  if (place != ElementRegisters::kOutside) return array.numbers[place];
   array.wasOutside = true;
   return kMissing;
 }
 inline Slice TextElement(const TextArray& array, double index) {
   const std::int32_t place = array.places.Find(index);
-  if (place != ElementPlaces::kOutside) return array.texts[place];
+  if (place != ElementRegisters::kOutside) return array.texts[place];
   array.wasOutside = true;
   return {};
 }
 // Returns false without effect if the index is out of bounds.
 inline bool SetElement(const NumberArray& array, double index, double value) {
   const std::int32_t place = array.places.Find(index);
-  if (place != ElementPlaces::kOutside) array.numbers[place] = value;
-  return place != ElementPlaces::kOutside;
+  if (place != ElementRegisters::kOutside) array.numbers[place] = value;
+  return place != ElementRegisters::kOutside;
 }
 inline bool SetTextElement(const TextArray& array, double index, Slice value, const Transcoder& encoding) {
   const std::int32_t place = array.places.Find(index);
-  if (place != ElementPlaces::kOutside) array.texts[place] = KeepText(value, array.buffers[place], encoding);
-  return place != ElementPlaces::kOutside;
+  if (place != ElementRegisters::kOutside)
+    array.texts[place] = KeepText(value, array.buffers[place], encoding);
+  return place != ElementRegisters::kOutside;
 }
 
 inline double Load(Cell cell) {

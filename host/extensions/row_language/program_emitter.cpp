@@ -43,10 +43,10 @@ class ProgramEmitter {
   };
 
   void CacheColumnsOfLoops();
-  void GiveRegisters();
-  void GiveRegisters(Symbol& symbol, bool isCleared);
-  void GiveRegisters(Array& array);
-  void GiveRooms(const Statement& assignment);
+  void AllocateRegisters();
+  void AllocateRegisters(Symbol& symbol, bool isCleared);
+  void AllocateRegisters(Array& array);
+  void AddCapacities(const Statement& assignment);
   void SetInitial(std::int32_t index, bool isText, const Constant& value);
   void EmitVersion(bool withDerivatives);
   void Emit(const Statement& statement, std::vector<Label>& labels);
@@ -55,9 +55,9 @@ class ProgramEmitter {
   void Return(RowProgram::Result result) { emitter.Return(static_cast<std::int32_t>(result)); }
   Chain FindChain(std::size_t test) const;
   bool FindConstants(const Node& condition, const Node*& variable, std::vector<Constant>& constants) const;
-  double RoomOf(const Symbol& variable, bool forText) const;
-  Text FindTooShort(const Statement& assignment) const;
-  Label* FindTooLong(const Statement& assignment, std::vector<Label>& labels);
+  double CapacityOf(const Symbol& variable, bool forText) const;
+  Text ExplainOverflow(const Statement& assignment) const;
+  Label* OverflowTarget(const Statement& assignment, std::vector<Label>& labels);
   void EmitFailures();
 
   template <typename Body>
@@ -75,7 +75,7 @@ class ProgramEmitter {
   std::vector<const Symbol*> stored;  // cached variables, which are written back at the end of a run
   std::size_t storeCount = 0;
   Label failed;
-  std::map<Text, Label> tooLong;  // by failure message
+  std::map<Text, Label> overflowLabels;  // by failure message
 };
 
 void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant& value) {
@@ -89,10 +89,10 @@ void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant&
   }
 }
 
-void ProgramEmitter::GiveRegisters(Symbol& symbol, bool isCleared) {
+void ProgramEmitter::AllocateRegisters(Symbol& symbol, bool isCleared) {
   // A retained variable needs a register because its column's address changes with the row.
-  symbol.isCached = symbol.place != kNone && (symbol.isCached || symbol.isRetained);
-  const bool needsRegister = symbol.place == kNone || symbol.isCached;
+  symbol.isCached = symbol.location != kNone && (symbol.isCached || symbol.isRetained);
+  const bool needsRegister = symbol.location == kNone || symbol.isCached;
   if (!needsRegister || isCleared == (symbol.isRetained || symbol.isAutomatic)) return;
   if (symbol.isText) {
     symbol.index = code.textRegisters++;
@@ -103,8 +103,8 @@ void ProgramEmitter::GiveRegisters(Symbol& symbol, bool isCleared) {
   if (symbol.isRetained && symbol.initial) SetInitial(symbol.index, symbol.isText, *symbol.initial);
 }
 
-void ProgramEmitter::GiveRegisters(Array& array) {
-  ElementPlaces places;
+void ProgramEmitter::AllocateRegisters(Array& array) {
+  ElementRegisters places;
   places.lower = array.dimensions.size() == 1 ? static_cast<double>(array.dimensions.front().lower) : 0;
   places.count = static_cast<std::int32_t>(array.size);
   array.index = static_cast<std::int32_t>(code.arrays.size());
@@ -123,20 +123,21 @@ void ProgramEmitter::GiveRegisters(Array& array) {
 }
 
 // Adds a table of capacities for assignments to an element whose index is computed at run time.
-void ProgramEmitter::GiveRooms(const Statement& assignment) {
+void ProgramEmitter::AddCapacities(const Statement& assignment) {
   if (assignment.kind != Statement::Assign || assignment.target->kind != Node::Element) return;
   Array& array = *assignment.target->array;
   const bool forText = assignment.value->isText;
-  const auto roomOf = [&](const Symbol* member) { return RoomOf(*member, forText); };
-  const bool isDone = array.rooms[forText] != kNone || FindTooShort(assignment).empty();
-  if (isDone || std::ranges::adjacent_find(array.members, std::not_equal_to(), roomOf) == array.members.end())
+  const auto capacityOf = [&](const Symbol* member) { return CapacityOf(*member, forText); };
+  const bool isDone = array.capacities[forText] != kNone || ExplainOverflow(assignment).empty();
+  if (isDone ||
+      std::ranges::adjacent_find(array.members, std::not_equal_to(), capacityOf) == array.members.end())
     return;
-  const ElementPlaces& members = code.arrays[static_cast<std::size_t>(array.index)];
-  ElementPlaces rooms{members.lower, members.count, code.numberRegisters, {}};
+  const ElementRegisters& members = code.arrays[static_cast<std::size_t>(array.index)];
+  ElementRegisters capacities{members.lower, members.count, code.numberRegisters, {}};
   for (const Symbol* const member : array.members)
-    code.initialNumbers.push_back({code.numberRegisters++, roomOf(member)});
-  array.rooms[forText] = static_cast<std::int32_t>(code.arrays.size());
-  code.arrays.push_back(std::move(rooms));
+    code.initialNumbers.push_back({code.numberRegisters++, capacityOf(member)});
+  array.capacities[forText] = static_cast<std::int32_t>(code.arrays.size());
+  code.arrays.push_back(std::move(capacities));
 }
 
 // Keeps number columns of loops in registers: they are loaded before the loop and stored after it. Columns
@@ -160,28 +161,28 @@ void ProgramEmitter::CacheColumnsOfLoops() {
     if (isStart[i]) tests = 2;
     for (; node < statement.nodesEnd; ++node) {
       Symbol* const symbol = program.tree.nodes[node].symbol;
-      if (symbol && symbol->place != kNone && !symbol->isText && tests > 0) symbol->isCached = true;
+      if (symbol && symbol->location != kNone && !symbol->isText && tests > 0) symbol->isCached = true;
     }
     if (statement.kind == Statement::JumpIf && tests > 0) --tests;
     if (statement.kind == Statement::Jump) tests = 0;
   }
 }
 
-void ProgramEmitter::GiveRegisters() {
+void ProgramEmitter::AllocateRegisters() {
   CacheColumnsOfLoops();
-  ForEachSymbol([&](Symbol& symbol) { GiveRegisters(symbol, true); });
+  ForEachSymbol([&](Symbol& symbol) { AllocateRegisters(symbol, true); });
   code.clearedNumbers = code.numberRegisters;
   code.clearedTexts = code.textRegisters;
   ForEachSymbol([&](Symbol& symbol) {
-    if (!symbol.isAutomatic) GiveRegisters(symbol, false);
+    if (!symbol.isAutomatic) AllocateRegisters(symbol, false);
   });
-  for (Array& array : program.symbols.Arrays()) GiveRegisters(array);
-  for (const Statement& statement : program.statements) GiveRooms(statement);
-  code.keptNumbers = code.numberRegisters;
-  code.keptTexts = code.textRegisters;
+  for (Array& array : program.symbols.Arrays()) AllocateRegisters(array);
+  for (const Statement& statement : program.statements) AddCapacities(statement);
+  code.retainedNumbers = code.numberRegisters;
+  code.retainedTexts = code.textRegisters;
   // Automatic variables are set by the caller.
   ForEachSymbol([&](Symbol& symbol) {
-    if (symbol.isAutomatic) GiveRegisters(symbol, false);
+    if (symbol.isAutomatic) AllocateRegisters(symbol, false);
     code.hasOrder |= symbol.isAutomatic;
   });
   ForEachSymbol([&](const Symbol& symbol) {
@@ -260,13 +261,13 @@ ProgramEmitter::Chain ProgramEmitter::FindChain(std::size_t test) const {
 }
 
 // Longest value, in bytes, that a variable accepts: unlimited if longer ones are truncated.
-double ProgramEmitter::RoomOf(const Symbol& variable, bool forText) const {
+double ProgramEmitter::CapacityOf(const Symbol& variable, bool forText) const {
   const bool isCut = forText && (program.cutsTexts || variable.isDeclared);
   return isCut ? std::numeric_limits<double>::infinity() : variable.length;
 }
 
 // Returns the message for an assignment whose value may be too long for a variable, or an empty text.
-Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
+Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
   const Node &target = *assignment.target, &value = *assignment.value;
   if (!target.isText) return {};
   const std::vector<Symbol*> targets = target.symbol ? std::vector{target.symbol} : target.array->members;
@@ -274,8 +275,9 @@ Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
     const bool hasRoom = value.isText || TextLength(value) <= target.length;
     return hasRoom ? Text() : U"A number is too long for the texts of an array.";
   }
-  const auto tooShort = std::ranges::find_if(
-      targets, [&](const Symbol* variable) { return TextLength(value) > RoomOf(*variable, value.isText); });
+  const auto tooShort = std::ranges::find_if(targets, [&](const Symbol* variable) {
+    return TextLength(value) > CapacityOf(*variable, value.isText);
+  });
   if (tooShort == targets.end()) return {};
   const Symbol& variable = **tooShort;
   const TextView ofArray = target.symbol ? U"" : U"an element of an array, such as ";
@@ -288,19 +290,20 @@ Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
 }
 
 // The target of the jump for values that are too long, or null if all fit or are truncated.
-Label* ProgramEmitter::FindTooLong(const Statement& assignment, std::vector<Label>& labels) {
-  const Text reason = FindTooShort(assignment);
+Label* ProgramEmitter::OverflowTarget(const Statement& assignment, std::vector<Label>& labels) {
+  const Text reason = ExplainOverflow(assignment);
   if (reason.empty()) return nullptr;
-  return assignment.label == kNone ? &tooLong[reason] : &labels[static_cast<std::size_t>(assignment.label)];
+  return assignment.label == kNone ? &overflowLabels[reason]
+                                   : &labels[static_cast<std::size_t>(assignment.label)];
 }
 
 void ProgramEmitter::EmitFailures() {
   emitter.Bind(failed);
   Return(RowProgram::Result::Error);
-  for (auto& [reason, label] : tooLong) {
+  for (auto& [reason, label] : overflowLabels) {
     emitter.Bind(label);
-    emitter.Return(kFirstReason + static_cast<std::int32_t>(code.reasons.size()));
-    code.reasons.push_back(reason);
+    emitter.Return(kFirstMessage + static_cast<std::int32_t>(code.failureMessages.size()));
+    code.failureMessages.push_back(reason);
   }
 }
 
@@ -309,7 +312,7 @@ void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels
   switch (statement.kind) {
     case Statement::Assign:
       return emitter.Assign(*statement.target, *statement.value, label ? *label : failed,
-                            FindTooLong(statement, labels));
+                            OverflowTarget(statement, labels));
     case Statement::Clear: return emitter.Clear(*statement.target);
     case Statement::JumpIf: return emitter.JumpIf(*statement.value, statement.sense, *label);
     case Statement::Jump: return emitter.Jump(*label);
@@ -362,7 +365,7 @@ void ProgramEmitter::Run() {
       boundAt[static_cast<std::size_t>(program.statements[i].label)] = i + 1;
     }
   }
-  GiveRegisters();
+  AllocateRegisters();
   EmitVersion(false);
   const bool hasDerivatives = std::any_of(program.statements.begin(), program.statements.end(),
                                           [](const Statement& statement) { return statement.isDerivative; });

@@ -41,9 +41,9 @@ class UnitFinder {
       }
       if (statement.kind != Statement::Assign) continue;
       const Node& target = *statement.target;
-      if (target.kind == Node::Variable) Take(*target.symbol, Of(statement.value));
+      if (target.kind == Node::Variable) Merge(*target.symbol, Of(statement.value));
       if (target.kind != Node::Element) continue;
-      for (const Symbol* const member : target.array->members) Take(*member, kNoUnit);
+      for (const Symbol* const member : target.array->members) Merge(*member, kNoUnit);
     }
     return hasChanged;
   }
@@ -62,10 +62,10 @@ class UnitFinder {
     if (node.kind != Node::Operation) return kNoUnit;
     const Node *const first = node.arguments[0], *const second = node.arguments[1];
     switch (node.opcode) {
-      case Opcode::Add: return Moved(Of(first), Of(second));
+      case Opcode::Add: return UnitOfSum(Of(first), Of(second));
       case Opcode::Subtract: return Of(second).kind == Unit::OfColumn ? kNoUnit : Of(first);
       case Opcode::Minimum:
-      case Opcode::Maximum: return Common(Compared(*first), Compared(*second));
+      case Opcode::Maximum: return Common(UnitAsOperand(*first), UnitAsOperand(*second));
       case Opcode::Copy:
       case Opcode::Truncate:
       case Opcode::Floor:
@@ -80,7 +80,7 @@ class UnitFinder {
 
   // A number that is compared with days is a day: in max(day, '2015-01-31') the date has already been
   // converted.
-  Unit Compared(const Node& node) const { return node.kind == Node::Number ? Unit() : Of(&node); }
+  Unit UnitAsOperand(const Node& node) const { return node.kind == Node::Number ? Unit() : Of(&node); }
 
   Unit OfVariable(const Symbol& symbol) {
     if (symbol.unit.kind != 0) return {Unit::OfColumn, symbol.unit};
@@ -88,12 +88,12 @@ class UnitFinder {
   }
 
   // Unit of a sum: a day plus a number of days is a day, the sum of two days isn't.
-  static Unit Moved(Unit a, Unit b) {
+  static Unit UnitOfSum(Unit a, Unit b) {
     if (a.kind == Unit::OfColumn && b.kind == Unit::OfColumn) return kNoUnit;
     return a.kind == Unit::OfColumn || b.kind == Unit::Any ? a : b.kind == Unit::OfColumn ? b : a;
   }
 
-  void Take(const Symbol& variable, Unit value) {
+  void Merge(const Symbol& variable, Unit value) {
     Unit& its = variables[&variable];
     const bool startsAsNumber = variable.initial || variable.start;
     const Unit now = Common(its, startsAsNumber ? kNoUnit : value);

@@ -18,7 +18,7 @@ using Ranges = std::vector<Range>;
 constexpr std::uint64_t kLastWord = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint8_t kPossible = 2, kSelected = 3;  // marks of rows and ranks; 0: not selected
 
-Ranges OthersThan(const Ranges& ranges) {
+Ranges Complement(const Ranges& ranges) {
   Ranges others;
   std::uint64_t begin = 0;
   for (const Range& range : ranges) {
@@ -34,7 +34,7 @@ Ranges Below(std::uint64_t word) { return word > 0 ? Ranges{{0, word - 1}} : Ran
 Ranges MissingNumbers() { return Below(OrderWord(-std::numeric_limits<double>::infinity())); }
 
 template <typename Constants>
-Ranges Among(const Constants& constants) {
+Ranges PointRanges(const Constants& constants) {
   Ranges ranges;
   for (const auto& constant : constants) ranges.push_back({OrderWord(constant), OrderWord(constant)});
   std::ranges::sort(ranges, {}, &Range::first);
@@ -74,7 +74,7 @@ class ConditionFinder {
     if (!ranges) return false;
     const ValuePlace& column = columns[static_cast<std::size_t>(place)];
     if (column.isComputed || static_cast<std::size_t>(column.length) > kWordLength) return false;
-    found.push_back({column, test.sense ? OthersThan(*ranges) : std::move(*ranges)});
+    found.push_back({column, test.sense ? Complement(*ranges) : std::move(*ranges)});
     return true;
   }
 
@@ -93,12 +93,12 @@ class ConditionFinder {
   std::optional<Ranges> RangesOf(const Instruction& test) const {
     const auto table = static_cast<std::size_t>(test.operands[1]);
     switch (test.opcode) {
-      case Opcode::JumpIfIsAmongNumbers: return Among(code.numberTables[table].Constants());
-      case Opcode::JumpIfIsAmongTexts: return Among(code.textTables[table].ConstantsUpTo(kWordLength));
+      case Opcode::JumpIfIsAmongNumbers: return PointRanges(code.numberTables[table].Constants());
+      case Opcode::JumpIfIsAmongTexts: return PointRanges(code.textTables[table].ConstantsUpTo(kWordLength));
       case Opcode::JumpIfIsMissingNumber: return MissingNumbers();
-      case Opcode::JumpIfIsPresent: return OthersThan(MissingNumbers());
-      case Opcode::JumpIfIsBlankText: return Among(std::array{Slice()});
-      case Opcode::JumpIfIsTextTrue: return OthersThan(Among(std::array{Slice()}));
+      case Opcode::JumpIfIsPresent: return Complement(MissingNumbers());
+      case Opcode::JumpIfIsBlankText: return PointRanges(std::array{Slice()});
+      case Opcode::JumpIfIsTextTrue: return Complement(PointRanges(std::array{Slice()}));
       default: break;
     }
     const std::optional<std::uint64_t> word = WordOf(test);
@@ -107,15 +107,15 @@ class ConditionFinder {
       case Opcode::JumpIfIsCellEqual:
       case Opcode::JumpIfIsTextEqual: return Ranges{{*word, *word}};
       case Opcode::JumpIfIsCellUnequal:
-      case Opcode::JumpIfIsTextUnequal: return OthersThan({{*word, *word}});
+      case Opcode::JumpIfIsTextUnequal: return Complement({{*word, *word}});
       case Opcode::JumpIfIsCellLess:
       case Opcode::JumpIfIsTextLess: return Below(*word);
       case Opcode::JumpIfIsCellLessOrEqual:
       case Opcode::JumpIfIsTextLessOrEqual: return Ranges{{0, *word}};
       case Opcode::JumpIfIsCellGreater:
-      case Opcode::JumpIfIsTextGreater: return OthersThan({{0, *word}});
+      case Opcode::JumpIfIsTextGreater: return Complement({{0, *word}});
       case Opcode::JumpIfIsCellGreaterOrEqual:
-      case Opcode::JumpIfIsTextGreaterOrEqual: return OthersThan(Below(*word));
+      case Opcode::JumpIfIsTextGreaterOrEqual: return Complement(Below(*word));
       default: return {};
     }
   }
@@ -128,8 +128,8 @@ class ConditionFinder {
 
 // Clears marks according to the ranks of rows.
 ZOLT_CLONES
-void JoinRuns(RankRun selected, RankRun possible, const std::uint8_t* ranks, std::size_t count,
-              std::uint8_t* marks) {
+void FilterByRanges(RankRange selected, RankRange possible, const std::uint8_t* ranks, std::size_t count,
+                    std::uint8_t* marks) {
   for (std::size_t i = 0; i < count; ++i) {
     const std::uint8_t rank = ranks[i];
     const std::uint8_t isSelected = (rank >= selected.first) & (rank <= selected.last);
@@ -139,12 +139,12 @@ void JoinRuns(RankRun selected, RankRun possible, const std::uint8_t* ranks, std
 }
 
 // Turns kSelected into 1 and the others into 0.
-ZOLT_CLONES void CloseMarks(std::size_t count, std::uint8_t* marks) {
+ZOLT_CLONES void FinishMarks(std::size_t count, std::uint8_t* marks) {
   for (std::size_t i = 0; i < count; ++i) marks[i] &= 1;
 }
 
-void JoinMarks(const std::uint8_t* ofRanks, const std::uint8_t* ranks, std::size_t count,
-               std::uint8_t* marks) {
+void FilterByMarks(const std::uint8_t* ofRanks, const std::uint8_t* ranks, std::size_t count,
+                   std::uint8_t* marks) {
   for (std::size_t i = 0; i < count; ++i) marks[i] &= ofRanks[ranks[i]];
 }
 
@@ -169,11 +169,11 @@ RankFilter::Decision::Decision(const Condition& condition, const ValueRanks& its
   const ValueRanks::Begins& begins = *ranks.begins;
   auto range = condition.ranges.begin();
   std::size_t before = 0;  // last rank that any value has
-  const auto add = [&](RankRun& run, std::size_t rank) {
+  const auto add = [&](RankRange& run, std::size_t rank) {
     if (run.last < run.first)
       run.first = static_cast<std::uint8_t>(rank);
     else
-      areRuns &= run.last == before;
+      areRanges &= run.last == before;
     run.last = static_cast<std::uint8_t>(rank);
   };
   for (std::size_t rank = 0, next = 0; rank < begins.size(); ++rank) {
@@ -205,10 +205,10 @@ std::uint16_t* RankFilter::Select(const RowBatch& batch, std::uint16_t* selected
     Decision& decision = decisions[i];
     if (decision.ranks.number != ranks.number) decision = Decision(conditions[i], ranks);
     decision.ranks = ranks;
-    if (decision.areRuns) {
-      JoinRuns(decision.selected, decision.possible, ranks.first, batch.count, marks.data());
+    if (decision.areRanges) {
+      FilterByRanges(decision.selected, decision.possible, ranks.first, batch.count, marks.data());
     } else {
-      JoinMarks(decision.marks.data(), ranks.first, batch.count, marks.data());
+      FilterByMarks(decision.marks.data(), ranks.first, batch.count, marks.data());
     }
   }
   if (!areKnown) return nullptr;
@@ -217,7 +217,7 @@ std::uint16_t* RankFilter::Select(const RowBatch& batch, std::uint16_t* selected
     pause = kPause;
     return nullptr;
   }
-  CloseMarks(batch.count, marks.data());
+  FinishMarks(batch.count, marks.data());
   return selected + ListMarked(marks, batch.count, 0, selected);
 }
 

@@ -29,7 +29,7 @@ struct Condition {
 std::vector<Condition> FindConditions(const Code& code, std::span<const ValuePlace> columns);
 
 // An interval of ranks, initially empty.
-struct RankRun {
+struct RankRange {
   std::uint8_t first = 1, last = 0;
 };
 
@@ -51,8 +51,8 @@ class RankFilter {
     ValueRanks ranks;  // of the current batch
     std::array<std::uint8_t, 256> marks{};
     // The same as ranges, which suffice for most conditions as they hold for consecutive ranks.
-    RankRun selected, possible;
-    bool areRuns = true;
+    RankRange selected, possible;
+    bool areRanges = true;
   };
 
   bool DecidePossible(const RowBatch& batch);

@@ -16,7 +16,7 @@ constexpr std::int32_t kDefaultLength = 8;
 
 // Declares a variable. The largest of several lengths applies; columns keep their own.
 void Declare(Symbol& symbol, bool isText, std::int32_t length) {
-  if (symbol.place != kNone) return;
+  if (symbol.location != kNone) return;
   symbol.isText = symbol.isTyped ? symbol.isText || isText : isText;
   symbol.isTyped = symbol.isDeclared = true;
   if (!isText) return;
@@ -26,13 +26,13 @@ void Declare(Symbol& symbol, bool isText, std::int32_t length) {
 
 // Columns and the objective aren't retained: they have a value in every row.
 void Retain(Symbol& symbol, const std::optional<Constant>& initial = {}) {
-  if (symbol.place != kNone || symbol.start) return;
+  if (symbol.location != kNone || symbol.start) return;
   symbol.isRetained = true;
   if (!symbol.initial) symbol.initial = initial;
 }
 
 // Whether a number may be too long for the text variable to which it is assigned.
-bool MayLackRoom(const Node& target) {
+bool MayOverflow(const Node& target) {
   const bool isVariable = target.kind == Node::Variable;
   const bool isText = isVariable ? target.symbol->isText : target.array->isText;
   return isText && (isVariable ? target.symbol->length : target.array->length) < kNumberWidth;
@@ -65,36 +65,36 @@ struct NumberedName {
 
 void StatementParser::Parse() {
   ParseStatements();
-  Add(Statement::Bind, textEnd);
+  Add(Statement::Bind, endLabel);
 }
 
 void StatementParser::ParseFormula(std::span<const Text> names) {
   std::vector<Symbol*> results;
   for (const Text& name : names) results.push_back(&program.symbols.Mention(name, 0));
   program.symbols.StartFormula();
-  textFails = NewLabel();
+  failureLabel = NewLabel();
   const std::size_t first = program.statements.size();
   ParseStatements();
   for (std::size_t i = first; i < program.statements.size(); ++i) {
     Statement& statement = program.statements[i];
-    if (statement.kind != Statement::Assign || !MayLackRoom(*statement.target)) continue;
-    statement.label = textFails;
+    if (statement.kind != Statement::Assign || !MayOverflow(*statement.target)) continue;
+    statement.label = failureLabel;
     mayFail = true;
   }
   program.symbols.EndFormula();
   if (mayFail) {
-    Add(Statement::Jump, textEnd);
-    Add(Statement::Bind, textFails);
+    Add(Statement::Jump, endLabel);
+    Add(Statement::Bind, failureLabel);
     for (Symbol* const result : results) {
       Node* const target = program.tree.AddVariable(*result);
       Add(Statement::Clear).target = target;
     }
   }
-  Add(Statement::Bind, textEnd);
+  Add(Statement::Bind, endLabel);
 }
 
 void StatementParser::ParseStatements() {
-  textEnd = NewLabel();
+  endLabel = NewLabel();
   labels.Open();
   while (lexer.Current().kind != Token::End) ParseStatement();
   if (!open.empty()) expressions.Fail("a block has no end");
@@ -247,7 +247,7 @@ void StatementParser::ParseAssignment() {
   }
   const bool mayBeOutside = target->kind == Node::Element && target->arguments[0];
   mayFail |= mayBeOutside;
-  Statement& assignment = Add(Statement::Assign, mayBeOutside ? textFails : kNone);
+  Statement& assignment = Add(Statement::Assign, mayBeOutside ? failureLabel : kNone);
   assignment.target = target;
   assignment.value = value;
   EndStatement(true);
@@ -383,7 +383,7 @@ void StatementParser::ParseGoto() {
 }
 
 void StatementParser::ParseReturn() {
-  Add(Statement::Jump, textEnd);
+  Add(Statement::Jump, endLabel);
   EndStatement(false);
   Complete();
 }

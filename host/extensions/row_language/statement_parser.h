@@ -10,7 +10,7 @@ namespace zolt::programs {
 
 class StatementParser {
  public:
-  StatementParser(Program& target, TextView text, Surroundings& outside)
+  StatementParser(Program& target, TextView text, CompilationContext& outside)
       : program(target),
         encoding(outside.encoding),
         lexer(text),
@@ -79,8 +79,8 @@ class StatementParser {
   ExpressionParser expressions;
   LabelScopes labels;
   std::vector<Open> open;
-  std::int32_t textEnd = kNone;
-  std::int32_t textFails = kNone;  // of a formula, where it clears its results
+  std::int32_t endLabel = kNone;
+  std::int32_t failureLabel = kNone;  // of a formula, where it clears its results
   bool mayFail = false;
 };
 

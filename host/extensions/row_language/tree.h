@@ -39,9 +39,9 @@ struct Symbol : ProgramSymbol {
   bool isDeclared = false;          // by a statement of the program, with type and length
   std::optional<Constant> initial;  // of a retained variable; missing if not set
 
-  // Code generation needs one of these two. `place` is the index of the column or output to which the caller
-  // bound the name.
-  std::int32_t place = kNone;
+  // Code generation needs one of these two. `location` is the index of the column or output to which the
+  // caller bound the name.
+  std::int32_t location = kNone;
   std::int32_t index = kNone;  // register
   // A bound variable that is held in a register during a run: retained variables, since their column's
   // address changes with the row, and members of arrays that are accessed with a computed index.
@@ -74,7 +74,7 @@ struct Array {
   std::int32_t firstRegister = 0;  // of temporary storage
   // Indexes in Code::arrays of the members' capacities for numbers and for texts, where these differ between
   // members.
-  std::array<std::int32_t, 2> rooms = {kNone, kNone};
+  std::array<std::int32_t, 2> capacities = {kNone, kNone};
 };
 
 // A text literal with characters that the table's encoding lacks. It can be compared with values but not

@@ -13,13 +13,13 @@
 
 namespace zolt::programs {
 
-class UnderstoodText {
+class AnalyzedText {
  public:
-  explicit UnderstoodText(const WrittenText& itsText);
+  explicit AnalyzedText(const WrittenText& itsText);
 
   bool Compiles() const { return compiles; }
   const std::optional<CompileError>& Failure() const { return failure; }
-  const Program& Parts() const { return program; }
+  const Program& Parsed() const { return program; }
   const Node* Clause() const { return clause; }         // null for programs
   const KnownColumn* ColumnOf(const Node& node) const;  // null unless the node is a column
 
