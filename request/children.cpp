@@ -10,16 +10,16 @@
 namespace zolt {
 
 Children::Visit::Visit(Children& family, std::size_t itsRank, Keys itsKeys)
-    : keys(itsKeys), children(family), rank(itsRank) {}
+    : keys(itsKeys), replicas(family), rank(itsRank) {}
 
 Children::Visit::~Visit() {
-  const std::lock_guard guard(children.lock);
-  --children.all[rank].requests;
+  const std::lock_guard guard(replicas.lock);
+  --replicas.all[rank].requests;
 }
 
-void Children::Meet(std::vector<Child> children) {
+void Children::Meet(std::vector<Child> replicas) {
   const std::lock_guard guard(lock);
-  all = std::move(children);
+  all = std::move(replicas);
   areThere = true;
 }
 

@@ -45,16 +45,16 @@ class Children final : public KeptState {
     Visit(const Visit&) = delete;
     Visit& operator=(const Visit&) = delete;
 
-    const Child& At() const { return children.all[rank]; }
-    void Lose() const { children.Lose(rank); }  // the replica doesn't respond
+    const Child& At() const { return replicas.all[rank]; }
+    void Lose() const { replicas.Lose(rank); }  // the replica doesn't respond
     // Tables that the replica has created or is creating, and whose size isn't known yet.
-    std::vector<std::string> NotMeasured() const { return children.NotMeasured(rank); }
-    void Measure(std::string_view table, std::int64_t bytes) const { children.Measure(rank, table, bytes); }
+    std::vector<std::string> NotMeasured() const { return replicas.NotMeasured(rank); }
+    void Measure(std::string_view table, std::int64_t bytes) const { replicas.Measure(rank, table, bytes); }
 
     const Keys keys;
 
    private:
-    Children& children;
+    Children& replicas;
     const std::size_t rank;
   };
 
@@ -75,7 +75,7 @@ class Children final : public KeptState {
   explicit Children(InstanceState& instance) : server(instance) {}
 
   // Sets the replicas, one for each process of the grid.
-  void Meet(std::vector<Child> children);
+  void Meet(std::vector<Child> replicas);
   bool AreThere() const { return areThere; }
   const ProtectionEntry& RightOf(std::int32_t rank) const;
 

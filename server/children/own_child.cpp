@@ -90,7 +90,7 @@ Status OwnChild::Start(const SetUpOfChild& setUp) {
   if (!program) return ZOLT_E_CONNECT_FAILED;
   const Status status = SendSetUp(setUp);
   if (status.Ok()) {
-    children.ownProcess = program->Process();
+    replicas.ownProcess = program->Process();
     watcher = server.host.CreateThread("childThread", [this] { return Watch(); });
   }
   if (watcher) return {};
@@ -125,7 +125,7 @@ Status OwnChild::Watch() {
     const std::lock_guard guard(lock);
     ending = std::move(program);
   }
-  children.ownProcess = 0;
+  replicas.ownProcess = 0;
   ending.reset();
   return Attempt([this] { return ClearLeftovers(FolderOfKeys(server.options)), Status(); });
 }
@@ -163,9 +163,9 @@ SetUpOfChild DescribeGrid(const InstanceState& general) {
 Status StartChildren(RequestContext& ccx) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
-  Children& children = ccx.instance.Kept<Children>();
-  const GridLock lock(children.starting, grid);
-  bool areThere = children.AreThere();
+  Children& replicas = ccx.instance.Kept<Children>();
+  const GridLock lock(replicas.starting, grid);
+  bool areThere = replicas.AreThere();
   grid.Broadcast(areThere, general);
   if (areThere) return {};
 
@@ -190,7 +190,7 @@ Status StartChildren(RequestContext& ccx) {
                    .port = one.port,
                    .right = {.name = {}, .key = one.key}});
   }
-  children.Meet(std::move(all));
+  replicas.Meet(std::move(all));
   return {};
 }
 

@@ -12,7 +12,7 @@ namespace zolt {
 
 class OwnChild final : public KeptState {
  public:
-  explicit OwnChild(InstanceState& instance) : server(instance), children(instance.Kept<Children>()) {}
+  explicit OwnChild(InstanceState& instance) : server(instance), replicas(instance.Kept<Children>()) {}
   ~OwnChild() override { End(); }
 
   // Starts the replica and returns when it is ready.
@@ -27,7 +27,7 @@ class OwnChild final : public KeptState {
   Status Watch();
 
   InstanceState& server;
-  Children& children;
+  Children& replicas;
   std::uint16_t port = 0;
   std::array<ProtectionEntry, 3> rights;
   std::mutex lock;

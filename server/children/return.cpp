@@ -164,13 +164,13 @@ Status BringBack(RequestContext& ccx, std::string_view name) {
   RETURN_IF_FAILED(FindTable(ccx, name, old));
   if (!old->isElsewhere) return {};  // another request has fetched the rows
 
-  Children& children = ccx.instance.Kept<Children>();
+  Children& replicas = ccx.instance.Kept<Children>();
   std::unique_ptr<Children::Visit> replica;
   std::optional<Source> source;
   Description description;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
-    replica = children.Find(*old);
+    replica = replicas.Find(*old);
     const Status status = Attempt([&] {
       if (!replica) return ZOLT_E_CONNECT_FAILED;
       description = source.emplace(*replica, name).Describe();
@@ -187,7 +187,7 @@ Status BringBack(RequestContext& ccx, std::string_view name) {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, *next, description.isCompressed); }));
   FinishTable(ccx, *next);
   RETURN_IF_FAILED(Replace(ccx, old, next));
-  children.Move(*old, next);
+  replicas.Move(*old, next);
   return {};
 }
 

@@ -57,8 +57,8 @@ void DropCopy(const Children::OldCopy& copy) {
   }
 }
 
-void DropOldCopies(Children& children) {
-  for (const Children::OldCopy& copy : children.TakeOld()) DropCopy(copy);
+void DropOldCopies(Children& replicas) {
+  for (const Children::OldCopy& copy : replicas.TakeOld()) DropCopy(copy);
 }
 
 // Returns the names of the tables that need copies, each terminated by NUL. No other request takes them while
@@ -153,11 +153,11 @@ Status SendToReplicas(Communicator& grid, const TableFile& file, std::span<const
 
 // Marks replicas that have ended, even if no request has used them since, so that they get no copies.
 void MarkEnded(RequestContext& ccx) {
-  Children& children = ccx.instance.Kept<Children>();
-  const std::vector<char> areThere = GatherOverGrid(ccx.Grid(), char(children.ownProcess != 0));
+  Children& replicas = ccx.instance.Kept<Children>();
+  const std::vector<char> areThere = GatherOverGrid(ccx.Grid(), char(replicas.ownProcess != 0));
   if (!ccx.instance.TalksToClients()) return;
   for (std::size_t rank = 0; rank < areThere.size(); ++rank) {
-    if (!areThere[rank]) children.Lose(rank);
+    if (!areThere[rank]) replicas.Lose(rank);
   }
 }
 
@@ -165,9 +165,9 @@ void CopyToReplicas(RequestContext& ccx, std::string_view name) {
   SharedTable table;
   if (FindTable(ccx, name, table).Failed()) return;
   Communicator& grid = ccx.Grid();
-  Children& children = ccx.instance.Kept<Children>();
+  Children& replicas = ccx.instance.Kept<Children>();
   std::vector<char> holders(static_cast<std::size_t>(grid.Size()));
-  if (ccx.instance.TalksToClients()) holders = children.Choose(CopiesWanted(ccx.instance, *table));
+  if (ccx.instance.TalksToClients()) holders = replicas.Choose(CopiesWanted(ccx.instance, *table));
   grid.Broadcast(std::as_writable_bytes(std::span(holders)), grid.Size() - 1);
 
   std::optional<OwnCopy> copy;
@@ -176,7 +176,7 @@ void CopyToReplicas(RequestContext& ccx, std::string_view name) {
   const Children::Keys mine = copy && status.Ok() ? copy->Finish() : Children::Keys{};
   std::vector<Children::Keys> keys = GatherOverGrid(grid, mine);
   if (!ccx.instance.TalksToClients()) return;
-  children.Add(table, static_cast<std::int64_t>(BytesOf(*table)), std::move(keys));
+  replicas.Add(table, static_cast<std::int64_t>(BytesOf(*table)), std::move(keys));
 }
 
 // An internal request that KeepChildrenInStep sends.
@@ -213,12 +213,12 @@ void ShareTables(RequestContext& ccx) {
   const auto maker = std::make_shared<int>();
   if (ccx.instance.TalksToClients()) {
     SetCopyCount(ccx);
-    Children& children = ccx.instance.Kept<Children>();
-    const std::lock_guard turn(children.renewing);
+    Children& replicas = ccx.instance.Kept<Children>();
+    const std::lock_guard turn(replicas.renewing);
     names = TakeOutdated(ccx.instance, maker);
     // Including copies of tables that are copied again, because a replica can't have two tables of the same
     // name.
-    DropOldCopies(children);
+    DropOldCopies(replicas);
   }
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, names);
   if (names.empty() || StartChildren(ccx).Failed()) return;
@@ -231,9 +231,9 @@ void ShareTables(RequestContext& ccx) {
 void KeepChildrenInStep(InstanceState& instance) {
   if (instance.role != Role::General) return;
   {
-    Children& children = instance.Kept<Children>();
-    const std::lock_guard turn(children.renewing);
-    DropOldCopies(children);
+    Children& replicas = instance.Kept<Children>();
+    const std::lock_guard turn(replicas.renewing);
+    DropOldCopies(replicas);
   }
   const std::vector<SharedTable> tables = instance.Kept<LoadedTables>().list.All();
   const bool isWaiting =
