@@ -79,7 +79,7 @@ inline constexpr std::uint32_t ordered = 0x1000;     // names of order-by column
 inline constexpr std::uint32_t placed = 0x8000;  // each partition is in the process that its key determines
 inline constexpr std::uint32_t compress = 0x40000;  // store the rows compressed
 inline constexpr std::uint32_t compressed =
-    0x1000000;  // blocks arrive compressed and stay so; not to be dealt
+    0x1000000;  // blocks arrive compressed, are stored as they are and not distributed
 inline constexpr std::uint32_t timesGiven = 0x2000000;  // value1 and value2 of the header: created, modified
 
 // In flags of the header: text columns are no class columns.

@@ -1,5 +1,5 @@
-// Protection of derived tables: nobody can read data through a table that was made from tables which he
-// couldn't read, whatever keys the new table has.
+// Protection of derived tables: a table doesn't give users access to data of source tables that they can't
+// read, whatever its own keys are.
 //
 // A request collects the keys to everything that it reads. The tables that it creates store the most
 // restrictive of these keys, which replace their own keys wherever those would admit further users. Only the

@@ -1,8 +1,8 @@
-// Rows of a block in a table file: plain, or as separately compressed pieces. Either form can be encrypted as
+// Rows of a block in a table file: plain, or as separately compressed chunks. Either form can be encrypted as
 // a whole.
 //
-// A piece consists of the length of its zlib stream, the length of its rows, and the stream. Eight zero bytes
-// follow the last piece.
+// A chunk consists of the length of its zlib stream, the length of its rows, and the stream. Eight zero bytes
+// follow the last chunk.
 #pragma once
 
 #include <atomic>
@@ -31,9 +31,9 @@ inline constexpr std::size_t kPieceEnd = sizeof(std::uint64_t);
 // Sum of all bytes.
 std::uint32_t checkSumV1(std::span<const std::byte> rows, const Salt& salt);
 
-// Maximum size of a piece for rows of this size.
+// Maximum size of a chunk for rows of this size.
 std::size_t PieceBound(std::size_t bytes);
-// Writes a piece with compressed rows and returns the part of `target` that it uses.
+// Writes a chunk with compressed rows and returns the part of `target` that it uses.
 std::span<const std::byte> WritePiece(std::span<const std::byte> rows, std::span<std::byte> target);
 
 // Properties of the rows from the header of their block.
