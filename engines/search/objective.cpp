@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// The first and the last row of each piece.
+// Collects the first and the last row of each chunk, which is a partition.
 struct PartitionEnds {
   std::vector<std::int64_t> first{}, last{};
 
@@ -67,7 +67,7 @@ struct ObjectiveRows::Pass {
   void Merge(const Pass& other) { std::ranges::transform(sums, other.sums, sums.begin(), std::plus()); }
 
  private:
-  // Programs leave inputs alone.
+  // Programs don't modify their inputs, which justifies the const_casts.
   bool Run(const SelectedRows& rows, const double* point) {
     const std::size_t step = its.program.results * sizeof(double);
     char* const results = reinterpret_cast<char*>(runner->results.data());
@@ -97,7 +97,7 @@ struct ObjectiveRows::Pass {
 ObjectiveRows::ObjectiveRows(RequestContext& request, const ObjectiveProgram& itsProgram)
     : ccx(request), program(itsProgram), isPlain(program.program->IsPlain()), runners(ccx.Workers()) {}
 
-// Values that go from row to row need all rows in their order, or all of a partition.
+// Programs that retain values between rows need all rows in order, or all rows of a partition.
 Status ObjectiveRows::Find(const Work& work) {
   const bool hasOrder = program.program->HasOrder() &&
                         std::ranges::any_of(program.program->Symbols(),
@@ -149,7 +149,7 @@ ObjectiveRows::Sums ObjectiveRows::Unpack(std::span<const double> results, bool 
 
 Status ObjectiveRows::AddUp(std::span<const std::vector<double>> points, bool withDerivatives,
                             std::vector<Sums>& sums) {
-  constexpr std::size_t kMost = 32;  // points in a pass; programs that keep values know one at a time
+  constexpr std::size_t kMost = 32;  // points in a pass; programs that retain values evaluate one at a time
   sums.clear();
   while (!points.empty()) {
     Pass pass{*this, points.first(std::min(points.size(), isPlain ? kMost : 1)), withDerivatives, {}};

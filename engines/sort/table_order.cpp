@@ -1,4 +1,4 @@
-// The order of the table is that of its rows' numbers. Each process has its own rows in that order.
+// Table order is the order of row numbers. Each process has its own rows in that order.
 #include <algorithm>
 #include <atomic>
 #include <optional>
@@ -14,10 +14,10 @@ namespace {
 
 constexpr std::int64_t kMostRows = 4096;
 
-// Some rows of a block, and those of them that the request sees.
+// A range of rows in a block, and the number of them that the request sees.
 struct OrderedPiece {
   RowRun run;
-  std::int64_t first = 0;  // its number among all that the process holds
+  std::int64_t first = 0;  // number of the first visible row among those of the process
   std::int64_t count = 0;
 
   bool IsWhole() const { return count == run.end - run.begin; }
@@ -54,8 +54,8 @@ class TableOrder final : public OrderedRows {
   const RowSource source;
   PerWorker<RowReader> readers;
   std::vector<OrderedPiece> pieces;
-  std::int64_t mine = 0;             // how many rows this process holds
-  std::vector<PlacedStretch> order;  // of the rows of all
+  std::int64_t mine = 0;             // number of visible rows of this process
+  std::vector<PlacedStretch> order;  // of the rows of all processes
 };
 
 template <typename Visit>
@@ -70,7 +70,7 @@ Status TableOrder::ForEach(std::span<OrderedPiece> some, Visit visit) {
   return some.empty() ? Status() : pool.Run(std::min(some.size(), pool.Size()), task);
 }
 
-// Many requests want the first rows only: the pass looks at one piece, then at twice as many each time.
+// Many requests need only the first rows, so the pass reads one range, then twice as many each time.
 Status TableOrder::CountRows(std::int64_t most) {
   std::size_t done = 0;
   for (std::size_t step = 1; done < pieces.size() && mine < most; step *= 2) {
