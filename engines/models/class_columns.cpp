@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// What one thread finds.
+// The cells that one thread has found.
 class CellSearch {
  public:
   CellSearch(const ModelDesign& design, const std::vector<ClassColumns::Effect>& effects) : values(design) {
@@ -42,7 +42,7 @@ class CellSearch {
     return {};
   }
 
-  // By the effects.
+  // By effect.
   std::vector<GroupKeys> cells;
   std::vector<CellRanges> ranges;
 
@@ -50,7 +50,7 @@ class CellSearch {
   RowValues values;
 };
 
-// Which worker finds a cell makes no difference, so each of them goes on with one search.
+// Cells are merged by key afterwards, so each thread keeps a single search for all its rows.
 struct CellPass {
   std::function<CellSearch&(const Worker&)> searchOf;
   CellSearch* search = nullptr;
