@@ -21,7 +21,7 @@ namespace {
 
 bool IsStored(const qjVar& column) { return column.offset >= 0; }
 
-// Copies the columns of a table one by one to those of its copy.
+// Maps the columns of a table to those of its copy.
 RowMap MapCopy(const ServerTable& source, const ServerTable& target) {
   std::vector<RowMap::Move> moves;
   auto to = target.columns->begin();
@@ -33,7 +33,7 @@ RowMap MapCopy(const ServerTable& source, const ServerTable& target) {
   return {*target.columns, target.file->RowLength(), std::move(moves)};
 }
 
-// Rows that need no change go over as they are.
+// Copies rows, without conversion if the layout is the same.
 class RowMover final : public RowMaker {
  public:
   RowMover(const RowMap& itsMap, std::size_t sourceLength)
@@ -60,14 +60,14 @@ class RowMover final : public RowMaker {
 
 using NewMaker = std::function<std::unique_ptr<RowMaker>(Worker& worker)>;
 
-// Rows of a block of the source, and the new block that takes what is made of them.
+// Source rows of a block, and the new block made from them.
 struct CopiedPiece {
   RowRun rows;
-  std::shared_ptr<const FileBlock> copy{};  // null when that was nothing
+  std::shared_ptr<const FileBlock> copy{};  // null if there are no new rows
   TableSize size{};
 };
 
-// Serves one worker.
+// Not thread-safe.
 class BlockCopier {
  public:
   BlockCopier(const RowSource& itsSource, const TableFile& target, std::unique_ptr<RowMaker> itsMaker)
@@ -112,11 +112,11 @@ class BlockCopier {
   RowReader reader;
   const std::unique_ptr<RowMaker> maker;
   const TableFile& file;
-  const TableFile packer;  // tells how long blocks would be
+  const TableFile packer;  // measures the compressed size of blocks
   NewRows newRows;
 };
 
-// Those that the request works on, by the blocks of its file.
+// The partitions that the request uses, by the blocks of its file.
 std::vector<Partition> PartitionsOf(const Work& work) {
   const PartitionIndex& index = *work.table->partitions;
   if (work.file == work.table->file) return index.partitions;
@@ -127,7 +127,7 @@ std::vector<Partition> PartitionsOf(const Work& work) {
   return {partition};
 }
 
-// Each partition consists of the blocks that were made from its own.
+// Each partition consists of the blocks made from its old ones.
 std::shared_ptr<const PartitionIndex> CopyPartitions(const Work& work, const ServerTable& target,
                                                      std::span<const CopiedPiece> pieces) {
   const TableFile::Place* const places = work.file->Blocks().data();
@@ -178,7 +178,7 @@ void ShareCopies(std::span<const CopiedPiece> pieces, TableFile& target) {
   }
 }
 
-// Without `copied` nobody wants to know how much it was.
+// `copied` may be null if the size isn't needed.
 Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, const NewMaker& newMaker,
                   TableSize* copied, std::vector<CopiedPiece>& pieces, Together together = Together::Some) {
   RowSource source;
