@@ -11,13 +11,13 @@
 namespace zolt {
 namespace {
 
-// The keys that rows have for their baskets. Numbers and texts are their own keys: nobody has to keep those
-// at hand that he has met.
+// The basket keys of rows. Numbers and texts are their own keys, so that there is no need to store those
+// already seen.
 class BasketKeys {
  public:
   explicit BasketKeys(const KeyColumn& itsColumn) : column(itsColumn), levels(column) {}
 
-  // Valid until the next call. Rows that belong to no basket lose their items.
+  // Valid until the next call. Sets the items of rows without a basket to TextKeys::kNone.
   void Find(const SelectedRows& rows, std::string_view* keys, std::uint32_t* items) {
     if (!column.byValue) return FindFormatted(rows, keys, items);
     column.place.isText ? FindTexts(rows, keys, items) : FindNumbers(rows, keys, items);
@@ -55,13 +55,13 @@ class BasketKeys {
   std::array<char, 8> ofNumbers[SelectedRows::kMost];
 };
 
-// A row as it waits: its item, its value, the length of its key and the key.
+// Serialized form of a buffered row: its item, its value, the length of its key and the key.
 template <typename Value>
 struct WaitingPurchase {
   static constexpr std::size_t kOfValue = std::is_empty_v<Value> ? 0 : sizeof(Value);
   static constexpr std::size_t kHead = sizeof(std::uint32_t) + kOfValue + 1;
-  static constexpr std::uint8_t kAsBefore = 254;  // in place of a length: it has the key of the row before it
-  static constexpr std::uint8_t kLongKey = 255;   // its length takes four more bytes
+  static constexpr std::uint8_t kAsBefore = 254;  // instead of a length: same key as the row before
+  static constexpr std::uint8_t kLongKey = 255;   // four more bytes with the length follow
 
   std::uint32_t item;
   [[no_unique_address]] Value value;
@@ -94,13 +94,13 @@ struct WaitingPurchase {
   }
 };
 
-// What one worker has found, in strips for each partition that never move. They are cut from sheets of huge
-// pages, which serve the search afterwards.
+// Buffered rows of one thread: for each partition strips that never move. They are allocated from sheets of
+// huge pages, which the search reuses later.
 class WaitingPurchases {
  public:
   using Strip = std::span<std::byte>;
   struct List {
-    std::vector<Strip> strips;  // the last one may have room left
+    std::vector<Strip> strips;  // the last one may have free space
     std::byte* next = nullptr;
     std::size_t left = 0, rows = 0;
 
@@ -130,7 +130,7 @@ class WaitingPurchases {
     list.left = std::max(std::clamp(bytes / lists.size() / 2, kFirst, kLargest), length);
     if (list.left > blank.size()) {
       const std::size_t size = std::max(std::clamp(8 * bytes, kLargest, kLargestSheet), list.left);
-      if (size >= kLargestSheet) CheckInterruption(size);  // the few before them are little
+      if (size >= kLargestSheet) CheckInterruption(size);  // smaller ones needn't check
       blank = {sheets.emplace_back(size).data(), size};
     }
     list.strips.push_back(blank.first(list.left));
@@ -142,13 +142,13 @@ class WaitingPurchases {
   Strip blank;  // the rest of the last one
 };
 
-// Makes baskets of the rows of one partition after the other. Serves one worker.
+// Groups the rows of a partition into baskets. Not thread-safe.
 template <typename Value>
 class BasketPacker {
  public:
   using Room = typename SparseMatrix<Value>::Room;
 
-  // They lie in the room from `begin` on. Returns how many rows each has.
+  // Writes the baskets to `room` from `begin` on. Returns the number of rows of each.
   std::vector<std::uint32_t> Pack(std::span<const PartitionMail::Bytes> letters, std::size_t rows,
                                   const Room& room, std::size_t begin) {
     for (AreaVector<Entry>* const each : {&found, &sorted}) {
@@ -218,7 +218,7 @@ class HashedBaskets {
   using Row = WaitingPurchase<Value>;
   static constexpr std::size_t kPartitions = 256;  // at least
 
-  struct Finder {  // of one worker
+  struct Finder {  // of one thread
     explicit Finder(const BasketColumns& places) : baskets(places.basket), items(places.item) {}
     BasketKeys baskets;
     ColumnKeys items;
@@ -235,7 +235,7 @@ class HashedBaskets {
 
   Status Scan(const RowSource& rows) {
     waiting.assign(pool.Size(), WaitingPurchases(partitions));
-    PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
+    PerWorker<Finder> finders(pool);  // large, and not needed after the scan
     Pass pass{this, &finders};
     RETURN_IF_FAILED(RowScan(pool, rows).Run(pass));
     counts.resize(partitions);
@@ -276,9 +276,9 @@ class HashedBaskets {
     return {};
   }
 
-  // Little is in two places at a time, but all workers of all owners have something to do.
+  // Limits the data in transit, but occupies all threads of all owners.
   std::size_t PartitionsAtOnce() {
-    constexpr std::size_t kAtOnce = std::size_t{2} << 20;  // bytes for a worker
+    constexpr std::size_t kAtOnce = std::size_t{2} << 20;  // bytes for a thread
     const auto most = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(bytes)));
     const auto workers = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
     return std::max(partitions / processes / (most / workers / kAtOnce + 1), workers) * processes;
@@ -289,7 +289,7 @@ class HashedBaskets {
     RETURN_IF_FAILED(Agreed(grid, [&] { return Post(first, count, mail); }));
     RETURN_IF_FAILED(mail.Exchange(grid, partitions));
     return Agreed(grid, [&] {
-      std::vector<std::vector<std::uint32_t>> sizes(count);  // of the baskets of each
+      std::vector<std::vector<std::uint32_t>> sizes(count);  // of the baskets of each partition
       std::atomic<std::size_t> next = first;
       RETURN_IF_FAILED(pool.Run(WorkersFor(begins[first + count] - begins[first]), [&](Worker& worker) {
         for (std::size_t i; (i = next++) < first + count && !worker.MustStop();) {
@@ -306,7 +306,7 @@ class HashedBaskets {
     return std::min(rows / kWorthAWorker + 1, pool.Size());
   }
 
-  // All rows of a partition go in one letter, and their items get the numbers that all know.
+  // Puts all rows of a partition into one letter, with the item numbers that all processes share.
   Status Post(std::size_t first, std::size_t count, PartitionMail& mail) {
     std::vector<std::vector<std::byte>> letters(count);
     RETURN_IF_FAILED(RunJobs(pool, count, WorkersFor(bytes / Row::kHead), [&](std::size_t i) {
@@ -340,7 +340,7 @@ class HashedBaskets {
     }
   }
 
-  // The partitions that are done tell how many baskets there will be.
+  // Extrapolates the number of baskets from the partitions that are done.
   Status AddEnds(std::span<const std::vector<std::uint32_t>> sizes, std::size_t done) {
     std::size_t count = ends.size();
     for (const std::vector<std::uint32_t>& its : sizes) count += its.size();
@@ -361,12 +361,13 @@ class HashedBaskets {
   const BasketColumns& columns;
   SharedKeys& items;
   const std::size_t processes = static_cast<std::size_t>(grid.Size());
-  const std::size_t partitions = (kPartitions + processes - 1) / processes * processes;  // owned by turns
+  const std::size_t partitions = (kPartitions + processes - 1) / processes *
+                                 processes;  // process i owns each partition p with p % processes == i
 
-  std::vector<WaitingPurchases> waiting;  // by workers
+  std::vector<WaitingPurchases> waiting;  // by thread
   std::size_t bytes = 0;                  // of these
-  std::vector<double> counts;             // of the rows of each partition
-  std::vector<std::size_t> begins;        // of those of this process, in its room
+  std::vector<double> counts;             // number of rows of each partition
+  std::vector<std::size_t> begins;        // of the partitions of this process, in its matrix
   typename SparseMatrix<Value>::Room room;
   AreaVector<std::size_t> ends{0};  // of its baskets there
   PerWorker<BasketPacker<Value>> packers{pool};
