@@ -105,7 +105,7 @@ Status TargetWeights::Weigh(Terms& terms) {
   const auto count = static_cast<std::uint32_t>(levelCounts.size());
   return Agreed(ccx, [&]() -> Status {
     terms.weights.assign(terms.Size(), count < 2 ? 1 : 0);
-    if (count < 2) return {};  // nothing to tell apart
+    if (count < 2) return {};  // nothing to distinguish
     SparseMatrix<std::uint32_t> texts;
     RETURN_IF_FAILED(texts.Make(ccx.Workers(), found, terms.Size(), count));
     const auto all =
