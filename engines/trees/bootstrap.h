@@ -1,4 +1,4 @@
-// What the trees of a forest draw: their rows, and the columns that their nodes try.
+// Random draws for forests: bootstrap samples of the rows, and the columns that nodes try.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// A stream with a seed of its own, from which all processes draw the same.
+// A random stream with its own seed, identical in all processes.
 class TreeRandom {
  public:
   TreeRandom(std::uint64_t seed, std::uint64_t key, std::uint64_t thread) {
@@ -25,14 +25,14 @@ class TreeRandom {
     return GetOneVariateUNIFORM(&stream);
   }
   std::uint64_t Drawn() const { return drawn; }
-  // Goes on to where another process is.
+  // Advances to the position of another process.
   void Follow(std::uint64_t itsDrawn) {
     while (drawn < itsDrawn) (void)Next();
   }
   std::size_t Below(std::size_t count) {
     return std::min(static_cast<std::size_t>(Next() * static_cast<double>(count)), count - 1);
   }
-  // How many of `draws` from `all` rows fall among the first `some`.
+  // Draws how many of `draws` from `all` rows fall among the first `some`.
   std::size_t Share(std::size_t draws, std::size_t some, std::size_t all) {
     if (some == all || draws == 0) return draws;
     const double share = static_cast<double>(some) / static_cast<double>(all);
@@ -44,12 +44,12 @@ class TreeRandom {
   std::uint64_t drawn = 0;  // by Next
 };
 
-// How often a tree has each row of each piece: a fraction of the rows of all processes, drawn with
-// replacement. The rows must have their numbers.
+// Returns how often a tree's bootstrap sample contains each row, by chunk. Samples a fraction of the rows of
+// all processes with replacement. Requires NumberRows.
 std::vector<std::vector<std::uint8_t>> CountDraws(const CodedRows& coded, double fraction,
                                                   std::uint64_t seed);
 
-// Keeps some of the columns, in their order.
+// Keeps a random selection of the columns, in their order.
 void DrawSome(TreeRandom& random, std::size_t wanted, std::vector<std::uint32_t>& columns);
 
 }  // namespace zolt

@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Finds the codes of some rows, for one worker.
+// Finds the codes of rows. Not thread-safe.
 class CodeFinder {
  public:
   CodeFinder(const RowSource& source, const TreeDesign& itsDesign) : reader(source), design(itsDesign) {
@@ -26,7 +26,7 @@ class CodeFinder {
       dividers.emplace_back(std::move(edges));
       if (!column.isNominal) continue;
       levels.emplace(column.key);
-      // Those that all processes know come first, in their order.
+      // The levels that all processes share come first, in their order.
       std::string raw(column.key.RawLength(), '\0');
       for (const std::string& text : column.texts) (void)levels->Add(text.data(), raw.data());
     }
@@ -112,7 +112,7 @@ class RowCoder : Passes {
     return {};
   }
 
-  // Trees add up what they find in each piece, so these are few.
+  // Few, because trees add up separate counts for chunks.
   static constexpr Cut kCut{.mostPieces = 32};
 
   const TreeDesign& design;

@@ -11,7 +11,7 @@ namespace zolt {
 namespace {
 
 constexpr double kLeastClassGain = 1.110223024625157e-12;
-constexpr std::size_t kRowsAhead = 12;  // whose codes are fetched
+constexpr std::size_t kRowsAhead = 12;  // prefetch distance
 
 }  // namespace
 
@@ -143,7 +143,7 @@ std::size_t TreeGrower::LayOut() {
   return next;
 }
 
-// Calls use(code, i) for each that is still in an open node, with its new place among the open rows.
+// Calls use(code, i) for each row that is still in an open node. `i` is its new index in the open rows.
 template <typename Use>
 void TreeGrower::MoveRows(std::size_t piece, Use use) {
   OpenRows& rows = pieces[piece];
@@ -207,9 +207,8 @@ void TreeGrower::AddRows(std::size_t piece, std::size_t begin, std::size_t end,
   std::visit(add, coded.pieces[piece].codes);
 }
 
-// Where there are more counts than a cache holds, each of them would be fetched for each row. Then all rows
-// of some nodes are added before those of the next ones; each sum gets its terms in the same order either
-// way.
+// If the counts exceed the cache, each row would cause cache misses. Then the rows are grouped by nodes. Each
+// sum still has its terms in the same order.
 void TreeGrower::Count(std::size_t begin, std::size_t end, std::span<double> counts) {
   constexpr std::size_t kInNearCache = std::size_t{1} << 16, kInFarCache = std::size_t{1} << 19;  // counts
   if (counts.size() <= kInFarCache) {
@@ -266,8 +265,8 @@ void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts)
   node.spread = std::sqrt(node.squares / n);
 }
 
-// Divides the rows of a node evenly among the bins of a column. Says which bin each fine one belongs to, and
-// returns the cells of the bins.
+// Merges the fine bins of a column into bins with about the same number of the node's rows. Sets the bin of
+// each fine one, and returns the cells of the merged bins.
 std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const double> cells,
                                          std::shared_ptr<const BinEdges>& bins,
                                          std::vector<std::int32_t>& binOf) const {
@@ -288,7 +287,7 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
     if (rows >= wanted && found.lower.size() < most) {
       found.upper.push_back(fine.lower[i]);
       found.lower.push_back(fine.lower[i]);
-      rows = 0;  // the fine bin after an edge counts for none
+      rows = 0;  // the first fine bin after an edge doesn't count
     } else {
       rows += rowsOf(i);
     }
@@ -303,7 +302,7 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
   return merged;
 }
 
-// The bins of a column that have rows in a node, and their cells.
+// Returns the bins of a column that have rows in a node, with their cells.
 TreeGrower::SomeLevels TreeGrower::BinsWithRows(const Tried& tried, std::span<const double> cells,
                                                 std::vector<double>& ofThese) const {
   const std::size_t width = design.CellWidth();
@@ -328,7 +327,7 @@ TreeGrower::SomeLevels TreeGrower::BinsWithRows(const Tried& tried, std::span<co
   return found;
 }
 
-// Gives empty bins between two branches to the nearer one.
+// Assigns empty bins between two branches to the nearer one.
 TreeGrower::SomeLevels TreeGrower::SpreadBranches(std::size_t column, const SomeLevels& bins,
                                                   const SomeLevels& branchOf) const {
   const BinEdges& edges = *design.columns[column].bins;
@@ -369,7 +368,7 @@ TreeGrower::Judged TreeGrower::Judge(Candidate candidate, std::span<const double
     if (random) split.random = [&] { return random->Next(); };
   }
   SplitRules how = rules.split;
-  how.triesAll &= !HasManyLevels(tried.column);  // however few are left here
+  how.triesAll &= !HasManyLevels(tried.column);  // even if few of them remain in this node
   Branching found = design.isRegression ? FindMeanSplit(split, how) : FindClassSplit(split, how);
   Judged judged{.merit = found.merit,
                 .branches = static_cast<std::uint32_t>(found.branches),
@@ -391,7 +390,7 @@ void TreeGrower::Choose(std::span<const double> counts, std::span<const Judged> 
     for (std::uint32_t i = 0; i < place.tried.size(); ++i) {
       const Judged& its = judged[i];
       if (rules.keepsStatistics) node.statistics[place.tried[i].column] = its.statistics;
-      // Of columns with the same gain the one with the simplest split.
+      // Among columns with the same gain, prefer the one with the simplest split.
       const bool isSame = std::abs(its.merit.gain - best.merit.gain) <= its.merit.noise &&
                           std::abs(its.merit.tie - best.merit.tie) < kRounding && node.column >= 0;
       const bool isSimpler =
@@ -447,7 +446,7 @@ bool TreeGrower::Hear(Candidate candidate, std::span<const std::byte>& told) {
   return true;
 }
 
-// Whether there are enough rows for a split, and something that it could tell about them.
+// Returns whether a node has enough rows for a split, and different target values.
 bool TreeGrower::IsDivisible(const GrownNode& node) const {
   if (IsLastLevel() || node.rows < 2 * rules.split.leastRows) return false;
   return design.isRegression ? node.squares > 0 : node.ErrorRate() > 0;
@@ -457,7 +456,7 @@ bool TreeGrower::MaySplit(const GrownNode& node) const {
   return IsDivisible(node) && (design.isRegression ? node.column >= 0 : node.gain > kLeastClassGain);
 }
 
-// Whether the children of a node are going to make fewer errors than it does, or not many more.
+// Returns whether the children of a node have fewer predicted errors than the node itself, or not many more.
 bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
   const double mine = PredictedErrors(parent, rules.confidence);
   double ofChildren = 0;
@@ -515,7 +514,7 @@ void TreeGrower::Split() {
     const auto first = static_cast<std::int32_t>(next.size());
     const GrownNode& node = tree.At(place.node);
     if ((checksParents && !IsWorthIt(tree.At(node.parent))) || !MaySplit(node)) {
-      // Other columns may be drawn for it the next time.
+      // Next time other columns may be drawn for it.
       const bool goesOn = forest && design.isRegression && node.column < 0 && IsDivisible(node);
       way.places = {goesOn ? first : -1};
       if (goesOn) next.push_back({.node = place.node, .present = place.present});
@@ -523,7 +522,7 @@ void TreeGrower::Split() {
     }
     way.column = node.column;
     way.places = place.branchOf;
-    if (!place.binOf.empty()) {  // rows only know their fine bins
+    if (!place.binOf.empty()) {  // rows only contain the fine bins
       way.places = place.binOf;
       for (std::int32_t& bin : way.places) bin = place.branchOf[static_cast<std::size_t>(bin)];
     }
