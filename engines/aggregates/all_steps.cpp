@@ -34,9 +34,9 @@ struct ThreadSeries {
 // order, so the result doesn't depend on the number of threads.
 class StepPass {
  public:
-  StepPass(WorkerPool& workerPool, const RowSource& rows, std::span<const KeyColumn> keys,
+  StepPass(WorkerPool& threadPool, const RowSource& rows, std::span<const KeyColumn> keys,
            const Aggregates& itsFresh)
-      : pool(workerPool),
+      : pool(threadPool),
         source(rows),
         time(keys.back()),
         seriesKeys(keys.first(keys.size() - 1)),
@@ -44,7 +44,7 @@ class StepPass {
         steps(static_cast<std::size_t>(time.axis->Last()) + 1),
         pieces(CutForGroups(rows)),
         readers(pool),
-        workers(pool) {}
+        threads(pool) {}
 
   // Sets `isDone` to false, without a result, if most steps would have no rows or if rows lie outside the
   // axis.
@@ -53,7 +53,7 @@ class StepPass {
     while (!isTooMuch && lines.size() < result.partitions.size()) lines.emplace_back(seriesKeys);
     while (next < pieces.size() && !isTooMuch) {
       RETURN_IF_FAILED(ReadChunks());
-      RETURN_IF_FAILED(RunJobs(pool, lines.size(), waiting / kWorthAWorker, [&](std::size_t i) {
+      RETURN_IF_FAILED(RunJobs(pool, lines.size(), waiting / kWorthAThread, [&](std::size_t i) {
         for (std::optional<Chunk>& piece : found) {
           if (piece && !isTooMuch) MergeInto(result.partitions[i].parts, i, *piece);
         }
@@ -66,10 +66,10 @@ class StepPass {
 
  private:
   static constexpr std::size_t kMostWaiting = std::size_t{64} << 20;  // bytes
-  static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
+  static constexpr std::size_t kWorthAThread = std::size_t{64} << 10;
 
   struct Chunk {
-    ThreadSeries* worker;
+    ThreadSeries* thread;
     Aggregates parts;              // of all steps of a series, then of the next one
     std::vector<KeptRows> kept{};  // by partition, if rows are buffered
     std::size_t lineCount = 0;     // with states
@@ -83,23 +83,23 @@ class StepPass {
     Chunk& piece;
 
     void Add(const SelectedRows& rows) {
-      ThreadSeries& worker = *piece.worker;
+      ThreadSeries& thread = *piece.thread;
       std::uint32_t linesOfRows[SelectedRows::kMost];
       double times[SelectedRows::kMost];
       std::uint32_t stepsOfRows[SelectedRows::kMost];
-      worker.keys.Find(rows, linesOfRows);
-      const std::size_t count = worker.keys.Size();
+      thread.keys.Find(rows, linesOfRows);
+      const std::size_t count = thread.keys.Size();
       if (pass.IsTooMuch(count)) return;
-      if (worker.partitionOf.size() < count) worker.Grow();
+      if (thread.partitionOf.size() < count) thread.Grow();
       rows.Gather(pass.time.place, times);
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        const double step = linesOfRows[i] == kNoGroup ? kMissing : worker.stepOf(times[i]);
+        const double step = linesOfRows[i] == kNoGroup ? kMissing : thread.stepOf(times[i]);
         if (step < 0 || step >= static_cast<double>(pass.steps)) return void(pass.isTooMuch = true);
         stepsOfRows[i] = IsMissing(step) ? kNoStep : static_cast<std::uint32_t>(step);
         if (stepsOfRows[i] == kNoStep) continue;
-        std::uint16_t& partition = worker.partitionOf[linesOfRows[i]];
+        std::uint16_t& partition = thread.partitionOf[linesOfRows[i]];
         if (partition == kNoPartition) {
-          partition = static_cast<std::uint16_t>(worker.keys.PartitionOf(linesOfRows[i], pass.lines.size()));
+          partition = static_cast<std::uint16_t>(thread.keys.PartitionOf(linesOfRows[i], pass.lines.size()));
         }
       }
       pass.keepsRows ? Keep(rows, linesOfRows, stepsOfRows) : AddUp(rows, linesOfRows, stepsOfRows, count);
@@ -118,9 +118,9 @@ class StepPass {
 
     void Keep(const SelectedRows& rows, const std::uint32_t* linesOfRows, const std::uint32_t* stepsOfRows) {
       const std::size_t stride = pass.Stride();
-      std::vector<char>& dropped = piece.worker->dropped;
+      std::vector<char>& dropped = piece.thread->dropped;
       dropped.resize(stride);
-      const std::uint16_t* const partitionOf = piece.worker->partitionOf.data();
+      const std::uint16_t* const partitionOf = piece.thread->partitionOf.data();
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i) {
         const BufferedStep step{linesOfRows[i], stepsOfRows[i]};
@@ -178,19 +178,19 @@ class StepPass {
     found.resize(end - first);
     waiting = 0;
     RETURN_IF_FAILED(pool.Run(std::min(end - first, pool.Size()),
-                              [&](Worker& worker) { return ReadPieces(worker, first, end); }));
+                              [&](Worker& thread) { return ReadPieces(thread, first, end); }));
     next = std::min<std::size_t>(next, end);
     return {};
   }
 
-  Status ReadPieces(Worker& worker, std::size_t first, std::size_t end) {
-    RowReader& reader = readers.Of(worker, source);
-    ThreadSeries& mine = workers.Of(worker, seriesKeys, *time.axis);
+  Status ReadPieces(Worker& thread, std::size_t first, std::size_t end) {
+    RowReader& reader = readers.Of(thread, source);
+    ThreadSeries& mine = threads.Of(thread, seriesKeys, *time.axis);
     for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < end;) {
       Chunk piece{&mine, fresh.Fresh()};
       if (keepsRows) piece.kept = KeptRows::Lists(lines.size(), rowsOfPiece, Stride());
       ChunkAccumulator inWork{*this, piece};
-      RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], inWork));
+      RETURN_IF_FAILED(AddRows(thread, reader, pieces[i], inWork));
       std::size_t bytes = piece.lineCount * steps * fresh.BytesPerGroup();
       for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
       waiting += bytes;
@@ -200,27 +200,27 @@ class StepPass {
   }
 
   // Returns the number of a series in its partition. Different threads may do so for different partitions.
-  std::uint32_t LineIn(GroupKeys& partition, ThreadSeries& worker, std::uint32_t line) {
-    std::uint32_t& number = worker.numbers[line];
+  std::uint32_t LineIn(GroupKeys& partition, ThreadSeries& thread, std::uint32_t line) {
+    std::uint32_t& number = thread.numbers[line];
     if (number != kNoGroup) return number;
     const std::size_t before = partition.Size();
-    number = partition.Take(worker.keys, line);
+    number = partition.Take(thread.keys, line);
     if (partition.Size() > before) (void)IsTooMuch(++lineCount);
     return number;
   }
 
   void MergeInto(Aggregates& parts, std::size_t partition, Chunk& piece) {
     GroupKeys& keys = lines[partition];
-    ThreadSeries& worker = *piece.worker;
+    ThreadSeries& thread = *piece.thread;
     if (keepsRows) {
       return std::exchange(piece.kept[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
-        AddKept(parts, keys, worker, rows, bytes);
+        AddKept(parts, keys, thread, rows, bytes);
       });
     }
     Effort effort;
     for (std::uint32_t line = 0; line < piece.lineCount; ++line) {
-      if (worker.partitionOf[line] != partition) continue;
-      const std::uint32_t mine = PlaceOf(LineIn(keys, worker, line), 0), theirs = PlaceOf(line, 0);
+      if (thread.partitionOf[line] != partition) continue;
+      const std::uint32_t mine = PlaceOf(LineIn(keys, thread, line), 0), theirs = PlaceOf(line, 0);
       if (isTooMuch) return;
       parts.Grow(keys.Size() * steps);
       for (std::uint32_t i = 0; i < steps; ++i) {
@@ -230,7 +230,7 @@ class StepPass {
     }
   }
 
-  void AddKept(Aggregates& parts, GroupKeys& keys, ThreadSeries& worker, const char* row, std::size_t bytes) {
+  void AddKept(Aggregates& parts, GroupKeys& keys, ThreadSeries& thread, const char* row, std::size_t bytes) {
     const std::size_t stride = Stride();
     std::uint32_t places[SelectedRows::kMost];
     for (std::size_t left = bytes / stride, many; left > 0; left -= many) {
@@ -238,7 +238,7 @@ class StepPass {
       BufferedStep step{};
       for (std::size_t i = 0; i < many; ++i) {
         std::memcpy(&step, row + i * stride, sizeof step);
-        places[i] = PlaceOf(LineIn(keys, worker, step.line), step.step);
+        places[i] = PlaceOf(LineIn(keys, thread, step.line), step.step);
       }
       if (isTooMuch) return;
       parts.Grow(keys.Size() * steps);
@@ -278,7 +278,7 @@ class StepPass {
   const std::size_t steps;
   const std::vector<Share> pieces;
   PerWorker<RowReader> readers;
-  PerWorker<ThreadSeries> workers;
+  PerWorker<ThreadSeries> threads;
   std::size_t rowsOfPiece = 0, mostSteps = 0;
   bool keepsRows = false;
   std::vector<GroupKeys> lines;  // by partition

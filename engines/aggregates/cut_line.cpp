@@ -24,14 +24,14 @@ CutLine::CutLine(RequestContext& request, const LineQuestion& itsQuestion)
 }
 
 Status CutLine::Scan() {
-  constexpr std::size_t kWorthAWorker = 4096;  // items
+  constexpr std::size_t kWorthAThread = 4096;  // items
   RETURN_IF_FAILED(ScanLine(ccx, question, line));
-  for (const LinePart& part : line.parts) workers += part.Items().size();
-  workers /= kWorthAWorker;
+  for (const LinePart& part : line.parts) threads += part.Items().size();
+  threads /= kWorthAThread;
   RETURN_IF_FAILED(ShareOutlines());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     stepCounts.resize(line.Count());
-    return RunJobs(ccx.Workers(), line.Count(), workers, [&](std::size_t i) {
+    return RunJobs(ccx.Workers(), line.Count(), threads, [&](std::size_t i) {
       if (line.IsMine(i)) stepCounts[i] = CountSteps(i);
       return Status();
     });
@@ -77,7 +77,7 @@ Status CutLine::ShareOutlines() {
   std::vector<std::byte> mine;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     std::vector<std::vector<std::byte>> each(line.Count());
-    const Status status = RunJobs(ccx.Workers(), line.Count(), workers,
+    const Status status = RunJobs(ccx.Workers(), line.Count(), threads,
                                   [&](std::size_t i) { return SaveOutline(i, each[i]), Status(); });
     for (const std::vector<std::byte>& its : each) mine.insert(mine.end(), its.begin(), its.end());
     return status;
@@ -187,8 +187,8 @@ Status CutLine::ForSections(const UseSection& use) {
   constexpr std::size_t kFewest = 4;  // segments: a round fetches some items of the previous one again
   std::size_t atOnce = line.each;
   if (line.owners > 1 && !question.fresh.KeepsValues() && CountLoads(0, line.each) > 1) {
-    const auto threads = ccx.Grid().Maximum(static_cast<std::int64_t>(ccx.Workers().Size()));
-    atOnce = std::max(static_cast<std::size_t>(threads), kFewest);
+    const auto mostThreads = ccx.Grid().Maximum(static_cast<std::int64_t>(ccx.Workers().Size()));
+    atOnce = std::max(static_cast<std::size_t>(mostThreads), kFewest);
   }
   for (std::size_t begin = 0; begin < line.each; begin += atOnce) {
     const std::size_t end = std::min(begin + atOnce, line.each);

@@ -76,7 +76,7 @@ class CutLine {
   std::vector<std::optional<Outline>> outlines;  // by segment
   Aggregates totals;                             // by segment
   std::vector<std::optional<LinePart>> brought;  // by segment: steps received from other processes
-  std::size_t workers = 1;                       // number of threads that the work justifies
+  std::size_t threads = 1;                       // number of threads that the work justifies
   bool hasRows = false;
   double lastStep = 0;             // of the axis, or of rows after its end
   std::vector<double> stepCounts;  // by segment

@@ -119,11 +119,11 @@ Status ScanStepsWithRows(RequestContext& ccx, GroupBy& groupBy, const Aggregates
   if (isPlain) RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
   if (!rows.file || rows.file->LocalRows() > kFewRows) return ScanGroups(ccx, groupBy, fresh, found, place);
   const auto count = static_cast<std::size_t>(rows.file->LocalRows());
-  const auto find = [&](Worker& worker) {
+  const auto find = [&](Worker& thread) {
     if (count * fresh.KeptLength() >= kMostBytes) CheckInterruption(2 * count * fresh.KeptLength());
     RowReader reader(rows);
     SmallTableGrouping all(groupBy, fresh, count);
-    RETURN_IF_FAILED(AddRows(worker, reader, DealRows(rows, 1).front(), all));
+    RETURN_IF_FAILED(AddRows(thread, reader, DealRows(rows, 1).front(), all));
     found = {};
     found.partitions.push_back(all.Finish());
     return groupBy.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();

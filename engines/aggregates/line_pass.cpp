@@ -176,7 +176,7 @@ class LinePass {
     ofRound = atOnce;
     // Sums of few steps take no more memory for more chunks, so they are sent once.
     if (HasFewSums()) ofRound = count, atOnce = std::min(atOnce, pool.Size() * pool.Size());
-    workers = rows / kLeastRows + 1;
+    threads = rows / kLeastRows + 1;
   }
 
   void ChooseParts(std::span<const std::vector<StepSample>> ofAll) {
@@ -242,7 +242,7 @@ class LinePass {
 
   template <typename Job>
   Status ForParts(Job job) {
-    return RunJobs(pool, line.Count(), workers, job);
+    return RunJobs(pool, line.Count(), threads, job);
   }
 
   // Reads the chunks between two exchanges.
@@ -270,15 +270,15 @@ class LinePass {
     found.clear();  // frees their memory for the next ones
     found = std::vector<Chunk>(shares.size());
     std::atomic<std::size_t> next = 0;
-    const auto read = [&](Worker& worker) -> Status {
-      for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(worker, shares[i], found[i]));
+    const auto read = [&](Worker& thread) -> Status {
+      for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(thread, shares[i], found[i]));
       return {};
     };
     RETURN_IF_FAILED(pool.Run(std::min(shares.size(), pool.Size()), read));
     return ForParts([&](std::size_t i) { return AddToSegment(i, letters[i]), Status(); });
   }
 
-  Status Read(Worker& worker, const Share& share, Chunk& piece) {
+  Status Read(Worker& thread, const Share& share, Chunk& piece) {
     if (keepsRows) {
       piece.kept = KeptRows::Lists(line.Count(), RowsIn(share), stride);
     } else {
@@ -288,8 +288,8 @@ class LinePass {
       piece.sums->ExpectSteps(0, steps);
       piece.sums->parts.Expect(rowsOfPiece / static_cast<std::size_t>(steps) * 3 / 4);
     }
-    ChunkAccumulator inWork{*this, finders.Of(worker, *time.axis), piece};
-    RETURN_IF_FAILED(AddRows(worker, readers.Of(worker, source), share, inWork));
+    ChunkAccumulator inWork{*this, finders.Of(thread, *time.axis), piece};
+    RETURN_IF_FAILED(AddRows(thread, readers.Of(thread, source), share, inWork));
     if (piece.sums) piece.sums->Finish();
     return {};
   }
@@ -345,7 +345,7 @@ class LinePass {
   std::vector<Share> pieces;  // the same number in each process
   std::size_t rowsOfPiece = 0;
   std::size_t atOnce = 1, ofRound = 1;  // chunks
-  std::size_t workers = 1;              // number of threads that the work justifies
+  std::size_t threads = 1;              // number of threads that the work justifies
   bool hasFewSteps = false, keepsRows = false;
   std::vector<double> searched;  // first steps of segments, padded with infinity to a power of two
   PerWorker<RowReader> readers{pool};

@@ -18,8 +18,8 @@ struct SparseCollector {
   PointReader* reader = nullptr;
   std::vector<std::vector<SparseRows>> pieces{};
 
-  void Begin(Worker& worker) {
-    reader = &readers.Of(worker, columns);
+  void Begin(Worker& thread) {
+    reader = &readers.Of(thread, columns);
     pieces.resize(1);
   }
   void Add(const SelectedRows& rows) {

@@ -82,7 +82,7 @@ struct DocumentCounts {
   std::vector<double> documents;  // number of documents with each word, then of all documents
   DocumentReader* reader = nullptr;
 
-  void Begin(Worker& worker) { reader = &readers.Of(worker, terms); }
+  void Begin(Worker& thread) { reader = &readers.Of(thread, terms); }
   void Add(const SelectedRows& rows) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       reader->Count(rows, i);

@@ -188,7 +188,7 @@ struct LevelCounter {
   std::vector<double> rows;
   Reader* reader = nullptr;
 
-  void Begin(Worker& worker) { reader = &readers.Of(worker, membership, counted); }
+  void Begin(Worker& thread) { reader = &readers.Of(thread, membership, counted); }
   void Add(const SelectedRows& some) {
     std::int32_t clusters[SelectedRows::kMost];
     std::uint32_t levels[SelectedRows::kMost];

@@ -21,8 +21,8 @@ struct PointCollector {
   std::vector<double> read{};
   std::vector<HeldPoints> pieces{};  // in row order
 
-  void Begin(Worker& worker) {
-    reader = &readers.Of(worker, columns);
+  void Begin(Worker& thread) {
+    reader = &readers.Of(thread, columns);
     read.resize(columns.Dimension() * SelectedRows::kMost);
     pieces.resize(1);
   }
@@ -115,8 +115,8 @@ class NeighbourCounts {
 // threads do so in parallel for a batch of points, whose points are then compared with each other.
 class Grouping {
  public:
-  Grouping(WorkerPool& workers, const HeldPoints& itsPoints, const GroupRules& itsRules)
-      : pool(workers),
+  Grouping(WorkerPool& threads, const HeldPoints& itsPoints, const GroupRules& itsRules)
+      : pool(threads),
         points(itsPoints),
         rules(itsRules),
         order(points.Size()),

@@ -64,9 +64,9 @@ class SparsePoints {
   Status Run(Accumulator& total) {
     return RunTogether(ccx, total, [&] {
       return RunPieces(ccx.Workers(), pieces.size(), total,
-                       [&](Worker& worker, std::size_t i, Accumulator& part) {
+                       [&](Worker& thread, std::size_t i, Accumulator& part) {
                          for (const SparseRows& rows : pieces[i]) {
-                           if (worker.MustStop()) break;
+                           if (thread.MustStop()) break;
                            part.Add(rows);
                          }
                          return Status();

@@ -203,10 +203,10 @@ class LabelPropagation {
   // Updates vertices sequentially, on one thread of the last process.
   Status RunOneByOne() {
     if (!team.IsLast()) return {};
-    return team.Workers().Run(1, [&](Worker& worker) {
+    return team.Workers().Run(1, [&](Worker& thread) {
       for (std::size_t i = 0; i < graph.size; ++i) {
-        if (i % kLabelsOfAJob == 0 && worker.MustStop()) break;
-        FindLabels(worker, i, i + 1);
+        if (i % kLabelsOfAJob == 0 && thread.MustStop()) break;
+        FindLabels(thread, i, i + 1);
         ApplyLabels(i, i + 1);
       }
       return Status();
@@ -241,16 +241,16 @@ class LabelPropagation {
   // The following functions process the vertices from `begin` to `end` of the schedule.
   Status FindLabelsInParallel(std::size_t begin, std::size_t end) {
     std::atomic<std::size_t> taken = begin;
-    const std::size_t workers = std::min((end - begin) / kLabelsOfAJob + 1, team.Workers().Size());
-    return team.Workers().Run(workers, [&](Worker& worker) {
-      for (std::size_t i; (i = taken.fetch_add(kLabelsOfAJob)) < end && !worker.MustStop();) {
-        FindLabels(worker, i, std::min(i + kLabelsOfAJob, end));
+    const std::size_t threads = std::min((end - begin) / kLabelsOfAJob + 1, team.Workers().Size());
+    return team.Workers().Run(threads, [&](Worker& thread) {
+      for (std::size_t i; (i = taken.fetch_add(kLabelsOfAJob)) < end && !thread.MustStop();) {
+        FindLabels(thread, i, std::min(i + kLabelsOfAJob, end));
       }
       return Status();
     });
   }
-  void FindLabels(Worker& worker, std::size_t begin, std::size_t end) {
-    LabelCounts& its = counts.Of(worker, graph.size);
+  void FindLabels(Worker& thread, std::size_t begin, std::size_t end) {
+    LabelCounts& its = counts.Of(thread, graph.size);
     bool differ = false;
     for (std::size_t i = begin; i < end; ++i) {
       next[i] = its.Best(graph, turns.vertices[i], labels, tie);

@@ -117,9 +117,9 @@ Status ForEachPart(WorkerPool& pool, const GraphParts& parts, Use use) {
   std::atomic<std::size_t> next = 0;
   const std::size_t jobs = cuts.size() - 1;
   if (jobs == 0) return {};
-  return pool.Run(std::min(jobs, pool.Size()), [&](Worker& worker) -> Status {
-    WorkerPool alone(worker);
-    for (std::size_t job; (job = next++) < jobs && !worker.MustStop();) {
+  return pool.Run(std::min(jobs, pool.Size()), [&](Worker& thread) -> Status {
+    WorkerPool alone(thread);
+    for (std::size_t job; (job = next++) < jobs && !thread.MustStop();) {
       for (std::size_t part = cuts[job]; part < cuts[job + 1]; ++part) {
         if (sizeOf(part) < kLarge) RETURN_IF_FAILED(use(alone, part));
       }

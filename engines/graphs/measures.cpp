@@ -28,9 +28,9 @@ constexpr Targets kOfCommunities{Measure::CommunityX, Measure::CommunityReach, M
 
 class GraphMeasurement {
  public:
-  GraphMeasurement(Communicator& processes, WorkerPool& workers, const GraphWishes& itsWishes,
+  GraphMeasurement(Communicator& processes, WorkerPool& threads, const GraphWishes& itsWishes,
                    std::span<const std::uint32_t> vertices, GraphFindings& its)
-      : grid(processes), pool(workers), wishes(itsWishes), firstVertices(vertices), found(its) {}
+      : grid(processes), pool(threads), wishes(itsWishes), firstVertices(vertices), found(its) {}
 
   Status Run(std::vector<std::vector<GraphEdge>>& edges) {
     const bool needsEdges = wishes.centrality || wishes.communities || wishes.places || wishes.colors;

@@ -134,10 +134,10 @@ Status MeasureWith(const Team& team, const GraphView& graph, std::span<PathMeasu
   PathSums sums(graph.size);
   PerWorker<PathSearch<Count>> searches(team.Workers());
   std::atomic<bool> areFine = true;
-  RETURN_IF_FAILED(team.RunPieces(pieces, sums, [&](Worker& worker, std::size_t piece, PathSums& part) {
-    PathSearch<Count>& search = searches.Of(worker, graph.size);
+  RETURN_IF_FAILED(team.RunPieces(pieces, sums, [&](Worker& thread, std::size_t piece, PathSums& part) {
+    PathSearch<Count>& search = searches.Of(thread, graph.size);
     const std::size_t end = graph.size * (piece + 1) / pieces;
-    for (std::size_t source = graph.size * piece / pieces; source < end && !worker.MustStop(); ++source) {
+    for (std::size_t source = graph.size * piece / pieces; source < end && !thread.MustStop(); ++source) {
       const auto vertex = static_cast<std::uint32_t>(source);
       if (!search.IsLeaf(graph, vertex) && !search.Run(graph, vertex, part, found)) areFine = false;
     }

@@ -28,8 +28,8 @@ struct VertexCollector {
   RowVertices* reader = nullptr;
   std::vector<Piece> pieces{};
 
-  void Begin(Worker& worker) {
-    reader = &readers->Of(worker, *columns, numbers);
+  void Begin(Worker& thread) {
+    reader = &readers->Of(thread, *columns, numbers);
     pieces.clear();
     pieces.emplace_back().vertices.chance = chance;
   }

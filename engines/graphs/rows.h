@@ -125,8 +125,8 @@ class RowVertices {
 
 class GraphRows {
  public:
-  GraphRows(WorkerPool& workers, GraphColumns itsColumns)
-      : columns(std::move(itsColumns)), pool(workers), keys(workers) {}
+  GraphRows(WorkerPool& threads, GraphColumns itsColumns)
+      : columns(std::move(itsColumns)), pool(threads), keys(threads) {}
 
   // Reads the vertices of all rows. Collective.
   Status Read(RequestContext& ccx);

@@ -74,8 +74,8 @@ struct EventCounts {
   std::vector<double> counts{};
   Finder* finder = nullptr;
 
-  void Begin(Worker& worker) {
-    finder = &finders.Of(worker, Finder{of.found.groups, EventFinder(of.target.keys.front(), events)});
+  void Begin(Worker& thread) {
+    finder = &finders.Of(thread, Finder{of.found.groups, EventFinder(of.target.keys.front(), events)});
   }
   void Add(const SelectedRows& rows) {
     std::uint32_t groups[SelectedRows::kMost], eventOf[SelectedRows::kMost], between[SelectedRows::kMost];
@@ -109,7 +109,7 @@ struct ValueSums {
   std::vector<PredictedRows> segments{};
   GroupKeys* finder = nullptr;
 
-  void Begin(Worker& worker) { finder = &keys.Of(worker, of.found.groups); }
+  void Begin(Worker& thread) { finder = &keys.Of(thread, of.found.groups); }
   void Add(const SelectedRows& rows) {
     std::uint32_t groups[SelectedRows::kMost];
     double values[SelectedRows::kMost], targets[SelectedRows::kMost];

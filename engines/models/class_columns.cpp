@@ -55,7 +55,7 @@ struct CellPass {
   std::function<CellSearch&(const Worker&)> searchOf;
   CellSearch* search = nullptr;
 
-  void Begin(const Worker& worker) { search = &searchOf(worker); }
+  void Begin(const Worker& thread) { search = &searchOf(thread); }
   Status Add(const SelectedRows& rows) { return search->Add(rows); }
   void Merge(const CellPass&) {}
 };
@@ -96,7 +96,7 @@ Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, design.rows, rows));
   PerWorker<CellSearch> searches(ccx.Workers());
-  CellPass pass{[&](const Worker& worker) -> CellSearch& { return searches.Of(worker, design, effects); }};
+  CellPass pass{[&](const Worker& thread) -> CellSearch& { return searches.Of(thread, design, effects); }};
   RETURN_IF_FAILED(ScanRows(ccx.Workers(), rows, pass));
   searches.ForEach([&](const CellSearch& search) {
     for (std::size_t i = 0; i < effects.size(); ++i) {

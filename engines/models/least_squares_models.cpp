@@ -65,10 +65,10 @@ Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOption
                  const Shifts& shifts, const Groups<ModelSums>& sums, std::span<const GroupPlace> order,
                  FittedModels& fitted) {
   WorkerPool& pool = ccx.Workers();
-  const std::size_t count = fitted.models.size(), workers = std::clamp(count, std::size_t{1}, pool.Size());
-  const ModelFitter fitter(design, options, fitted.columns, shifts, pool.Size() / workers);
-  const std::size_t inJob = std::clamp<std::size_t>(count / (64 * workers), 1, 64);  // adjacent in memory
-  return RunJobs(pool, (count + inJob - 1) / inJob, workers, [&](std::size_t job) {
+  const std::size_t count = fitted.models.size(), jobs = std::clamp(count, std::size_t{1}, pool.Size());
+  const ModelFitter fitter(design, options, fitted.columns, shifts, pool.Size() / jobs);
+  const std::size_t inJob = std::clamp<std::size_t>(count / (64 * jobs), 1, 64);  // adjacent in memory
+  return RunJobs(pool, (count + inJob - 1) / inJob, jobs, [&](std::size_t job) {
     for (std::size_t i = job * inJob; i < std::min((job + 1) * inJob, count); ++i) {
       fitter.Fit(order.empty() ? ModelSums::Group() : sums[order[i]], fitted.Cells(i), fitted.models[i]);
     }

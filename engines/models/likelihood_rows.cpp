@@ -332,7 +332,7 @@ struct LikelihoodPass {
   std::vector<double> sums;
   LikelihoodEvaluator* evaluator = nullptr;
 
-  void Begin(const Worker& worker) { evaluator = &evaluators->Of(worker, *question); }
+  void Begin(const Worker& thread) { evaluator = &evaluators->Of(thread, *question); }
   void Add(const DenseRows& rows) {
     evaluator->Add({rows.Column(0), rows.Levels(0), rows.Stride(), rows.Size()}, sums);
   }

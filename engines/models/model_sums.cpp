@@ -605,9 +605,9 @@ Status ReadFirstRows(RequestContext& ccx, const Work& work, FirstRows& first) {
     share.push_back({&place, 0, std::min(place.block->rows, wanted)});
     wanted -= share.back().end;
   }
-  return ccx.Workers().Run(1, [&](Worker& worker) -> Status {
+  return ccx.Workers().Run(1, [&](Worker& thread) -> Status {
     RowReader reader(rows);
-    return AddRows(worker, reader, share, first);
+    return AddRows(thread, reader, share, first);
   });
 }
 

@@ -119,7 +119,7 @@ struct Errors {
   std::vector<double> sums;
   Predictions* predictions = nullptr;
 
-  void Begin(const Worker& worker) { predictions = &all->Of(worker, *design, *fitted); }
+  void Begin(const Worker& thread) { predictions = &all->Of(thread, *design, *fitted); }
   void Add(const SelectedRows& rows) {
     predictions->Read(rows);
     const RowValues& values = predictions->rows.values;

@@ -66,7 +66,7 @@ class NetworkErrors {
     ErrorSums sums{};
     Room* room = nullptr;
 
-    void Begin(Worker& worker) { room = &errors.rooms.Of(worker, errors); }
+    void Begin(Worker& thread) { room = &errors.rooms.Of(thread, errors); }
     void Add(const DenseRows& rows) { errors.Add(rows, *room, sums); }
     void Merge(const Pass& other) {
       sums.error += other.sums.error;

@@ -73,9 +73,9 @@ Status ChangeBlocks(WorkerPool& pool, const Work& work, const NewChanger& begin,
   Places places(old.Blocks().begin(), old.Blocks().end());
   const std::span<TableFile::Place> chosen = ChosenBlocks(work, places);
   std::atomic<std::size_t> turn = 0;
-  const auto task = [&](Worker& worker) -> Status {
-    const std::unique_ptr<BlockChanger> changer = begin(worker);
-    for (std::size_t i; (i = turn++) < chosen.size() && !worker.MustStop();) {
+  const auto task = [&](Worker& thread) -> Status {
+    const std::unique_ptr<BlockChanger> changer = begin(thread);
+    for (std::size_t i; (i = turn++) < chosen.size() && !thread.MustStop();) {
       RETURN_IF_FAILED(changer->Change(chosen[i]));
     }
     return {};
@@ -88,8 +88,8 @@ Status ChangeBlocks(WorkerPool& pool, const Work& work, const NewChanger& begin,
 Status ChangeInOrder(RequestContext& ccx, const Work& work, const NewChanger& begin, ServerTable& next) {
   const TableFile& old = *work.table->file;
   Places places(old.Blocks().begin(), old.Blocks().end());
-  const auto walk = [&](Worker& worker, std::unique_ptr<BlockWalker>& walker) {
-    walker = std::make_unique<ChangeWalker>(begin(worker), ChosenBlocks(work, places));
+  const auto walk = [&](Worker& thread, std::unique_ptr<BlockWalker>& walker) {
+    walker = std::make_unique<ChangeWalker>(begin(thread), ChosenBlocks(work, places));
     return Status();
   };
   const Status status = WalkInTurns(ccx, *work.file, walk);

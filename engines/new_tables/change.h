@@ -27,7 +27,7 @@ class BlockChanger {
   virtual std::string Kept() const { return {}; }
   virtual void GoOn(std::string_view /*kept*/) {}
 };
-using NewChanger = std::function<std::unique_ptr<BlockChanger>(Worker& worker)>;
+using NewChanger = std::function<std::unique_ptr<BlockChanger>(Worker& thread)>;
 
 // Applies changes in parallel to the blocks of `work`, or of its only partition, and stores the result in
 // `next`, a copy of its table. Not collective.

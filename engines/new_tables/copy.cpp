@@ -58,7 +58,7 @@ class RowMover final : public RowMaker {
   const bool isWhole;
 };
 
-using NewMaker = std::function<std::unique_ptr<RowMaker>(Worker& worker)>;
+using NewMaker = std::function<std::unique_ptr<RowMaker>(Worker& thread)>;
 
 // Source rows of a block, and the new block made from them.
 struct CopiedPiece {
@@ -85,11 +85,11 @@ class BlockCopier {
     return maker->Begin(from, rows);
   }
 
-  Status Copy(Worker& worker, CopiedPiece& piece, bool isMeasured) {
+  Status Copy(Worker& thread, CopiedPiece& piece, bool isMeasured) {
     newRows.Clear();
     RETURN_IF_FAILED(reader.Open(piece.rows));
     while (const SelectedRows* some = reader.Next()) {
-      if (worker.MustStop()) return {};
+      if (thread.MustStop()) return {};
       RETURN_IF_FAILED(maker->Make(*some, newRows));
     }
     const std::span<const std::byte> taken = newRows.Bytes();
@@ -186,11 +186,11 @@ Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, cons
   for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
   const std::vector<std::span<CopiedPiece>> groups = Group(work, pieces, together);
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& worker) -> Status {
-    BlockCopier copier(source, target, newMaker(worker));
-    for (std::size_t i; (i = next++) < groups.size() && !worker.MustStop();) {
+  const auto task = [&](Worker& thread) -> Status {
+    BlockCopier copier(source, target, newMaker(thread));
+    for (std::size_t i; (i = next++) < groups.size() && !thread.MustStop();) {
       RETURN_IF_FAILED(copier.Begin(groups[i]));
-      for (CopiedPiece& piece : groups[i]) RETURN_IF_FAILED(copier.Copy(worker, piece, copied != nullptr));
+      for (CopiedPiece& piece : groups[i]) RETURN_IF_FAILED(copier.Copy(thread, piece, copied != nullptr));
     }
     return {};
   };
@@ -215,9 +215,9 @@ Status MakeHere(RequestContext& ccx, const Work& work, ServerTable& target, cons
 
 class PieceWalker final : public BlockWalker {
  public:
-  PieceWalker(Worker& itsWorker, const RowSource& source, const TableFile& target,
+  PieceWalker(Worker& itsThread, const RowSource& source, const TableFile& target,
               std::unique_ptr<RowMaker> itsMaker, std::span<CopiedPiece> pieces)
-      : worker(itsWorker),
+      : thread(itsThread),
         blocks(source.file->Blocks().data()),
         maker(*itsMaker),
         copier(source, target, std::move(itsMaker)),
@@ -227,7 +227,7 @@ class PieceWalker final : public BlockWalker {
 
   Status Take(std::size_t block) override {
     for (; !left.empty() && left.front().rows.place == blocks + block; left = left.subspan(1)) {
-      RETURN_IF_FAILED(copier.Copy(worker, left.front(), false));
+      RETURN_IF_FAILED(copier.Copy(thread, left.front(), false));
     }
     return {};
   }
@@ -235,7 +235,7 @@ class PieceWalker final : public BlockWalker {
   void GoOn(std::string_view kept) override { maker.GoOn(kept); }
 
  private:
-  Worker& worker;
+  Worker& thread;
   const TableFile::Place* const blocks;
   RowMaker& maker;
   BlockCopier copier;
@@ -250,8 +250,8 @@ Status MakeInTurns(RequestContext& ccx, const Work& work, ServerTable& target, c
     for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
     return FindRows(ccx, work, source);
   }));
-  const auto begin = [&](Worker& worker, std::unique_ptr<BlockWalker>& walker) {
-    auto made = std::make_unique<PieceWalker>(worker, source, *target.file, newMaker(worker), pieces);
+  const auto begin = [&](Worker& thread, std::unique_ptr<BlockWalker>& walker) {
+    auto made = std::make_unique<PieceWalker>(thread, source, *target.file, newMaker(thread), pieces);
     PieceWalker& its = *made;
     walker = std::move(made);
     return its.Begin();

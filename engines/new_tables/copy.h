@@ -75,7 +75,7 @@ enum class Together { Some, Partition, All };
 // Fills a table with rows made from those of `work`. If it names the columns that it is partitioned by, it
 // gets the partitions of its source, whose rows must keep their values in these columns. Collective.
 Status MakeRows(RequestContext& ccx, const Work& work, ServerTable& target,
-                const std::function<std::unique_ptr<RowMaker>(Worker& worker)>& newMaker,
+                const std::function<std::unique_ptr<RowMaker>(Worker& thread)>& newMaker,
                 Together together = Together::Some);
 
 // Appends the rows of this process of any table to a file. Not collective.

@@ -17,11 +17,11 @@ namespace {
 class DerivedRows final : public RowMaker {
  public:
   DerivedRows(RequestContext& request, const DeriveProgram& itsDerived, const RowMap& itsMap,
-              Worker& itsWorker)
+              Worker& itsThread)
       : ccx(request),
         derived(itsDerived),
         map(itsMap),
-        worker(itsWorker),
+        thread(itsThread),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
         program(derived.program->CreateProgram({journal.get(), [this] { return Write(); }})),
         writesRow(Find(U"__zolt_output")),
@@ -45,7 +45,7 @@ class DerivedRows final : public RowMaker {
     } else {
       for (std::size_t i = 0; i < rows.Size(); ++i) RETURN_IF_FAILED(Run(rows, i));
     }
-    dumpLogToTempTable(ccx, *journal, worker.Index());
+    dumpLogToTempTable(ccx, *journal, thread.Index());
     return {};
   }
 
@@ -145,7 +145,7 @@ class DerivedRows final : public RowMaker {
   RequestContext& ccx;
   const DeriveProgram& derived;
   const RowMap& map;
-  Worker& worker;
+  Worker& thread;
   const std::unique_ptr<QJJournal> journal;
   const std::unique_ptr<RowProgram> program;
   double* const writesRow;  // automatic variables; null if the program doesn't use them
@@ -205,8 +205,8 @@ Status DeriveRows(RequestContext& ccx, DeriveQuestion question, TemporaryTable& 
   begin();
   if (derived.isPartitioned) made.table->partitionBy = ccx.work.table->partitionBy;
   const RowMap map(*derived.layout.Columns(), derived.layout.RowLength(), derived.copies);
-  const auto newMaker = [&](Worker& worker) {
-    return std::make_unique<DerivedRows>(ccx, derived, map, worker);
+  const auto newMaker = [&](Worker& thread) {
+    return std::make_unique<DerivedRows>(ccx, derived, map, thread);
   };
   return MakeRows(ccx, ccx.work, *made.table, newMaker, OrderFor(derived));
 }

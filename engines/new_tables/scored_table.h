@@ -81,8 +81,8 @@ class ScoredTable {
   Status Make(NewScorer newScorer, TemporaryTable& made) const {
     using Scorer = decltype(newScorer(std::declval<Worker&>()));
     RETURN_IF_FAILED(Begin(made));
-    return MakeRows(ccx, work, *made.table, [&](Worker& worker) {
-      return std::make_unique<Maker<Scorer>>(newScorer(worker), ScoredRows(layout, moves));
+    return MakeRows(ccx, work, *made.table, [&](Worker& thread) {
+      return std::make_unique<Maker<Scorer>>(newScorer(thread), ScoredRows(layout, moves));
     });
   }
 

@@ -62,13 +62,13 @@ Status TakeTurns(Communicator& grid, const TableFile& file, std::span<const Loca
 }  // namespace
 
 Status WalkInTurns(RequestContext& ccx, const TableFile& file,
-                   const std::function<Status(Worker& worker, std::unique_ptr<BlockWalker>& walker)>& begin) {
+                   const std::function<Status(Worker& thread, std::unique_ptr<BlockWalker>& walker)>& begin) {
   const std::vector<LocalRun> runs = FindRuns(ccx.Grid(), file);
   bool hasBegun = false;
   const Status status = Attempt([&] {
-    return ccx.Workers().Run(1, [&](Worker& worker) {
+    return ccx.Workers().Run(1, [&](Worker& thread) {
       std::unique_ptr<BlockWalker> walker;
-      const Status begun = Attempt([&] { return begin(worker, walker); });
+      const Status begun = Attempt([&] { return begin(thread, walker); });
       hasBegun = true;
       return TakeTurns(ccx.Grid(), file, runs, begun, walker.get());
     });

@@ -27,6 +27,6 @@ class BlockWalker {
 // Processes all rows in table order: one thread of each process continues when the process with the previous
 // rows is done. Collective.
 Status WalkInTurns(RequestContext& ccx, const TableFile& file,
-                   const std::function<Status(Worker& worker, std::unique_ptr<BlockWalker>& walker)>& begin);
+                   const std::function<Status(Worker& thread, std::unique_ptr<BlockWalker>& walker)>& begin);
 
 }  // namespace zolt

@@ -84,7 +84,7 @@ Status FindNames(RequestContext& ccx, const Work& work, const KeyColumn& key, Te
     PerWorker<Known>* all;
     Known* known = nullptr;
 
-    void Begin(Worker& worker) { known = &all->Of(worker, *key); }
+    void Begin(Worker& thread) { known = &all->Of(thread, *key); }
     void Add(const SelectedRows& some) {
       std::uint32_t numbers[SelectedRows::kMost];
       known->finder.Find(some, known->names, numbers);

@@ -108,7 +108,7 @@ Status SolveRows(const FactorFit& fit, const DealtMatrix<double>& rows, const st
     PerWorker<SmallFit>& all;
     SmallFit* its = nullptr;
 
-    void Begin(Worker& worker) { its = &all.Of(worker, fit.width); }
+    void Begin(Worker& thread) { its = &all.Of(thread, fit.width); }
     void Add(std::uint32_t number, const SparseRow<double>& row) {
       fit.ForEach(row, others, 0, [&](double rating, const double* other) { its->Add(other, rating); });
       its->Solve(fit.rules.penalty, of(number));

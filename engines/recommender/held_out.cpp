@@ -70,13 +70,13 @@ Status Answer(const Team& team, const RecommenderMethod& method, std::span<const
   KnownUsers profiles;
   RETURN_IF_FAILED(profiles.Gather(team, method, known, users));
   std::atomic<std::size_t> next = 0;
-  return team.Workers().Run([&](Worker& worker) -> Status {
+  return team.Workers().Run([&](Worker& thread) -> Status {
     Profile profile(*method.ratings);
     profile.guesses = fallback == Fallback::Means;
     std::vector<std::uint32_t> items;
     std::vector<std::size_t> places;
     std::vector<double> predicted;
-    for (std::size_t i; (i = next++) < users.size() && !worker.MustStop();) {
+    for (std::size_t i; (i = next++) < users.size() && !thread.MustStop();) {
       profiles.Show(i, profile);
       items.clear();
       places.clear();

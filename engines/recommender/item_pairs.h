@@ -342,13 +342,13 @@ Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const Rati
                               Make make) {
   constexpr std::size_t kAhead = 4;
   std::atomic<std::size_t> next = 0;
-  return team.Workers().Run([&](Worker& worker) -> Status {
+  return team.Workers().Run([&](Worker& thread) -> Status {
     const std::size_t begin = known.Begin(), end = known.End();
     CheckInterruption((end - begin) * (sizeof(Sums) + kLanes * sizeof(Value)));
     std::vector<Sums> sums(end - begin);
     Finding found(begin, end);
     const SparseMatrix<double>& byUser = known.ByUser();
-    for (std::size_t strip; (strip = next++) * kLanes < mine.Size() && !worker.MustStop();) {
+    for (std::size_t strip; (strip = next++) * kLanes < mine.Size() && !thread.MustStop();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
       if (first >= end) break;
       for (std::uint32_t item = first; item < std::min<std::size_t>(first + kLanes, end); ++item) {
@@ -398,11 +398,11 @@ Status ItemPairs<Value>::TellLater(const Team& team, const OwnItems& mine) {
 template <typename Value>
 Status ItemPairs<Value>::Tell(WorkerPool& pool, const OwnItems& mine, ToldPairs& told) const {
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& worker) {
+  return pool.Run([&](Worker& thread) {
     for (std::size_t strip; (strip = next++) < mine.Rows();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
       const auto tell = [&](std::size_t item, std::uint32_t lanes, std::span<const std::uint32_t> words) {
-        told.Add(worker, first, item, lanes, words);
+        told.Add(thread, first, item, lanes, words);
       };
       for (std::size_t i = strip; i < strips.size(); i += mine.Rows()) {
         ForEach(strips[i], std::max(told.First(), first + kLanes), told.End(), tell);
@@ -476,9 +476,9 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
   const std::size_t together =
       std::clamp(items / kLanes / pool.Size() / 8, std::size_t{1}, std::size_t{16}) * kLanes;
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& worker) -> Status {
+  return pool.Run([&](Worker& thread) -> Status {
     Listener listener = original;
-    for (std::size_t first = 0, end = 0; !worker.MustStop(); first += kLanes) {
+    for (std::size_t first = 0, end = 0; !thread.MustStop(); first += kLanes) {
       if (first == end) end = (first = next.fetch_add(together)) + together;
       if (first >= items) break;
       listener.Turn(mine.All()[first], others);
@@ -511,7 +511,7 @@ Status PredictByPairs(WorkerPool& pool, const ItemPairs<Value>& pairs, const Rat
   AskForRoom(predicted, byUser.Entries());
   predicted.resize(byUser.Entries());
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& worker) -> Status {
+  return pool.Run([&](Worker& thread) -> Status {
     using Row = typename ItemPairs<Value>::Row;
     CheckInterruption(all.size() * sizeof(Row));
     std::vector<Row> rows;
@@ -519,7 +519,7 @@ Status PredictByPairs(WorkerPool& pool, const ItemPairs<Value>& pairs, const Rat
     Predict predict = original;
     Profile profile(ratings);
     profile.guesses = false;
-    for (std::size_t first; (first = kLanes * next++) < all.size() && !worker.MustStop();) {
+    for (std::size_t first; (first = kLanes * next++) < all.size() && !thread.MustStop();) {
       rows.assign(all.size(), Row());
       pairs.Visit(first, all, ahead, [&](std::size_t other, const Row& row) { rows[other] = row; });
       for (std::size_t lane = 0; lane < std::min(kLanes, all.size() - first); ++lane) {

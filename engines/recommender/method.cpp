@@ -299,9 +299,9 @@ class ListMaker {
     }
     const std::size_t pieces = (users.size() + kTogether - 1) / kTogether;
     std::atomic<std::size_t> next = 0;
-    return team.Workers().Run(std::min(pieces, team.Workers().Size()), [&](Worker& worker) -> Status {
+    return team.Workers().Run(std::min(pieces, team.Workers().Size()), [&](Worker& thread) -> Status {
       std::vector<double> predicted(std::min(users.size(), kTogether) * mine.Size());
-      for (std::size_t piece; (piece = next++) < pieces && !worker.MustStop();) {
+      for (std::size_t piece; (piece = next++) < pieces && !thread.MustStop();) {
         const std::size_t first = piece * kTogether, count = std::min(users.size() - first, kTogether);
         method.PredictAll(users.subspan(first, count), mine, predicted);
         for (std::size_t i = 0; i < count; ++i) {

@@ -68,8 +68,8 @@ struct UnitedUsers {
     }
     SharedKeys keys(team.Workers());
     AreaVector<std::uint32_t> ratings;  // number of ratings by user
-    RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& worker) {
-      PackedKeys& all = keys.ListOf(worker);
+    RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& thread) {
+      PackedKeys& all = keys.ListOf(thread);
       for (std::size_t i = 0; i < lists.size(); ++i) {
         const auto [names, rows] = lists[i];
         for (std::uint32_t user = 0; user < names->Size(); ++user) {
@@ -378,8 +378,8 @@ Status Ratings::Describe(const Team& team) {
     std::uint32_t items;
     std::vector<RatingSum>* ofItems = nullptr;
 
-    void Begin(Worker& worker) {
-      ofItems = &all->Of(worker);
+    void Begin(Worker& thread) {
+      ofItems = &all->Of(thread);
       ofItems->resize(items);
     }
     void Add(std::uint32_t user, const SparseRow<double>& row) {
@@ -488,7 +488,7 @@ Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own
   if (!team.IsAlone()) {
     SharedKeys keys(team.Workers());
     RETURN_IF_FAILED(
-        team.Workers().Run(1, [&](Worker& worker) { return keys.Of(worker) = std::move(names), Status(); }));
+        team.Workers().Run(1, [&](Worker& thread) { return keys.Of(thread) = std::move(names), Status(); }));
     RETURN_IF_FAILED(team.Agree());
     RETURN_IF_FAILED(keys.Deal(*team.Grid()));
     names = keys.TakeAll();

@@ -31,9 +31,9 @@ class ToldPairs {
   std::size_t First() const { return first; }
   std::size_t End() const { return first + strips * kItems; }
 
-  void Add(const Worker& worker, std::uint32_t earlier, std::size_t later, std::uint32_t lanes,
+  void Add(const Worker& thread, std::uint32_t earlier, std::size_t later, std::uint32_t lanes,
            std::span<const std::uint32_t> values) {
-    Words& words = lists[worker.Index()][(later - first) / kItems];
+    Words& words = lists[thread.Index()][(later - first) / kItems];
     words.push_back(earlier);
     words.push_back(static_cast<std::uint32_t>(later % kItems << kItems) | lanes);
     words.insert(words.end(), values.begin(), values.end());

@@ -126,8 +126,8 @@ Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
     std::vector<OfItem>* found = nullptr;
     std::int64_t count = 0, longest = 0;
 
-    void Begin(Worker& worker) {
-      found = &all->Of(worker);
+    void Begin(Worker& thread) {
+      found = &all->Of(thread);
       found->resize(items);
     }
     void Add(std::uint32_t, const SparseRow<Value>& row) {

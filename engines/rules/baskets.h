@@ -68,7 +68,7 @@ struct BasketColumns {
 
 class Baskets {
  public:
-  explicit Baskets(WorkerPool& workers) : pool(workers) {}
+  explicit Baskets(WorkerPool& threads) : pool(threads) {}
 
   // Each process gets whole baskets. If neither names nor weights are wanted, the coordinator gets some, too.
   // Collective.

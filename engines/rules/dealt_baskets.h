@@ -40,12 +40,12 @@ class DealtBaskets {
     std::vector<std::span<const Entry>> pieces(rows.size() - 1);
     std::atomic<std::size_t> next = 0;
     std::atomic<std::int64_t> filled = 0;
-    RETURN_IF_FAILED(pool.Run(std::min(pieces.size(), pool.Size()), [&](Worker& worker) {
-      for (std::size_t i; (i = next++) < pieces.size() && !worker.MustStop();) {
+    RETURN_IF_FAILED(pool.Run(std::min(pieces.size(), pool.Size()), [&](Worker& thread) {
+      for (std::size_t i; (i = next++) < pieces.size() && !thread.MustStop();) {
         Entry *const begin = first + matrix.BeginOf(rows[i]), *end = begin;
         std::int64_t count = 0;
         for (std::uint32_t row = rows[i]; row < rows[i + 1]; ++row) {
-          const Entry* const previousEnd = std::exchange(end, write(worker, matrix[row], end));
+          const Entry* const previousEnd = std::exchange(end, write(thread, matrix[row], end));
           if (end == previousEnd) continue;
           end[-1].isLast = true;
           ++count;

@@ -198,9 +198,9 @@ class BasketPacker {
 template <typename Value>
 class HashedBaskets {
  public:
-  HashedBaskets(Communicator& itsGrid, WorkerPool& workers, const BasketColumns& itsColumns,
+  HashedBaskets(Communicator& itsGrid, WorkerPool& threads, const BasketColumns& itsColumns,
                 SharedKeys& allItems)
-      : grid(itsGrid), pool(workers), columns(itsColumns), items(allItems) {}
+      : grid(itsGrid), pool(threads), columns(itsColumns), items(allItems) {}
 
   Status Read(const RowSource& rows, SparseMatrix<Value>& made) {
     RETURN_IF_FAILED(Agreed(grid, [&] { return Scan(rows); }));
@@ -226,10 +226,10 @@ class HashedBaskets {
   struct Pass {
     HashedBaskets* whole;
     PerWorker<Finder>* finders;
-    const Worker* worker = nullptr;
+    const Worker* thread = nullptr;
 
-    void Begin(const Worker& reader) { worker = &reader; }
-    void Add(const SelectedRows& rows) { whole->Keep(rows, finders->Of(*worker, whole->columns), *worker); }
+    void Begin(const Worker& reader) { thread = &reader; }
+    void Add(const SelectedRows& rows) { whole->Keep(rows, finders->Of(*thread, whole->columns), *thread); }
     void Merge(const Pass&) {}
   };
 
@@ -246,14 +246,14 @@ class HashedBaskets {
     return {};
   }
 
-  void Keep(const SelectedRows& rows, Finder& finder, const Worker& worker) {
+  void Keep(const SelectedRows& rows, Finder& finder, const Worker& thread) {
     std::string_view keys[SelectedRows::kMost];
     std::uint32_t numbers[SelectedRows::kMost];
     Value values[SelectedRows::kMost];
-    finder.items.Find(rows, items.Of(worker), numbers);
+    finder.items.Find(rows, items.Of(thread), numbers);
     finder.baskets.Find(rows, keys, numbers);
     if constexpr (!std::is_empty_v<Value>) columns.Read(rows, values, numbers);
-    WaitingPurchases& mine = waiting[worker.Index()];
+    WaitingPurchases& mine = waiting[thread.Index()];
     WaitingPurchases::List* list = nullptr;  // of the row before
     std::string_view before;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
@@ -280,8 +280,8 @@ class HashedBaskets {
   std::size_t PartitionsAtOnce() {
     constexpr std::size_t kAtOnce = std::size_t{2} << 20;  // bytes for a thread
     const auto most = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(bytes)));
-    const auto workers = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
-    return std::max(partitions / processes / (most / workers / kAtOnce + 1), workers) * processes;
+    const auto threads = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
+    return std::max(partitions / processes / (most / threads / kAtOnce + 1), threads) * processes;
   }
 
   Status Bring(std::size_t first, std::size_t count) {
@@ -291,25 +291,25 @@ class HashedBaskets {
     return Agreed(grid, [&] {
       std::vector<std::vector<std::uint32_t>> sizes(count);  // of the baskets of each partition
       std::atomic<std::size_t> next = first;
-      RETURN_IF_FAILED(pool.Run(WorkersFor(begins[first + count] - begins[first]), [&](Worker& worker) {
-        for (std::size_t i; (i = next++) < first + count && !worker.MustStop();) {
+      RETURN_IF_FAILED(pool.Run(ThreadsFor(begins[first + count] - begins[first]), [&](Worker& thread) {
+        for (std::size_t i; (i = next++) < first + count && !thread.MustStop();) {
           if (mail.in[i].empty()) continue;
-          sizes[i - first] = packers.Of(worker).Pack(mail.in[i], begins[i + 1] - begins[i], room, begins[i]);
+          sizes[i - first] = packers.Of(thread).Pack(mail.in[i], begins[i + 1] - begins[i], room, begins[i]);
         }
         return Status();
       }));
       return AddEnds(sizes, first + count);
     });
   }
-  std::size_t WorkersFor(std::size_t rows) const {
-    constexpr std::size_t kWorthAWorker = 4096;
-    return std::min(rows / kWorthAWorker + 1, pool.Size());
+  std::size_t ThreadsFor(std::size_t rows) const {
+    constexpr std::size_t kWorthAThread = 4096;
+    return std::min(rows / kWorthAThread + 1, pool.Size());
   }
 
   // Puts all rows of a partition into one letter, with the item numbers that all processes share.
   Status Post(std::size_t first, std::size_t count, PartitionMail& mail) {
     std::vector<std::vector<std::byte>> letters(count);
-    RETURN_IF_FAILED(RunJobs(pool, count, WorkersFor(bytes / Row::kHead), [&](std::size_t i) {
+    RETURN_IF_FAILED(RunJobs(pool, count, ThreadsFor(bytes / Row::kHead), [&](std::size_t i) {
       std::vector<std::byte>& letter = letters[i];
       std::size_t size = 0;
       for (WaitingPurchases& its : waiting) {
@@ -317,10 +317,10 @@ class HashedBaskets {
       }
       AskForRoom(letter, size);
       letter.reserve(size);
-      for (std::size_t worker = 0; worker < waiting.size(); ++worker) {
-        for (const WaitingPurchases::Strip some : waiting[worker].lists[first + i].strips) {
+      for (std::size_t thread = 0; thread < waiting.size(); ++thread) {
+        for (const WaitingPurchases::Strip some : waiting[thread].lists[first + i].strips) {
           letter.insert(letter.end(), some.begin(), some.end());
-          Rename(std::span(letter).last(some.size()), items.NumbersOf(worker));
+          Rename(std::span(letter).last(some.size()), items.NumbersOf(thread));
         }
       }
       return Status();

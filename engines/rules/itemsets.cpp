@@ -352,9 +352,9 @@ Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& fr
   if constexpr (std::is_empty_v<Value>) {
     if (BasketBits::AreWorthIt(frequent)) {
       const BasketBits bits(frequent);
-      return pool.Run([&](Worker& worker) -> Status {
+      return pool.Run([&](Worker& thread) -> Status {
         BitSearch search(bits, frequent.items, least, most);
-        for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !worker.MustStop();) {
+        for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !thread.MustStop();) {
           search.Run(static_cast<std::uint32_t>(i), found[i]);
         }
         return {};
@@ -363,9 +363,9 @@ Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& fr
   }
   frequent.dealt.FindPlaces(frequent.items, baskets.countsWith);
   PerWorker<Search<Value>> searches(pool);
-  return pool.Run([&](Worker& worker) -> Status {
-    Search<Value>& search = searches.Of(worker, frequent, baskets.columns, least, most);
-    for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !worker.MustStop();) {
+  return pool.Run([&](Worker& thread) -> Status {
+    Search<Value>& search = searches.Of(thread, frequent, baskets.columns, least, most);
+    for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !thread.MustStop();) {
       search.Run(static_cast<std::uint32_t>(i), found[i]);
     }
     return {};

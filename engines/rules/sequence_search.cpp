@@ -28,9 +28,9 @@ Status CollectEvents(const Communicator& grid, WorkerPool& pool, const Baskets& 
   if (frequent.items.size() >> 30) return ZOLT_E_NO_MEMORY;
   events.items = frequent.items;
   PerWorker<SequenceWalk> walks(pool);
-  const auto write = [&](const Worker& worker, const auto& row, Event* end) {
+  const auto write = [&](const Worker& thread, const auto& row, Event* end) {
     double before = kMissing;
-    for (const SequenceWalk::Event& event : walks.Of(worker, wish.rules, baskets.columns).Read(row)) {
+    for (const SequenceWalk::Event& event : walks.Of(thread, wish.rules, baskets.columns).Read(row)) {
       if (IsMissing(event.time) && !hasMissingTimes) hasMissingTimes = true;
       const std::uint32_t place = frequent.places[event.item];
       if (place == frequent.kNone) continue;
@@ -204,9 +204,9 @@ Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, 
     const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
     const auto step = static_cast<std::size_t>(grid.Size());
     std::atomic<std::size_t> next = static_cast<std::size_t>(grid.Rank());
-    return pool.Run([&](Worker& worker) -> Status {
+    return pool.Run([&](Worker& thread) -> Status {
       OrderSearch search(events, LeastCount(wish.leastCount), most);
-      for (std::size_t i; (i = next.fetch_add(step)) < sequences.size() && !worker.MustStop();) {
+      for (std::size_t i; (i = next.fetch_add(step)) < sequences.size() && !thread.MustStop();) {
         search.Run(static_cast<std::uint32_t>(i), events.dealt.PlacesOf(i), sequences[i]);
       }
       return {};

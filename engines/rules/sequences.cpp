@@ -190,11 +190,11 @@ Status CountSize(WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Va
                  const SequenceWish& wish, const SequenceTree& tree, std::uint32_t size, Counter& total) {
   constexpr std::size_t kMostPieces = 32, kWorthAPiece = 4096;  // each has a hash table of its own
   const std::size_t pieces = std::clamp(matrix.Entries() / kWorthAPiece, std::size_t{1}, kMostPieces);
-  return RunPieces(pool, pieces, total, [&](Worker& worker, std::size_t piece, Counter& part) -> Status {
+  return RunPieces(pool, pieces, total, [&](Worker& thread, std::size_t piece, Counter& part) -> Status {
     SequenceWalk walk(wish.rules, baskets.columns);
     const std::size_t rows = matrix.Rows();
     for (std::size_t basket = rows * piece / pieces; basket < rows * (piece + 1) / pieces; ++basket) {
-      if (worker.MustStop()) return {};
+      if (thread.MustStop()) return {};
       const auto number = static_cast<std::uint32_t>(basket) + 1;
       walk.Run(matrix[number - 1], [&](const SequenceWalk::Step& step) {
         if (!wish.items.empty() && !wish.items[step.next.Item()]) return SequenceTree::kNone;

@@ -37,14 +37,14 @@ struct ObjectiveRows::Pass {
   std::span<const std::vector<double>> points;
   bool withDerivatives;
   std::vector<double> sums;  // for each point the number of rows and the results
-  Worker* worker = nullptr;
+  Worker* thread = nullptr;
   Runner* runner = nullptr;
 
   std::size_t Width() const { return 1 + (withDerivatives ? its.program.results : 1); }
 
-  void Begin(Worker& itsWorker) {
-    worker = &itsWorker;
-    runner = &its.runners.Of(*worker, its.ccx, its.program);
+  void Begin(Worker& itsThread) {
+    thread = &itsThread;
+    runner = &its.runners.Of(*thread, its.ccx, its.program);
     runner->program->StartPass();
   }
   Status Add(const SelectedRows& rows) {
@@ -61,7 +61,7 @@ struct ObjectiveRows::Pass {
         for (std::size_t k = 1; k < Width(); ++k) sum[k] += result[k - 1];
       }
     }
-    dumpLogToTempTable(its.ccx, *runner->journal, worker->Index());
+    dumpLogToTempTable(its.ccx, *runner->journal, thread->Index());
     return {};
   }
   void Merge(const Pass& other) { std::ranges::transform(sums, other.sums, sums.begin(), std::plus()); }

@@ -162,16 +162,16 @@ template <typename Entry>
 Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
             const MemoryLimit& limit, RowNumbers& rows, CopiedRows* copies) {
   const std::vector<Share> pieces = CutRows(source);
-  const std::size_t workers = std::min(pieces.size(), pool.Size());
+  const std::size_t threads = std::min(pieces.size(), pool.Size());
   // Threads seldom get many more rows than the average.
-  const std::size_t room = static_cast<std::size_t>(source.file->LocalRows()) / workers / 4 * 5;
+  const std::size_t room = static_cast<std::size_t>(source.file->LocalRows()) / threads / 4 * 5;
   PerWorker<RowCollector<Entry>> found(pool);
   std::atomic<std::size_t> next = 0;
-  const Status read = pool.Run(workers, [&](Worker& worker) -> Status {
+  const Status read = pool.Run(threads, [&](Worker& thread) -> Status {
     RowReader reader(source);
-    RowCollector<Entry>& mine = found.Of(worker, key, most, limit, room);
-    for (std::size_t piece; (piece = next++) < pieces.size() && !worker.MustStop();) {
-      RETURN_IF_FAILED(AddRows(worker, reader, pieces[piece], mine));
+    RowCollector<Entry>& mine = found.Of(thread, key, most, limit, room);
+    for (std::size_t piece; (piece = next++) < pieces.size() && !thread.MustStop();) {
+      RETURN_IF_FAILED(AddRows(thread, reader, pieces[piece], mine));
     }
     mine.Sort();
     return {};
@@ -186,8 +186,8 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
   const std::size_t rowLength = source.file->RowLength();
   const RowMemory copied(copies ? rows.size() * rowLength : 0);
   if (copies) copies->numbers.resize(rows.size());
-  const RunMerger<Entry> merger(std::move(runs), 4 * workers);
-  const Status merged = RunJobs(pool, merger.Ranges(), workers, [&](std::size_t range) {
+  const RunMerger<Entry> merger(std::move(runs), 4 * threads);
+  const Status merged = RunJobs(pool, merger.Ranges(), threads, [&](std::size_t range) {
     merger.Merge(range, rows.size(), [&](std::size_t place, const Entry& entry) {
       rows[place] = entry.row;
       if constexpr (requires { entry.copy; }) {

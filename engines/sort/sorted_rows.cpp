@@ -173,9 +173,9 @@ Status SortedRows::Read(std::int64_t begin, std::int64_t end, const RecordLayout
   keys.resize(needsKeys ? wanted.size() : 0);
 
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& worker) -> Status {
-    Lookups& find = lookups.Of(worker, source, keySource);
-    for (std::size_t i; (i = next++) < ends.size() && !worker.MustStop();) {
+  const auto task = [&](Worker& thread) -> Status {
+    Lookups& find = lookups.Of(thread, source, keySource);
+    for (std::size_t i; (i = next++) < ends.size() && !thread.MustStop();) {
       const std::size_t first = i == 0 ? 0 : ends[i - 1];
       for (const std::uint32_t place : std::span(places).subspan(first, ends[i] - first)) {
         const char *row, *computed;

@@ -45,7 +45,7 @@ class TableOrder final : public OrderedRows {
  private:
   template <typename Visit>
   Status ForEach(std::span<OrderedPiece> some, Visit visit);
-  Status Count(Worker& worker, OrderedPiece& piece);
+  Status Count(Worker& thread, OrderedPiece& piece);
   Status ReadPiece(RowReader& reader, const OrderedPiece& piece, std::int64_t begin, std::int64_t end,
                    const RecordLayout& records, char* target) const;
 
@@ -61,9 +61,9 @@ class TableOrder final : public OrderedRows {
 template <typename Visit>
 Status TableOrder::ForEach(std::span<OrderedPiece> some, Visit visit) {
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& worker) -> Status {
-    for (std::size_t i; (i = next++) < some.size() && !worker.MustStop();) {
-      RETURN_IF_FAILED(visit(worker, some[i]));
+  const auto task = [&](Worker& thread) -> Status {
+    for (std::size_t i; (i = next++) < some.size() && !thread.MustStop();) {
+      RETURN_IF_FAILED(visit(thread, some[i]));
     }
     return {};
   };
@@ -76,7 +76,7 @@ Status TableOrder::CountRows(std::int64_t most) {
   for (std::size_t step = 1; done < pieces.size() && mine < most; step *= 2) {
     const std::span some = std::span(pieces).subspan(done, std::min(step, pieces.size() - done));
     RETURN_IF_FAILED(
-        ForEach(some, [&](Worker& worker, OrderedPiece& piece) { return Count(worker, piece); }));
+        ForEach(some, [&](Worker& thread, OrderedPiece& piece) { return Count(thread, piece); }));
     for (OrderedPiece& piece : some) piece.first = std::exchange(mine, mine + piece.count);
     done += some.size();
   }
@@ -84,12 +84,12 @@ Status TableOrder::CountRows(std::int64_t most) {
   return {};
 }
 
-Status TableOrder::Count(Worker& worker, OrderedPiece& piece) {
+Status TableOrder::Count(Worker& thread, OrderedPiece& piece) {
   if (!source.where && !piece.run.place->marks) {
     piece.count = piece.run.end - piece.run.begin;
     return {};
   }
-  RowReader& reader = readers.Of(worker, source);
+  RowReader& reader = readers.Of(thread, source);
   RETURN_IF_FAILED(reader.Open(piece.run));
   while (const SelectedRows* rows = reader.Next()) piece.count += static_cast<std::int64_t>(rows->Size());
   return {};
@@ -133,8 +133,8 @@ Status TableOrder::Read(std::int64_t begin, std::int64_t end, const RecordLayout
   if (begin == end) return {};
   const auto first = std::ranges::upper_bound(pieces, begin, {}, &OrderedPiece::first) - 1;
   const auto last = std::ranges::lower_bound(pieces, end, {}, &OrderedPiece::first);
-  return ForEach({first, last}, [&](Worker& worker, const OrderedPiece& piece) {
-    return ReadPiece(readers.Of(worker, source), piece, begin, end, records, batch.records.data());
+  return ForEach({first, last}, [&](Worker& thread, const OrderedPiece& piece) {
+    return ReadPiece(readers.Of(thread, source), piece, begin, end, records, batch.records.data());
   });
 }
 

@@ -64,9 +64,9 @@ std::size_t MergeEntries(std::span<Entry> entries) {
 
 // Parses and counts the texts of one thread.
 struct ParsedTexts::Finder {
-  Finder(std::size_t itsWorker, const TextWish& itsWish, std::shared_ptr<const Lexicon> lexicon,
+  Finder(std::size_t itsThread, const TextWish& itsWish, std::shared_ptr<const Lexicon> lexicon,
          TextKeys& keys)
-      : worker(itsWorker), wish(itsWish), place(PlaceOf(*wish.column)), words(keys) {
+      : thread(itsThread), wish(itsWish), place(PlaceOf(*wish.column)), words(keys) {
     parser.emplace(wish.language, std::move(lexicon), wish.options, words);
   }
 
@@ -113,7 +113,7 @@ struct ParsedTexts::Finder {
     return words.FindOrAdd({std::string(words[word].text), static_cast<std::uint32_t>(role)});
   }
 
-  const std::size_t worker;
+  const std::size_t thread;
   const TextWish& wish;
   const ValuePlace place;
   TextKeys& words;
@@ -133,12 +133,12 @@ struct ParsedTexts::Pass {
   Finder* finder = nullptr;
   std::vector<Piece> pieces{};
 
-  void Begin(Worker& worker) {
-    finder = &finders->Of(worker, worker.Index(), *wish, lexicon, words->Of(worker));
+  void Begin(Worker& thread) {
+    finder = &finders->Of(thread, thread.Index(), *wish, lexicon, words->Of(thread));
   }
   void Add(const SelectedRows& some) {
     Piece& piece = pieces.emplace_back();
-    piece.worker = finder->worker;
+    piece.thread = finder->thread;
     piece.rows.reserve(some.Size());
     piece.praise.reserve(some.Size());
     piece.ends.reserve(some.Size());
@@ -191,12 +191,12 @@ Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     counts.resize(words->All().Size());
     finders.ForEach([&](Finder& finder) {
-      const auto numbers = words->NumbersOf(finder.worker);
+      const auto numbers = words->NumbersOf(finder.thread);
       for (std::size_t i = 0; i < finder.counts.size(); ++i) counts[numbers[i]].Merge(finder.counts[i]);
       for (const auto& [form, base] : finder.links) mine.emplace_back(numbers[form], numbers[base]);
     });
     return RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
-      const auto numbers = words->NumbersOf(pieces[i].worker);
+      const auto numbers = words->NumbersOf(pieces[i].thread);
       for (Entry& entry : pieces[i].entries) entry.term = numbers[entry.term];
       return Status();
     });
@@ -228,8 +228,8 @@ Status ParsedTexts::CountTotals(Terms& terms) {
   std::vector<std::uint32_t> families, roots;  // family of each term, root of each family
   PerWorker<std::vector<TermCounts>> found(ccx.Workers());
   std::vector<TermCounts> totals;
-  const auto fold = [&](Worker& worker, Piece& piece) {
-    std::vector<TermCounts>& its = found.Of(worker, roots.size());
+  const auto fold = [&](Worker& thread, Piece& piece) {
+    std::vector<TermCounts>& its = found.Of(thread, roots.size());
     std::size_t size = 0;
     std::uint32_t* end = piece.ends.data();
     ForEachText(piece, [&](std::uint32_t first, std::uint32_t last) {
@@ -256,7 +256,7 @@ Status ParsedTexts::CountTotals(Terms& terms) {
     } nothing;
     RETURN_IF_FAILED(RunPieces(
         ccx.Workers(), pieces.size(), nothing,
-        [&](Worker& worker, std::size_t piece, Nothing&) { return fold(worker, pieces[piece]), Status(); }));
+        [&](Worker& thread, std::size_t piece, Nothing&) { return fold(thread, pieces[piece]), Status(); }));
     totals.resize(roots.size());
     found.ForEach([&](const std::vector<TermCounts>& its) {
       for (std::size_t i = 0; i < its.size(); ++i) totals[i].Merge(its[i]);

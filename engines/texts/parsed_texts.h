@@ -70,7 +70,7 @@ class ParsedTexts {
  private:
   // A chunk of successive texts.
   struct Piece {
-    std::size_t worker = 0;
+    std::size_t thread = 0;
     std::vector<std::int64_t> rows{};
     std::vector<float> praise{};
     std::vector<std::uint32_t> ends{};  // end of the entries of each text

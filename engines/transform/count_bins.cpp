@@ -58,14 +58,14 @@ struct TargetValues {
 
 struct BinCounts {
   const CountPlan& plan;
-  PerWorker<TargetValues>& ofWorkers;
+  PerWorker<TargetValues>& ofThreads;
   std::vector<BinTotals> totals;
   std::vector<double> withoutBin;  // by column
   std::vector<double> counts{};    // empty before the first rows, or complete
   TargetValues* targets = nullptr;
 
-  void Begin(Worker& worker) {
-    targets = &ofWorkers.Of(worker, plan);
+  void Begin(Worker& thread) {
+    targets = &ofThreads.Of(thread, plan);
     counts.resize(plan.counts);
   }
 
@@ -181,8 +181,8 @@ Status CountBins(RequestContext& ccx, const WeightedRows& rows, TransformPlan& p
   CountPlan wanted;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, rows, plan, wanted); }));
   if (wanted.columns.empty()) return {};
-  PerWorker<TargetValues> ofWorkers(ccx.Workers());
-  BinCounts found{wanted, ofWorkers, {}, {}};
+  PerWorker<TargetValues> ofThreads(ccx.Workers());
+  BinCounts found{wanted, ofThreads, {}, {}};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     found.totals.resize(wanted.bins);
     if (ccx.Grid().Size() > 1) found.counts.resize(wanted.counts);  // some processes have no rows

@@ -180,7 +180,7 @@ Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSe
 }
 
 Status FinishBins(RequestContext& ccx, TransformPlan& plan) {
-  constexpr std::size_t kWorthAWorker = 16;  // columns
+  constexpr std::size_t kWorthAThread = 16;  // columns
   const auto finish = [&](std::size_t i) {
     TransformedColumn& column = plan.columns[i];
     const Transformation& t = *column.transformation;
@@ -196,7 +196,7 @@ Status FinishBins(RequestContext& ccx, TransformPlan& plan) {
     return Status();
   };
   return Agreed(ccx, [&] {
-    return RunJobs(ccx.Workers(), plan.columns.size(), plan.columns.size() / kWorthAWorker, finish);
+    return RunJobs(ccx.Workers(), plan.columns.size(), plan.columns.size() / kWorthAThread, finish);
   });
 }
 

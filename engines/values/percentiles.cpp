@@ -331,9 +331,9 @@ class RankSelection {
   }
 
   Status SortBuffered() {
-    constexpr std::size_t kWorthAWorker = 4096;  // values
+    constexpr std::size_t kWorthAThread = 4096;  // values
     if (buffered.empty() || !ccx.instance.TalksToClients()) return {};
-    return RunJobs(ccx.Workers(), open.size(), buffered.size() / kWorthAWorker, [&](std::size_t i) {
+    return RunJobs(ccx.Workers(), open.size(), buffered.size() / kWorthAThread, [&](std::size_t i) {
       const Interval& interval = open[i];
       if (interval.cells > 0) return Status();
       places.Fill(CountOf(interval.series), interval.below, BufferedOf(i), EndsOf(interval.series));

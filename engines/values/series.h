@@ -84,9 +84,9 @@ class SeriesScan {
     SeriesReader* reader = nullptr;
     Found* part = nullptr;
 
-    void Begin(Worker& worker) {
-      reader = &scan.readers.Of(worker, scan.groups, scan.columns, scan.change);
-      part = &parts.Of(worker, std::as_const(found));
+    void Begin(Worker& thread) {
+      reader = &scan.readers.Of(thread, scan.groups, scan.columns, scan.change);
+      part = &parts.Of(thread, std::as_const(found));
     }
     void Add(const SelectedRows& batch) { reader->Read(batch, *part); }
     void Merge(const Pass&) {}

@@ -182,7 +182,7 @@ class ValueCounter {
     std::vector<FoundValues> columns;
     std::size_t room;
 
-    explicit Part(const ValueCounter& counter) : room(counter.roomOfWorker) {
+    explicit Part(const ValueCounter& counter) : room(counter.spaceOfThread) {
       for (const CountedColumn& column : counter.columns) {
         columns.emplace_back().rows.resize(column.ranges.Ranges() * counter.kinds.count);
       }
@@ -194,9 +194,9 @@ class ValueCounter {
     Part* part = nullptr;
     const FindKinds* findKinds = nullptr;
 
-    void Begin(Worker& worker) {
-      part = &counter.parts->Of(worker, counter);
-      findKinds = &counter.finders.Of(worker, counter.kinds.find);
+    void Begin(Worker& thread) {
+      part = &counter.parts->Of(thread, counter);
+      findKinds = &counter.finders.Of(thread, counter.kinds.find);
     }
     void Add(const SelectedRows& rows) {
       std::uint32_t kindOf[SelectedRows::kMost];
@@ -441,8 +441,8 @@ class ValueCounter {
 
   template <typename Job>
   Status ForEach(std::size_t count, Job job) {
-    constexpr std::int64_t kWorthAWorker = 4096;  // rows
-    return RunJobs(ccx.Workers(), count, static_cast<std::size_t>(counts.front() / kWorthAWorker),
+    constexpr std::int64_t kWorthAThread = 4096;  // rows
+    return RunJobs(ccx.Workers(), count, static_cast<std::size_t>(counts.front() / kWorthAThread),
                    [&](std::size_t i) {
                      job(i);
                      return Status();
@@ -457,7 +457,7 @@ class ValueCounter {
   const WantedPlaces places{cuts};
   RowSource source;
   std::vector<CountedColumn> columns;
-  const std::size_t roomOfWorker = kMostKept / ccx.Workers().Size();
+  const std::size_t spaceOfThread = kMostKept / ccx.Workers().Size();
   PerWorker<FindKinds> finders{ccx.Workers()};
   std::optional<PerWorker<Part>> parts;  // of the last pass
 
