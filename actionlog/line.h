@@ -1,4 +1,4 @@
-// Formats a request as a line of the action log.
+// A request as a line of the action log.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ class LineMaker {
  public:
   LineMaker(const InstanceState& server, TextView serverName, std::uint16_t port);
 
-  // Returns a line with its end, in the encoding of the log. For actions without a name it shows the code.
+  // With its end, in the encoding of the log. Actions without a name are shown by their codes.
   std::string Make(const RequestContext& ccx, Status status, std::string_view actionName) const;
 
  private:

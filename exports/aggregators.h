@@ -1,7 +1,7 @@
-// Bits of the aggregators, for other modules.
+// The statistics of groups, as other modules know them.
 #pragma once
 
 #include <cstdint>
 
-// Aggregators that can't be computed from sums and extremes alone.
+// The bits of those that sums and extremes alone don't give.
 extern "C" __attribute__((visibility("default"))) const std::uint32_t nonSummaryAggs;

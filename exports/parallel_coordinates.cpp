@@ -3,39 +3,38 @@
 #include "exports/strings.h"
 #include "host/api/status.h"
 
-using Result = QJPLIM_PARALLELCOORDINATES_map;
+using Answer = QJPLIM_PARALLELCOORDINATES_map;
 
 namespace {
 
-std::int64_t LevelRowCount(const Result& result) {
+std::int64_t LevelRowsOf(const Answer& answer) {
   std::int64_t all = 0;
-  for (std::int32_t i = 0; result.levelCounts && i < result.columns; ++i) {
-    all += result.levelCounts[i] > 0 ? result.levelCounts[i] : result.bins;
+  for (std::int32_t i = 0; answer.levelCounts && i < answer.columns; ++i) {
+    all += answer.levelCounts[i] > 0 ? answer.levelCounts[i] : answer.bins;
   }
-  return result.leastRows == all ? all
-                                 : std::int64_t{result.bins} * result.columns;  // in results of older servers
+  return answer.leastRows == all ? all
+                                 : std::int64_t{answer.bins} * answer.columns;  // as older servers answer
 }
 
-// Calls `step(array, count)` for each array of the result. The levels come last, since they depend on the
-// other arrays.
+// Calls `step(array, count)` for each array of the answer. Those of the levels hang on the last one.
 template <typename Step>
-void ForEachArray(Result& result, Step step) {
-  const std::int64_t columns = result.columns, levelRows = LevelRowCount(result);
-  step(result.places, result.lines * columns);
-  step(result.lineRows, result.lines);
-  step(result.levelRows, levelRows);
-  for (auto** const array : {&result.minima, &result.maxima}) step(*array, columns);
-  for (auto** const array : {&result.smallestLevelRows, &result.largestLevelRows}) step(*array, columns);
-  for (auto** const array : {&result.widths, &result.types, &result.levelCounts}) step(*array, columns);
-  step(result.levels, columns);
+void ForEachArray(Answer& answer, Step step) {
+  const std::int64_t columns = answer.columns, levelRows = LevelRowsOf(answer);
+  step(answer.places, answer.lines * columns);
+  step(answer.lineRows, answer.lines);
+  step(answer.levelRows, levelRows);
+  for (auto** const array : {&answer.minima, &answer.maxima}) step(*array, columns);
+  for (auto** const array : {&answer.smallestLevelRows, &answer.largestLevelRows}) step(*array, columns);
+  for (auto** const array : {&answer.widths, &answer.types, &answer.levelCounts}) step(*array, columns);
+  step(answer.levels, columns);
 }
 
-std::int64_t LevelBytes(const Result& result, std::int32_t column) {
-  const bool isKnown = result.levelCounts && result.widths;
-  return isKnown ? std::int64_t{result.levelCounts[column]} * result.widths[column] : 0;
+std::int64_t LevelBytes(const Answer& answer, std::int32_t column) {
+  const bool isKnown = answer.levelCounts && answer.widths;
+  return isKnown ? std::int64_t{answer.levelCounts[column]} * answer.widths[column] : 0;
 }
 
-// Null for an empty array, and if there is no memory.
+// Null for nothing, and when the memory runs out.
 template <typename Element>
 Element* Copy(zolt::QJPool* pool, const Element* array, std::int64_t count) {
   const std::int64_t bytes = count * std::int64_t{sizeof(Element)};
@@ -49,11 +48,11 @@ void Free(zolt::QJPool* pool, Element* array, std::int64_t count) {
 
 }  // namespace
 
-std::uint32_t CopyParallelCoordinates(zolt::QJPool* pool, const Result* source, Result** target) {
+std::uint32_t CopyParallelCoordinates(zolt::QJPool* pool, const Answer* source, Answer** target) {
   if (!source) return 0;
   const std::uint32_t freed = FreeParallelCoordinates(pool, target);
   if (freed != 0 || source->lines == 0) return freed;
-  Result* copy = Copy(pool, source, 1);
+  Answer* copy = Copy(pool, source, 1);
   if (!copy) return zolt::ZOLT_E_NO_MEMORY.Code();
   if (!copy->hasLineRows) copy->lineRows = nullptr;
   if (!copy->hasLevelRows) copy->levelRows = copy->smallestLevelRows = copy->largestLevelRows = nullptr;
@@ -71,13 +70,13 @@ std::uint32_t CopyParallelCoordinates(zolt::QJPool* pool, const Result* source, 
   return isWhole ? 0 : zolt::ZOLT_E_NO_MEMORY.Code();
 }
 
-std::uint32_t FreeParallelCoordinates(zolt::QJPool* pool, Result** result) {
+std::uint32_t FreeParallelCoordinates(zolt::QJPool* pool, Answer** answer) {
   if (!pool) return zolt::ZOLT_E_INVALID_ARGUMENT.Code();
-  if (!result || !*result) return 0;
-  Result& old = **result;
+  if (!answer || !*answer) return 0;
+  Answer& old = **answer;
   for (std::int32_t i = 0; old.levels && i < old.columns; ++i) Free(pool, old.levels[i], LevelBytes(old, i));
   ForEachArray(old, [pool](auto* array, std::int64_t count) { Free(pool, array, count); });
-  Free(pool, *result, 1);
-  *result = nullptr;
+  Free(pool, *answer, 1);
+  *answer = nullptr;
   return 0;
 }

@@ -1,14 +1,14 @@
-// Heap sort for arrays of other modules. Code inside the module uses the standard library.
+// Sorts arrays of other modules. Code inside the module uses the standard library.
 #pragma once
 
 #include <cstdint>
 
 #include "host/api/export.h"
 
-// Negative if `a` comes before `b`; all other results mean that they are equal or in the other order.
+// Below 0 when `a` stands before `b`; all else means the same.
 using Compare = std::int32_t(const void* a, const void* b, void* context);
 
-// Sorts `count` elements of `elementSize` bytes in place. The order of equal elements is undefined. Returns
-// 0.
+// Puts `count` elements of `elementSize` bytes into order, in place. Elements that compare the same come out
+// in any order. It calls nothing but `compare`, and returns 0.
 ZOLT_EXPORT std::int32_t zarsort(void* base, std::int64_t count, std::int32_t elementSize, Compare* compare,
                                  void* context);

@@ -1,5 +1,4 @@
-// Codes of the actions that clients can request: QJPLIM_ACTION::action. They are implemented in the folders
-// of actions/.
+// What clients ask for: QJPLIM_ACTION::action. The folders of actions/ tell what the server does then.
 #pragma once
 
 #include <cstdint>

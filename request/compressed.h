@@ -1,4 +1,4 @@
-// Compressed temporary tables as results.
+// Results that clients want compressed.
 #pragma once
 
 #include <memory>
@@ -8,10 +8,10 @@
 
 namespace zolt {
 
-// Whether the client wants result tables to be compressed.
+// Whether the client wants the result as such a table, if as one.
 bool WantsCompressed(const RequestContext& ccx);
 
-// Compresses the rows of a finished table.
+// Compresses the rows of a table that is made.
 Status PackRows(std::shared_ptr<TableFile>& rows);
 
 }  // namespace zolt

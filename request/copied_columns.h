@@ -1,4 +1,4 @@
-// Copies columns of a table, including columns with several values per row, to a new table.
+// New tables that have columns of others, with all values that a row has in each.
 #pragma once
 
 #include <vector>
@@ -9,15 +9,15 @@
 
 namespace zolt {
 
-// Adds a copy of a column to the layout of a new table and returns the mapping for its values. Texts are
-// converted if the new table has another encoding.
+// Adds a copy of a column to a new table, and tells where its values go. Texts get the encoding of that
+// table, if it has another one.
 RowMap::Move CopyColumn(const ServerTable& table, const qjVar& column, RowLayout& layout,
                         const FormatRecord& format = {}, const Transcoder* encoding = nullptr);
 
-// Whether `moves` contain the column, whatever its name is in the new table.
+// Whether the column is among those that have been copied from its table, whatever its name is there.
 bool IsCopied(const qjVar& column, const RowLayout& to, const std::vector<RowMap::Move>& moves);
 
-// Size of the column's values in a row.
+// How many bytes of a row its values take.
 std::size_t BytesInRow(const ServerTable& table, const qjVar& column);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Formats the parameters of a request for the action log.
+// Parameters as the action log shows them.
 #pragma once
 
 #include <concepts>
@@ -11,21 +11,21 @@
 
 namespace zolt {
 
-// A list of items `key="value"`, each preceded by a blank. Keys include the "=".
+// A run of items, each a blank and a key with its value in double quotes. Keys end with "=".
 class LogItems {
  public:
   explicit LogItems(const Transcoder& ofBytes) : transcoder(ofBytes) {}
 
-  // Omits empty texts and lists. The NULs that separate names are shown as commas.
+  // Empty texts and lists are left out. Names that end with NULs are shown with commas between them.
   void Add(std::string_view key, TextView value);
-  void Add(std::string_view key, std::string_view bytes);  // up to 256 characters
+  void Add(std::string_view key, std::string_view bytes);  // the first 256 characters
 
-  // Omits 0.
+  // 0 is left out.
   template <std::integral Integer>
   void Add(std::string_view key, Integer value) {
     if (value != 0) Add(key, ToText(value));
   }
-  void Add(std::string_view key, double value);  // omits missing values
+  void Add(std::string_view key, double value);  // missing values are left out
 
   template <typename Element>
   void Add(std::string_view key, const std::vector<Element>& values) {
@@ -37,10 +37,10 @@ class LogItems {
     Add(key, list);
   }
 
-  Text Take() { return std::move(items); }
+  Text Take() { return std::move(run); }
 
  private:
-  static constexpr std::size_t kLongestValue = 1 << 16;  // characters; clients may send much more
+  static constexpr std::size_t kLongestValue = 1 << 16;  // characters: clients may send much more
 
   Text ToText(const Text& text) const { return text; }
   Text ToText(std::string_view bytes) const { return transcoder.Decode(bytes); }
@@ -50,10 +50,10 @@ class LogItems {
   Text ToText(double value) const;
 
   const Transcoder& transcoder;
-  Text items;
+  Text run;
 };
 
-// Value of an item that consists of several fields: "a=1 b=2".
+// An item of several parts: "a=1 b=2".
 class LogParts {
  public:
   template <std::integral Integer>
@@ -75,10 +75,10 @@ class LogParts {
   std::string text;
 };
 
-// Appends a key and its text, or names, to the value of an item. Omits empty texts.
+// The same for texts and names, as items show them. The key says what is in front of it.
 void AddPart(Text& shown, TextView key, TextView value);
 
-// Options of actions that generate scoring code; 0 leaves the choice to the action.
+// How an action is to write its score code; 0 where it may choose.
 struct CodeGenOptions {
   std::int32_t flags;
   std::int32_t lineSize;

@@ -10,11 +10,11 @@
 namespace zolt {
 namespace {
 
-constexpr auto kNameOfEntry = [](const auto& entry) -> std::string_view { return entry.table->name; };
+constexpr auto kNameOfLone = [](const auto& entry) -> std::string_view { return entry.table->name; };
 
 }  // namespace
 
-// Creates LoadedTables first, so that the reserved names are released before their list is destroyed.
+// The list with the reserved names is to end after this.
 LoneTables::LoneTables(InstanceState& instance) { instance.Kept<LoadedTables>(); }
 
 void LoneTables::Add(TableList::Reservation name, SharedTable table) {
@@ -24,15 +24,14 @@ void LoneTables::Add(TableList::Reservation name, SharedTable table) {
 
 SharedTable LoneTables::Find(std::string_view name) const {
   const std::lock_guard guard(lock);
-  const auto found = std::ranges::find(entries, name, kNameOfEntry);
+  const auto found = std::ranges::find(entries, name, kNameOfLone);
   return found == entries.end() ? nullptr : found->table;
 }
 
 bool LoneTables::Drop(const ServerTable& table) {
-  // Destroyed after the lock is released, as releasing the name locks the list of all tables.
-  std::list<Entry> dropped;
+  std::list<Entry> dropped;  // after the lock: its name takes that of all tables
   std::unique_lock guard(lock);
-  publishingDone.wait(guard, [&] { return publishing != &table; });
+  hasLeft.wait(guard, [&] { return leaving != &table; });
   const auto found = std::ranges::find(entries, &table, [](const Entry& each) { return each.table.get(); });
   if (found != entries.end()) dropped.splice(dropped.end(), entries, found);
   return !dropped.empty();
@@ -41,7 +40,7 @@ bool LoneTables::Drop(const ServerTable& table) {
 std::size_t LoneTables::DropAll() {
   std::list<Entry> dropped;  // as above
   std::unique_lock guard(lock);
-  publishingDone.wait(guard, [&] { return !publishing; });
+  hasLeft.wait(guard, [&] { return !leaving; });
   dropped.swap(entries);
   return dropped.size();
 }
@@ -65,28 +64,28 @@ bool LoneTables::AreMany() const {
   return entries.size() > kMost || bytes > kMostBytes;
 }
 
-// A table can be found here until it can be found in the list of all tables. Callers hold no lock of the
-// grid, which the thread that is publishing a table may be waiting for.
+// A table is found here until it is found in the list. Callers hold no lock of the grid, for which the one
+// who is handing over may be waiting.
 Status LoneTables::HandOver(std::string_view name, const Publish& publish) {
-  std::list<Entry> gone;  // its rows are freed after the lock is released
+  std::list<Entry> gone;  // its rows are freed after the lock
   std::unique_lock guard(lock);
   auto entry = entries.end();
-  publishingDone.wait(guard, [&] {
-    entry = std::ranges::find(entries, name, kNameOfEntry);
-    return entry == entries.end() || !publishing;
+  hasLeft.wait(guard, [&] {
+    entry = std::ranges::find(entries, name, kNameOfLone);
+    return entry == entries.end() || !leaving;
   });
   if (entry == entries.end()) return {};
-  publishing = entry->table.get();
+  leaving = entry->table.get();
   guard.unlock();
   const Status status = Attempt([&] { return publish(entry->name, *entry->table); });
   guard.lock();
   if (status.Ok()) gone.splice(gone.end(), entries, entry);
-  publishing = nullptr;
-  publishingDone.notify_all();
+  leaving = nullptr;
+  hasLeft.notify_all();
   return status;
 }
 
-// Tables that are added in the meantime aren't published.
+// Those that come meanwhile are nobody's concern yet.
 void LoneTables::HandOverAll(const Publish& publish) {
   std::vector<std::string> names;
   {

@@ -1,5 +1,5 @@
-// Temporary tables as results of actions. Only their random name protects them: every client that knows the
-// name can use the table.
+// Tables that actions make for their clients. The name is random and the only protection: who has been told
+// it may use the table.
 //
 //   TemporaryTable result;
 //   Status status = AddTempTable(ccx, layout, result);
@@ -15,35 +15,35 @@
 
 namespace zolt {
 
-// Whether the client wants the result as a temporary table.
+// Whether the client wants the result as such a table.
 bool WantsTable(const RequestContext& ccx);
 
-// Dropped with this object unless the client gets its name.
+// Goes with this object unless its client gets it.
 struct TemporaryTable {
   TableList::Reservation name;  // while it is being built
   std::shared_ptr<ServerTable> table;
 };
 
-// Copies the encoding and the format catalogs of the table from which a new table is derived.
+// A table that is made of the rows of another one keeps what these are.
 void TakeAfter(ServerTable& table, const ServerTable& source);
 
 enum class Rows { Plain, Compressed };
 
-// Creates an empty table with these columns in all processes, with the encoding and the formats of the
-// request's own table. Collective.
+// Makes an empty table of these columns in all processes, in the encoding and with the formats of the
+// request's own table.
 Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable& made,
                     Rows rows = Rows::Plain);
 
-// For replies that contain names of tables besides other results; see results/answer.h. Call this before the
-// reply: it finishes and publishes the tables, or discards them if the action has failed or its client has
-// gone. Returns the status to reply. Collective, like CheckTempTablePostSend.
+// For answers that name tables beside other results; see results/answer.h. Before the answer they are
+// finished and shown to other requests, or forgotten when the action has failed or its client has gone; the
+// status is the one to answer. Collective, as what follows the answer is.
 Status CheckTempTablePreSend(RequestContext& ccx, Status status, std::span<TemporaryTable> made);
-// Sends the name, and the table's description if the client has asked for it; 0 without a table.
+// The name, and what TableInfo tells if the client asks for it; 0 without a table.
 void SendOneTempTable(RequestContext& ccx, const TemporaryTable& made);
-// Call this after the reply: it drops the tables in all processes if their names didn't reach the client.
+// After the answer: tables whose names didn't reach the client go in all processes.
 Status CheckTempTablePostSend(RequestContext& ccx, Status status, std::span<TemporaryTable> made);
 
-// The whole reply of an action whose only result is the table. Collective.
+// The whole answer of an action whose result is the table.
 Status SendTempTableResult(RequestContext& ccx, Status status, TemporaryTable& made);
 
 }  // namespace zolt

@@ -1,4 +1,5 @@
-// Measures the phases of an action. With flag2::timePhases their times are written to the action log.
+// How long the phases of an action take. Its line in the action log tells that when the client asks for it
+// with flag2::timePhases.
 //
 //   ActionTiming timing(ccx, U"CLUST");
 //   {
@@ -19,22 +20,22 @@
 
 namespace zolt {
 
-// Used only by the thread that runs the request.
+// Used by the thread of the request alone.
 class TimingObject {
  public:
   static constexpr std::size_t kMostTags = 4096;
 
   TimingObject(int processRank, TextView actionName);
 
-  // Starts or restarts the clock of a phase. Fails for a new tag if there are kMostTags.
+  // Begins to measure a phase, anew when its tag is known. Refuses new tags when there are kMostTags.
   Status TimingStart(TextView tag);
-  // Adds the time since the last TimingStart of this phase; can be called repeatedly.
+  // Counts the time since the phase was last started, as often as it is called.
   Status TimingCheck(TextView tag);
-  // Sets the total time of the action: since this object was created.
+  // The whole action has taken the time since this object was made.
   void TimingStop();
 
   void TimingToLog(ZoltLogRecord& record) const;
-  // Writes the table to a new file PREFIX_RANK.zoltTiming.
+  // The file PREFIX_RANK.zoltTiming, made anew.
   Status TimingWrite(TextView prefix) const;
 
  private:
@@ -48,16 +49,16 @@ class TimingObject {
     double maximum = std::numeric_limits<double>::lowest();
   };
 
-  // Formats each line of the table with this pattern.
+  // All lines of the table, each in that pattern.
   Text Lines(std::string_view pattern) const;
 
   const int rank;
   const Text name;
   TimingEntry overall;
-  std::map<Text, TimingEntry, std::less<>> entries;  // by tag
+  std::map<Text, TimingEntry, std::less<>> entries;  // by their tags
 };
 
-// Measures the action during its lifetime.
+// As long as it lives the action is under way.
 class ActionTiming {
  public:
   ActionTiming(RequestContext& request, TextView actionName);
@@ -65,14 +66,14 @@ class ActionTiming {
   ActionTiming(const ActionTiming&) = delete;
   ActionTiming& operator=(const ActionTiming&) = delete;
 
-  TimingObject* Object() { return timing ? &*timing : nullptr; }  // null if nothing is measured
+  TimingObject* Object() { return timing ? &*timing : nullptr; }  // null when nobody wants to know
 
  private:
   RequestContext& ccx;
   std::optional<TimingObject> timing;
 };
 
-// Measures a phase during its lifetime; does nothing without an object.
+// The same for a phase. Without an object it measures nothing.
 class TimedPhase {
  public:
   TimedPhase(TimingObject* itsTiming, TextView itsTag);

@@ -1,4 +1,4 @@
-// Registry of all actions.
+// The actions that a client may ask for.
 #pragma once
 
 #include "request/action.h"
@@ -7,7 +7,7 @@ namespace zolt {
 
 std::span<const Action> Actions();
 
-// Returns kUnknownAction if no action has the code.
+// For a code that stands for nothing an action without a name, which tells so.
 const Action& FindAction(std::int32_t code);
 
 }  // namespace zolt

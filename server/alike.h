@@ -1,5 +1,4 @@
-// Checks that the processes of a grid are compatible. They sort, hash and merge for each other, so all must
-// do it in the same way.
+// Processes of a grid sort, hash and merge for each other, which takes that they do it in the same way.
 #pragma once
 
 #include <array>
@@ -12,16 +11,16 @@ namespace zolt {
 
 struct Machine {
   char name[128];
-  // The following must be equal in all processes.
-  std::array<char, 40> build;  // build id of this module
+  // What all must have in common.
+  std::array<char, 40> build;  // of this module
   std::uint32_t byteOrder;
   std::array<char, 16> locale;
-  std::array<char, 40> collationVersion;
+  std::array<char, 40> orderOfTexts;
 };
 
 Machine DescribeMachine(const InstanceState& instance);
 
-// Describes which machine differs from the last one, and how. Empty if all are compatible.
+// Which machine differs from the last one, and how. Nothing when all are alike.
 std::string FindDifference(std::span<const Machine> machines);
 
 }  // namespace zolt

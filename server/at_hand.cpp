@@ -23,9 +23,8 @@
 namespace zolt {
 namespace {
 
-// Whether the options of the request allow an answer of the General alone. Tables of groups, for example,
-// have partitions, which only all processes together can create.
-bool HasLocalResult(const RequestContext& ccx) {
+// Tables of groups have partitions, which only all processes together can make.
+bool WantsNoMore(const RequestContext& ccx) {
   constexpr std::uint32_t kMore = flag2::debugTable | flag2::groupBySpecification;
   if (ccx.header.flags2 & kMore) return false;
   if (ccx.action->effort != Action::Effort::Model)
@@ -33,8 +32,7 @@ bool HasLocalResult(const RequestContext& ccx) {
   return !WantsTable(ccx) || (!IsByGroup(ccx) && ccx.action->result == GivesTable::Always);
 }
 
-// Finds further tables, such as a model to continue or to score with. Returns false unless this process has
-// created all of them.
+// Such as a model that is to go on or to score. False unless this process has made them all.
 bool FindFurtherTables(RequestContext& ccx, std::vector<Work>& further) {
   for (std::size_t i = 0; ccx.body.tables && i < ccx.body.tables->names.size(); ++i) {
     const SharedTable table = ccx.instance.Kept<LoneTables>().Find(ccx.body.tables->names[i]);
@@ -55,16 +53,16 @@ Status ReadAhead(ClientLink& client, Record& record, std::vector<std::byte>& cop
   return {};
 }
 
-// Whether each process computes its own part of the result.
-bool DependsOnDistribution(const ClusterParms& clusters) {
+// What each process finds in its own rows.
+bool IsOfEachProcess(const ClusterParms& clusters) {
   if (clusters.method == clusters.kMeans) return clusters.initType == KMeansRules::kRuns;
   return clusters.method == clusters.kGroups || clusters.groupMaxDistance > 0 ||
          clusters.groupResolutionLevel > 0;
 }
 
-// Some clients request that in the first record of their parameters: a stored model, for example, is kept
-// beside its row, in the process that has the row. `record` receives the data that was read.
-Status NeedsAllProcesses(RequestContext& ccx, std::vector<std::byte>& record, bool& needs) {
+// Some clients say so in the record with which their question begins: a stored model lies beside its row, in
+// the process that has that. `record` is what has been read of the question.
+Status NeedsOthers(RequestContext& ccx, std::vector<std::byte>& record, bool& needs) {
   if (ccx.header.action == action::fitModel) {
     QJPLIM_FITMODEL_PARMS fit;
     RETURN_IF_FAILED(ReadAhead(ccx.client, fit, record));
@@ -72,19 +70,19 @@ Status NeedsAllProcesses(RequestContext& ccx, std::vector<std::byte>& record, bo
   } else if (ccx.header.action == action::cluster) {
     ClusterParms clusters;
     RETURN_IF_FAILED(ReadAhead(ccx.client, clusters, record));
-    needs = DependsOnDistribution(clusters);
+    needs = IsOfEachProcess(clusters);
   }
   return {};
 }
 
-// Whether every process knows the result, however large the table is.
+// What every process knows of a table, however large it is.
 bool NeedsNoRows(const RequestContext& ccx) {
   const bool seesAll = ccx.work.where.empty() && !ccx.work.grant;
   return ccx.header.action == action::columnInfo || (ccx.header.action == action::numRows && seesAll);
 }
 
-// A program that carries values from row to row starts again in each process and can use the number of the
-// process, so its values depend on where the rows are stored.
+// A program that goes from row to row begins anew in each process, and it may ask for the number of that:
+// its values depend on where the rows lie.
 bool DependsOnProcesses(const std::shared_ptr<const ComputedColumns>& columns) {
   return columns && columns->program->HasOrder();
 }
@@ -94,7 +92,7 @@ bool DependsOnProcesses(const std::shared_ptr<const ComputedColumns>& columns) {
 SharedTable FindAtHand(RequestContext& ccx, bool& isWanted) {
   isWanted = false;
   const SharedTable table = ccx.work.table;
-  if (ccx.instance.role != Role::General || !table || !HasLocalResult(ccx)) return nullptr;
+  if (ccx.instance.role != Role::General || !table || !WantsNoMore(ccx)) return nullptr;
   TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
   const bool isSmall = ccx.action->use == TableUse::Read && ccx.action->effort != Action::Effort::Any;
   if (table->isTemporary && tables.mostBytes > 0 && (isSmall || IsDrop(ccx))) {
@@ -114,20 +112,19 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
   std::vector<Work> further;
   if (!FindFurtherTables(ccx, further)) return {};
   LoneTables& lone = ccx.instance.Kept<LoneTables>();
-  const RequestTerms original = TermsOf(ccx);
+  const RequestTerms asked = TermsOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
-  // The copy has no keys for tables that are derived from it.
-  ccx.sources.push_back(KeysToRead(*ccx.work.table));
+  ccx.sources.push_back(KeysToRead(*ccx.work.table));  // the copy has none for what is made of it
   RETURN_IF_FAILED(SeeTable(ccx, table));
   if (DependsOnProcesses(ccx.work.computed)) {
-    TermsOf(ccx) = original;
+    TermsOf(ccx) = asked;
     return {};
   }
   ccx.client.Write(std::int32_t{0});
-  bool needsAllProcesses = false;
-  RETURN_IF_FAILED(NeedsAllProcesses(ccx, readAhead, needsAllProcesses));
-  if (needsAllProcesses || (IsDrop(ccx) && !lone.Drop(*table))) {
-    TermsOf(ccx) = original;
+  bool needsOthers = false;
+  RETURN_IF_FAILED(NeedsOthers(ccx, readAhead, needsOthers));
+  if (needsOthers || (IsDrop(ccx) && !lone.Drop(*table))) {
+    TermsOf(ccx) = asked;
     TermsOf(ccx).isWelcome = true;
     return {};
   }

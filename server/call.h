@@ -6,17 +6,17 @@
 
 namespace zolt {
 
-// Message from the General to its Captains. The data that the client has sent follows.
+// What the General tells its Captains. What it has heard from the client follows.
 struct Call {
-  static constexpr int kTag = 1000;  // in the communicator of all processes
+  static constexpr int kTag = 1000;  // in the world of all processes
   enum Order : std::int32_t {
-    kServe,     // run a request on a free communicator
-    kGiveRows,  // run a task; see server/errands.h
+    kServe,     // a request on a line that was free
+    kGiveRows,  // the same for errands; see server/errands.h
     kTakeTable,
-    kAbandon,  // cancel the last request of a communicator: its client has gone
+    kAbandon,  // the latest request on a line: nobody wants its answer
     kAddLine,
     kDropLine,  // the last one
-    kGiveBack,  // release threads and memory that only a burst of requests has needed
+    kGiveBack,  // what a burst of requests has needed
     kEnd,
   };
 

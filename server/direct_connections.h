@@ -1,11 +1,11 @@
-// Connections of clients that send data to every process of a grid.
+// Clients that feed every worker of a grid themselves.
 #pragma once
 
 #include "request/request.h"
 
 namespace zolt {
 
-// Lets a client that requests it also connect to the Captains. Collective.
+// Lets a client that asks for it connect to the Captains too. Collective.
 Status ConnectWorkers(RequestContext& ccx);
 
 }  // namespace zolt

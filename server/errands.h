@@ -1,6 +1,5 @@
-// Tasks of the Captains for requests that the General answers alone (see server/at_hand.h): sending the rows
-// of a small table, and receiving rows of tables that the General has created. Captains receive no data from
-// the client.
+// What the Captains do for a request that the General answers alone; see server/at_hand.h. They give it the
+// rows of a small table, and take those of the tables that it has made. They hear nothing of the client.
 #pragma once
 
 #include <cstddef>
@@ -11,16 +10,16 @@
 
 namespace zolt {
 
-// Returns all rows of the request's table in order. Fails if there is no memory for them or the table is
+// All rows of the request's table, in their order. Fails when there is no memory for them, or the table is
 // being changed.
 Status FetchRows(RequestContext& ccx, std::vector<std::byte>& rows);
 
-// Publishes tables of request/lone_tables.h in all processes: the first function those that the request
-// needs, the second one as many others as there is memory for.
+// Those of request/lone_tables.h become tables of all processes: the ones that the request can't do without,
+// and as many as there is room for.
 Status HandOverNamedTables(RequestContext& ccx);
 void HandOverTables(RequestContext& ccx);
 
-// Executes either task in a Captain.
+// The part of a Captain in both.
 void RunErrand(InstanceState& instance, const Call& call, Communicator& grid);
 
 }  // namespace zolt

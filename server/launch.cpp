@@ -28,41 +28,41 @@ Name Named(std::basic_string_view<Character> text) {
   return record;
 }
 
-// Whether no command follows: the server ends, or continues without the program that has launched it.
-bool IsFinal(std::int32_t code) {
+// Whether nothing follows: the server ends, or serves without the program that has started it.
+bool IsLast(std::int32_t code) {
   return code == launch::leave || code == launch::serve || code == launch::stop;
 }
 
 }  // namespace
 
-const Launch::Query Launch::kQueries[] = {
-    {launch::journalLevel, &Launch::SendLevel, false},
-    {launch::processCount, &Launch::SendProcessCount, false},
-    {launch::machines, &Launch::SendMachines, false},
-    {launch::messages, &Launch::SendMessages, false},
-    {launch::hasTwinProcessors, &Launch::SendHyperthreading, false},
-    {launch::version, &Launch::SendVersion, false},
+const Launch::Question Launch::kQuestions[] = {
+    {launch::journalLevel, &Launch::TellLevel, false},
+    {launch::processCount, &Launch::TellProcesses, false},
+    {launch::machines, &Launch::TellMachines, false},
+    {launch::messages, &Launch::TellMessages, false},
+    {launch::hasTwinProcessors, &Launch::TellTwins, false},
+    {launch::version, &Launch::TellVersion, false},
     {launch::serve, &Launch::Confirm, false},
     {launch::stop, &Launch::Confirm, false},
     {launch::load, &Launch::Load, true},
-    {launch::keyFile, &Launch::SendKeyFile, true},
-    {launch::start, &Launch::SendStart, true},
-    {launch::ports, &Launch::SendPorts, true},
+    {launch::keyFile, &Launch::TellKeyFile, true},
+    {launch::start, &Launch::TellStart, true},
+    {launch::ports, &Launch::TellPorts, true},
 };
 
-const Launch::Query* Launch::FindQuery(std::int32_t code) {
-  const auto* const found = std::ranges::find(kQueries, code, &Query::code);
-  return found == std::end(kQueries) ? nullptr : found;
+const Launch::Question* Launch::FindQuestion(std::int32_t code) {
+  const auto* const found = std::ranges::find(kQuestions, code, &Question::code);
+  return found == std::end(kQuestions) ? nullptr : found;
 }
 
-// The server's threads use the other members.
+// The server's threads use the rest.
 Launch::~Launch() { server.reset(); }
 
 void Launch::HangUp::operator()() const noexcept { ::shutdown(descriptor, SHUT_RD); }
 
 Status Launch::Connect(const std::string& socket) {
   line = fd_client_connect(socket);
-  // Nothing else should connect there, even if the other program is killed.
+  // Nobody else is expected there, whatever becomes of the other program.
   if (std::error_code error; std::filesystem::is_socket(socket, error)) unlink(socket.c_str());
   if (!line || UserBehind(line) != geteuid()) return ZOLT_E_CONNECT_FAILED;
   channel = SpeakOver(line);
@@ -72,46 +72,45 @@ Status Launch::Connect(const std::string& socket) {
 bool Launch::ManageInformation(const std::string& socket) {
   Communicator& world = grid.World();
   machines = GatherOverGrid(world, Named<MachineName>(std::string_view(grid.ProcessorName())));
-  connectStatus = Agreed(world, [&] { return IsGeneral() ? Connect(socket) : Status(); });
-  if (connectStatus.Failed()) return true;  // Start reports the failure
+  reached = Agreed(world, [&] { return IsGeneral() ? Connect(socket) : Status(); });
+  if (reached.Failed()) return true;  // the start tells
   for (;;) {
-    std::string command = IsGeneral() ? ReadCommand() : "";
-    BroadcastWhole(world, world.Size() - 1, command);
-    if (command.empty()) return false;
+    std::string order = IsGeneral() ? HearOrder() : "";
+    BroadcastWhole(world, world.Size() - 1, order);
+    if (order.empty()) return false;
     std::int32_t code;
-    std::memcpy(&code, command.data(), sizeof code);
+    std::memcpy(&code, order.data(), sizeof code);
     const Setting* const setting = FindSetting(terms, code);
     if (!setting) return true;
-    Apply(*setting, std::string_view(command).substr(sizeof code), terms);
+    Apply(*setting, std::string_view(order).substr(sizeof code), terms);
     if (IsGeneral()) Acknowledge(code);
   }
 }
 
-// Returns the next command that concerns all processes: a setting with its values, or the code of a query
-// that needs the server. Answers other queries itself. Returns an empty text if the server isn't needed any
-// more.
-std::string Launch::ReadCommand() {
+// What concerns all processes: a setting with its words, or the code of what needs the server. Empty when it
+// isn't needed any more.
+std::string Launch::HearOrder() {
   while (Read(pending)) {
-    std::string command(reinterpret_cast<const char*>(&pending), sizeof pending);
+    std::string order(reinterpret_cast<const char*>(&pending), sizeof pending);
     if (const Setting* const setting = FindSetting(terms, pending)) {
-      return ReadValues(*setting, command) ? command : "";
+      return ReadWords(*setting, order) ? order : "";
     }
-    const Query* const query = FindQuery(pending);
-    if (pending == launch::action || (query && query->isForServer)) return command;
-    if (query) (this->*query->answer)();
-    if (IsFinal(pending)) break;
+    const Question* const question = FindQuestion(pending);
+    if (pending == launch::action || (question && question->isForServer)) return order;
+    if (question) (this->*question->answer)();
+    if (IsLast(pending)) break;
   }
   return "";
 }
 
-bool Launch::ReadValues(const Setting& setting, std::string& said) {
+bool Launch::ReadWords(const Setting& setting, std::string& said) {
   constexpr std::int32_t kMost = 1 << 20;  // bytes, characters or names
   const auto take = [&](std::size_t bytes) {
     const std::size_t have = said.size();
     said.resize(have + bytes);
     return Read(std::as_writable_bytes(std::span(said).subspan(have)));
   };
-  for (const char kind : setting.values) {
+  for (const char kind : setting.words) {
     std::size_t width = kind == 'l' ? 8 : 4;
     std::int32_t count = kind == 'p' ? grid.World().Size() : 1;
     if (kind == 't' || kind == 'u' || kind == 'n') {
@@ -125,11 +124,11 @@ bool Launch::ReadValues(const Setting& setting, std::string& said) {
   return true;
 }
 
-// Only some settings have a reply.
+// Few settings have an answer.
 void Launch::Acknowledge(std::int32_t code) {
   Status status;
   if (code == launch::attach) {
-    status = ZOLT_E_ACTION_NOT_APPLICABLE;  // the program is connected to this server already
+    status = ZOLT_E_ACTION_NOT_APPLICABLE;  // this server is the one that is meant
   } else if (code != launch::logFolder) {
     return;
   } else if (const std::string folder = ToUtf8(terms.options.log.directory);
@@ -140,8 +139,7 @@ void Launch::Acknowledge(std::int32_t code) {
 }
 
 Status Launch::Start() {
-  if (connectStatus.Failed())
-    return IsGeneral() ? host.Journal().Report(StatusLevel::Error, connectStatus) : connectStatus;
+  if (reached.Failed()) return IsGeneral() ? host.Journal().Report(StatusLevel::Error, reached) : reached;
   if (!IsGeneral()) {
     server = std::make_unique<Captain>(host, grid, terms.options);
     return server->Start();
@@ -150,25 +148,25 @@ Status Launch::Start() {
   general = mine.get();
   server = std::move(mine);
   if (const Status status = server->Start(); status.Failed()) {
-    Write(status.Code());  // instead of the reply for which the server was started
+    Write(status.Code());  // in the place of the answer for which it was needed
     return status;
   }
   hangUp.emplace(general->Instance().end.reading.get_token(), HangUp{line.Number()});
-  return general->OpenSideDoor([this] { return NextClient(); }) ? Status()
-                                                                : host.Journal().Report(ZOLT_E_THREAD_START);
+  return general->OpenSideDoor([this] { return NextGuest(); }) ? Status()
+                                                               : host.Journal().Report(ZOLT_E_THREAD_START);
 }
 
-// Executes commands of the other program until it sends a request. Returns null when the other program has
-// gone or has decided whether the server continues.
-std::shared_ptr<QJSocket> Launch::NextClient() {
+// Answers the other program until it has a request. Once it has gone, or has said what is to become of the
+// server, nobody comes any more.
+std::shared_ptr<QJSocket> Launch::NextGuest() {
   bool isToServe = false;
   for (std::int32_t code = std::exchange(pending, 0); code != 0 || Read(code); code = 0) {
     if (code == launch::action) {
       if (auto guest = TakeAction()) return guest;
-      continue;  // if the other program has gone the next read fails
+      continue;  // if the other program has gone the next read tells
     }
     isToServe = code == launch::serve && isStarted;
-    if (!Answer(code) || IsFinal(code)) break;
+    if (!Answer(code) || IsLast(code)) break;
   }
   if (!isToServe) Stop();
   general->CloseSideDoor();
@@ -179,29 +177,29 @@ std::shared_ptr<QJSocket> Launch::NextClient() {
 bool Launch::Answer(std::int32_t code) {
   if (const Setting* const setting = FindSetting(terms, code)) {
     std::string said;
-    if (!ReadValues(*setting, said)) return false;
+    if (!ReadWords(*setting, said)) return false;
     Apply(*setting, said, terms);
     if (!setting->isForTables) {
       host.Journal().Message(StatusLevel::Warning,
                              U"What the server should be like comes too late: it has started.");
     }
     Acknowledge(code);
-  } else if (const Query* const query = FindQuery(code)) {
-    (this->*query->answer)();
+  } else if (const Question* const question = FindQuestion(code)) {
+    (this->*question->answer)();
   }
   return true;
 }
 
-void Launch::SendLevel() {
+void Launch::TellLevel() {
   for (const JournalLine& message : host.Journal().Lines()) highest = std::max(highest, message.level);
   Write(static_cast<std::int32_t>(highest));
 }
 
-void Launch::SendProcessCount() { Write(static_cast<std::int32_t>(machines.size())); }
+void Launch::TellProcesses() { Write(static_cast<std::int32_t>(machines.size())); }
 
-void Launch::SendMachines() { WriteList(machines); }
+void Launch::TellMachines() { WriteList(machines); }
 
-void Launch::SendMessages() {
+void Launch::TellMessages() {
   for (const JournalLine& message : host.Journal().Drain()) {
     highest = std::max(highest, message.level);
     if (message.text.empty()) continue;
@@ -212,7 +210,7 @@ void Launch::SendMessages() {
   Write(std::int32_t{0});
 }
 
-void Launch::SendHyperthreading() {
+void Launch::TellTwins() {
   std::int32_t areTwins = 0;
   std::ifstream("/sys/devices/system/cpu/smt/active") >> areTwins;
   Write(areTwins);
@@ -220,12 +218,12 @@ void Launch::SendHyperthreading() {
 
 void Launch::Confirm() { Write(Status().Code()); }
 
-void Launch::SendVersion() { Write(kServerVersion); }
+void Launch::TellVersion() { Write(kServerVersion); }
 
-// Loads the file like any other client.
+// As any other client would ask for it.
 void Launch::Load() {
   if (terms.mode != LaunchTerms::kLoadsFile) {
-    // With kHandsOver the launching program provides the table, which isn't supported here.
+    // Another mode would hand over what a host has that isn't here.
     return Write(terms.mode == LaunchTerms::kHandsOver ? ZOLT_E_ACTION_NOT_APPLICABLE.Code() : 0u);
   }
   const LoadOptions options{.where = terms.where,
@@ -245,7 +243,7 @@ void Launch::Load() {
   Write(status.Code());
 }
 
-void Launch::SendKeyFile() {
+void Launch::TellKeyFile() {
   const TableList& tables = general->Instance().Kept<LoadedTables>().list;
   SharedTable table;
   if (tables.Find(loaded, table).Failed()) {
@@ -257,8 +255,8 @@ void Launch::SendKeyFile() {
   Write(std::as_bytes(std::span(name)));
 }
 
-// Only the General has a key file.
-void Launch::SendStart() {
+// Only the process that talks to clients has a file of keys.
+void Launch::TellStart() {
   isStarted = true;
   std::vector<KeyFileName> files(machines.size());
   files.back() = Named<KeyFileName>(TextView(general->Instance().protection.front().name));
@@ -266,14 +264,14 @@ void Launch::SendStart() {
   WriteList(files);
 }
 
-void Launch::SendPorts() {
+void Launch::TellPorts() {
   std::vector<std::int32_t> ports(machines.size());
   ports.back() = Port();
   WriteList(ports);
 }
 
-// Sends one end of a new connection for the request to the other program. If this process has too many open
-// files, sends the message without a connection.
+// It comes over a connection of its own, which the other program gets. When this process has too many open
+// the other one gets the message without it.
 std::shared_ptr<QJSocket> Launch::TakeAction() {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {

@@ -1,4 +1,4 @@
-// Server side of client/launch.h: executes the commands of the program that has launched this server.
+// The server's side of client/launch.h: what the program that has started it wants.
 #pragma once
 
 #include <array>
@@ -24,8 +24,7 @@ class Launch final : public ServerExtension {
   }
   ~Launch() override;
 
-  // Reads settings and answers queries, in all processes, until the server is needed. Returns false if it
-  // isn't needed any more.
+  // Takes settings, in all processes, until the server is needed. False when nobody wants it any more.
   bool ManageInformation(const std::string& socket);
 
   Status Start() override;
@@ -35,34 +34,33 @@ class Launch final : public ServerExtension {
   QJEvent& Ended() override { return server->Ended(); }
 
  private:
-  struct Query {
+  struct Question {
     std::int32_t code;
     void (Launch::*answer)();
     bool isForServer;
   };
-  // Ends the wait for commands when the server ends.
+  // So that nobody waits for the other program's words when the server ends.
   struct HangUp {
     int descriptor;
     void operator()() const noexcept;
   };
-  static const Query kQueries[];
-  static const Query* FindQuery(std::int32_t code);
+  static const Question kQuestions[];
+  static const Question* FindQuestion(std::int32_t code);
 
   bool IsGeneral() const { return grid.World().Rank() == grid.World().Size() - 1; }
   Status Connect(const std::string& socket);
-  std::string ReadCommand();
-  std::shared_ptr<QJSocket> NextClient();
+  std::string HearOrder();
+  std::shared_ptr<QJSocket> NextGuest();
   bool Answer(std::int32_t code);
   void Acknowledge(std::int32_t code);
 
   bool Read(std::span<std::byte> words) { return channel->ReadExactly(words).status.Ok(); }
-  bool ReadValues(const Setting& setting, std::string& said);
+  bool ReadWords(const Setting& setting, std::string& said);
   template <typename Word>
   bool Read(Word& word) {
     return Read(std::as_writable_bytes(std::span(&word, 1)));
   }
-  // A failure shows up in the next read.
-  void Write(std::span<const std::byte> words) { (void)channel->WriteAll(words); }
+  void Write(std::span<const std::byte> words) { (void)channel->WriteAll(words); }  // the next read tells
   template <WireRecord Word>
   void Write(const Word& word) {
     Write(std::as_bytes(std::span(&word, 1)));
@@ -73,32 +71,32 @@ class Launch final : public ServerExtension {
     Write(std::as_bytes(std::span(records)));
   }
 
-  void SendLevel();
-  void SendProcessCount();
-  void SendMachines();
-  void SendMessages();
-  void SendHyperthreading();
-  void SendVersion();
+  void TellLevel();
+  void TellProcesses();
+  void TellMachines();
+  void TellMessages();
+  void TellTwins();
+  void TellVersion();
   void Confirm();
   void Load();
-  void SendKeyFile();
-  void SendStart();
-  void SendPorts();
+  void TellKeyFile();
+  void TellStart();
+  void TellPorts();
   std::shared_ptr<QJSocket> TakeAction();
 
   QJHandle& host;
   QJGrid& grid;
   LaunchTerms terms;
-  Status connectStatus;  // of the connection to the launching program
+  Status reached;  // the program that has started this one
   std::vector<MachineName> machines;
-  StatusLevel highest = StatusLevel::Plain;  // highest level of the messages that have been reported
-  std::int32_t pending = 0;                  // the code of the query for which the server was started
+  StatusLevel highest = StatusLevel::Plain;  // of the messages that have been told
+  std::int32_t pending = 0;                  // the code for which the server was needed
   bool isStarted = false;
-  std::string loaded;                 // name of the last table that was loaded
-  Descriptor line;                    // connection of the General to the launching program
-  std::unique_ptr<QJSocket> channel;  // the same connection as a socket
+  std::string loaded;                 // the table of the latest file
+  Descriptor line;                    // of the General to the program that has started it
+  std::unique_ptr<QJSocket> channel;  // the same
   std::unique_ptr<ServerExtension> server;
-  Server* general = nullptr;  // the same server, in the General
+  Server* general = nullptr;  // the same, in its process
   std::optional<std::stop_callback<HangUp>> hangUp;
 };
 

@@ -7,14 +7,15 @@
 
 namespace zolt {
 
-// Whether a process has ended, even if its parent hasn't noticed yet, for example because both were killed.
+// Also when nobody has taken note of it yet, as happens to processes whose parent was killed with them.
 bool HasEnded(pid_t process);
 
-// Holds a key file open, so that other servers don't remove the files of this server as leftovers.
+// As long as a server holds the file of one of its keys, nobody takes its files for leftovers.
 Descriptor HoldKey(TextView path);
 
-// Removes what killed servers of this user have left: key files in the directory, statistics in shared
-// memory, names of modules, and files of MPI. Logs stay, since they show the last requests.
+// Removes what servers of this user have left that were killed: the files of their keys in the directory,
+// their figures in shared memory, names of modules, and what joined the processes of a grid. Their logs stay,
+// since they tell what was asked last.
 void ClearLeftovers(TextView directory);
 
 }  // namespace zolt

@@ -1,17 +1,17 @@
-// Reads the parts of a request that precede the parameters of its action.
+// What a client sends before the parameters of its action.
 #pragma once
 
 #include "request/request.h"
 
 namespace zolt {
 
-// Reads the header and what the process with the client needs before anything else: the representation, the
+// The header, and what the process that talks to the client needs before anything else: the descriptor, the
 // comment and the signature.
 Status ReceiveHeader(RequestContext& ccx);
-// Sets the header of a request that doesn't come from a client of this process.
+// The header of a request that no client sends here.
 void TakeHeader(RequestContext& ccx, const QJPLIM_ACTION& header);
 
-// Reads the texts and lists that all actions have in common. Collective.
+// The texts and lists that any action may have. Collective.
 Status ReceiveWhereAndStuff(RequestContext& ccx);
 
 }  // namespace zolt

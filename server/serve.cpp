@@ -23,17 +23,15 @@
 namespace zolt {
 namespace {
 
-// How long a client may take to read its reply and close the connection. kNoPatience is for threads that have
-// to continue with other requests.
+// How long a client may take to read its reply and close. The accepting thread can't wait for anybody.
 constexpr Milliseconds kClientPatience{29'000};
 constexpr Milliseconds kNoPatience{50};
 
 using Welcome = std::function<void(ClientLink& client)>;
 
-thread_local RequestContext* served = nullptr;  // the request that this thread is running
+thread_local RequestContext* served = nullptr;  // by this thread
 
-// Whether the request counts towards the limit on concurrent requests. Requests that read no table and only
-// ask about the server don't.
+// Requests that bring nothing to work on and only ask about the server needn't wait for the others.
 bool IsCounted(const RequestContext& ccx) {
   const QJPLIM_ACTION& header = ccx.header;
   const Action& action = *ccx.action;
@@ -56,18 +54,16 @@ void NormalizeTableName(RequestContext& ccx) {
   SettleTableName(std::span(TermsOf(ccx).header.tableName, length), ccx.instance.transcoder.Id());
 }
 
-// Whether the client itself sends data to every process of a grid. Such a client sends its parameters after
-// all processes have joined.
-bool SendsToAllProcesses(const RequestContext& ccx) {
+// Some clients feed every worker of a grid themselves: they say what they want when all processes are there.
+bool FeedsWorkers(const RequestContext& ccx) {
   return ccx.instance.role != Role::Soloist && !(ccx.header.flags & flag::readByGeneral);
 }
 
-// Whether the request requires a right.
+// Whether nobody comes so far who hasn't proved a right.
 bool IsProtected(const RequestContext& ccx) { return ccx.action->ask || !IsForAll(ccx, ccx.action->use); }
 
-// Reads the parameters and checks the right in this process only. The other processes join when the client is
-// authenticated.
-Status ReadAndAuthenticate(RequestContext& ccx) {
+// What a stranger says keeps only this process busy: the others hear of it when it has proved its right.
+Status HearOut(RequestContext& ccx) {
   const Action& action = *ccx.action;
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   RETURN_IF_FAILED(ProveRight(ccx, action.use));
@@ -89,12 +85,12 @@ Status Gather(RequestContext& ccx, const Call& call) {
   return {};
 }
 
-// Applies the memory limit to large allocations of the request's own thread, as the thread pool does during
-// scans, and ends the action when its client has gone. If other processes wait for this one the action
-// continues, and the failure takes effect when they next agree on a status.
+// What takes much on the request's own thread asks for it, as workers do in their passes, and ends when its
+// client has gone. Where others wait for this process it goes on, and they hear of it when they agree on the
+// next step.
 Status RunWithinLimit(RequestContext& ccx) {
   using Clock = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds kEvery{10};  // checking the client takes longer than many steps
+  constexpr std::chrono::milliseconds kEvery{10};  // a look at the client takes longer than many steps
   Communicator& grid = ccx.Grid();
   const auto refusal = std::make_shared<Status>();
   grid.onAgreement = [refusal, next = grid.onAgreement](Status mine) {
@@ -115,11 +111,11 @@ Status RunWithinLimit(RequestContext& ccx) {
     return Status();
   });
   const Status status = ccx.action->run(ccx);
-  *refusal = {};  // the processes have agreed by now
+  *refusal = {};  // all have agreed by now
   return status;
 }
 
-// Runs in all processes of the request.
+// The same in all processes of the request.
 Status RunAction(RequestContext& ccx, const Welcome& welcome = {}) {
   const Action& action = *ccx.action;
   Status heard;
@@ -157,16 +153,16 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
   NormalizeTableName(ccx);
   if (!IsProtected(ccx)) ccx.client.ExpectLittle();
   const Call call{.order = Call::kServe, .header = ccx.header};
-  ccx.isHeard = !isForProcesses || !SendsToAllProcesses(ccx);
-  SharedTable localTable;
+  ccx.isHeard = !isForProcesses || !FeedsWorkers(ccx);
+  SharedTable atHand;
   bool wantsCopy = false;
   std::vector<std::byte> readAhead;
   if (ccx.isHeard) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
-    RETURN_IF_FAILED(ReadAndAuthenticate(ccx));
+    RETURN_IF_FAILED(HearOut(ccx));
     if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
-    if (!welcome) localTable = FindAtHand(ccx, wantsCopy);  // in a replica the client isn't connected yet
-    if (connection && !localTable && !wantsCopy) {          // null in a replica
+    if (!welcome) atHand = FindAtHand(ccx, wantsCopy);  // a visitor isn't here yet
+    if (connection && !atHand && !wantsCopy) {          // a visitor is with a child already
       if (const auto answered = AnswerByChild(ccx, call.header, *connection, readAhead)) return *answered;
     }
   }
@@ -175,9 +171,9 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
-  if (wantsCopy) localTable = BringToHand(ccx);
-  if (localTable) {
-    if (const auto answered = AnswerAlone(ccx, localTable, readAhead)) return *answered;
+  if (wantsCopy) atHand = BringToHand(ccx);
+  if (atHand) {
+    if (const auto answered = AnswerAlone(ccx, atHand, readAhead)) return *answered;
   }
   if (ccx.instance.role == Role::General) {
     RETURN_IF_FAILED(HandOverNamedTables(ccx));
@@ -185,8 +181,7 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
   }
   if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
-    // A client that has closed its sending side may still wait for a reply, but it can't send data to the
-    // processes.
+    // Who has nothing more to say may still want the answer, but not feed anybody.
     if (!ccx.isHeard && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(Gather(ccx, call));
     if (!readAhead.empty()) ccx.client.Repeat(std::move(readAhead));
@@ -215,7 +210,7 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
   }
   served = nullptr;
   if (ccx.answered) KeepFirst(status, ccx.programLog ? ccx.client.Flush() : ccx.client.Conclude());
-  ccx.Grid().Barrier();  // all processes have released their memory before the client reads of a failure
+  ccx.Grid().Barrier();  // what the others held is free as well when the client hears of a failure
   if (!ccx.answered) status = Attempt([&] { return Answer(ccx, status); });
   KeepFirst(status, Attempt([&] { return FinishDebugTempTable(ccx); }));
   KeepFirst(status, ccx.client.Conclude());
@@ -227,7 +222,7 @@ std::uint32_t checkSocketCallback() { return served && !served->answered ? Check
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest) {
   ClientLink client(socket, instance.end);
   client.JoinStrangers(instance.strangers);
-  client.KeepOpen();  // closing it tells the client that all processes have released the request
+  client.KeepOpen();  // its end tells that no process of the grid holds anything of the request
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);
@@ -241,7 +236,7 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
     if (instance.log) instance.log(ccx, status);
   }
   if (connection.isOver) return;
-  // The memory of the request is free again, so a slow client doesn't affect others.
+  // What the request held is free again: a client that takes its time keeps nobody else waiting.
   client.JoinStrangers(instance.strangers);
   client.Finish(kClientPatience);
 }
@@ -262,11 +257,11 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
             std::shared_ptr<Communicator> members) {
   RequestContext ccx(instance, client);
   TakeHeader(ccx, call.header);
-  ccx.isHeard = !SendsToAllProcesses(ccx);
+  ccx.isHeard = !FeedsWorkers(ccx);
   client.ObserveLimit(TablesOf(ccx).Limit());
   client.KeepOpen();
   if (!ccx.isHeard) client.JoinStrangers(instance.strangers);
-  if (!IsProtected(ccx)) client.ExpectLittle();  // all processes apply the same limit
+  if (!IsProtected(ccx)) client.ExpectLittle();  // all processes refuse the same
   (void)Perform(ccx, [&] {
     ccx.Join(std::move(members));
     ShareGrant(ccx, TermsOf(ccx).work.grant);
@@ -276,8 +271,8 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
 }
 
 void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
-  ClientLink noClient(nullptr, instance.end);
-  RequestContext ccx(instance, noClient);
+  ClientLink nobody(nullptr, instance.end);
+  RequestContext ccx(instance, nobody);
   (void)Perform(ccx, [&] {
     TakeHeader(ccx, header);
     ccx.isHeard = true;

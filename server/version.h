@@ -1,4 +1,4 @@
-// Version that servers and programs report.
+// The version that servers and programs tell.
 #pragma once
 
 #include <array>

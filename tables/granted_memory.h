@@ -1,5 +1,4 @@
-// Accounts for memory that has been granted but not touched yet, so that the system doesn't report it as
-// used.
+// Memory that was granted to threads which haven't touched it yet: the system doesn't count it as used.
 #pragma once
 
 #include <chrono>
@@ -10,28 +9,28 @@
 
 namespace zolt {
 
-// Memory granted during the last moments, minus the growth of the memory in use since then. Zero-initialised.
+// The grants of the last moment, less what the memory in use has grown by since then. All zeros at first.
 struct Grants {
-  // Returns the number of bytes below the limit `most`, and grants `bytes` if they are fewer.
+  // Tells how many bytes are left below `most`, and grants `bytes` if they are fewer.
   double Grant(double bytes, double used, double most);
-  // Memory has been freed. Otherwise this would hide the growth caused by other threads.
+  // A thread has given back so much, which would hide as much that others have touched.
   void Lower(double bytes) { last.used -= bytes, now.used -= bytes; }
 
  private:
   struct Moment {
     std::chrono::steady_clock::duration begin;
-    double used;     // at its beginning
-    double granted;  // during this time
+    double used;     // when it began
+    double granted;  // since then
   };
-  Moment last, now;  // together they cover at least one whole moment
+  Moment last, now;  // together at least as long as a moment
 };
 
-// Grants to the threads of this process, or to all processes of this user on the machine: the processes of a
-// grid request memory at the same time.
+// Of the threads of this process, or of all processes that this user has on the machine: those of a grid ask
+// at the same time for memory that is there once.
 class GrantedMemory {
  public:
-  GrantedMemory() = default;  // for this process only
-  // Shared under a name. If the system has no shared memory each process counts its own grants.
+  GrantedMemory() = default;  // of this process
+  // Shared under a name. Where the system has no shared memory each process counts its own grants.
   explicit GrantedMemory(const char* kind);
   ~GrantedMemory();  // the last process removes the name
   GrantedMemory(const GrantedMemory&) = delete;

@@ -1,4 +1,4 @@
-// Sort order of rows by several columns.
+// An order of rows by some of their columns.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-// An element of an order-by list, in which "-" before a name means descending and "+" ascending.
+// A name in a list that tells an order: there "-" in front of it means descending and "+" ascending.
 struct OrderedName {
   TextView name;
   bool isDescending;
@@ -21,17 +21,16 @@ OrderedName TakeOrderedName(TextView& names);
 
 class RowOrder {
  public:
-  // Unknown names are ignored.
+  // Names that no column has are left out.
   RowOrder(const qjVarList& columns, TextView names, std::shared_ptr<const Collator> textOrder);
-  // The collation, for rows with another layout.
+  // The same order of texts, for rows of another layout.
   const std::shared_ptr<const Collator>& TextOrder() const { return collator; }
 
   bool IsNeeded() const { return !columns.empty(); }  // without columns all rows are equal
   bool operator()(const std::byte* a, const std::byte* b) const;
-  // Sort key: the encoded values of up to two leading numeric columns, which compare like the rows. Texts
-  // aren't encoded.
+  // Numbers that follow each other as the rows do, as far as they tell: texts have none.
   std::array<std::uint64_t, 2> BeginningOf(const std::byte* row) const;
-  bool TellsAll() const;  // whether rows with the same sort key are equal
+  bool TellsAll() const;  // whether rows with the same numbers are equal
 
  private:
   struct Criterion {

@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// A sampled step and the number of rows of this process that it represents.
+// So many rows of a process are at a step, or near it.
 struct StepSample {
   double step, rows;
 };
@@ -20,7 +20,7 @@ double RowsOf(std::span<const StepSample> samples) {
   return rows;
 }
 
-// Samples rows of the whole table.
+// Some rows from all over the table.
 Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<StepSample>& samples) {
   constexpr std::size_t kMostPlaces = 128, kMostPacked = 8, kRowsForPlace = 4096, kOfPlace = 16;
   if (!source.file || source.file->LocalRows() == 0) return {};
@@ -45,7 +45,7 @@ Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<S
   return {};
 }
 
-// Returns the first steps of `parts` segments with about equal numbers of rows, then `end`.
+// Where so many parts begin that have as many rows each, and then `end`.
 std::vector<double> EdgesOfParts(std::vector<StepSample> samples, std::size_t parts, double end) {
   std::ranges::stable_sort(samples, {}, &StepSample::step);
   const double all = RowsOf(samples);
@@ -63,9 +63,9 @@ std::vector<double> EdgesOfParts(std::vector<StepSample> samples, std::size_t pa
   return edges;
 }
 
-// Threads read one row chunk after another. If a chunk has many rows for each step, they aggregate these
-// first; otherwise they buffer the rows. After some chunks everything is sent to its segment, in whichever
-// process, and always in the same order, so the result doesn't depend on the number of threads.
+// Workers read one piece of the rows after the other. Where a piece has many rows of each step, they add
+// these up; otherwise rows wait as they are. After some pieces all that goes to its part, in whichever
+// process, and always in the same order: the result is the same for any number of workers.
 class LinePass {
  public:
   LinePass(RequestContext& request, const LineQuestion& itsQuestion, LineParts& itsLine)
@@ -82,7 +82,7 @@ class LinePass {
     const auto rows = static_cast<std::size_t>(grid.Sum(source.file ? source.file->LocalRows() : 0));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       ChoosePieces(rows / line.owners);
-      // If all steps take the same work, only the total number of rows matters.
+      // Where all steps are as much work, only the number of rows is of use.
       if (AreStepsAlike()) samples = {{0, RowsOf(samples)}};
       return Status();
     }));
@@ -103,17 +103,16 @@ class LinePass {
   }
 
  private:
-  struct Chunk {
-    std::vector<KeptRows> kept;    // by segment
-    std::optional<LinePart> sums;  // otherwise
+  struct Piece {
+    std::vector<KeptRows> kept;    // by part
+    std::optional<LinePart> sums;  // or else
   };
 
-  struct ChunkAccumulator {
+  struct PieceInWork {
     const LinePass& pass;
     StepFinder& stepOf;
-    Chunk& piece;
-    std::vector<char> dropped =
-        std::vector<char>(pass.stride);  // buffer for rows without a step, which are dropped
+    Piece& piece;
+    std::vector<char> lost = std::vector<char>(pass.stride);  // what is kept of rows without a step
 
     void Add(const SelectedRows& rows) {
       double room[SelectedRows::kMost];
@@ -135,7 +134,7 @@ class LinePass {
       const std::size_t length = pass.stride;
       const bool ofEachRow = pass.question.ofEachRow;
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        char* const row = IsMissing(marks[i].step) ? dropped.data() : piece.kept[parts[i]].Add(length);
+        char* const row = IsMissing(marks[i].step) ? lost.data() : piece.kept[parts[i]].Add(length);
         ofEachRow ? std::memcpy(row, &marks[i], sizeof marks[i])
                   : std::memcpy(row, &marks[i].step, sizeof(double));
         places[i] = row + LineMark::Length(ofEachRow);
@@ -147,11 +146,11 @@ class LinePass {
   bool HasFewSums() const { return hasFewSteps && !fresh.KeepsValues(); }
   bool AreStepsAlike() const { return HasFewSums() && question.gaps == Gaps::Fill; }
 
-  // Depends on the average number of rows per process, so that all processes choose alike.
+  // By the rows that a process usually has, so that all choose alike.
   void ChoosePieces(std::size_t rows) {
-    constexpr std::size_t kUsual = 64, kFew = 16;                                          // chunks
-    constexpr std::size_t kLeastRows = 1 << 12, kKeptRows = 1 << 15, kMostRows = 1 << 18;  // per chunk
-    // Minimum number of rows per step for direct aggregation: each list of values takes memory of its own.
+    constexpr std::size_t kUsual = 64, kFew = 16;                                          // pieces
+    constexpr std::size_t kLeastRows = 1 << 12, kKeptRows = 1 << 15, kMostRows = 1 << 18;  // of one
+    // How many rows of a step make it worth adding up: each list of values takes memory of its own.
     const double enough = steps * (fresh.KeepsValues() ? 256 : 8);
     const auto countFor = [&](std::size_t most, std::size_t mostRows) {
       return std::max(std::clamp(rows / kLeastRows, std::size_t{1}, most), rows / mostRows);
@@ -167,16 +166,16 @@ class LinePass {
     pieces = DealRows(source, count);
     rowsOfPiece = rows / count;
 
-    // Data for other processes is copied several times, so it must fit into a cache.
+    // What goes to other processes is copied several times, so it is little enough for a cache.
     const std::size_t mostWaiting = std::size_t{line.owners > 1 ? 4u : 64u} << 20;  // bytes
     const std::size_t ofSteps = (hasFewSteps ? static_cast<std::size_t>(steps) : rowsOfPiece) *
                                 (fresh.BytesPerGroup() + sizeof(WindowItem));
     const std::size_t ofValues = fresh.KeepsValues() ? rowsOfPiece * sizeof(double) : 0;
     atOnce = mostWaiting / (1 + (keepsRows ? rowsOfPiece * stride : ofSteps + ofValues)) + 1;
     ofRound = atOnce;
-    // Sums of few steps take no more memory for more chunks, so they are sent once.
+    // Sums of few steps take no more room for more pieces, so they are sent once.
     if (HasFewSums()) ofRound = count, atOnce = std::min(atOnce, pool.Size() * pool.Size());
-    threads = rows / kLeastRows + 1;
+    workers = rows / kLeastRows + 1;
   }
 
   void ChooseParts(std::span<const std::vector<StepSample>> ofAll) {
@@ -192,21 +191,20 @@ class LinePass {
     line.rank = static_cast<std::size_t>(grid.Rank());
     searched.assign(line.edges.begin(), line.edges.end() - 1);
     searched.resize(std::bit_ceil(count), HUGE_VAL);
-    // The steps of a segment are an array unless most of them would have no rows.
+    // Steps have their places in a part unless most of them would have no rows.
     const double most = std::min(2 * rows / static_cast<double>(count) + kFew, kMost);
     for (std::size_t i = 0; i < count; ++i) {
       LinePart& part = line.parts.emplace_back(fresh, question.ofEachRow);
       const double width = line.edges[i + 1] - line.edges[i], expected = width <= most ? width : 0;
       if (HasFewSums() && line.owners > 1)
-        remoteSums.emplace_back(fresh, false).ExpectSteps(line.edges[i], expected);
+        forOthers.emplace_back(fresh, false).ExpectSteps(line.edges[i], expected);
       if (!line.IsMine(i)) continue;
       part.ExpectSteps(line.edges[i], expected);
       part.ExpectRows(rows / static_cast<double>(count));
     }
   }
 
-  // If one window contains all steps, each segment needs all values of those before it, so fewer segments are
-  // less work.
+  // Each part takes all values of those before where all steps are in one window, so few parts are less work.
   std::size_t CountParts() const {
     constexpr std::size_t kForFewest = 64;
     const bool isOneWindow =
@@ -214,8 +212,8 @@ class LinePass {
     return PartitionCount(grid, isOneWindow && fresh.KeepsValues() ? kForFewest : 1);
   }
 
-  // If the result contains all steps, each costs as much as some rows, and more if its window begins in
-  // another segment.
+  // Where all steps are in the answer, each is as much work as some rows; and more, if its window begins in
+  // another part.
   void WeighSteps(std::vector<StepSample>& samples) const {
     constexpr double kRowsForStep = 4, kRowsForReached = 2, kMostPlaces = 1024;
     const double places = std::min(steps, kMostPlaces),
@@ -229,7 +227,7 @@ class LinePass {
     }
   }
 
-  // Binary searches for all rows in lockstep, so that none waits for the one before.
+  // All rows take each step of their searches together, so that none waits for the one before.
   void FindParts(const LineMark* marks, std::span<std::uint32_t> parts) const {
     const double* const edges = searched.data();
     std::ranges::fill(parts, 0);
@@ -242,43 +240,42 @@ class LinePass {
 
   template <typename Job>
   Status ForParts(Job job) {
-    return RunJobs(pool, line.Count(), threads, job);
+    return RunJobs(pool, line.Count(), workers, job);
   }
 
-  // Reads the chunks between two exchanges.
+  // From one exchange to the next.
   Status RunRound(std::span<const Share> shares) {
     RETURN_IF_FAILED(AddMail());
     mail.out.resize(static_cast<std::size_t>(grid.Size()));
     std::vector<std::vector<std::byte>> letters(line.Count());
     for (std::size_t first = 0; source.file && first < shares.size(); first += atOnce) {
-      RETURN_IF_FAILED(
-          ReadAndDistribute(shares.subspan(first, std::min(atOnce, shares.size() - first)), letters));
+      RETURN_IF_FAILED(ReadAndDeal(shares.subspan(first, std::min(atOnce, shares.size() - first)), letters));
     }
     for (std::size_t i = 0; i < letters.size(); ++i) {
-      if (!remoteSums.empty()) {
-        remoteSums[i].Finish();
-        remoteSums[i].Save(remoteSums[i].Items(), letters[i]);
+      if (!forOthers.empty()) {
+        forOthers[i].Finish();
+        forOthers[i].Save(forOthers[i].Items(), letters[i]);
       }
       if (!letters[i].empty()) mail.out[i / line.each].push_back({i, std::move(letters[i])});
       if (!keepsRows || line.IsMine(i)) continue;
-      for (const Chunk& piece : found) mail.Lend(i / line.each, i, piece.kept[i]);
+      for (const Piece& piece : found) mail.Lend(i / line.each, i, piece.kept[i]);
     }
     return {};
   }
 
-  Status ReadAndDistribute(std::span<const Share> shares, std::span<std::vector<std::byte>> letters) {
-    found.clear();  // frees their memory for the next ones
-    found = std::vector<Chunk>(shares.size());
+  Status ReadAndDeal(std::span<const Share> shares, std::span<std::vector<std::byte>> letters) {
+    found.clear();  // their memory serves again
+    found = std::vector<Piece>(shares.size());
     std::atomic<std::size_t> next = 0;
-    const auto read = [&](Worker& thread) -> Status {
-      for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(thread, shares[i], found[i]));
+    const auto read = [&](Worker& worker) -> Status {
+      for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(worker, shares[i], found[i]));
       return {};
     };
     RETURN_IF_FAILED(pool.Run(std::min(shares.size(), pool.Size()), read));
-    return ForParts([&](std::size_t i) { return AddToSegment(i, letters[i]), Status(); });
+    return ForParts([&](std::size_t i) { return Deal(i, letters[i]), Status(); });
   }
 
-  Status Read(Worker& thread, const Share& share, Chunk& piece) {
+  Status Read(Worker& worker, const Share& share, Piece& piece) {
     if (keepsRows) {
       piece.kept = KeptRows::Lists(line.Count(), RowsIn(share), stride);
     } else {
@@ -288,18 +285,18 @@ class LinePass {
       piece.sums->ExpectSteps(0, steps);
       piece.sums->parts.Expect(rowsOfPiece / static_cast<std::size_t>(steps) * 3 / 4);
     }
-    ChunkAccumulator inWork{*this, finders.Of(thread, *time.axis), piece};
-    RETURN_IF_FAILED(AddRows(thread, readers.Of(thread, source), share, inWork));
+    PieceInWork inWork{*this, finders.Of(worker, *time.axis), piece};
+    RETURN_IF_FAILED(AddRows(worker, readers.Of(worker, source), share, inWork));
     if (piece.sums) piece.sums->Finish();
     return {};
   }
 
-  // Adds what the chunks have for segment i to it, or writes it to the message for its owner.
-  void AddToSegment(std::size_t i, std::vector<std::byte>& letter) {
-    LinePart* const part = line.IsMine(i) ? &line.parts[i] : remoteSums.empty() ? nullptr : &remoteSums[i];
+  // What the pieces have for a part comes to it. Sums for others come into the letter to its owner.
+  void Deal(std::size_t i, std::vector<std::byte>& letter) {
+    LinePart* const part = line.IsMine(i) ? &line.parts[i] : forOthers.empty() ? nullptr : &forOthers[i];
     if (!part && !keepsRows) {
       std::size_t bytes = 0;
-      for (const Chunk& piece : found) bytes += LinePart::BytesOf(ItemsIn(i, piece.sums->Items()));
+      for (const Piece& piece : found) bytes += LinePart::BytesOf(ItemsIn(i, piece.sums->Items()));
       letter.reserve(bytes);
     }
     for (const auto& [kept, sums] : found) {
@@ -342,16 +339,16 @@ class LinePass {
   const double steps = static_cast<double>(time.axis->Last()) + 1;
   const std::size_t stride = LinePart::KeptLength(fresh, question.ofEachRow);
   RowSource source;
-  std::vector<Share> pieces;  // the same number in each process
+  std::vector<Share> pieces;  // as many in each process
   std::size_t rowsOfPiece = 0;
-  std::size_t atOnce = 1, ofRound = 1;  // chunks
-  std::size_t threads = 1;              // number of threads that the work justifies
+  std::size_t atOnce = 1, ofRound = 1;  // pieces
+  std::size_t workers = 1;              // that are worth their while
   bool hasFewSteps = false, keepsRows = false;
-  std::vector<double> searched;  // first steps of segments, padded with infinity to a power of two
+  std::vector<double> searched;  // the edges of parts, and endless ones up to a power of two
   PerWorker<RowReader> readers{pool};
   PerWorker<StepFinder> finders{pool};
-  std::deque<LinePart> remoteSums;  // by segment, if sums are sent once
-  std::vector<Chunk> found;         // the last chunks, whose buffers are lent to the exchange
+  std::deque<LinePart> forOthers;  // by part, where sums are sent once
+  std::vector<Piece> found;        // last, whose rows wait for the exchange
   PartitionMail mail;
 };
 

@@ -1,5 +1,4 @@
-// Skewness and kurtosis in one pass: sums of the first four powers of the deviations from a value near the
-// mean.
+// How values are spread around their mean: sums of the first four powers of what they deviate from it.
 #pragma once
 
 #include <cmath>
@@ -10,7 +9,7 @@ namespace zolt {
 
 struct MomentSums {
   double n = 0;
-  // `shift` is close to the mean, and `scale` small enough that the fourth powers don't overflow.
+  // Deviations are from a value close to the mean, and small enough that their powers are numbers.
   double shift = 0, scale = 1;
   double first = 0, second = 0, third = 0, fourth = 0;
 
@@ -27,20 +26,19 @@ struct MomentSums {
   }
   void Merge(MomentSums other);
 
-  // Missing if there are too few values or all are equal.
+  // Missing where there are too few values, or all are the same.
   double Skewness() const;
   double Kurtosis() const;
 
  private:
-  static constexpr double kMostDeviation =
-      0x1p200;  // many fourth powers of it can be summed without overflow
+  static constexpr double kMostDeviation = 0x1p200;  // whose fourth power many rows can add up
 
   double Widen(double value);
   void ScaleBy(double smaller);
-  void MoveBy(double d);  // shifts all deviations
+  void MoveBy(double d);  // of all deviations
   void MoveTo(double value);
   double Mean() const { return shift + first / n / scale; }
-  // The same sums around the exact mean.
+  // Around the mean itself.
   MomentSums Centred() const;
   bool AreSpread() const;
 };

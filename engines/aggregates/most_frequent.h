@@ -1,4 +1,4 @@
-// The mode of a column over all rows, computed in parallel on all threads and processes.
+// Which value a column has most often in all rows together: every worker of every process has a part in it.
 #pragma once
 
 #include <span>
@@ -10,9 +10,9 @@
 
 namespace zolt {
 
-// Of equally frequent values the smaller one is the mode. Formatted numbers are compared as texts.
+// The smaller one of two that come as often. Numbers with a format are texts.
 struct MostFrequent {
-  double values = 0;  // number of distinct values, without missing ones
+  double values = 0;  // different ones; those that are missing don't count
   double times = 0;
   double number = kMissing;
   std::string text{};
@@ -22,7 +22,7 @@ struct MostFrequent {
   Status Merge(std::span<const std::byte> bytes);
 };
 
-// Collective; all processes get the same result.
+// Collective; all processes get the same.
 Status FindMostFrequent(RequestContext& ccx, const FormattedColumn& column, MostFrequent& found);
 
 }  // namespace zolt

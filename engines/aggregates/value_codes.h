@@ -1,4 +1,4 @@
-// The values of a column as accumulators see them: numbers unchanged, texts as codes of a dictionary.
+// The values of a column as accumulators see them: numbers as they are, texts by their places in a list.
 #pragma once
 
 #include "engines/aggregates/aggregates.h"
@@ -45,7 +45,7 @@ class ValueCodes {
     if (!texts || IsMissing(a) || IsMissing(b)) return CompareDoubleFuzzy(a, b);
     return CompareBytes(TextOf(a), TextOf(b));
   }
-  // Compares only as many bytes as `text` has.
+  // Compares as long as the text is.
   int Compare(double value, double number, std::string_view text) const {
     return texts ? CompareBytes(TextOf(value).substr(0, text.size()), text.substr(0, column->column.width))
                  : CompareDoubleFuzzy(value, number);
@@ -56,9 +56,9 @@ class ValueCodes {
     return !texts || IsMissing(value) ? std::string_view() : texts->Text(static_cast<std::uint32_t>(value));
   }
 
-  // Whether both have the same codes.
+  // Whether values are the same there as they are here.
   bool HasSame(const ValueCodes& other) const { return !texts || &other == this; }
-  // Converts a value of `other` to the code that it has here.
+  // The same value here.
   double Take(const ValueCodes& other, double value) {
     if (HasSame(other) || IsMissing(value)) return value;
     return texts->Take(*other.texts, static_cast<std::uint32_t>(value));

@@ -1,4 +1,5 @@
-// k-means clustering with Lloyd's iterations.
+// Clusters around centres: each row belongs to the nearest one, and each centre is the mean of its rows. This
+// is k-means with the iterations of Lloyd.
 #pragma once
 
 #include <cstddef>
@@ -11,28 +12,27 @@
 namespace zolt {
 
 struct KMeansRules {
-  // Initial centres: distant rows (k-means++), means of random clusters, means of consecutive rows, or the
-  // origin.
+  // Centres begin as rows far from each other, as the means of clusters by chance or of runs of rows, or at
+  // the origin.
   enum Start : std::int32_t { kRows, kByChance, kRuns, kOrigin };
 
-  std::size_t clusters = 2;  // maximum; clusters without rows are removed
+  std::size_t clusters = 2;  // at most: those without rows go
   std::int32_t mostIterations = 10;
-  double tolerance = 1e-5;  // relative change of the total sum of squares
+  double tolerance = 1e-5;  // of the change in the sum of all squares
   std::int32_t start = kRows;
   std::uint64_t seed = 1;
-  std::size_t samples = 0;  // per cluster
-  std::size_t localRows =
-      0;  // of this process, including rows that aren't points; determines the length of runs
+  std::size_t samples = 0;    // of each cluster
+  std::size_t localRows = 0;  // of the process, those without a point, too: they make runs longer
 };
 
 struct KMeansClusters {
-  Centres choice{0, 0};   // used to assign rows
-  Centres centres{0, 0};  // means of these rows
+  Centres choice{0, 0};   // to which rows are nearest in the end
+  Centres centres{0, 0};  // the means of these rows
   std::vector<FoundCluster> clusters{};
   std::int32_t iterations = 0;
 };
 
-// `points` is a DenseScan or SparsePoints. Only the coordinator gets samples. Collective.
+// `points` are a DenseScan or SparsePoints. Samples are where the client is talked to. Collective.
 template <typename Points>
 Status FindKMeans(RequestContext& ccx, Points& points, std::size_t dimension, const KMeansRules& rules,
                   KMeansClusters& found);

@@ -1,4 +1,4 @@
-// The cluster of each row, written as a table or counted for each level of columns.
+// Which cluster each row belongs to, as a table and to count what the clusters have.
 #pragma once
 
 #include <cstdint>
@@ -12,17 +12,17 @@
 
 namespace zolt {
 
-// Thread-safe.
+// Serves all workers.
 class MemberFinder {
  public:
   static constexpr std::int32_t kNoCluster = -1;
-  static constexpr std::int32_t kLeftOut = -2;  // the row isn't considered at all
+  static constexpr std::int32_t kLeftOut = -2;  // the row is no member of anything
 
   virtual ~MemberFinder() = default;
   virtual void Find(const SelectedRows& rows, PointReader& reader, std::int32_t* clusters) const = 0;
 };
 
-// Assigns rows to the nearest centre.
+// By the nearest of some centres.
 class NearestMembers final : public MemberFinder {
  public:
   explicit NearestMembers(const Centres& centres);
@@ -33,7 +33,7 @@ class NearestMembers final : public MemberFinder {
   const std::size_t dimension;
 };
 
-// Looks the cluster up by the number of the row within the process.
+// By what is known of each row of the process.
 class ListedMembers final : public MemberFinder {
  public:
   explicit ListedMembers(std::vector<std::int32_t> itsClusters) : all(std::move(itsClusters)) {}
@@ -47,22 +47,22 @@ struct Membership {
   const PointColumns& columns;
   const MemberFinder& finder;
   const Centres& centres;  // of the clusters from `first` on
-  Distance kind;           // for distances from the centres
+  Distance kind;           // of distances from them
   std::int32_t first = 0;
-  // The first cluster of each process, if each process numbers its own clusters from 0.
+  // The first cluster of each process, where each numbers its own ones from 0 on.
   std::vector<std::int32_t> firstOfProcess{};
 };
-// Creates the table of rows and their clusters. Collective.
+// Collective.
 Status MakeMemberTable(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
                        const Membership& membership, TemporaryTable& made);
 
-// The number of rows of each cluster with each level of some columns.
+// How many rows of each cluster have the levels of some columns.
 struct ClusterLevels {
   std::vector<FormattedColumn> columns;
-  std::vector<LevelList> levels;  // of the columns
-  std::vector<double> rows;       // for each cluster, those of all levels; only on the coordinator
+  std::vector<LevelList> levels;  // of these
+  std::vector<double> rows;       // cluster by cluster, those of all levels; where the client is talked to
 
-  std::size_t Count() const;  // total number of levels
+  std::size_t Count() const;  // of the levels
 };
 // Collective.
 Status CountLevels(RequestContext& ccx, const Work& work, const std::vector<Text>& names,

@@ -8,8 +8,7 @@
 
 namespace zolt {
 
-// Computes a distance from the differences of the coordinates. Adds the terms in the same order as the
-// distance functions, so that rounding is the same.
+// Of a distance, from how far coordinates are apart. The terms come in the order in which distances add them.
 template <typename Gap>
 double BoxDistances::Add(Gap gap) const {
   double sum = 0;
@@ -77,7 +76,7 @@ Status PointTree::Build(WorkerPool& pool, std::size_t itsDimension, std::span<co
   blocks.assign(blockCount * BlockSize(), 0);
   boxes.resize((2 * blockCount - 1) * 2 * dimension);
 
-  // Divides the largest nodes one after another, then the rest in parallel.
+  // The largest boxes one after the other, then the others on all workers.
   std::vector<Node> nodes{Root()};
   const std::size_t small = blockCount / (8 * pool.Size()) + 1;
   for (std::size_t i = 0; i < nodes.size();) {
@@ -96,7 +95,7 @@ Status PointTree::Build(WorkerPool& pool, std::size_t itsDimension, std::span<co
   });
 }
 
-// Computes the bounding box, and partitions the points at the median of its longest side.
+// Finds the box, and puts the points of its two halves in their places: it is cut where it is longest.
 void PointTree::Divide(Node node, std::span<const double> points) {
   CheckInterruption();
   const auto begin = order.begin() + static_cast<std::ptrdiff_t>(Begin(node)),

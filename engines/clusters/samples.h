@@ -1,4 +1,4 @@
-// The points that are nearest to another one or farthest from it.
+// The points that are nearest to something, or farthest from it.
 #pragma once
 
 #include <algorithm>
@@ -15,8 +15,7 @@ namespace zolt {
 struct Sample {
   double distance;
   std::vector<double> point;
-  // Equal distances are ordered by coordinates, so that the result doesn't depend on the distribution of
-  // rows.
+  // Of equally distant points the smaller one comes first, wherever they lie.
   friend auto operator<=>(const Sample&, const Sample&) = default;
 };
 
@@ -40,7 +39,7 @@ class Samples {
 
   Samples(std::size_t itsMost, Which which) : most(itsMost), sign(which == Which::Nearest ? 1 : -1) {}
 
-  // `copy(point)` fills the vector. It is called only if the point is among the samples.
+  // `copy(point)` fills the vector, if the point is wanted.
   template <typename Copy>
   void Offer(double distance, Copy copy) {
     if (most == 0 || (heap.size() == most && sign * distance > heap.front().distance)) return;
@@ -51,7 +50,7 @@ class Samples {
   void Merge(const Samples& other) {
     for (const Sample& sample : other.heap) Add(sample);
   }
-  // Serialisation for MergeObjects.
+  // For MergeObjects.
   void Save(std::vector<std::byte>& bytes) const { zolt::Save(heap, bytes); }
   bool Merge(std::span<const std::byte>& bytes) {
     std::vector<Sample> its;
@@ -60,7 +59,7 @@ class Samples {
     return true;
   }
 
-  // Returns the samples sorted by distance.
+  // In their order.
   std::vector<Sample> Take() {
     std::ranges::sort_heap(heap);
     for (Sample& sample : heap) sample.distance *= sign;
@@ -82,7 +81,7 @@ class Samples {
 
   std::size_t most;
   double sign;
-  std::vector<Sample> heap;  // worst one first
+  std::vector<Sample> heap;  // the worst one first
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Conversion between table columns and the column records of modules.
+// Columns as modules see and declare them.
 #pragma once
 
 #include <cstddef>
@@ -12,21 +12,20 @@
 
 namespace zolt {
 
-// Every value takes whole 8-byte words in memory.
+// In memory every value takes whole words.
 constexpr std::int64_t InWords(std::int64_t bytes) { return (bytes + 7) / 8 * 8; }
 
-// The result refers to the texts of `column`, which must outlive it.
+// Shows the texts of the column, which must outlive it.
 ExtColumn ShowColumn(const qjVar& column);
 
-// Returns the columns that a module has declared for its output. Fails with ZOLT_E_EXTACTION_OUTPUT if they
-// are invalid, like the next function.
+// Fails with ZOLT_E_EXTACTION_OUTPUT, like the next one.
 Status FindDeclared(const ExtCtx& ctx, std::span<const ExtColumn>& declared);
-// Reads the columns of the output table that a module declares, with their offsets in a row.
+// A table that a module declares: its columns with their places in a row, if they can be.
 Status ReadColumns(std::span<const ExtColumn> declared, std::int32_t recordLength, qjVarList& columns);
 
-// Concatenates names and formats of columns to send them to another process; the columns are sent separately.
+// Names and formats of columns on their way to another process, where the columns follow or come before them.
 Text JoinTexts(std::span<const ExtColumn> columns);
-// Makes the columns refer to these texts. Fails unless the lengths in the columns match.
+// Lets the columns show these texts, which must be as long as the columns say.
 Status ShowTexts(std::span<ExtColumn> columns, TextView texts);
 
 }  // namespace zolt

@@ -7,7 +7,7 @@ namespace {
 
 constexpr Milliseconds kLookEvery{100};
 
-// Repeats `step`, which transfers some bytes, until all are transferred.
+// Repeats `step`, which moves some bytes, until all have been moved.
 template <typename Byte, typename Step>
 Status MoveAll(std::span<Byte> bytes, Step step) {
   while (!bytes.empty()) {

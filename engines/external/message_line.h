@@ -1,5 +1,4 @@
-// One end of a connection between the server and a module process. Reads and writes block until this thread
-// is interrupted.
+// One end of a connection that carries these messages. It waits as long as nobody interrupts this thread.
 #pragma once
 
 #include <algorithm>
@@ -20,7 +19,7 @@ struct Message {
   MessageHead head{};
   std::vector<std::byte> rest{};
 
-  // Copies the start of the message to `record`. Returns false if the message is shorter.
+  // Its beginning; false when it is shorter.
   template <WireRecord Record>
   bool Read(Record& record) const {
     static_assert(offsetof(Record, head) == 0);
@@ -30,7 +29,7 @@ struct Message {
                 sizeof record - sizeof head);
     return true;
   }
-  // The bytes after such a record.
+  // What follows such a record.
   template <typename Record>
   std::span<const std::byte> Behind() const {
     return std::span(rest).subspan(sizeof(Record) - sizeof head);
@@ -43,8 +42,7 @@ inline Text TextOf(std::span<const std::byte> bytes) {
   return text;
 }
 
-// Functions fail with ZOLT_E_CLIENT_IO if the other end has closed the connection, and with the status of an
-// interruption.
+// Failures are ZOLT_E_CLIENT_IO when the other end has gone, and whatever interrupts the thread.
 class MessageLine {
  public:
   explicit MessageLine(std::unique_ptr<QJSocket> connected) : socket(std::move(connected)) {}
@@ -54,7 +52,7 @@ class MessageLine {
   Status Read(std::span<std::byte> target);
   template <typename Container>
   Status Read(Container& target, std::int64_t count);
-  Status Read(Message& message);  // QJ_E_SERVICE_REFUSED if the header is invalid
+  Status Read(Message& message);  // QJ_E_SERVICE_REFUSED for one without a whole head
 
   Status Write(std::span<const std::byte> data);
   template <WireRecord Record>
@@ -66,7 +64,7 @@ class MessageLine {
   const std::unique_ptr<QJSocket> socket;
 };
 
-// Allocates memory as bytes arrive, whatever count the other end announces.
+// Memory comes with the bytes, whatever the other end announces.
 template <typename Container>
 Status MessageLine::Read(Container& target, std::int64_t count) {
   using Value = typename Container::value_type;

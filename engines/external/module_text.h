@@ -1,4 +1,4 @@
-// Formats the messages of modules, which use printf conventions.
+// Messages that modules write as C programs do.
 #pragma once
 
 #include <cstdarg>
@@ -8,10 +8,11 @@
 
 namespace zolt {
 
-// Formats `text` with printf conversions. %s expects a 32-bit string terminated by a 0, %hs UTF-8.
+// A text with the places of printf, and what stands there. %s takes 32-bit characters that end with a 0, %hs
+// UTF-8.
 Text FormatModuleText(TextView text, std::va_list arguments);
 
-// Formats the message of a status. The arguments are a length and a text for each placeholder.
+// The message of a status, with a length and a text for each of its places.
 Text RenderModuleStatus(Status status, std::va_list arguments);
 
 }  // namespace zolt

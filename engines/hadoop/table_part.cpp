@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// Returns the parts of all processes that have written one.
+// The parts of all workers that have written one.
 std::vector<HadoopPart> GatherParts(Communicator& grid, const HadoopPart& mine) {
   std::vector<HadoopPart> parts;
   for (int rank = 0; rank + 1 < grid.Size(); ++rank) {
@@ -47,7 +47,7 @@ Status TablePart::Send(const Block& block) {
   return channel->State();
 }
 
-// A process without rows may omit its part.
+// A worker without rows needn't write a part.
 Status TablePart::End(HadoopPart& part) {
   if (!channel) {
     RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));

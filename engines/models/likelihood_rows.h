@@ -1,5 +1,6 @@
-// Evaluates the likelihood of models over rows. The design of the rows is collected once; each pass then
-// computes the likelihood at given parameters and its derivatives.
+// The rows of models whose parameters are searched for by their likelihood. They are gathered once, as the
+// design has them; then each pass over them tells how likely some parameters are, and where likelier ones
+// are.
 #pragma once
 
 #include <cstdint>
@@ -16,54 +17,55 @@
 namespace zolt {
 
 struct LikelihoodPoint {
-  std::span<const double> parameters{};  // by column of the model, after their shifts; empty: not requested
+  std::span<const double>
+      parameters{};  // by the columns of the model, after their shifts. Empty: none is wanted
   double scale = 1;
 };
 
-// The log-likelihood at a point and its derivatives by the parameters.
+// What rows tell of a point: the logarithm of the likelihood and its derivatives by the parameters.
 struct LikelihoodSums {
   double rows = 0;
-  double value = 0;  // missing if the parameters aren't possible
+  double value = 0;  // missing when the parameters can't be right
   double scaleSlope = 0, scaleCurvature = 0;
-  std::span<const double> slopes{}, mixed{};  // `mixed` are derivatives by a parameter and the scale
+  std::span<const double> slopes{}, mixed{};  // the latter by the scale, too
   std::span<const double> curvatures{};       // packed
-  PackedShape shape{};                        // of the curvatures
+  PackedShape shape{};                        // of these
 };
 
 class LikelihoodRows {
  public:
-  // `groups` has a model for each group, and `shifts` those of all models one after another. All arguments
-  // must outlive this object and be the same in all processes.
+  // `groups` have a model each, and `shifts` those of one model after the other. All arguments stay the
+  // caller's and are the same in all processes.
   LikelihoodRows(RequestContext& ccx, const ModelDesign& design, const ClassColumns& classColumns,
                  std::span<const double> shifts, const Family& itsFamily, const GroupKeys& groups);
 
-  // Computes the sums of the models at their points, using one row in `part`. Collective.
+  // Finds the sums of the models at their points, from one row in `part`. Collective.
   Status Find(std::span<const LikelihoodPoint> points, std::size_t part);
-  // The sums of a model that had a point in the last pass.
+  // Of a model that had a point in the last pass.
   LikelihoodSums Of(std::size_t model) const;
 
  private:
   WorkerPool& pool;
   const Family& family;
   const ObservationLayout layout;
-  // By model.
+  // Of the models.
   std::vector<std::size_t> columns;
   std::vector<PackedShape> shapes;
-  std::vector<std::size_t> places;  // position in `sums`
+  std::vector<std::size_t> places;  // of these among the sums
   std::vector<double> sums;
   DenseScan rows;
 };
 
-// The same for the rows of a single group in the memory of one thread.
+// The rows of a single group, which one thread has at hand.
 class LikelihoodOfGroup {
  public:
   LikelihoodOfGroup(const Family& family, const ObservationLayout& itsLayout);
   ~LikelihoodOfGroup();
 
-  // Replaces the previous group. `rows` is the exact number of rows that will be added.
+  // Forgets those of the last group. There will be as many as that.
   void Begin(std::size_t rows, const std::vector<ClassColumns::Cells>* cells);
   void Add(const KeptObservation& row);
-  // Like LikelihoodRows. The sums are valid until the next call.
+  // As LikelihoodRows does. The sums last until the next call.
   LikelihoodSums Find(const LikelihoodPoint& point, std::size_t part);
 
  private:

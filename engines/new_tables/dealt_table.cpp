@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// Serialises the columns of a table.
+// The columns of a table on their way to other processes.
 struct SharedLayout {
   RowLayout& layout;
 

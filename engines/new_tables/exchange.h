@@ -1,4 +1,5 @@
-// Redistributes rows between the processes of a grid (shuffle).
+// Moves rows between the workers of a grid: rows in, a worker for each, rows out. Others call this a shuffle
+// or repartitioning.
 #pragma once
 
 #include <cstddef>
@@ -14,41 +15,41 @@
 
 namespace zolt {
 
-// Determines a worker process for each of some consecutive rows. `first` is the number of the first one among
-// the original rows of this process.
+// Some rows that lie one after the other, and the worker for each. `first` is the number of the first one
+// among those that this process has brought.
 using ChooseWorkers =
     std::function<void(std::int64_t first, const std::byte* rows, std::span<std::uint32_t> workers)>;
 
-// `rows` must be an uncompressed file without marks that isn't shared. It is replaced with the rows for this
-// process, in the order of their numbers or, if these are unknown, of the sending processes. `begin` is
-// called on several threads, and each result is used by one thread. Collective.
+// `rows` is a plain file without marks that nobody else has. It becomes that of the rows for this worker, in
+// the order of their numbers or, where these aren't known, of the workers that have brought them. `begin` is
+// called on several threads, and what it returns serves one of them. Collective.
 Status ExchangeRows(RequestContext& ccx, const std::function<ChooseWorkers()>& begin,
                     std::shared_ptr<TableFile>& rows);
 
-// Distributes rows evenly. Collective.
+// Gives each worker as many rows as the others, or one more. Collective.
 Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 
-// Copies all rows to each worker process. Collective.
+// Gives each worker the rows of all. Collective.
 Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 
-// Announces rows to a process.
+// What a worker hears before rows come to it.
 struct ComingRows {
   std::int64_t bytes;
-  std::int64_t number;  // of the first row; negative if unknown
+  std::int64_t number;  // of the first one; less than 0: nobody knows it
 };
 
-// Rows sorted by destination process. The memory is reused.
+// Copies of rows, those for each worker together. The next ones get the same memory.
 class RowsByWorker {
  public:
   explicit RowsByWorker(std::size_t workers) : parts(workers) {}
 
-  // `chosen` has a destination for each row of all pieces.
+  // `chosen` has a worker for each row of all pieces.
   Status Sort(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
               std::span<const std::uint32_t> chosen, const MemoryLimit& limit);
   std::span<const std::byte> Of(std::size_t worker) const {
     return {parts[worker].memory.data(), parts[worker].bytes};
   }
-  // The memory may be larger than the rows.
+  // With the memory, which may be longer.
   RowMemory Take(std::size_t worker) { return std::exchange(parts[worker], {}).memory; }
 
  private:

@@ -1,4 +1,7 @@
-// New tables from data that all processes have: each worker process writes a part of the rows.
+// New tables of what all processes know: each of those that hold rows writes its share of them.
+//
+//   const auto write = [&](std::size_t i, RowWriter& row) { row.Add(names[i]).Add(values[i]); };
+//   return MakeKnownRows(ccx, layout, names.size(), write, made);
 #pragma once
 
 #include <cstddef>
@@ -13,8 +16,8 @@ namespace zolt {
 Status MakeKnownRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                      const std::function<void(std::size_t i, RowWriter& row)>& write, TemporaryTable& made);
 
-// The same for rows that only this process has. `count` is their number; it must be 0 on the coordinator if
-// other processes store table rows.
+// The same for rows that each process knows alone: so many of its own, and none where the others have all
+// rows of tables.
 Status MakeOwnRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                    const std::function<void(std::size_t i, RowWriter& row)>& write, TemporaryTable& made);
 

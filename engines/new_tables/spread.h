@@ -1,6 +1,6 @@
-// Creates tables that are distributed over the processes of a grid. If rows are grouped, the new table is
-// partitioned by these columns: all rows of a key are on one process, in the requested order. Otherwise all
-// processes get about the same number of rows.
+// Makes tables of the rows of others and spreads them over the workers of a grid. When rows are grouped, the
+// new table is partitioned by those columns: all rows of a key are on one worker, in the order that is asked
+// for. Else each worker gets as many rows as the others.
 #pragma once
 
 #include <functional>
@@ -14,25 +14,25 @@
 
 namespace zolt {
 
-// The columns of a new table and the sources of their values.
+// The columns of a new table, and where their values come from.
 class CopiedColumns {
  public:
-  // New rows keep the encoding of their source, unless `itsEncoding` is given.
+  // The new rows have the encoding of those that they come from, unless it is another one.
   explicit CopiedColumns(RequestContext& request, const Transcoder* itsEncoding = nullptr,
                          RowMap::Unheld itsUnheld = RowMap::Unheld::Fail)
       : ccx(request), encoding(itsEncoding), unheld(itsUnheld) {}
 
-  // Adds a column, unless it has been added before. Fails if the request may not use it.
+  // Nothing happens to a column that is there already. Fails for one that the request may not use.
   Status Add(const Work& work, const qjVar& column, const FormatRecord& format = {});
-  // The same, but adds the column again if it exists.
+  // The same, but a column may be there twice.
   Status AddAnyway(const Work& work, const qjVar& column, const FormatRecord& format = {});
-  // Adds a column to be compared with `compared`, whose type and length it gets. Texts that can't be
-  // represented there equal no other text.
+  // A column to be compared with another one, whose type and length it gets. Texts that can't be in that one
+  // equal none.
   Status AddKey(const Work& work, const qjVar& column, const qjVar& compared);
-  // Adds a column for which these rows have no values.
+  // The same for a column that these rows have no values for.
   void AddEmpty(const Work& work, const qjVar& column);
   const RowLayout& Layout() const { return layout; }
-  // For rows of a table that has all these columns.
+  // For the rows of a table that has all these columns.
   RowMap Map() const { return {*layout.Columns(), layout.RowLength(), moves}; }
   const std::vector<RowMap::Move>& Moves() const { return moves; }
 
@@ -45,28 +45,29 @@ class CopiedColumns {
 };
 
 struct Spread {
-  std::vector<const qjVar*> columns;  // those by which rows are grouped or ordered are always included
+  std::vector<const qjVar*> columns;  // those by which rows are grouped or ordered come along in any case
   GroupBy groupBy{};
   OrderBy order{};  // within the groups
 };
 
-// `begin` is called once all columns have been checked. Collective.
+// `begin` is called when it is known that all columns are there. Collective.
 Status SpreadRows(
     RequestContext& ccx, const Work& work, const Spread& spread, Rows rows, TemporaryTable& made,
     const std::function<void()>& begin = [] {});
 
-// Partitions an uncompressed table that has its rows already by the columns that it names. Collective.
+// The same for a plain table that has its rows already: partitions it by the columns that it names.
+// Collective.
 Status SpreadPartitions(RequestContext& ccx, ServerTable& table, Rows rows = Rows::Plain);
 
-// Maps columns of a table to those with the same names in another one.
+// Where some columns of a table go in another one that has them too.
 Status MapColumns(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                   const ServerTable& target, std::vector<RowMap::Move>& moves);
 
-// The same for all columns. Fails if the request may not see one that the other table has.
+// The same for all of them: a request that may not see one that the other table has, too, fails.
 Status MapColumns(RequestContext& ccx, const Work& work, const ServerTable& target,
                   std::vector<RowMap::Move>& moves);
 
-// Copies all rows of a table, as far as the request may see them, to each worker process. Collective.
+// Gives each worker all rows of a table, as far as the request may see them. Collective.
 Status GatherRows(RequestContext& ccx, const Work& work, const RowMap& map, std::shared_ptr<TableFile>& rows);
 
 }  // namespace zolt

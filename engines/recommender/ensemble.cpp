@@ -21,7 +21,7 @@ class Ensemble final : public RecommenderMethod {
         weights(std::move(itsWeights)),
         areShares(itsAreShares) {}
 
-  // Members without a prediction are ignored.
+  // Who can't tell something has no say in it.
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
     std::vector<double> its(items.size()), used(items.size());
@@ -94,10 +94,10 @@ class Ensemble final : public RecommenderMethod {
   const bool areShares;
 };
 
-// Predictions of all members for some ratings of this process's users.
+// What members predict for some ratings of this process's users.
 struct Predictions {
   std::vector<Rating> ratings{};
-  std::vector<std::vector<double>> ofMembers{};  // missing if a member has no prediction
+  std::vector<std::vector<double>> ofMembers{};  // missing where a member predicts nothing
 
   bool IsMissing(std::size_t i) const {
     return std::isnan(ratings[i].value) ||
@@ -105,11 +105,12 @@ struct Predictions {
   }
 };
 
-// Rebuilds the members without the held-out ratings and predicts these.
+// Builds the members again without the ratings that are held out of the ensemble, and lets them predict
+// these.
 Status PredictHeldOut(const Team& team, const Ratings& ratings, std::span<const EnsembleMember> members,
                       Predictions& heldOut, std::vector<SharedMethod>& built) {
   constexpr std::size_t kMany = std::size_t{1} << 20;
-  if (ratings.rows.byUser.Entries() >= kMany) GiveBackMemory();  // the memory used to build the members
+  if (ratings.rows.byUser.Entries() >= kMany) GiveBackMemory();  // of what it took to build the members
   RatingRows left;
   RETURN_IF_FAILED(ratings.rows.Without(team.Workers(), heldOut.ratings, left));
   const auto rest = std::make_shared<Ratings>();
@@ -125,8 +126,8 @@ Status PredictHeldOut(const Team& team, const Ratings& ratings, std::span<const 
 }
 
 // Fits the weights by least squares. The objective is the sum of (weight * prediction - rating / members)^2
-// over all ratings and members. This quadratic function has no products of different weights, so a single
-// step leads to its minimum. All processes add their ratings.
+// over all ratings and members: a quadratic function without products of different weights, so that a single
+// step leads to its minimum. All processes add up what they know.
 class WeightFit {
  public:
   WeightFit(const Team& itsTeam, const Ratings& itsRatings, const EnsembleRules& itsRules,
@@ -147,10 +148,9 @@ class WeightFit {
   }
 
  private:
-  // Sums over the ratings that a member predicts.
+  // Of a member, over the ratings that it predicts.
   struct Sums {
-    RatingSum squares, products,
-        shares;  // of squared predictions, of their products with shares of ratings, and of squared shares
+    RatingSum squares, products, shares;  // of predictions, of these and shares of ratings, of squared shares
 
     void Merge(const Sums& other) {
       squares.Merge(other.squares);
@@ -190,7 +190,7 @@ class WeightFit {
     }
     return slopes;
   }
-  // The packed Hessian. Members without predictions get a tiny element, so that the minimum is unique.
+  // As a packed matrix. Members that predict nothing have a tiny one, so that the minimum is a single point.
   std::vector<double> Curvatures() const {
     constexpr double kTiny = 1e-9;
     const std::size_t members = ofMembers.size();
@@ -204,7 +204,7 @@ class WeightFit {
     return packed;
   }
 
-  // Combines predictions like the ensemble does.
+  // As the ensemble itself does.
   double Combine(const Predictions& some, std::size_t i, const std::vector<double>& weights) const {
     double sum = 0, used = 0;
     for (std::size_t member = 0; member < weights.size(); ++member) {
@@ -226,7 +226,7 @@ class WeightFit {
     return {};
   }
 
-  // Records the objective and the errors of the weighted sum.
+  // The objective, and the errors of the weighted sum.
   Status Evaluate(const std::vector<double>& weights) {
     RatingErrors errors, ofHeldOut;
     RETURN_IF_FAILED(Judge(known, weights, errors));

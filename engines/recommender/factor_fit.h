@@ -1,6 +1,5 @@
-// Matrix factorisation: finds factors of users and items from ratings that are distributed over processes.
-// Each process has the factors of all items and those of consecutive users; the factors of other users are
-// exchanged in blocks.
+// Finds factors of users and items by ratings that the processes go through together. Each has the factors of
+// all items, and those of some users in a row: these pass by the others some at a time.
 #pragma once
 
 #include <cmath>
@@ -15,22 +14,21 @@
 
 namespace zolt {
 
-// An array that is distributed over the processes.
+// Numbers in a row, of which each process has some.
 struct DealtFactors {
-  std::vector<std::size_t> begins;  // first element of each process, then the end
+  std::vector<std::size_t> begins;  // of those of each, then the end
   std::span<double> own;
 
-  // The following functions are steps of the team. Copies elements to an array that is distributed
-  // differently.
+  // What follows are steps of the team. Fills what others have of the same numbers.
   Status CopyTo(const Team& team, const DealtFactors& to) const;
-  // Copies the elements from `begin` on to all processes.
+  // Those from `begin` on, for all.
   Status Tell(const Team& team, std::size_t begin, std::span<double> some) const;
 };
 
-// Converts row numbers to element numbers, for rows of `width` elements after `before` others.
+// Where the numbers of rows of such a width begin, behind some others.
 std::vector<std::size_t> InNumbers(std::vector<std::size_t> rows, std::size_t width, std::size_t before = 0);
 
-// Sums of prediction errors.
+// What predictions come to.
 struct FitErrors {
   double count = 0, loss = 0, squares = 0, absolutes = 0, penalties = 0;
 
@@ -43,31 +41,31 @@ struct FitErrors {
   FitHistory::Errors Means() const;
 };
 
-// All functions are steps of the team.
+// All of it are steps of the team.
 struct FactorFit {
   const Team& team;
   const FactorRules& rules;
   const std::uint32_t width;
   FitHistory& history;
   DealtMatrix<double> byUser{}, byItem{}, heldOut{};
-  std::vector<double> ofUsers{}, ofItems{};  // of the users whose ratings this process has, and of all items
-  SparseMatrix<double> turned{};             // ratings by item, if there is a single process
+  std::vector<double> ofUsers{}, ofItems{};  // of those whose ratings this process goes through, and of all
+  SparseMatrix<double> turned{};             // where it is alone
 
   Status Deal(const RatingRows& known, std::uint32_t users);
   DealtFactors Users() { return {InNumbers(byUser.Begins(), width), ofUsers}; }
   double* OfUser(std::uint32_t user) { return &ofUsers[(user - byUser.First()) * std::size_t{width}]; }
 
-  // Calls use(item, ratings, factors, first) for this process's items from `begin` to `end`, once for each
-  // block of users, whose factors start with those of user `first`.
+  // Calls use(item, ratings, factors, first) for this process's items from `begin` to below `end`, with the
+  // ratings of some users after those of others. Their factors begin with those of user `first`.
   using Use = std::function<void(std::uint32_t item, const SparseRow<double>& ratings, const double* factors,
                                  std::uint32_t first)>;
   Status GoThroughItems(std::uint32_t begin, std::uint32_t end, const Use& use);
 
-  // Calls use(rating, factors) for the ratings of a row that aren't missing. `others` starts with the factors
-  // of `first`.
+  // Calls use(rating, factors) for the ratings of a row that aren't missing. The others' factors begin with
+  // `first`.
   template <typename Each>
   void ForEach(const SparseRow<double>& row, const double* others, std::uint32_t first, Each use) const {
-    constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers per cache line
+    constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers that memory brings together
     const std::size_t length = width;
     for (std::size_t i = 0; i < row.columns.size(); ++i) {
       const std::size_t later = row.columns[std::min(i + kAhead, row.columns.size() - 1)] - first;
@@ -75,7 +73,7 @@ struct FactorFit {
       if (!std::isnan(row.values[i])) use(row.values[i], others + (row.columns[i] - first) * length);
     }
   }
-  // Calls add(number, row, errors) for all rows in parallel, and returns the sums in all processes.
+  // Calls add(number, row, errors) for all rows, of which each process has some. All get what that comes to.
   template <typename Each>
   Status Judge(const DealtMatrix<double>& rows, FitErrors& errors, Each add) const {
     struct Part {
@@ -91,10 +89,9 @@ struct FactorFit {
   }
 };
 
-// Alternating least squares: finds the best factors of the users for those of the items, then vice versa, and
-// so on.
+// Finds the best factors of the users for those of the items, then the other way round, and so on.
 Status Alternate(FactorFit& fit);
-// Minimises the loss over all factors with L-BFGS.
+// Follows the gradient of the loss in all factors at once.
 Status FollowGradients(FactorFit& fit);
 
 }  // namespace zolt

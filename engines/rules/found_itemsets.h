@@ -1,4 +1,4 @@
-// Frequent itemsets and association rules of a request, and the tables that list them.
+// What is found in baskets, and the tables that tell of it.
 #pragma once
 
 #include <atomic>
@@ -12,7 +12,8 @@
 
 namespace zolt {
 
-// Number of results and size of the largest one.
+// How many there are, how many items the largest one has, and the table that lists them if the client wants
+// it.
 struct Listed {
   std::int64_t count = 0;
   std::uint32_t largest = 0;
@@ -25,13 +26,13 @@ struct ArmAnswer {
   std::vector<TemporaryTable> kept{kKeptTables};
 };
 
-// The frequent itemsets of a request, and the filters that select those to report.
+// The frequent sets of a request and those among them that it wants to see.
 class FoundItemsets {
  public:
   FoundItemsets(const ArmQuestion& itsQuestion, const Baskets& itsBaskets)
       : question(itsQuestion), baskets(itsBaskets) {}
 
-  // This and the functions below are collective.
+  // Collective, like those below.
   Status Find(RequestContext& ccx);
   Status List(RequestContext& ccx, ArmAnswer& answer) const;
   Status ListRules(RequestContext& ccx, ArmAnswer& answer) const;
@@ -46,22 +47,21 @@ class FoundItemsets {
 
   const ArmQuestion& question;
   const Baskets& baskets;
-  double least = 1, below = kMissing;  // bounds for the counts that are reported
+  double least = 1, below = kMissing;  // of the counts that are reported
 };
 
-// Writes items or transactions into columns of a new table.
+// Items or transactions in the columns of a new table.
 class KeyWriter {
  public:
   KeyWriter(const KeyedColumn& itsColumn, const SharedKeys& itsKeys) : its(itsColumn), keys(itsKeys.All()) {}
 
   void AddColumn(RowLayout& layout) const;
-  // Adds a column with a numbered name: product1, product2 and so on. Names are truncated to leave space for
-  // as many digits as `last` has.
+  // product1, product2 and so on: as many characters as the last number needs are free behind the name.
   void AddColumn(RowLayout& layout, std::size_t number, std::size_t last) const;
 
   void Write(std::uint32_t key, RowWriter& row) const;
   void WriteNone(RowWriter& row) const;
-  // Fixed width, so that a concatenation of texts can be split again.
+  // As wide as any, so that texts of several can be taken apart again.
   std::size_t Width() const { return its.Width(); }
   void Append(std::uint32_t key, std::string& text) const;
 
@@ -72,19 +72,19 @@ class KeyWriter {
   const TextKeys& keys;
 };
 
-// Some of the sets or sequences of one size, which one thread lists.
+// Some of the sets or sequences of one size, which a worker lists.
 struct SizedPiece {
   std::uint32_t size, begin, end;
 };
-// `count` returns the number of sets of a size.
+// `count` tells how many there are of a size.
 std::vector<SizedPiece> CutBySize(std::uint32_t smallest, std::uint32_t largest,
                                   const std::function<std::size_t(std::uint32_t size)>& count);
-// Atomically sets `largest` to the maximum of both.
+// Of what all workers tell.
 void KeepLargest(std::atomic<std::uint32_t>& largest, std::uint32_t next);
 
-// Creates the rows of a table in chunks, on all threads of all processes. Each process stores the rows that
-// it has created. If the chunks are the same for all processes, the table has them in their order. Without a
-// layout, rows are only counted. `write` returns the number of rows of a chunk. Collective.
+// Makes the rows of a table in pieces, by all workers of all processes: each process keeps what it has made.
+// Pieces that are the same for all stand in their order.
+// Without a table they are only counted. `write` returns how many rows a piece has. Collective.
 enum class Pieces { SameForAll, OfEachProcess };
 using PieceWriter = std::function<std::int64_t(std::size_t piece, RowWriter* rows)>;
 Status ListPieces(RequestContext& ccx, const RowLayout* layout, Pieces whose, std::size_t pieces,

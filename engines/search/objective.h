@@ -1,5 +1,4 @@
-// Evaluates an objective function: sums the results of a program over all rows, with derivatives by its
-// parameters.
+// Adds up what a program says of rows, and how that changes with its parameters.
 #pragma once
 
 #include <cstdint>
@@ -16,29 +15,28 @@ namespace zolt {
 
 class ObjectiveRows {
  public:
-  // `itsProgram` must outlive this object.
+  // The program must outlive this.
   ObjectiveRows(RequestContext& request, const ObjectiveProgram& itsProgram);
 
-  // Selects the rows: those of the request or of one of its partitions. Collective, like the following
-  // functions.
+  // Which rows count: those of the request, or of one of its partitions. Collective, as the following are.
   Status Find(const Work& work);
 
   struct Sums {
-    std::int64_t rows = 0;  // number of rows for which the program has a value
+    std::int64_t rows = 0;  // for which the program has a value
     ConstrainedSearch::Values of{kMissing, {}, {}};
   };
-  // Evaluates the sums at several points. Derivatives are empty if they aren't requested or the program has
-  // none. The value is missing where the program fails.
+  // At each of some points. Without derivatives the program has none, or nobody wants them. Where the program
+  // fails there is no value.
   Status AddUp(std::span<const std::vector<double>> points, bool withDerivatives, std::vector<Sums>& sums);
 
  private:
-  // The program instance of a thread.
+  // The program on one thread.
   struct Runner {
     Runner(RequestContext& ccx, const ObjectiveProgram& its);
 
     std::unique_ptr<QJJournal> journal;
     std::unique_ptr<RowProgram> program;
-    double* isFirst;  // `__first_in_partition`; null if the program doesn't use it
+    double* isFirst;  // in its partition; null when the program doesn't ask
     double* isLast;
     std::vector<double> results;  // of each row
   };

@@ -1,4 +1,4 @@
-// Lexicons: the possible roles and base forms of words in a language.
+// What a word can be, by the dictionaries of its language.
 #pragma once
 
 #include <cstdint>
@@ -11,10 +11,10 @@
 
 namespace zolt {
 
-// The context that a word creates for the next one. The parser scores the readings of that by it.
+// What a word tells of the next one.
 enum class Cue : std::uint8_t {
   Nothing,
-  Determiner,  // or possessive
+  Determiner,  // or whose it is
   Subject,
   Being,
   Having,
@@ -25,26 +25,26 @@ enum class Cue : std::uint8_t {
   Noun,
   Verb,
   Adverb,
-  Nouns,  // plural
+  Nouns,  // several
 };
 
-// A possible role of a word, with its base form.
+// A part that the word can play.
 struct Reading {
   WordRole role = WordRole::None;
   Cue cue = Cue::Nothing;
-  float weight = 0;  // logarithm of the frequency
+  float weight = 0;  // the logarithm of how often
   std::string base;
-  std::int8_t praise = 0;    // sentiment: 1 positive, -1 negative
-  bool turnsPraise = false;  // inverts the sentiment of the words after it, such as "not"
+  std::int8_t praise = 0;    // -1 for blame
+  bool turnsPraise = false;  // of the words behind it, as "not" does
 };
 
-// Thread-safe.
+// Serves any number of threads.
 class Lexicon {
  public:
   virtual ~Lexicon() = default;
-  // Returns the readings of a lower-case word, at least one.
+  // Of a word in small letters; at least one.
   virtual std::vector<Reading> Read(std::string_view word) const = 0;
-  // Returns where the second part of a contraction such as "don't" begins, or the end of the word.
+  // Where a second word begins that is written together with the first one, as in "don't"; or the end.
   virtual std::size_t SecondWord(std::string_view word) const { return word.size(); }
 };
 
@@ -64,7 +64,7 @@ enum class Language : std::uint8_t {
   Turkish,
   Danish,
 };
-// Returns English for unknown names. Ignores case.
+// English for any other name; case doesn't matter.
 Language FindLanguage(std::string_view name);
 std::vector<std::string> LanguageNames();
 const char* CodeOf(Language language);  // such as "en"
@@ -76,7 +76,7 @@ struct DictionaryFolders {
 // Without dictionaries each word is its own base form and has no role.
 std::shared_ptr<const Lexicon> LoadLexicon(Language language, const DictionaryFolders& folders);
 
-// Function words such as "the" and "was". Except in English, they are their own base forms.
+// Words that say little alone, such as "the" and "was". They are their own base forms, but for English.
 std::vector<std::string_view> FunctionWordsOf(Language language);
 
 }  // namespace zolt

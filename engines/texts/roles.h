@@ -1,4 +1,4 @@
-// Parts of speech and other roles of terms, and their attributes.
+// What words are in their sentences, and what terms are made of.
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@
 namespace zolt {
 
 enum class WordRole : std::uint8_t {
-  None,  // unknown
+  None,  // nobody knows
   Noun,
   Verb,
   Adjective,
@@ -24,7 +24,7 @@ enum class WordRole : std::uint8_t {
   Number,
   Sign,
   NounGroup,
-  Name,  // from here on named entities
+  Name,  // from here on things that have names
   Date,
   Amount,
   Address,

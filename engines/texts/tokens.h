@@ -1,9 +1,10 @@
-// Tokenizer: splits UTF-8 text into words, numbers and signs.
+// The words, numbers and signs of a text in UTF-8, one after the other:
 //
 //   Tokens tokens("en");
 //   tokens.Begin("Don't wait: 3.5 hours!");
 //   for (Token token; tokens.Next(token);) token.text;  // Don't wait : 3.5 hours !
-// Not thread-safe.
+//
+// Serves one thread.
 #pragma once
 
 #include <cstddef>
@@ -28,7 +29,7 @@ class Tokens {
   explicit Tokens(const char* itsLanguage) : language(itsLanguage) {}
 
   void Begin(std::string_view text);
-  bool Next(Token& token);  // false at the end
+  bool Next(Token& token);  // false after the last
   std::string_view Rest() const { return text.substr(at); }
 
  private:
@@ -39,7 +40,7 @@ class Tokens {
   std::string_view text;
   std::size_t at = 0;
   bool isPlain = true;
-  // For texts that aren't plain, which are split as a whole.
+  // Others are broken as a whole.
   std::unique_ptr<WordBreaker> breaker;
   std::vector<std::uint32_t> ends;
   std::size_t piece = 0;

@@ -1,4 +1,4 @@
-// Computes totals and class counts of all bins in one pass over the rows.
+// Counts what is in the bins of all columns in one pass over the rows.
 #pragma once
 
 #include "engines/transform/made_series.h"
@@ -6,7 +6,8 @@
 
 namespace zolt {
 
-// Does nothing if no transformation needs them. Collective; all processes get the same result.
+// Fills in totals and classes. Nothing happens where nobody needs them. Collective; all processes get the
+// same.
 Status CountBins(RequestContext& ccx, const WeightedRows& rows, TransformPlan& plan);
 
 }  // namespace zolt

@@ -35,7 +35,7 @@ class TransformFit {
   }
 
  private:
-  // The unchanged values of a variable.
+  // Of one variable.
   MadeSeries SeriesOf(const TransformVariable& variable) const {
     return {variable.column, {}, variable.stats};
   }
@@ -66,7 +66,7 @@ class TransformFit {
     return FindRobustScales();
   }
 
-  // Finds all foreseeable quantiles of unchanged columns in one search.
+  // All that is going to be asked of columns as they are, in one search.
   Status FindColumnQuantiles() {
     std::vector<MadeSeries> series;
     std::vector<std::size_t> places;
@@ -182,8 +182,7 @@ class TransformFit {
     }
   }
 
-  // Fits functions to the values after the treatment of outliers. The range excludes outliers even if they
-  // are winsorized.
+  // From the values as outliers leave them. A range is that of the values that are none.
   Status FitFunctions() {
     std::vector<MadeSeries> made;
     std::vector<TransformedColumn*> columns;
@@ -204,7 +203,7 @@ class TransformFit {
     RETURN_IF_FAILED(Measure(ccx, rows, quantileSearch, measured));
     for (std::size_t i = 0; i < made.size(); ++i) {
       columns[i]->location = measured[i].location;
-      // If only the treatment of outliers has made all values equal, there is no scale.
+      // Values that are all the same because of what has gone have no scale.
       const bool isNone = measured[i].scale == 0 && !made[i].steps.empty();
       columns[i]->scale = isNone ? kMissing : measured[i].scale;
     }
@@ -230,7 +229,7 @@ class TransformFit {
     return {};
   }
 
-  // Series without steps have the statistics of their columns already.
+  // Those without steps have the statistics of their columns.
   Status SummarizeChanged(std::vector<MadeSeries>& series) {
     std::vector<MadeSeries> changed;
     for (const MadeSeries& each : series) {

@@ -1,4 +1,4 @@
-// Boundaries of the bins of transformed columns.
+// Where bins of transformed columns end.
 #pragma once
 
 #include "engines/transform/made_series.h"
@@ -6,19 +6,19 @@
 
 namespace zolt {
 
-// Columns with more levels get bins of equal width instead of a bin for each level.
+// With more levels a column has bins of equal width where its own levels are wanted.
 inline constexpr std::size_t kMostExactBins = 1000;
 
-// Adds the percentages of the cuts of a column, as far as they are known before its outliers are treated.
+// The percentages at which a column is going to be cut, as far as they can be told before its outliers are
+// known.
 void AddPercentages(const TransformPlan& plan, const TransformedColumn& column,
                     std::vector<double>& percentages);
 
-// This and the next function are collective; all processes get the same result.
+// Collective, like the next one; all processes get the same.
 Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSearch& quantileSearch,
                  TransformPlan& plan);
 
-// After rows have been counted: merges small bins for supervised methods, and computes the association with
-// the targets.
+// When rows have been counted: puts bins by class together, and tells how much all say about their targets.
 Status FinishBins(RequestContext& ccx, TransformPlan& plan);
 
 }  // namespace zolt

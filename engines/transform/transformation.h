@@ -1,5 +1,5 @@
-// Transformations of columns: imputation, treatment of outliers, a function and binning, in this order. Each
-// phase is optional. The values of the enumerations are part of the protocol.
+// What is to become of columns: for each of them the same phases in the same order, as far as they are
+// wanted. Numbers are those by which clients name the ways to do it.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,7 @@
 
 namespace zolt {
 
-inline constexpr std::int32_t kNoPhase = 99;  // 0: default
+inline constexpr std::int32_t kNoPhase = 99;  // 0 leaves it open
 
 enum class Imputation : std::int32_t { Open, Mean, Median, Value, Mode, Minimum, Maximum, None = kNoPhase };
 enum class OutlierBounds : std::int32_t { Open, Iqr, Percentile, ZScore, None = kNoPhase };
@@ -63,9 +63,9 @@ enum class FirstBins : std::int32_t {
   Bucket,
   Quantile,
   Exact
-};  // small bins that supervised methods begin with
+};  // of which methods by class make theirs
 
-// Measures of location and scale.
+// Where the middle of a column is, and how far its values lie apart.
 struct Measures {
   LocationType location = LocationType::None;
   ScaleType scale = ScaleType::None;
@@ -80,11 +80,10 @@ struct Measures {
 
 struct Transformation {
   Text givenName;
-  Text name;  // prefix of the results' names
+  Text name;  // by which its results are known
   std::vector<const qjVar*> inputs;
-  std::vector<const qjVar*>
-      targets;  // for the first input, the second one and so on; the last one for all others
-  std::vector<std::string> events;  // one for each target
+  std::vector<const qjVar*> targets;  // the first for the first input, and so on; the last for all others
+  std::vector<std::string> events;    // one a target
 
   Imputation imputation = Imputation::None;
   double imputedValue = kMissing;
@@ -94,7 +93,7 @@ struct Transformation {
   double iqrFactor = 0;
   double lowPercent = 0, highPercent = 0;
   Measures zScore;
-  double zScoreFactor = 0;  // multiplied with the factor of the scale
+  double zScoreFactor = 0;  // on top of that of the scale
 
   FunctionType function = FunctionType::None;
   Measures functionMeasures;
@@ -105,15 +104,15 @@ struct Transformation {
   std::int64_t leastBins = 1, mostBins = std::numeric_limits<std::int32_t>::max();
   FirstBins firstBins = FirstBins::Bucket;
   std::int64_t firstBinCount = 100;
-  bool keepsEmptyBins = false;  // for supervised methods
+  bool keepsEmptyBins = false;  // of those by class
   double significance = 0.05;
   std::int32_t treeBins = 0;
-  std::int32_t treeCriterion = 0;  // 1: gain; 2: gain ratio
+  std::int32_t treeCriterion = 0;  // 1: gain; 2: its ratio
 
   std::uint32_t statistics = 0;  // of Association
   double adjustment = 0.5;
 
-  Status reason;  // if it is excluded
+  Status reason;  // why it is left out
 
   bool IsActive() const { return reason.Ok(); }
   bool Imputes() const { return imputation != Imputation::None; }
@@ -125,7 +124,7 @@ struct Transformation {
   Kinship KinshipOfResult() const { return HasFunction() || HasBins() ? Kinship::None : Kinship::Value; }
   bool BinsByClass() const { return HasBins() && binning >= Binning::Groups; }
   bool NeedsTarget() const { return BinsByClass() || (HasBins() && statistics != 0); }
-  // Returns whether the distinct values of its inputs are needed.
+  // Whether the different values of its inputs count.
   bool NeedsLevels() const {
     return imputation == Imputation::Mode || binning == Binning::BinLog || binning == Binning::Groups ||
            (BinsByClass() && firstBins == FirstBins::Exact);
@@ -136,14 +135,14 @@ struct Transformation {
   bool CountsEvents() const { return HasBins() && (statistics & Association::kOfEvents) != 0; }
   bool NeedsEvents() const { return CountsEvents() || binning == Binning::MonotoneEvidence; }
   bool NeedsQuantiles() const;
-  bool HasQuantileBins() const {  // at least as small bins
+  bool HasQuantileBins() const {  // at least to begin with
     return binning == Binning::Quantile || binning == Binning::Pkid ||
            (BinsByClass() && firstBins == FirstBins::Quantile);
   }
 
-  // Replaces missing or invalid parameters by defaults.
+  // Puts what is usual in the place of what the client has left open or can't mean.
   void Complete();
-  // Returns an error if the transformation is impossible whatever its columns.
+  // Why it can't be done, apart from its columns.
   Status Check(bool hasWeight) const;
 };
 

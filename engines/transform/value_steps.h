@@ -1,9 +1,10 @@
-// Elementary transformations of numbers, applied one after the other:
+// What happens to the values of a column before they are put into bins, as a short row of steps:
 //
 //   const ValueSteps steps{{ValueStep::Winsor, 2.5, 6.5}, {ValueStep::Standardize, mean, deviation}};
 //   ApplySteps(steps, values);
-// Statistics, new tables and generated programs use the same steps, so that their results agree. Missing
-// values keep their kind, except in imputation.
+//
+// Statistics, new tables and programs read the same steps, so that all agree. A missing value keeps its kind
+// through all of them but imputation.
 #pragma once
 
 #include <span>
@@ -15,24 +16,24 @@ namespace zolt {
 
 struct ValueStep {
   enum Kind {
-    Impute,  // a: replaces missing values
-    Trim,    // a, b: values outside become missing
-    Winsor,  // a, b: values outside become the nearer bound
-    // Functions. The result is missing if it is undefined or not meaningful.
-    Center,       // a: new origin
-    Standardize,  // a: new origin; b: new unit
-    Range,        // a, b: range that is mapped to c and d
-    Power,        // a: exponent
+    Impute,  // a: what missing values become
+    Trim,    // a, b: beyond these values are missing
+    Winsor,  // a, b: beyond these values become the nearer one
+    // Functions. Where one has no value, or only one without meaning, the result is missing.
+    Center,       // a: the new 0
+    Standardize,  // a: the new 0; b: the new unit
+    Range,        // a, b: what becomes c and d
+    Power,        // a: the exponent
     Exp,
     Sqrt,
-    Log,  // a: base; kNaturalBase for e
+    Log,  // a: the base; kNaturalBase for e
     Inverse,
-    ArcSin,  // of the square root
+    ArcSin,  // of the root
     Sinh,
     Cosh,
     Tanh,
     Abs,
-    BoxCox,  // a: exponent; 0 for the logarithm
+    BoxCox,  // a: the exponent; 0 for the logarithm
   };
   static constexpr double kNaturalBase = -1;
 
@@ -40,7 +41,7 @@ struct ValueStep {
   double a = kMissing, b = kMissing, c = kMissing, d = kMissing;
 
   void Apply(std::span<double> values) const;
-  // Returns whether the step is monotone and doesn't make values missing.
+  // Whether larger values stay at least as large, and none goes.
   bool KeepsOrder() const;
 };
 

@@ -1,23 +1,26 @@
 #include "engines/trees/bootstrap.h"
 
+#include <algorithm>
 #include <utility>
 
-#include "numeric/random/hash.h"
+#include "numeric/random/stream.h"
+#include "numeric/random/variates.h"
 
 namespace zolt {
 namespace {
 
-// Bootstrap sample of the rows of all processes. It is drawn block by block, so that only the counts of one
-// block are in memory.
+// Rows that are drawn with replacement, from those of all processes. These are drawn from block by block, so
+// that nobody keeps more than a block in mind.
 class RowDraws {
  public:
-  RowDraws(double fraction, std::size_t rows, std::uint64_t itsSeed)
-      : all(rows), seed(itsSeed), shares(seed, 0, 0) {
+  RowDraws(double fraction, std::size_t rows, std::uint64_t itsSeed) : all(rows), seed(itsSeed) {
+    shares.seed = seed;
+    (void)zmrsrnd(&shares);
     left = static_cast<std::size_t>(fraction * static_cast<double>(all));
     if (left == 0) left = all;
   }
 
-  // Returns how often the sample contains a row. Rows must ascend from call to call.
+  // How often a row was drawn. Later calls ask for later rows.
   std::uint8_t Of(std::uint64_t row) {
     while (row >= begin + times.size()) DrawNext();
     return times[row - begin];
@@ -29,16 +32,23 @@ class RowDraws {
   void DrawNext() {
     begin += times.size();
     times.assign(std::min(kBlock, all - begin), 0);
-    const std::size_t draws = shares.Share(left, times.size(), all - begin);
+    const std::size_t draws = Share(times.size(), all - begin);
     left -= draws;
-    // Each process draws for the rows of all processes, so hashes are used: a stream would be too slow.
+    // Each process draws for all of them, so a stream would take too long.
     const std::uint64_t key = fmix64(seed ^ fmix64(begin + 1));
     for (std::size_t i = 0; i < draws; ++i) ++times[(fmix64(key + i) >> 32) * times.size() >> 32];
   }
 
+  // How many of the draws that are left fall among the first `some` of the rows.
+  std::size_t Share(std::size_t some, std::size_t rows) {
+    if (some == rows || left == 0) return left;
+    const double share = static_cast<double>(some) / static_cast<double>(rows);
+    return static_cast<std::size_t>(GetOneVariateBINOMIAL(&shares, static_cast<std::int64_t>(left), share));
+  }
+
   const std::size_t all;
   const std::uint64_t seed;
-  TreeRandom shares;
+  MRStruct shares{};
   std::size_t left;
   std::size_t begin = 0;
   std::vector<std::uint8_t> times{};  // of the rows of a block
@@ -57,7 +67,7 @@ std::vector<std::vector<std::uint8_t>> CountDraws(const CodedRows& coded, double
   return times;
 }
 
-void DrawSome(TreeRandom& random, std::size_t wanted, std::vector<std::uint32_t>& columns) {
+void DrawSome(KeyedRandom random, std::size_t wanted, std::vector<std::uint32_t>& columns) {
   wanted = std::min(wanted, columns.size());
   for (std::size_t i = 0; i < wanted; ++i)
     std::swap(columns[i], columns[i + random.Below(columns.size() - i)]);

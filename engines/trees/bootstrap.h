@@ -1,55 +1,39 @@
-// Random draws for forests: bootstrap samples of the rows, and the columns that nodes try.
+// What the trees of a forest draw: their rows, and the columns that their nodes try.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <vector>
 
 #include "engines/trees/coded_rows.h"
-#include "numeric/random/stream.h"
-#include "numeric/random/variates.h"
+#include "numeric/random/hash.h"
 
 namespace zolt {
 
-// A random stream with its own seed, identical in all processes.
-class TreeRandom {
+// Random numbers that follow from a key alone, such as that of a node, wherever and whenever they are drawn.
+class KeyedRandom {
  public:
-  TreeRandom(std::uint64_t seed, std::uint64_t key, std::uint64_t thread) {
-    stream.seed = seed;
-    stream.key = key;
-    stream.thread = thread;
-    (void)zmrsrnd(&stream);
+  explicit KeyedRandom(std::uint64_t itsKey) : key(itsKey) {}
+
+  // Of one of the things that belong to the key's own.
+  static std::uint64_t KeyOf(std::uint64_t owner, std::uint64_t number) {
+    return fmix64(owner ^ smix64((number + 1) * kGoldenRatio));
   }
-  double Next() {
-    ++drawn;
-    return GetOneVariateUNIFORM(&stream);
-  }
-  std::uint64_t Drawn() const { return drawn; }
-  // Advances to the position of another process.
-  void Follow(std::uint64_t itsDrawn) {
-    while (drawn < itsDrawn) (void)Next();
-  }
+
+  double Next() { return static_cast<double>(smix64(key += kGoldenRatio) >> 11) * 0x1p-53; }
   std::size_t Below(std::size_t count) {
-    return std::min(static_cast<std::size_t>(Next() * static_cast<double>(count)), count - 1);
-  }
-  // Draws how many of `draws` from `all` rows fall among the first `some`.
-  std::size_t Share(std::size_t draws, std::size_t some, std::size_t all) {
-    if (some == all || draws == 0) return draws;
-    const double share = static_cast<double>(some) / static_cast<double>(all);
-    return static_cast<std::size_t>(GetOneVariateBINOMIAL(&stream, static_cast<std::int64_t>(draws), share));
+    return static_cast<std::size_t>(Next() * static_cast<double>(count));
   }
 
  private:
-  MRStruct stream{};
-  std::uint64_t drawn = 0;  // by Next
+  std::uint64_t key;
 };
 
-// Returns how often a tree's bootstrap sample contains each row, by chunk. Samples a fraction of the rows of
-// all processes with replacement. Requires NumberRows.
+// How often a tree has each row of each piece: a fraction of the rows of all processes, drawn with
+// replacement. The rows must have their numbers.
 std::vector<std::vector<std::uint8_t>> CountDraws(const CodedRows& coded, double fraction,
                                                   std::uint64_t seed);
 
-// Keeps a random selection of the columns, in their order.
-void DrawSome(TreeRandom& random, std::size_t wanted, std::vector<std::uint32_t>& columns);
+// Keeps some of the columns, in their order.
+void DrawSome(KeyedRandom random, std::size_t wanted, std::vector<std::uint32_t>& columns);
 
 }  // namespace zolt

@@ -11,9 +11,8 @@
 namespace zolt {
 namespace {
 
-// Grows several trees at once, so that they share each synchronization of the processes. Each process counts
-// its rows for all columns of the open nodes, and evaluates some of the columns with the counts of all
-// processes.
+// Trees that grow side by side, so that one agreement of the processes does for all of them. Each process
+// counts its rows for all columns of the open nodes, and judges some of these by the counts of all.
 class Growth {
  public:
   Growth(RequestContext& request, const CodedRows& itsRows, std::span<TreeGrower> trees, std::size_t itsParts,
@@ -29,6 +28,7 @@ class Growth {
   Status Run() {
     while (!growing.empty()) {
       RETURN_IF_FAILED(Agreed(ccx, [this] { return team.Do([this] { return Grow(); }); }));
+      RETURN_IF_FAILED(Agreed(ccx, [this] { return Finish(); }));
       std::erase_if(growing, [](const TreeGrower* tree) { return tree->OpenNodes() == 0; });
       RETURN_IF_FAILED(checkSocketConnection(ccx));
     }
@@ -42,8 +42,7 @@ class Growth {
   };
 
   Status Grow() {
-    constexpr std::size_t kFew =
-        10'000;  // counts: evaluating so few takes less time than sending the results
+    constexpr std::size_t kFew = 10'000;  // counts: to judge them takes less time than to tell others
     RETURN_IF_FAILED(Count());
     const Team alone(ccx.Workers());
     const Team& judges = sums.size() < kFew ? alone : team;
@@ -64,8 +63,18 @@ class Growth {
     });
   }
 
-  // Distributes the candidates evenly by counts. A tree with random draws is evaluated in one process,
-  // because these must be in order.
+  // Trees that one process grows go on by themselves as soon as they have some nodes. When that is doesn't
+  // depend on the threads, and neither do their sums.
+  Status Finish() {
+    constexpr std::size_t kSome = 16;
+    if (!isForest || ccx.Grid().Size() > 1) return {};
+    return RunJobs(ccx.Workers(), growing.size(), growing.size(), [this](std::size_t tree) {
+      if (growing[tree]->OpenNodes() > kSome) growing[tree]->Finish();
+      return Status();
+    });
+  }
+
+  // Gives each judge the candidates in as many counts as the others have.
   void Deal(std::size_t judges) {
     candidates.clear();
     firstCandidates.assign(1, 0);
@@ -73,9 +82,8 @@ class Growth {
     for (std::size_t tree = 0; tree < growing.size(); ++tree) {
       const auto first = static_cast<std::size_t>(counts[tree].data() - sums.data());
       growing[tree]->ForEachCandidate([&](TreeGrower::Candidate its, std::size_t cells) {
-        const std::size_t begin = isForest ? first : first + cells,
-                          middle = isForest ? first + counts[tree].size() / 2 : begin;
-        while (firstCounts.size() <= middle * judges / sums.size()) {
+        const std::size_t begin = first + cells;
+        while (firstCounts.size() <= begin * judges / sums.size()) {
           firstCandidates.push_back(candidates.size());
           firstCounts.push_back(begin);
         }
@@ -86,7 +94,7 @@ class Growth {
     firstCounts.resize(judges + 1, sums.size());
   }
 
-  // All processes get the counts of the nodes, and each process those of the columns that it evaluates.
+  // All know of the nodes themselves, and the judges of their columns.
   Status AddUpOverGrid(const Team& judges) {
     std::vector<double> own;
     for (std::size_t tree = 0; !judges.IsAlone() && tree < growing.size(); ++tree) {
@@ -108,52 +116,32 @@ class Growth {
   Status Judge(int rank, std::span<TreeGrower::Judged> judged) {
     const std::size_t begin = firstCandidates[static_cast<std::size_t>(rank)],
                       end = firstCandidates[static_cast<std::size_t>(rank) + 1];
-    const auto judge = [&](std::size_t i) {
-      const auto& [tree, its] = candidates[i];
-      judged[i] = growing[tree]->Judge(its, counts[tree]);
-    };
-    if (!isForest) {
-      return RunJobs(ccx.Workers(), end - begin, end - begin, [&](std::size_t i) {
-        judge(begin + i);
-        return Status();
-      });
-    }
-    std::vector<std::size_t> begins;  // of the trees
-    for (std::size_t i = begin; i < end; ++i) {
-      if (i == begin || candidates[i].tree != candidates[i - 1].tree) begins.push_back(i);
-    }
-    begins.push_back(end);
-    return RunJobs(ccx.Workers(), begins.size() - 1, begins.size() - 1, [&](std::size_t tree) {
-      for (std::size_t i = begins[tree]; i < begins[tree + 1]; ++i) judge(i);
+    return RunJobs(ccx.Workers(), end - begin, end - begin, [&](std::size_t i) {
+      const auto& [tree, its] = candidates[begin + i];
+      judged[begin + i] = growing[tree]->Judge(its, counts[tree]);
       return Status();
     });
   }
 
-  // Broadcasts how the best columns split their nodes.
+  // How the best columns split their nodes.
   Status TellOthers(const Team& judges) {
-    const auto isLast = [&](std::size_t i) {
-      return i + 1 == candidates.size() || candidates[i].tree != candidates[i + 1].tree;
-    };
     std::vector<std::byte> told;
     const auto rank = static_cast<std::size_t>(judges.Rank());
     for (std::size_t i = firstCandidates[rank]; i < firstCandidates[rank + 1]; ++i) {
       const auto& [tree, its] = candidates[i];
       growing[tree]->Tell(its, counts[tree], told);
-      if (isForest && isLast(i)) growing[tree]->TellRandom(told);
     }
     RETURN_IF_FAILED(judges.Gather(told));
     std::span<const std::byte> rest = told;
     for (std::size_t i = 0; i < candidates.size(); ++i) {
       const auto& [tree, its] = candidates[i];
-      const bool isHeard =
-          growing[tree]->Hear(its, rest) && (!isForest || !isLast(i) || growing[tree]->HearRandom(rest));
-      if (!isHeard) return ZOLT_E_INVALID_OPTION;
+      if (!growing[tree]->Hear(its, rest)) return ZOLT_E_INVALID_OPTION;
     }
     return {};
   }
 
-  // Counts parts of the rows separately. Their number doesn't depend on the number of processes and threads,
-  // so sums don't either.
+  // Parts of the rows are counted for themselves. Their number doesn't depend on who does that, and neither
+  // does any sum.
   Status Count() {
     constexpr std::size_t kMostCells = 0x7FFFFFFF, kMuch = std::size_t{1} << 25;
     for (TreeGrower* const tree : growing) tree->ChooseColumns();
@@ -166,7 +154,7 @@ class Growth {
     const auto bytes = static_cast<double>(parts * growing.size() * most * sizeof(double));
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(bytes));
     MakeRoom(cells);
-    // The first part is counted directly in the result.
+    // The first part is counted where the others are added to it.
     const std::size_t trees = growing.size();
     std::vector<std::vector<double>> further((parts - 1) * trees);
     const auto count = [&](std::size_t job) {
@@ -181,7 +169,7 @@ class Growth {
     return parts > 1 ? AddUp(further) : Status();
   }
 
-  // Marks the bins that need cells, for trees whose nodes have become small.
+  // Finds the bins that need cells, for trees whose nodes have become small.
   Status MarkBins() {
     std::vector<std::size_t> begins{0};
     for (TreeGrower* const tree : growing) begins.push_back(begins.back() + tree->LayOutMarks());
@@ -206,7 +194,7 @@ class Growth {
     return {};
   }
 
-  // Allocates the counts of all trees, one after the other. Reuses the memory of the previous level.
+  // For the trees one behind the other. What a level has had does for the next one, too.
   void MakeRoom(std::span<const std::size_t> cells) {
     const std::size_t size = std::accumulate(cells.begin(), cells.end(), std::size_t{0});
     if (size * sizeof(double) > room.size()) {
@@ -240,15 +228,15 @@ class Growth {
   const std::size_t mostParts;
   const bool isForest;
   std::vector<TreeGrower*> growing;
-  RowMemory room;                         // in huge pages
+  RowMemory room;                         // in large pages
   std::span<double> sums;                 // over the rows
-  std::vector<std::span<double>> counts;  // of each tree, in `sums`
+  std::vector<std::span<double>> counts;  // of each tree, among them
   std::vector<Candidate> candidates;
-  std::vector<std::size_t> firstCandidates, firstCounts;  // of each process, then the end
+  std::vector<std::size_t> firstCandidates, firstCounts;  // of each judge, then the end
 };
 
-// Returns the number of parts in which rows are counted. Sums of integers are exact in any order, so for
-// these it may depend on the number of threads, which saves memory and time.
+// Into how many parts the rows are counted. Sums of whole numbers are the same in any order, so for these it
+// may depend on the workers: each part takes memory and time.
 std::size_t CountParts(RequestContext& ccx, const TreeDesign& design, std::size_t most, bool areWeighted) {
   const bool areWhole = !design.isRegression && !design.HasNumbers() && !areWeighted;
   return areWhole ? std::min(most, 2 * ccx.Workers().Size() - 1) : most;
@@ -282,7 +270,7 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
                          const TreeRules& rules, const ForestRules& forest, std::vector<GrownTree>& trees,
                          std::vector<DrawnRows>& drawn) {
   const auto count = static_cast<std::size_t>(forest.trees);
-  // Trees that grow together share each pass, but all their counts must fit into memory.
+  // Trees that grow together share each pass, and all their counts must fit into memory.
   auto together =
       ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Workers().Size(), std::size_t{16})));
   const std::size_t parts =
@@ -291,7 +279,7 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
   drawn.resize(forest.fraction > 0 ? count : 0);
   if (!drawn.empty()) RETURN_IF_FAILED(NumberRows(ccx, design, rows));
   if (design.hasFrequencyBins) {
-    // Deep trees have counts for nearly each value of each row in the columns that are tried.
+    // Deep trees have counts for nearly each value that a row has in the columns that are tried.
     const double values = static_cast<double>(rows.all) * forest.columnsPerNode,
                  bytes = values * static_cast<double>(design.CellWidth() * sizeof(double));
     const MemoryLimit limit = TablesOf(ccx).Limit();

@@ -1,30 +1,30 @@
-// Out-of-bag errors: predictions for the rows that are missing in the samples of some trees.
+// What a forest says about rows that some of its trees don't know.
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "engines/trees/tree_model.h"
 
 namespace zolt {
 namespace {
 
-// A tree that predicts from coded rows.
+// A tree for coded rows.
 class CodedTree {
  public:
-  CodedTree(const TreeDesign& design, const GrownTree& tree) : levels(tree.Levels()) {
+  CodedTree(const TreeDesign& design, const GrownTree& tree) {
     for (const GrownNode& node : tree.nodes) {
       const auto likeliest = std::ranges::max_element(node.shares) - node.shares.begin();
       answers.push_back(design.isRegression ? node.mean : static_cast<double>(likeliest));
-      if (node.children.empty()) {
-        steps.push_back({.next = next.size()});  // all rows stay in a leaf
-        next.push_back(static_cast<std::int32_t>(steps.size() - 1));
-        continue;
-      }
+      Step& step = steps.emplace_back();
+      if (node.children.empty()) continue;
       const auto column = static_cast<std::uint32_t>(node.column);
+      step.column = column;
       if (design.HasRanges(column) && node.children.size() == 2) {
-        AddCut(tree, node);
+        Cut(tree, node, step);
         continue;
       }
-      steps.push_back({.column = column, .stride = 1, .next = next.size()});
+      step.kind = Step::Kind::Lists;
+      step.next = static_cast<std::uint32_t>(next.size());
       const std::size_t first = next.size();
       next.resize(first + design.columns[column].Levels(), -1);
       std::int32_t largest = node.children.front();
@@ -43,39 +43,49 @@ class CodedTree {
     }
   }
 
-  // Finds the leaves of many rows, level by level, so that memory accesses overlap.
+  // Finds the leaves of many rows side by side, so that none waits for what another reads.
   template <typename Code>
   void Walk(const Code* codes, std::size_t width, std::span<const std::uint32_t> rows,
-            std::vector<std::int32_t>& leaves) const {
+            std::vector<std::int32_t>& leaves, std::vector<std::uint32_t>& walking) const {
     leaves.assign(rows.size(), 0);
-    for (std::int32_t level = 1; level < levels; ++level) {
-      for (std::size_t i = 0; i < rows.size(); ++i) {
+    walking.resize(steps.front().kind == Step::Kind::Leaf ? 0 : rows.size());
+    std::iota(walking.begin(), walking.end(), 0);
+    while (!walking.empty()) {
+      std::size_t left = 0;
+      for (const std::uint32_t i : walking) {
         const Step& step = steps[static_cast<std::size_t>(leaves[i])];
         const std::uint32_t code = codes[rows[i] * width + step.column];
-        leaves[i] = next[step.next + (step.cut > 0 ? code >= step.cut : step.stride * code)];
+        leaves[i] = step.kind == Step::Kind::Lists
+                        ? next[step.next + code]
+                        : static_cast<std::int32_t>(step.next + ((code >= step.cut) != step.isSwapped));
+        walking[left] = i;
+        left += steps[static_cast<std::size_t>(leaves[i])].kind != Step::Kind::Leaf;
       }
+      walking.resize(left);
     }
   }
   double Answer(std::int32_t leaf) const { return answers[static_cast<std::size_t>(leaf)]; }
 
  private:
   struct Step {
-    std::uint32_t column = 0, stride = 0;
-    std::uint32_t cut = 0;  // first bin of the second branch, if there are two ranges
-    std::size_t next;
+    enum class Kind : std::uint8_t { Leaf, Cut, Lists } kind = Kind::Leaf;
+    bool isSwapped = false;  // the first child has the upper range
+    std::uint32_t column = 0;
+    std::uint32_t cut = 0;   // the first bin of the upper range
+    std::uint32_t next = 0;  // the first child, or where the children of all levels are listed
   };
 
-  // Stores two ranges as a cut: forests have too many nodes for a list of all bins in each.
-  void AddCut(const GrownTree& tree, const GrownNode& node) {
-    std::int32_t low = node.children[0], high = node.children[1];
-    if (tree.At(low).levels.front() > tree.At(high).levels.front()) std::swap(low, high);
-    steps.push_back({.column = static_cast<std::uint32_t>(node.column),
-                     .cut = static_cast<std::uint32_t>(tree.At(high).levels.front()),
-                     .next = next.size()});
-    next.insert(next.end(), {low, high});
+  // Forests have too many nodes for a list of all bins in each. Children are neighbours.
+  static void Cut(const GrownTree& tree, const GrownNode& node, Step& step) {
+    const std::int32_t first = tree.At(node.children[0]).levels.front(),
+                       second = tree.At(node.children[1]).levels.front();
+    step.kind = Step::Kind::Cut;
+    step.isSwapped = first > second;
+    step.cut = static_cast<std::uint32_t>(std::max(first, second));
+    step.next = static_cast<std::uint32_t>(node.children[0]);
   }
 
-  // Values beyond the known bins follow the nearest one.
+  // Numbers beyond the known ones go with the nearest.
   static void FillEnds(std::span<std::int32_t> ways) {
     const auto isKnown = [](std::int32_t child) { return child >= 0; };
     const auto first = std::ranges::find_if(ways, isKnown);
@@ -86,18 +96,17 @@ class CodedTree {
     std::fill(last + 1, ways.end(), *last);
   }
 
-  std::int32_t levels;
   std::vector<double> answers;  // of the nodes
   std::vector<Step> steps;
   std::vector<std::int32_t> next;
 };
 
-// The votes of the trees so far for one row.
+// What the first trees say about one row.
 struct Votes {
   double sum = 0;
   double count = 0;
   std::int32_t winner = 0;
-  double worth = 0;  // 1 if correct, or the squared error
+  double worth = 0;  // whether it is right, or the square of its error
 };
 
 class Judgement {
@@ -110,24 +119,23 @@ class Judgement {
     std::visit([&](const auto& codes) { AddRows(codes.data(), piece, number, width); }, piece.codes);
   }
 
-  // For the first tree, the first two and so on: the number of evaluated rows, and of the correct ones or the
-  // sum of squared errors.
+  // For the first tree, the first two, ...: how many rows they judged, and what they got right or wrong.
   std::vector<double>& Sums() { return sums; }
 
  private:
-  static constexpr std::size_t kAtOnce =
-      2048;  // rows for each tree before the next one, so that they stay in the cache
-  static constexpr std::size_t kMostCounts = 1024 * 1024;  // limits the rows if there are many classes
+  static constexpr std::size_t kAtOnce = 2048;             // rows that a tree sees before the next one comes
+  static constexpr std::size_t kMostCounts = 1024 * 1024;  // fewer rows where each can have many classes
 
   template <typename Code>
   void AddRows(const Code* codes, const CodedPiece& piece, std::size_t number, std::size_t width) {
     const std::size_t classes = design.isRegression ? 1 : design.TargetLevels();
     const std::size_t atOnce =
         std::clamp(kMostCounts / std::max(classes, std::size_t{1}), std::size_t{1}, kAtOnce);
-    std::vector<std::uint32_t> unknown(atOnce);  // rows that aren't in the tree's sample
+    std::vector<std::uint32_t> unknown(atOnce);  // rows from which the tree wasn't grown
     std::vector<std::int32_t> leaves;
+    std::vector<std::uint32_t> walking;
     std::vector<std::int32_t> counts(design.isRegression ? 0 : atOnce * classes);
-    std::vector<std::size_t> counted;  // indices of nonzero counts
+    std::vector<std::size_t> counted;  // which of them aren't 0
     for (std::size_t begin = 0; begin < piece.rows; begin += atOnce) {
       const std::size_t size = std::min(atOnce, piece.rows - begin);
       std::vector<Votes> votes(size);
@@ -141,7 +149,7 @@ class Judgement {
           unknown[count] = static_cast<std::uint32_t>(row);
           count += ~known[row / 64] >> row % 64 & 1;
         }
-        trees[tree].Walk(codes, width, std::span(unknown).first(count), leaves);
+        trees[tree].Walk(codes, width, std::span(unknown).first(count), leaves, walking);
         for (std::size_t i = 0; i < count; ++i) {
           const std::size_t row = unknown[i], place = row - begin;
           const double truth = TruthOf(piece, row, codes + row * width),
@@ -166,7 +174,7 @@ class Judgement {
       }
     }
   }
-  // The winner has most votes; among equals it is the first level.
+  // The winner has most votes, the first level of those with as many.
   static void Count(std::int32_t* counts, std::int32_t level, std::int32_t& winner) {
     ++counts[level];
     if (counts[level] > counts[winner] || (counts[level] == counts[winner] && level < winner)) winner = level;

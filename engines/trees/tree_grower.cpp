@@ -11,7 +11,6 @@ namespace zolt {
 namespace {
 
 constexpr double kLeastClassGain = 1.110223024625157e-12;
-constexpr std::size_t kRowsAhead = 12;  // prefetch distance
 
 }  // namespace
 
@@ -67,7 +66,7 @@ void TreeGrower::ChooseColumns(OpenNode& place) {
   for (std::uint32_t i = 0; i < design.columns.size(); ++i) {
     if (i != design.target && (rules.reusesColumns || !isUsedAbove(i))) columns.push_back(i);
   }
-  if (forest) DrawSome(*random, static_cast<std::size_t>(forest->columnsPerNode), columns);
+  if (forest) DrawSome(KeyedRandom(place.key), static_cast<std::size_t>(forest->columnsPerNode), columns);
   for (const std::uint32_t column : columns) {
     const auto present = place.present.find(column);
     place.tried.push_back({column, 0, present == place.present.end() ? nullptr : present->second.get()});
@@ -143,7 +142,7 @@ std::size_t TreeGrower::LayOut() {
   return next;
 }
 
-// Calls use(code, i) for each row that is still in an open node. `i` is its new index in the open rows.
+// Calls use(code, i) for each that is still in an open node, with its new place among the open rows.
 template <typename Use>
 void TreeGrower::MoveRows(std::size_t piece, Use use) {
   OpenRows& rows = pieces[piece];
@@ -168,6 +167,12 @@ void TreeGrower::MoveRows(std::size_t piece, Use use) {
   rows.rows.resize(kept);
   rows.places.resize(kept);
   rows.drawn.resize(kept);
+}
+
+void TreeGrower::MoveRows() {
+  for (std::size_t piece = 0; piece < pieces.size(); ++piece)
+    MoveRows(piece, [](const auto*, std::size_t) {});
+  ways.clear();
 }
 
 template <typename Code>
@@ -207,8 +212,9 @@ void TreeGrower::AddRows(std::size_t piece, std::size_t begin, std::size_t end,
   std::visit(add, coded.pieces[piece].codes);
 }
 
-// If the counts exceed the cache, each row would cause cache misses. Then the rows are grouped by nodes. Each
-// sum still has its terms in the same order.
+// Where there are more counts than a cache holds, each of them would be fetched for each row. Then all rows
+// of some nodes are added before those of the next ones; each sum gets its terms in the same order either
+// way.
 void TreeGrower::Count(std::size_t begin, std::size_t end, std::span<double> counts) {
   constexpr std::size_t kInNearCache = std::size_t{1} << 16, kInFarCache = std::size_t{1} << 19;  // counts
   if (counts.size() <= kInFarCache) {
@@ -265,8 +271,8 @@ void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts)
   node.spread = std::sqrt(node.squares / n);
 }
 
-// Merges the fine bins of a column into bins with about the same number of the node's rows. Sets the bin of
-// each fine one, and returns the cells of the merged bins.
+// Divides the rows of a node evenly among the bins of a column. Says which bin each fine one belongs to, and
+// returns the cells of the bins.
 std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const double> cells,
                                          std::shared_ptr<const BinEdges>& bins,
                                          std::vector<std::int32_t>& binOf) const {
@@ -287,7 +293,7 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
     if (rows >= wanted && found.lower.size() < most) {
       found.upper.push_back(fine.lower[i]);
       found.lower.push_back(fine.lower[i]);
-      rows = 0;  // the first fine bin after an edge doesn't count
+      rows = 0;  // the fine bin after an edge counts for none
     } else {
       rows += rowsOf(i);
     }
@@ -302,7 +308,7 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
   return merged;
 }
 
-// Returns the bins of a column that have rows in a node, with their cells.
+// The bins of a column that have rows in a node, and their cells.
 TreeGrower::SomeLevels TreeGrower::BinsWithRows(const Tried& tried, std::span<const double> cells,
                                                 std::vector<double>& ofThese) const {
   const std::size_t width = design.CellWidth();
@@ -327,10 +333,10 @@ TreeGrower::SomeLevels TreeGrower::BinsWithRows(const Tried& tried, std::span<co
   return found;
 }
 
-// Assigns empty bins between two branches to the nearer one.
-TreeGrower::SomeLevels TreeGrower::SpreadBranches(std::size_t column, const SomeLevels& bins,
-                                                  const SomeLevels& branchOf) const {
-  const BinEdges& edges = *design.columns[column].bins;
+// Gives empty bins between two branches to the nearer one.
+TreeGrower::SomeLevels TreeGrower::SpreadBranches(const Tried& tried) const {
+  const BinEdges& edges = *design.columns[tried.column].bins;
+  const SomeLevels &bins = tried.withRows, &branchOf = tried.branchOf;
   SomeLevels all(edges.lower.size(), branchOf.back());
   std::size_t next = 0;
   for (std::size_t i = 0; i < bins.size(); ++i) {
@@ -348,27 +354,34 @@ TreeGrower::SomeLevels TreeGrower::SpreadBranches(std::size_t column, const Some
 }
 
 TreeGrower::Judged TreeGrower::Judge(Candidate candidate, std::span<const double> counts) {
-  Tried& tried = open[candidate.place].tried[candidate.tried];
-  const TreeColumn& column = design.columns[tried.column];
-  std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
-  if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) return {};
-  const bool hasRanges = design.HasRanges(tried.column);
+  OpenNode& place = open[candidate.place];
+  Tried& tried = place.tried[candidate.tried];
+  const std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
+  if (!design.HasRanges(tried.column)) return Judge(place, tried, cells);
   std::vector<double> merged;
-  SomeLevels bins;
-  if (hasRanges) {
-    bins = BinsWithRows(tried, cells, merged);
-    cells = merged;
-  } else if (design.hasNodeBins && !column.isNominal) {
+  tried.withRows = BinsWithRows(tried, cells, merged);
+  return Judge(place, tried, merged);
+}
+
+// The cells of a column with ranges are those of the bins with rows.
+TreeGrower::Judged TreeGrower::Judge(const OpenNode& place, Tried& tried,
+                                     std::span<const double> cells) const {
+  if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) return {};
+  const TreeColumn& column = design.columns[tried.column];
+  std::vector<double> merged;
+  if (design.hasNodeBins && !column.isNominal && !design.HasRanges(tried.column)) {
     cells = merged = NodeBins(tried.column, cells, tried.bins, tried.binOf);
   }
-  SplitColumn split{
-      .rows = {design.CellWidth(), cells}, .isOrdered = !column.isNominal, .hasRanges = hasRanges};
+  SplitColumn split{.rows = {design.CellWidth(), cells},
+                    .isOrdered = !column.isNominal,
+                    .hasRanges = design.HasRanges(tried.column)};
+  KeyedRandom random(KeyedRandom::KeyOf(place.key, tried.column));
   if (column.isNominal) {
     split.text = [&](std::size_t i) { return std::string_view(column.texts[LevelOf(tried, i)]); };
-    if (random) split.random = [&] { return random->Next(); };
+    if (forest) split.random = [&] { return random.Next(); };
   }
   SplitRules how = rules.split;
-  how.triesAll &= !HasManyLevels(tried.column);  // even if few of them remain in this node
+  how.triesAll &= !HasManyLevels(tried.column);  // however few are left here
   Branching found = design.isRegression ? FindMeanSplit(split, how) : FindClassSplit(split, how);
   Judged judged{.merit = found.merit,
                 .branches = static_cast<std::uint32_t>(found.branches),
@@ -377,31 +390,51 @@ TreeGrower::Judged TreeGrower::Judge(Candidate candidate, std::span<const double
     judged.statistics =
         design.isRegression ? SplitStats{.gain = found.merit.gain} : TestClassSplit(split, found);
   }
-  tried.branchOf = hasRanges ? SpreadBranches(tried.column, bins, found.branchOf) : std::move(found.branchOf);
+  tried.branchOf = std::move(found.branchOf);
   return judged;
 }
 
 void TreeGrower::Choose(std::span<const double> counts, std::span<const Judged> judged) {
   for (OpenNode& place : open) {
-    Describe(place, counts);
-    GrownNode& node = tree.At(place.node);
-    if (rules.keepsStatistics) node.statistics.assign(design.columns.size(), SplitStats());
-    Judged best{.merit = {0, 1}};
-    for (std::uint32_t i = 0; i < place.tried.size(); ++i) {
-      const Judged& its = judged[i];
-      if (rules.keepsStatistics) node.statistics[place.tried[i].column] = its.statistics;
-      // Among columns with the same gain, prefer the one with the simplest split.
-      const bool isSame = std::abs(its.merit.gain - best.merit.gain) <= its.merit.noise &&
-                          std::abs(its.merit.tie - best.merit.tie) < kRounding && node.column >= 0;
-      const bool isSimpler =
-          isSame && std::pair(its.branches, its.levels) < std::pair(best.branches, best.levels);
-      if (its.merit.gain <= 0 || !(its.merit.IsBetterThan(best.merit) || isSimpler)) continue;
-      best = its;
-      place.best = i;
-      node.column = static_cast<std::int32_t>(place.tried[i].column);
-      node.gain = best.merit.gain;
-    }
+    ChooseBest(place, counts, judged.first(place.tried.size()));
     judged = judged.subspan(place.tried.size());
+  }
+}
+
+void TreeGrower::ChooseBest(OpenNode& place, std::span<const double> counts, std::span<const Judged> judged) {
+  Describe(place, counts);
+  GrownNode& node = tree.At(place.node);
+  if (rules.keepsStatistics) node.statistics.assign(design.columns.size(), SplitStats());
+  Judged best{.merit = {0, 1}};
+  for (std::uint32_t i = 0; i < place.tried.size(); ++i) {
+    const Judged& its = judged[i];
+    if (rules.keepsStatistics) node.statistics[place.tried[i].column] = its.statistics;
+    // Of columns with the same gain the one with the simplest split.
+    const bool isSame = std::abs(its.merit.gain - best.merit.gain) <= its.merit.noise &&
+                        std::abs(its.merit.tie - best.merit.tie) < kRounding && node.column >= 0;
+    const bool isSimpler =
+        isSame && std::pair(its.branches, its.levels) < std::pair(best.branches, best.levels);
+    if (its.merit.gain <= 0 || !(its.merit.IsBetterThan(best.merit) || isSimpler)) continue;
+    best = its;
+    place.best = i;
+    node.column = static_cast<std::int32_t>(place.tried[i].column);
+    node.gain = best.merit.gain;
+  }
+}
+
+// The branches of the best column, by its levels; bins of the node's own, and which of them each fine one
+// belongs to.
+void TreeGrower::TakeBest(OpenNode& place, SomeLevels branchOf, SomeLevels binOf,
+                          std::shared_ptr<const BinEdges> bins) {
+  const Tried& tried = place.tried[place.best];
+  const TreeColumn& column = design.columns[tried.column];
+  place.binOf = std::move(binOf);
+  tree.At(place.node).bins = place.binOf.empty() ? column.bins : std::move(bins);
+  if (tried.present) {
+    place.branchOf.assign(column.Levels(), -1);
+    for (std::size_t i = 0; i < branchOf.size(); ++i) place.branchOf[LevelOf(tried, i)] = branchOf[i];
+  } else {
+    place.branchOf = std::move(branchOf);
   }
 }
 
@@ -412,7 +445,7 @@ void TreeGrower::Tell(Candidate candidate, std::span<const double> counts,
   if (place.best == kNone) return;
   if (HasManyLevels(tried.column)) Append(told, FindPresent(tried, counts));
   if (place.best != candidate.tried) return;
-  Append(told, tried.branchOf);
+  Append(told, BranchesOf(tried));
   Append(told, tried.binOf);
   if (tried.bins) Append(told, tried.bins->lower), Append(told, tried.bins->upper);
 }
@@ -427,26 +460,15 @@ bool TreeGrower::Hear(Candidate candidate, std::span<const std::byte>& told) {
     tried.found = std::make_shared<const SomeLevels>(std::move(found));
   }
   if (place.best != candidate.tried) return true;
-  const TreeColumn& column = design.columns[tried.column];
-  SomeLevels branchOf;
-  if (!TakeValue(told, branchOf) || !TakeValue(told, place.binOf)) return false;
-  GrownNode& node = tree.At(place.node);
-  node.bins = column.bins;
-  if (!place.binOf.empty()) {
-    BinEdges bins;
-    if (!TakeValue(told, bins.lower) || !TakeValue(told, bins.upper)) return false;
-    node.bins = std::make_shared<const BinEdges>(std::move(bins));
-  }
-  if (tried.present) {
-    place.branchOf.assign(column.Levels(), -1);
-    for (std::size_t i = 0; i < branchOf.size(); ++i) place.branchOf[LevelOf(tried, i)] = branchOf[i];
-  } else {
-    place.branchOf = std::move(branchOf);
-  }
+  SomeLevels branchOf, binOf;
+  BinEdges bins;
+  if (!TakeValue(told, branchOf) || !TakeValue(told, binOf)) return false;
+  if (!binOf.empty() && !(TakeValue(told, bins.lower) && TakeValue(told, bins.upper))) return false;
+  TakeBest(place, std::move(branchOf), std::move(binOf), std::make_shared<const BinEdges>(std::move(bins)));
   return true;
 }
 
-// Returns whether a node has enough rows for a split, and different target values.
+// Whether there are enough rows for a split, and something that it could tell about them.
 bool TreeGrower::IsDivisible(const GrownNode& node) const {
   if (IsLastLevel() || node.rows < 2 * rules.split.leastRows) return false;
   return design.isRegression ? node.squares > 0 : node.ErrorRate() > 0;
@@ -456,7 +478,7 @@ bool TreeGrower::MaySplit(const GrownNode& node) const {
   return IsDivisible(node) && (design.isRegression ? node.column >= 0 : node.gain > kLeastClassGain);
 }
 
-// Returns whether the children of a node have fewer predicted errors than the node itself, or not many more.
+// Whether the children of a node are going to make fewer errors than it does, or not many more.
 bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
   const double mine = PredictedErrors(parent, rules.confidence);
   double ofChildren = 0;
@@ -487,26 +509,38 @@ void TreeGrower::AddChildren(const OpenNode& place, std::vector<OpenNode>& next)
   const std::int32_t count = *std::ranges::max_element(place.branchOf) + 1;
   for (std::int32_t branch = 0; branch < count; ++branch) {
     const auto number = static_cast<std::int32_t>(tree.nodes.size());
-    next.push_back({.node = number, .present = present});
+    next.push_back({.node = number,
+                    .key = KeyedRandom::KeyOf(~place.key, static_cast<std::uint64_t>(branch)),
+                    .present = present});
     GrownNode& child = tree.nodes.emplace_back();
     GrownNode& node = tree.At(place.node);
     node.children.push_back(number);
     child.parent = place.node;
     child.depth = node.depth + 1;
     const auto column = static_cast<std::uint32_t>(node.column);
-    for (std::size_t i = 0; i < place.branchOf.size(); ++i) {
-      if (place.branchOf[i] != branch) continue;
-      if (child.levels.size() > 1 && design.HasRanges(column)) child.levels.pop_back();
-      child.levels.push_back(static_cast<std::int32_t>(i));
+    if (design.HasRanges(column)) {
+      const auto first = std::ranges::find(place.branchOf, branch);
+      const auto last = std::find(place.branchOf.rbegin(), place.branchOf.rend(), branch).base() - 1;
+      child.levels.push_back(static_cast<std::int32_t>(first - place.branchOf.begin()));
+      if (last != first) child.levels.push_back(static_cast<std::int32_t>(last - place.branchOf.begin()));
+    }
+    for (std::size_t i = 0; !design.HasRanges(column) && i < place.branchOf.size(); ++i) {
+      if (place.branchOf[i] == branch) child.levels.push_back(static_cast<std::int32_t>(i));
     }
     if (HasManyLevels(column)) next.back().present[column] = std::make_shared<SomeLevels>(child.levels);
   }
 }
 
 void TreeGrower::Split() {
+  const std::size_t before = tree.nodes.size();
+  SplitNodes();
+  if (tree.nodes.size() == before) open.clear();
+  ++level;
+}
+
+void TreeGrower::SplitNodes() {
   const bool checksParents = rules.pruning == Pruning::WhileGrowing && !design.isRegression && level > 1 &&
                              rules.confidence > 0 && rules.confidence < 1;
-  const std::size_t before = tree.nodes.size();
   std::vector<OpenNode> next;
   ways.clear();
   for (const OpenNode& place : open) {
@@ -514,22 +548,24 @@ void TreeGrower::Split() {
     const auto first = static_cast<std::int32_t>(next.size());
     const GrownNode& node = tree.At(place.node);
     if ((checksParents && !IsWorthIt(tree.At(node.parent))) || !MaySplit(node)) {
-      // Next time other columns may be drawn for it.
+      // Other columns may be drawn for it the next time.
       const bool goesOn = forest && design.isRegression && node.column < 0 && IsDivisible(node);
       way.places = {goesOn ? first : -1};
-      if (goesOn) next.push_back({.node = place.node, .present = place.present});
+      if (goesOn) {
+        next.push_back(
+            {.node = place.node, .key = KeyedRandom::KeyOf(~place.key, 0), .present = place.present});
+      }
       continue;
     }
     way.column = node.column;
     way.places = place.branchOf;
-    if (!place.binOf.empty()) {  // rows only contain the fine bins
+    if (!place.binOf.empty()) {  // rows only know their fine bins
       way.places = place.binOf;
       for (std::int32_t& bin : way.places) bin = place.branchOf[static_cast<std::size_t>(bin)];
     }
     for (std::int32_t& branch : way.places) branch = branch < 0 ? -1 : first + branch;
     AddChildren(place, next);
   }
-  open = tree.nodes.size() > before ? std::move(next) : std::vector<OpenNode>();
-  ++level;
+  open = std::move(next);
 }
 }  // namespace zolt

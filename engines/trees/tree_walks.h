@@ -1,5 +1,5 @@
-// Scores rows of any table with finished trees. Values that are unknown in a node follow the nearest interval
-// of numbers, or otherwise the largest branch.
+// How the rows of any table go down finished trees. A value that a tree has never seen goes with the nearest
+// numbers, or else where most rows went.
 #pragma once
 
 #include <cstdint>
@@ -16,11 +16,11 @@
 
 namespace zolt {
 
-// Sets the columns of the nodes to their indices in the request. Returns ZOLT_E_VAR_NOT_FOUND or, for a
-// column of another type, ZOLT_E_VAR_TYPE, with a message in the journal.
+// Gives the nodes the places that their columns have among those of a request. Fails with
+// ZOLT_E_VAR_NOT_FOUND or, for a column of another type, ZOLT_E_VAR_TYPE; both are journaled.
 Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest);
 
-// Forest in a form for fast scoring, for the columns of one request. Shared by all threads.
+// The trees in a form that is quickly read, for the columns of one request. All workers share it.
 class TreeWalks {
  public:
   TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns, std::size_t itsTarget,
@@ -28,8 +28,8 @@ class TreeWalks {
 
   const Forest& forest;
   const std::vector<KeyColumn> columns;
-  const std::size_t target;  // equals the number of columns if rows have no target
-  const bool skipsMissing;   // rows with a missing value aren't scored
+  const std::size_t target;  // behind the columns where rows have none
+  const bool skipsMissing;   // a row that misses a value isn't judged
 
   bool HasTarget() const { return target < columns.size(); }
 
@@ -43,9 +43,9 @@ class TreeWalks {
   struct Step {
     std::int32_t column = -1;  // -1: a leaf
     bool isNominal = false;
-    std::int32_t largest = -1;    // child with most rows; -1: none has rows
+    std::int32_t largest = -1;    // child; -1: none has rows
     std::vector<Range> ranges{};  // ascending
-    // Lower and upper end of all ranges, and the children there.
+    // Where all of them begin and end, and the children there.
     double low = std::numeric_limits<double>::infinity(), high = -low;
     std::int32_t lowest = -1, highest = -1;
     ByLevel byLevel{};
@@ -54,12 +54,12 @@ class TreeWalks {
   std::int32_t ByNumber(const Step& step, double value) const;
 
   std::vector<std::vector<Step>> trees;
-  std::vector<bool> isNominal, isRead;  // by column: read as levels, read as numbers
+  std::vector<bool> isNominal, isRead;  // columns: as levels, as numbers
   BinEdges targetBins;
   ByLevel targetLevels;
 };
 
-// Finds the leaves of rows. Not thread-safe.
+// Serves one worker.
 class TreeWalker {
  public:
   explicit TreeWalker(const TreeWalks& shared);
@@ -67,16 +67,16 @@ class TreeWalker {
   struct End {
     std::int32_t node = 0;
     bool isLeaf = false;
-    bool isJudged = true;  // no required value was missing
+    bool isJudged = true;  // no value was missing that had to be there
   };
 
   void Read(const SelectedRows& rows);
   End Walk(std::size_t tree, std::size_t row);
 
-  // The value of the target in the row.
+  // What the row itself has for the target.
   bool HasTarget(std::size_t row) const { return !isMissing[row]; }
   double Target(std::size_t row) const { return walks.HasTarget() ? numbers[walks.target][row] : kMissing; }
-  // Index in the levels that the trees predict; kUnknown for any other value.
+  // The level among those that the trees predict; kUnknown for another one.
   static constexpr std::int32_t kUnknown = -4;
   std::int32_t TargetLevel(std::size_t row) const { return targetLevels[row]; }
   const BinEdges& TargetBins() const { return walks.targetBins; }
@@ -98,7 +98,7 @@ class TreeWalker {
   std::vector<std::optional<Levels>> levels;
   std::vector<Places> found;
   std::vector<Numbers> numbers;
-  std::vector<std::vector<std::vector<std::int32_t>>> routes;  // cached children by tree, node and level
+  std::vector<std::vector<std::vector<std::int32_t>>> routes;  // of each tree and node, by the first levels
   std::vector<std::int32_t> levelOfTarget;                     // by the level of the target's column
   std::array<bool, SelectedRows::kMost> isMissing{};
   std::array<std::int32_t, SelectedRows::kMost> targetLevels{};

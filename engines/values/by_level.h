@@ -10,13 +10,13 @@
 
 namespace zolt {
 
-// Maps the levels of a column to numbers, by text. Numeric levels also match if another format wrote them.
+// What belongs to the levels of a column, by their texts. Another format may have written the same number.
 class ByLevel {
  public:
-  // Leading blanks only align numbers, but distinguish texts.
+  // Blanks in front only align a number, but tell texts apart.
   explicit ByLevel(bool isOfTexts = false) : hasLeadingBlanks(isOfTexts) {}
 
-  // The first number added for a level is kept. `text` must outlive this object.
+  // The first that is told about a level holds. The text must live on.
   void Add(std::string_view text, std::int32_t what);
   std::int32_t Find(std::string_view text, std::optional<double> number, std::int32_t otherwise) const;
 

@@ -1,4 +1,4 @@
-// The levels of a column, which are the distinct texts of its values, and the number of rows with each.
+// The levels of a column: the texts that its values have, and how many rows have each.
 #pragma once
 
 #include <memory>
@@ -12,10 +12,10 @@
 
 namespace zolt {
 
-// Ordered by text.
+// In their order.
 struct CountedLevels {
   std::vector<double> rows;
-  // Concatenated stored values and displayed texts. `texts` is empty if both are the same; use Texts().
+  // As rows keep them and as the column shows them, one level after the other.
   std::string values, texts;  // none when they are the same; see Texts
 
   const std::string& Texts() const { return texts.empty() ? values : texts; }
@@ -26,37 +26,37 @@ struct CountedLevels {
   }
 };
 
-// Sorts the levels of rows grouped by a single column.
+// Of rows that are grouped by one column.
 Status CollectLevels(const Groups<PartPerGroup<RowCount>>& found, const LevelOrder& order,
                      const MemoryLimit& limit, CountedLevels& levels);
 
-// The levels of a table's class columns, computed when the table is created.
+// What a table knows of its class columns since its rows came.
 struct KeptLevels {
-  std::weak_ptr<const TableFile> file;                        // they are valid for this state of the table
+  std::weak_ptr<const TableFile> file;  // with these rows; after a change the table has another file
   std::vector<std::shared_ptr<const CountedLevels>> columns;  // in the order of the table
 };
 
-// Computes the levels of a new table once all its rows are there. Collective.
+// When all rows of a new table have come. Collective.
 Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table);
 
-// Whether the column is a class column in its own format, whose levels the table stores.
+// Class columns in their own format have the levels that the table keeps.
 bool IsLevelled(const FormattedColumn& column);
 
-// Returns the distinct values of a text column with their numbers of rows if the table stores them for the
-// rows of `work`, otherwise null. Only the coordinator has them. Collective.
+// The different values of a text column and how many rows have each, if the table knows them for the rows
+// of `work`; null otherwise. Only the process that talks to the client has some. Collective.
 std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const Work& work,
                                                     const FormattedColumn& column);
 
-// Finds the levels of a class column in the rows of `work`, ordered by text and including missing values.
-// Empty except on the coordinator. Collective.
+// The levels that a class column has in the rows of `work`, ordered by their texts; missing values have some,
+// too. Where the client is talked to, empty elsewhere. Collective.
 Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
                   std::shared_ptr<const CountedLevels>& levels);
 
-// Selects the whole table of `work`, as far as the request may see it.
+// The whole table of `work`, or as much of it as the request may see, whatever rows `work` has.
 Status ChooseAllRows(RequestContext& ccx, const Work& work, Work& all);
 
-// Lists the levels in the whole table, as far as the request may see it, since clients refer to levels by
-// number whichever rows they query. Missing values have levels if `keepsMissing` is set. Collective.
+// Those of the whole table, or as much of it as the request may see, whatever rows it asks about: clients
+// know levels by their numbers. Rows without a value have theirs when `keepsMissing` is set. Collective.
 Status ListClassLevels(RequestContext& ccx, const Work& work, const FormattedColumn& column,
                        bool keepsMissing, LevelList& levels);
 

@@ -1,4 +1,4 @@
-// Polynomial fits between pairs of columns, over the rows that have both values.
+// Curves through pairs of columns, over the rows that have both.
 #pragma once
 
 #include <utility>
@@ -11,24 +11,23 @@
 namespace zolt {
 
 struct ColumnPair {
-  std::size_t y, x;  // column indices
+  std::size_t y, x;  // among the columns
 };
 
-// Lists all pairs of columns, or only those with the first column. `bytesOfPair` is the memory that will be
-// needed for each pair.
+// Each two of some columns, or only the first one with each of the others. Later a pair takes so many bytes.
 Status PairsOfColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
                       std::vector<ColumnPair>& pairs);
 
-// Further conditions for rows.
+// Which rows count beside having both columns of a pair.
 struct CurveRows {
   struct Range {
     double lowest, highest;
   };
-  std::vector<Range> ranges{};    // by column; values outside count as missing
-  const qjVar* weight = nullptr;  // must have a value, if there is a weight
+  std::vector<Range> ranges{};    // of the columns; values beyond them count as missing
+  const qjVar* weight = nullptr;  // must have a value, if there is one
 };
 
-// Returns a fit for each pair, in all processes.
+// One for each pair; all processes get them.
 Status FitCurves(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                  const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
                  std::vector<PolynomialFit>& fits, const CurveRows& rows = {});

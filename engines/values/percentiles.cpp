@@ -19,11 +19,11 @@
 namespace zolt {
 namespace {
 
-// Bitmap that quickly excludes most values that are in none of some intervals.
-class IntervalFilter {
+// Tells at a glance of most words that they are in none of some intervals.
+class Sieve {
  public:
-  IntervalFilter() = default;
-  IntervalFilter(std::uint64_t low, std::uint64_t high)
+  Sieve() = default;
+  Sieve(std::uint64_t low, std::uint64_t high)
       : first(low),
         shift(std::max(static_cast<int>(std::bit_width(high - low)) - kBits, 0)),
         marks(1 << kBits) {}
@@ -45,12 +45,13 @@ class IntervalFilter {
   std::vector<char> marks;
 };
 
-// Selects the values at given ranks of many series. Values are counted in the cells of intervals, which
-// narrow from pass to pass around these ranks; once an interval has few values, they are buffered and sorted.
-class RankSelection {
+// Looks for values at known places among the sorted ones of many series. Intervals around them get narrower
+// from pass to pass, by what is counted in their cells; the values of those that have few are kept and
+// sorted.
+class PlaceSearch {
  public:
-  RankSelection(RequestContext& request, const Work& work, std::span<const ValuePlace> columns,
-                const Cuts& wanted, Percentiles& percentiles, ChangeValues change = {})
+  PlaceSearch(RequestContext& request, const Work& work, std::span<const ValuePlace> columns,
+              const Cuts& wanted, Percentiles& percentiles, ChangeValues change = {})
       : ccx(request),
         places(wanted),
         found(percentiles),
@@ -79,7 +80,7 @@ class RankSelection {
       return Plan();
     };
     RETURN_IF_FAILED(Agreed(ccx, begin));
-    while (!open.empty()) RETURN_IF_FAILED(RunPass());
+    while (!open.empty()) RETURN_IF_FAILED(Narrow());
     Communicator& grid = ccx.Grid();
     if (grid.Size() > 1) grid.Broadcast(std::as_writable_bytes(std::span(ends)), grid.Size() - 1);
     for (std::size_t i = 0; i < ends.size(); i += 2) found.values.push_back(places.Between(&ends[i]));
@@ -87,21 +88,21 @@ class RankSelection {
   }
 
  private:
-  static constexpr std::int64_t kFew = 1 << 14;       // values of an interval that can be buffered
-  static constexpr std::size_t kMostKept = 1 << 24;   // in all intervals, per pass
-  static constexpr std::size_t kMostCells = 1 << 19;  // per pass
+  static constexpr std::int64_t kFew = 1 << 14;       // values of an interval that are kept
+  static constexpr std::size_t kMostKept = 1 << 24;   // of all intervals, in one pass
+  static constexpr std::size_t kMostCells = 1 << 19;  // in one pass
   static constexpr std::size_t kMostCellsOfOne = 1 << 16;
 
-  // An interval of order words that contains requested ranks.
+  // The words from `low` to `high`, in which places are wanted.
   struct Interval {
     std::size_t series;
     std::uint64_t low, high;
-    std::int64_t below;  // values of the series before the interval
+    std::int64_t below;  // values of the series before it
     std::int64_t count;
-    std::size_t cells = 0;  // counting cells; 0: values are buffered
-    int shift = 0;          // log2 of the words per cell, if perUnit is 0
-    double perUnit = 0;     // cells per unit, if cells have the same width on the number scale
-    std::size_t first = 0;  // index of the first cell or buffered value
+    std::size_t cells = 0;  // in which they are counted; none: they are kept
+    int shift = 0;          // of 2^shift words each,
+    double perUnit = 0;     // or of the same width: so many where values differ by 1
+    std::size_t first = 0;  // cell, or place of the kept values
 
     std::size_t CellOf(double value, std::uint64_t word) const {
       if (perUnit == 0) return (word - low) >> shift;
@@ -109,7 +110,7 @@ class RankSelection {
     }
   };
 
-  // Stores its smallest and largest value, so that equal values need no further pass.
+  // It knows its ends, so that equal values need no further pass.
   struct Cell {
     std::int64_t count = 0;
     double smallest = std::numeric_limits<double>::infinity(), largest = -smallest;
@@ -127,13 +128,13 @@ class RankSelection {
   };
 
   struct Counts {
-    RankSelection& search;
+    PlaceSearch& search;
     std::vector<Cell> cells;
 
     void Fetch(std::size_t series) const { __builtin_prefetch(&search.firstOf[series]); }
     void Add(std::size_t series, double value) {
       const std::uint64_t word = OrderWord(value);
-      if (!search.filters.empty() && !search.filters[series].MayHold(word)) return;
+      if (!search.sieves.empty() && !search.sieves[series].MayHold(word)) return;
       for (std::size_t i = search.firstOf[series]; i < search.firstOf[series + 1]; ++i) {
         const Interval& interval = search.open[i];
         if (word < interval.low) return;
@@ -151,21 +152,19 @@ class RankSelection {
     }
   };
 
-  // The buffer space of an interval.
-  struct BufferSpace {
+  // For the kept values of an interval.
+  struct Room {
     std::atomic<std::uint32_t> next = 0;
     std::uint32_t end = 0;
   };
-  std::span<double> BufferedOf(std::size_t interval) {
+  std::span<double> KeptOf(std::size_t interval) {
     const std::size_t first = open[interval].first,
-                      end = std::min(spaces[interval].next.load(), spaces[interval].end);
-    return std::span(buffered).subspan(first, end - first);
+                      end = std::min(rooms[interval].next.load(), rooms[interval].end);
+    return std::span(kept).subspan(first, end - first);
   }
   void Keep(std::size_t room, double value) {
-    const std::uint32_t place = spaces[room].next.fetch_add(1, std::memory_order_relaxed);
-    if (place < spaces[room].end)
-      buffered[place] =
-          value;  // there may be more values than before if a clause selects other rows each time
+    const std::uint32_t place = rooms[room].next.fetch_add(1, std::memory_order_relaxed);
+    if (place < rooms[room].end) kept[place] = value;  // a clause may choose other rows each time
   }
 
   double* EndsOf(std::size_t series) { return &ends[series * places.Slots()]; }
@@ -182,10 +181,9 @@ class RankSelection {
     if (isWanted && !isKnown) waiting.push_back(interval);
   }
 
-  // Chooses about as many cells as each then has values, since both are sent between processes. Cells of
-  // equal width suit evenly spread values. Otherwise cells are ranges of order words, most of which are near
-  // 0, where usually few values lie; a single process therefore takes enough cells to divide each power of
-  // two.
+  // About as many as each then has values: both travel between processes. Cells of the same width suit values
+  // that fill their range. Words have most cells near 0, where few values lie as a rule: a process that keeps
+  // them to itself takes so many that each power of two has some.
   void ChooseCells(std::size_t most, Interval& interval) const {
     constexpr double kMostDeviations = 32;
     constexpr int kWordsOfACell = 47;  // bits; a power of two has 52
@@ -204,7 +202,7 @@ class RankSelection {
     interval.shift = std::max(bits - static_cast<int>(std::bit_width(interval.cells)) + 1, 0);
   }
 
-  // Chooses intervals for the next pass, in the order of their series, and allocates their cells and buffers.
+  // Chooses intervals for the next pass, in the order of their series, and gives them room.
   Status Plan() {
     const auto isLarge = [](const Interval& interval) { return interval.count > kFew; };
     const auto large = static_cast<std::size_t>(std::ranges::count_if(waiting, isLarge));
@@ -230,43 +228,43 @@ class RankSelection {
     firstOf.assign(found.stats.size() + 1, 0);
     for (const Interval& interval : open) ++firstOf[interval.series + 1];
     std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
-    MakeFilters();
+    MakeSieves();
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(values * sizeof(double))));
-    buffered.assign(values, kMissing);
-    spaces = std::vector<BufferSpace>(open.size());
+    kept.assign(values, kMissing);
+    rooms = std::vector<Room>(open.size());
     for (std::size_t i = 0; i < open.size(); ++i) {
       if (open[i].cells > 0) continue;
-      spaces[i].next = static_cast<std::uint32_t>(open[i].first);
-      spaces[i].end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
+      rooms[i].next = static_cast<std::uint32_t>(open[i].first);
+      rooms[i].end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
     }
     return {};
   }
 
-  // With few series, most values lie outside all intervals after the first pass.
-  void MakeFilters() {
+  // Where there are few series most values are in no interval, but for the first pass.
+  void MakeSieves() {
     constexpr std::size_t kMostSeries = 64;
     const std::size_t series = found.stats.size();
-    filters.clear();
+    sieves.clear();
     const auto isWhole = [this](const Interval& each) { return each.count == CountOf(each.series); };
     if (series > kMostSeries || std::ranges::all_of(open, isWhole)) return;
     for (std::size_t i = 0; i < series; ++i) {
       const auto mine = std::span(open).subspan(firstOf[i], firstOf[i + 1] - firstOf[i]);
-      IntervalFilter& filter = filters.emplace_back();
+      Sieve& sieve = sieves.emplace_back();
       if (mine.empty()) continue;
-      filter = IntervalFilter(mine.front().low, mine.back().high);
-      for (const Interval& interval : mine) filter.Mark(interval.low, interval.high);
+      sieve = Sieve(mine.front().low, mine.back().high);
+      for (const Interval& interval : mine) sieve.Mark(interval.low, interval.high);
     }
   }
 
-  Status RunPass() {
+  Status Narrow() {
     Communicator& grid = ccx.Grid();
     Counts counts{*this, std::move(counted)};
     RETURN_IF_FAILED(scan.Run(counts));
     MergeOverGrid(grid, std::span(counts.cells));
-    const Status sent = grid.Size() > 1 && !buffered.empty() ? SendBuffered() : Status();
+    const Status sent = grid.Size() > 1 && !kept.empty() ? SendKept() : Status();
     return Agreed(ccx, [&] {
       RETURN_IF_FAILED(sent);
-      RETURN_IF_FAILED(SortBuffered());
+      RETURN_IF_FAILED(SortKept());
       for (const Interval& interval : open) {
         if (interval.cells > 0) Divide(interval, &counts.cells[interval.first]);
       }
@@ -287,37 +285,37 @@ class RankSelection {
     }
   }
 
-  // Sends the buffered values to the coordinator, which evaluates them. Returns the status of this process.
-  Status SendBuffered() {
+  // To the General, which looks at them. The status is this process's own.
+  Status SendKept() {
     constexpr int kTag = 0;
     Communicator& grid = ccx.Grid();
     const int general = grid.Size() - 1;
     std::vector<std::byte> bytes;
     Status status;
     if (grid.Rank() != general) {
-      status = Attempt([&] { return SaveBuffered(bytes), Status(); });
+      status = Attempt([&] { return PackKept(bytes), Status(); });
       if (status.Failed()) bytes.clear();
       SendWhole(grid, bytes, general, kTag);
       return status;
     }
     for (int from = 0; from < general; ++from) {
       KeepFirst(status, ReceiveWhole(grid, bytes, from, kTag));
-      if (status.Ok()) status = Attempt([&] { return BufferReceived(bytes); });
+      if (status.Ok()) status = Attempt([&] { return KeepMore(bytes); });
     }
     return status;
   }
 
-  void SaveBuffered(std::vector<std::byte>& bytes) {
+  void PackKept(std::vector<std::byte>& bytes) {
     for (std::size_t i = 0; i < open.size(); ++i) {
       if (open[i].cells > 0) continue;
-      const auto values = std::as_bytes(BufferedOf(i));
+      const auto values = std::as_bytes(KeptOf(i));
       Append(bytes, std::uint64_t{values.size() / sizeof(double)});
       bytes.insert(bytes.end(), values.begin(), values.end());
     }
   }
 
-  // A process that has failed sends nothing.
-  Status BufferReceived(std::span<const std::byte> bytes) {
+  // Nothing comes from a process that has failed.
+  Status KeepMore(std::span<const std::byte> bytes) {
     for (std::size_t i = 0; i < open.size() && !bytes.empty(); ++i) {
       if (open[i].cells > 0) continue;
       std::uint64_t count;
@@ -330,13 +328,13 @@ class RankSelection {
     return {};
   }
 
-  Status SortBuffered() {
-    constexpr std::size_t kWorthAThread = 4096;  // values
-    if (buffered.empty() || !ccx.instance.TalksToClients()) return {};
-    return RunJobs(ccx.Workers(), open.size(), buffered.size() / kWorthAThread, [&](std::size_t i) {
+  Status SortKept() {
+    constexpr std::size_t kWorthAWorker = 4096;  // values
+    if (kept.empty() || !ccx.instance.TalksToClients()) return {};
+    return RunJobs(ccx.Workers(), open.size(), kept.size() / kWorthAWorker, [&](std::size_t i) {
       const Interval& interval = open[i];
       if (interval.cells > 0) return Status();
-      places.Fill(CountOf(interval.series), interval.below, BufferedOf(i), EndsOf(interval.series));
+      places.Fill(CountOf(interval.series), interval.below, KeptOf(i), EndsOf(interval.series));
       return Status();
     });
   }
@@ -345,18 +343,18 @@ class RankSelection {
   const WantedPlaces places;
   Percentiles& found;
   SeriesScan scan;
-  std::vector<double> ends;  // the two adjacent values of each quantile, by series
+  std::vector<double> ends;  // the two values of each percentile, by series
 
   std::vector<Interval> waiting;
-  std::vector<Interval> open;           // sorted by series and position, for the current pass
-  std::vector<std::size_t> firstOf;     // first open interval of each series
-  std::vector<IntervalFilter> filters;  // by series, or empty
-  std::vector<Cell> counted;            // empty cells for the next pass
-  std::vector<double> buffered;
-  std::vector<BufferSpace> spaces;  // by open interval
+  std::vector<Interval> open;        // those of a series in their order, like the next ones for one pass
+  std::vector<std::size_t> firstOf;  // open interval of each series
+  std::vector<Sieve> sieves;         // by series, or none
+  std::vector<Cell> counted;         // fresh ones for the next pass
+  std::vector<double> kept;
+  std::vector<Room> rooms;  // by open interval
 };
 
-// Sends the coordinator's groups to all processes, with the statistics and values that are known.
+// The groups of the General, for all processes, with as many values as are known of each.
 struct KnownSeries {
   Percentiles& found;
   std::size_t columnCount, valueCount = 0;
@@ -379,7 +377,7 @@ struct KnownSeries {
   }
 };
 
-// Keeps only the groups that this process owns.
+// Of those that all processes know.
 Status KeepOwn(RequestContext& ccx, const GroupBy& groupBy, Percentiles& found) {
   OwnGroups mine(ccx, groupBy, found.groups);
   const auto keep = [&](auto& all) {
@@ -415,7 +413,7 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
     ColumnWise<SummaryStats> all{places, std::vector<SummaryStats>(places.size())};
     RETURN_IF_FAILED(RowScan(ccx, work).Run(all));
     found.stats.assign(all.results.begin(), all.results.end());
-    return RankSelection(ccx, work, places, cuts, found).Run();
+    return PlaceSearch(ccx, work, places, cuts, found).Run();
   }
   Groups<ColumnsPerGroup<SummaryStats>> groups;
   RETURN_IF_FAILED(
@@ -437,7 +435,7 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   groups = {};
   KnownSeries known{found, columns.size()};
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), known));
-  RETURN_IF_FAILED(RankSelection(ccx, work, places, cuts, found).Run());
+  RETURN_IF_FAILED(PlaceSearch(ccx, work, places, cuts, found).Run());
   return whom == KnownTo::TheirOwner ? Agreed(ccx, [&] { return KeepOwn(ccx, groupBy, found); }) : Status();
 }
 
@@ -445,7 +443,7 @@ Status FindNeighbours(RequestContext& ccx, const Work& work, const MadeColumns& 
                       std::vector<double>& neighbours) {
   Percentiles found;
   found.stats.assign(columns.stats.begin(), columns.stats.end());
-  RankSelection search(ccx, work, columns.places, cuts, found, columns.change);
+  PlaceSearch search(ccx, work, columns.places, cuts, found, columns.change);
   RETURN_IF_FAILED(search.Run());
   neighbours = search.Neighbours();
   return {};

@@ -1,4 +1,4 @@
-// Compression in the zlib format, for blocks of rows and for files.
+// Blocks of rows and files in the zlib format.
 #pragma once
 
 #include <cstddef>
@@ -7,30 +7,29 @@
 
 namespace zolt {
 
-// Maximum compressed size of `bytes` bytes of data.
+// The room that data of so many bytes may need, whatever they are.
 std::size_t CompressBound(std::size_t bytes);
 
-// Returns the compressed size, or 0 if the target was too small.
+// The bytes written, or 0 when the target was too small.
 std::size_t Compress(std::span<const std::byte> source, std::span<std::byte> target);
 
-// Returns whether the source was complete and valid and had exactly the size of the target after
-// decompression.
+// Whether the source was whole and sound and gave exactly as many bytes as the target has.
 bool Uncompress(std::span<const std::byte> source, std::span<std::byte> target);
 
-// Decompresses one stream after the other into the same memory. If a long text column makes the rows long,
-// the blanks from the previous stream are still there and needn't be written again.
+// The same for one stream after the other, into memory that nobody else writes. Where one long text makes all
+// rows long, their blanks are still there from the stream before: that takes no more time than the rest.
 class Uncompressor {
  public:
-  struct Run {  // a run of equal bytes
+  struct Run {  // of one byte
     std::size_t begin, end;
     std::byte byte;
   };
 
   bool Uncompress(std::span<const std::byte> source, std::span<std::byte> target);
-  void Forget() { runs.clear(); }  // call this if the memory has been changed or replaced
+  void Forget() { runs.clear(); }  // when it is other memory, or has been written
 
  private:
-  std::vector<Run> runs;  // in the target
+  std::vector<Run> runs;  // that it holds
 };
 
 }  // namespace zolt

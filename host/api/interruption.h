@@ -1,5 +1,5 @@
-// Cooperative interruption: long computations regularly check whether they should continue, and an exception
-// ends them if they shouldn't, because the client has gone, the time limit is over or memory is short.
+// Long work asks now and then whether it should go on, and is thrown out of when it shouldn't: its client may
+// have gone, its time be over, or the memory be needed by others.
 //
 //   const Interruption asked([&](std::size_t bytes) { return MayGoOn(bytes); });
 //   Compile(text);  // calls CheckInterruption
@@ -18,11 +18,10 @@ struct ZOLT_SHARED_TYPE Interrupted {
   Status reason;
 };
 
-// Installs a check for this thread during its lifetime.
+// As long as it lives, work on this thread asks it.
 class Interruption {
  public:
-  // Returns a failure if the computation should end. `bytes` is the memory that it is about to allocate, 0
-  // for small amounts.
+  // Tells why the work should end, if it should. `bytes` is what it is about to take, 0 when that is little.
   using Ask = std::function<Status(std::size_t bytes)>;
 
   explicit Interruption(Ask whom);
@@ -37,11 +36,10 @@ class Interruption {
   const Interruption* const outer;
 };
 
-// Throws Interrupted if the computation should end. Does nothing without an Interruption. Usually takes a few
-// nanoseconds.
+// Throws Interrupted. Where nobody can be asked the work goes on. A few nanoseconds, as a rule.
 void CheckInterruption(std::size_t bytes = 0);
 
-// Call this before a vector or text grows: if that means a large allocation, the memory limit is checked.
+// To be called before a vector or text grows: if it moves into much more memory, there may be none for it.
 template <typename Container>
 void AskForRoom(const Container& values, std::size_t count) {
   constexpr std::size_t kWorthAsking = std::size_t{1} << 20;
@@ -49,8 +47,7 @@ void AskForRoom(const Container& values, std::size_t count) {
   if (count > values.capacity() && bytes >= kWorthAsking) CheckInterruption(bytes);
 }
 
-// Calls CheckInterruption regularly from a loop, depending on the work done since the last check. An amount
-// of 1 corresponds to a few nanoseconds.
+// How much a loop has done since it last asked. What counts is time: a step of 1 takes some nanoseconds.
 class Effort {
  public:
   void Spend(std::size_t amount) {
@@ -65,7 +62,7 @@ class Effort {
     CheckInterruption();
   }
 
-  static constexpr std::int64_t kStretch = 50'000;  // usually a millisecond
+  static constexpr std::int64_t kStretch = 50'000;  // a millisecond, as a rule
   std::int64_t left = kStretch;
 };
 

@@ -1,4 +1,5 @@
-// Encodings, collation, case, character classes and locales. All objects are stateless and thread-safe.
+// Encodings, text order, case, character classes and locales. Nothing here keeps state between calls, so any
+// object may be used by any number of threads at once.
 #pragma once
 
 #include <algorithm>
@@ -15,31 +16,32 @@
 
 namespace zolt {
 
-// Number of an encoding in records, files and messages. All encodings contain ASCII unchanged.
+// The number of an encoding in records, files and messages; opaque to all but this layer. All encodings hold
+// ASCII as it is.
 using EncodingId = std::int32_t;
 inline constexpr EncodingId kUtf8 = 20;
 inline constexpr EncodingId kLatin1 = 29;
 inline constexpr EncodingId kWindows1252 = 62;
 
-// Replaces texts that can't be represented. It doesn't occur in the texts of tables.
+// Stands for what can't be written. No text of a table has it.
 inline constexpr char kSubstitute = '\x1A';
 
-// Converts between bytes of an encoding and characters. It never fails because of the content: invalid bytes
-// become U+FFFD, and characters that the encoding lacks become "?".
+// Between the bytes of an encoding and characters. Content never fails it: what is no character becomes
+// U+FFFD, a character that the encoding lacks becomes "?".
 class Transcoder {
  public:
   struct Result {
     std::size_t length;  // written
-    Status status;       // QJ_E_TEXT_CUT if the target was too small; it then contains complete characters
+    Status status;       // QJ_E_TEXT_CUT when the target was too small; then it holds whole characters
   };
 
-  // `upperHalf`: the characters of the bytes 0x80 to 0xFF, or null for UTF-8.
+  // `upperHalf`: the characters of bytes 0x80 to 0xFF, or null for UTF-8.
   constexpr Transcoder(EncodingId encodingId, std::string_view encodingName, const QJChar* upperHalf)
       : id(encodingId), name(encodingName), upper(upperHalf) {}
 
   EncodingId Id() const { return id; }
   std::string_view Name() const { return name; }
-  int MostBytes() const { return upper ? 1 : 4; }  // maximum per character
+  int MostBytes() const { return upper ? 1 : 4; }  // of a character
 
   Text Decode(std::string_view bytes) const;
   std::string Encode(TextView text) const;
@@ -47,60 +49,60 @@ class Transcoder {
   Result Encode(TextView text, std::span<char> target) const;
   std::size_t EncodedLength(TextView text) const;
 
-  // Whether the encoding contains all characters of the text.
+  // Whether the encoding has all characters of the text.
   bool Has(TextView text) const { return CountKnown(text) == text.size(); }
-  // For comparisons with the values of tables: a text with a character that the encoding lacks differs from
-  // all of them, and comes after those with the same beginning.
+  // To compare with the values of tables: a text with a character that the encoding lacks equals none of
+  // them, and stands behind those that begin like it.
   std::string EncodeToCompare(TextView text) const;
-  // Maximum length of a text that has `bytes` bytes in another encoding.
+  // Bytes that a text takes at most which has so many in another encoding.
   std::size_t RoomFor(std::size_t bytes, const Transcoder& other) const;
 
-  // Removes the first character from `bytes`, which must not be empty.
+  // Takes the first character off `bytes`, which must not be empty.
   QJChar Next(std::string_view& bytes) const;
-  // Removes up to `count` characters from the text and returns their number.
+  // Takes up to `count` characters off the text and tells how many there were.
   std::size_t Skip(std::string_view& text, std::size_t count) const;
-  // The longest prefix of at most `limit` bytes that ends with a complete character.
+  // The beginning of `bytes` that has at most `limit` bytes and doesn't end inside a character.
   std::string_view Cut(std::string_view bytes, std::size_t limit) const;
 
  private:
-  std::size_t CountKnown(TextView text) const;  // number of leading characters that the encoding contains
+  std::size_t CountKnown(TextView text) const;  // characters at the beginning that the encoding has
 
   EncodingId id;
   std::string_view name;
   const QJChar* upper;
 };
 
-// Returns null for unknown encodings. There is one transcoder per encoding, which is never destroyed.
+// Null for an unknown encoding. There is one transcoder an encoding, which lives as long as the process.
 const Transcoder* CreateTranscoder(EncodingId encoding);
 
-// UTF-8 is used for user input and output, and for names and paths of systems and programs.
+// UTF-8 is what people type and see, and what systems and programs know names and paths in.
 std::string ToUtf8(TextView text);
 Text FromUtf8(std::string_view text);
 
-// Change the case in place. The length in bytes must not change, so characters for which it would aren't
-// converted. In encodings other than UTF-8 only ASCII letters are converted.
+// Change a text in place. It keeps its length in bytes: what would change that stays as it is. In encodings
+// other than UTF-8 only the letters of ASCII change.
 void UpperCaseText(std::span<char> text, EncodingId encoding);
 void LowerCaseText(std::span<char> text, EncodingId encoding);
 QJChar UpperCase(QJChar character);
 QJChar LowerCase(QJChar character);
 
-// Names of columns, variables and labels are equal if their characters are equal after case folding. The case
-// of letters outside the basic multilingual plane is significant.
+// Names are the same when their characters are, folded: the one rule for columns, variables and labels.
+// Letters outside the first plane are told apart by their case.
 inline QJChar FoldCase(QJChar character) {
   constexpr QJChar kEndOfFirstPlane = 0x10000;
   if (character < 0x80) return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
   return character < kEndOfFirstPlane ? LowerCase(character) : character;
 }
 
-// The first and the last character below 0x10000 that differ from this one only in case.
+// The first and the last of the characters below 0x10000 that differ from this one in case only.
 struct CaseClass {
   QJChar first;
   QJChar last;
 };
 CaseClass CaseClassOf(QJChar character);
 
-// Sets of Unicode general categories. The bits, starting with bit 0, are: Lu Ll Lt Mn Mc Me Nd Nl No Zs Zl Zp
-// Cc Cf Cs Co Cn Lm Lo Pc Pd Ps Pe Pi Pf Po Sm Sc Sk So.
+// A bit for each general category of Unicode: Lu Ll Lt Mn Mc Me Nd Nl No Zs Zl Zp Cc Cf Cs Co Cn Lm Lo Pc Pd
+// Ps Pe Pi Pf Po Sm Sc Sk So, from bit 0 on.
 namespace character {
 inline constexpr std::uint32_t upper = 0x1;
 inline constexpr std::uint32_t lower = 0x2;
@@ -115,8 +117,8 @@ inline constexpr std::uint32_t cntrl = 0x3C00;
 
 bool IsInClass(QJChar character, std::uint32_t classes);
 
-// The client's locale determines only the order of texts for Collation::UCA. Texts of numbers, names of
-// months and messages are the same in all locales, so that the keys of all processes match.
+// What a client's locale decides is the order of texts under Collation::UCA. Number texts, names of months
+// and messages are the same in all: otherwise the keys of two processes would stop matching.
 class Locale {
  public:
   const Text& Name() const { return name; }  // in the form en_US
@@ -128,10 +130,10 @@ class Locale {
   Text name;
 };
 
-// Returns nothing unless the name has the form en_US, in any case.
+// Nothing when the name doesn't have the shape of en_US, in any case.
 std::optional<Locale> CreateLocale(TextView name);
 
-// Compares texts by unsigned bytes, padding the shorter one with blanks. Returns -1, 0 or 1.
+// The order of texts by unsigned bytes, the shorter one padded with blanks: -1, 0 or 1.
 inline int CompareBytes(std::string_view a, std::string_view b) {
   const std::size_t common = std::min(a.size(), b.size());
   const int difference = a.substr(0, common).compare(b.substr(0, common));
@@ -143,26 +145,25 @@ inline int CompareBytes(std::string_view a, std::string_view b) {
   return (static_cast<unsigned char>(rest[other]) > ' ') == isLonger ? 1 : -1;
 }
 
-// Version of the data that determines the order of texts in a locale. Processes with different versions sort
+// Of what decides on the order of texts by the rules of locales: processes with different ones sort
 // differently.
 std::string OrderVersion();
 
 enum class Collation {
-  RUX,  // like CompareBytes
-  UCA,  // by the rules of the locale; ties like RUX
+  RUX,  // as CompareBytes
+  UCA,  // by the rules of the locale, then as RUX
 };
 
-// A total order of texts in one encoding. Texts are equal only if they differ in nothing but trailing blanks.
+// A total order of texts in one encoding. Only texts that are the same up to trailing blanks are equal.
 class Collator {
  public:
   virtual ~Collator() = default;
   virtual int Compare(std::string_view a, std::string_view b) const = 0;  // -1, 0 or 1
-  // Appends a sort key. Followed by the text itself, the keys of texts with equal length compare like the
-  // texts.
+  // Adds bytes that, with the text itself behind them, are in the order of texts of the same length.
   virtual void AppendKey(std::string_view text, std::string& key) const = 0;
 };
 
-// Returns null if the encoding is unknown or the rules of the locale aren't available.
+// Null when the encoding is unknown or the rules of the locale can't be had.
 std::unique_ptr<const Collator> CreateCollator(const Locale& locale, EncodingId encoding,
                                                Collation collation);
 

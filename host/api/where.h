@@ -1,6 +1,6 @@
-// WHERE clauses, which select rows by texts such as `age > 17 and sex = 'F'`.
+// WHERE clauses: which rows does a text such as `age > 17 and sex = 'F'` select?
 //
-// A clause is compiled once; each thread evaluates it with its own program.
+// A clause is compiled once for all threads; each thread evaluates it with a program of its own.
 #pragma once
 
 #include <cstddef>
@@ -19,42 +19,42 @@
 
 namespace zolt {
 
-// Position of a column's value: `offset` bytes from the beginning of the row, or of the computed values of
-// the row. Numbers are doubles and may be unaligned; texts are padded with blanks to `length` bytes.
+// Where a row keeps the value of a column: `offset` bytes from the beginning of the row, or of the row's
+// computed values. Numbers are doubles at any address, texts are padded with blanks to `length` bytes.
 struct ValuePlace {
-  bool isText;  // has no default, because copies of texts and numbers have different formats
+  bool isText;  // always told: texts have copies of another form than numbers
   bool isComputed = false;
   std::int64_t offset = 0;
   std::int32_t length = 8;
 };
 
-// Provides dense copies of columns for a batch of rows.
+// Knows where columns of a batch lie beside its rows, one value right behind the other.
 class ColumnsBeside {
  public:
   virtual ~ColumnsBeside() = default;
-  // The value of the first row; null if there is no copy.
+  // That of the first row; null for columns that are in the rows only.
   virtual const char* Find(const ValuePlace& column) = 0;
-  // Ranks of the values, starting with the first row.
+  // From that of the first row on.
   virtual ValueRanks FindRanks(const ValuePlace& column) = 0;
 };
 
-// The values of a column in consecutive rows: `first`, first + step, ...
+// The values of a column in rows that lie one after another: `first`, first + step, ...
 struct ColumnValues {
   const char* first;
   std::size_t step;
   const char* Of(std::size_t row) const { return first + row * step; }
 };
 
-// Consecutive rows and their computed values, which are stored separately.
+// Rows that lie one after another, and their computed values, which do the same elsewhere.
 struct RowBatch {
   const char* first = nullptr;
   std::size_t rowLength = 0;
   std::size_t count = 0;
   const char* computed = nullptr;
-  std::size_t computedLength = 0;  // bytes of computed values per row
+  std::size_t computedLength = 0;  // bytes of computed values a row
   ColumnsBeside* beside = nullptr;
 
-  // Returns the copy that is fastest to read.
+  // From wherever they are read fastest.
   ColumnValues Values(const ValuePlace& column) const {
     if (column.isComputed) return {computed + column.offset, computedLength};
     const char* const dense = beside ? beside->Find(column) : nullptr;
@@ -63,16 +63,16 @@ struct RowBatch {
   }
 };
 
-// Evaluates a clause in one thread. Long evaluations call CheckInterruption, which may throw. They neither
-// allocate memory nor take locks, so a fault can end them at any point.
+// Serves one thread. Long work calls CheckInterruption, which may throw. Evaluation neither allocates nor
+// locks, so a fault may leave it at any point.
 class WhereProgram {
  public:
   static constexpr std::size_t kMaxRows = 1024;
 
   virtual ~WhereProgram() = default;
   virtual bool Evaluate(const char* row, const char* computed = nullptr) = 0;
-  // Returns the indexes of the selected rows in ascending order, valid until the next call. The batch must
-  // not have more than kMaxRows rows.
+  // The places in the batch, from 0 on and ascending, of the rows that the clause selects. The batch has at
+  // most kMaxRows rows. The answer is good until the next call.
   virtual std::span<const std::uint16_t> Select(const RowBatch& batch) = 0;
 };
 
@@ -83,23 +83,23 @@ class WhereClause {
   virtual std::unique_ptr<WhereProgram> CreateProgram() const = 0;
 };
 
-// Called once for each name in the text, ignoring case. Returns nothing for unknown names.
+// Asked once for each name in the text, whatever its case. Nothing refuses the name.
 using WhereResolver = std::function<std::optional<ValuePlace>(TextView name)>;
 
-// An expression that selects rows, with its own names and formats.
+// A condition for rows: one expression, with names and formats that mean nothing in another text.
 struct WhereText {
   TextView text;
   WhereResolver resolver;
-  std::span<const TextView> formatCatalogs{};  // user-defined formats for `put`
+  std::span<const TextView> formatCatalogs{};  // what `put` knows beside the built-in formats
 };
 
 struct WhereOptions {
-  const Transcoder* encoding = nullptr;  // of the texts in the rows
-  QJJournal* journal = nullptr;          // receives errors with their positions
+  const Transcoder* encoding = nullptr;  // of the rows' texts
+  QJJournal* journal = nullptr;          // is told where and why a text doesn't compile
 };
 
-// Compiles a clause that selects the rows which satisfy all texts. Fails with ZOLT_E_WHERE_INVALID, or with
-// QJ_E_WHERE_UNKNOWN_NAME for unknown columns and functions.
+// Selects the rows that all texts select.
+// Fails with ZOLT_E_WHERE_INVALID, or with QJ_E_WHERE_UNKNOWN_NAME for an unknown column or function.
 Status CompileWhere(const std::vector<WhereText>& texts, const WhereOptions& options,
                     std::shared_ptr<const WhereClause>& clause);
 

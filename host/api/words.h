@@ -1,4 +1,4 @@
-// Word segmentation for all languages, and base forms of words from spelling dictionaries.
+// Where words begin and end in any language, and which word a spelling dictionary has for one of its forms.
 #pragma once
 
 #include <cstddef>
@@ -10,28 +10,27 @@
 
 namespace zolt {
 
-// Not thread-safe.
+// Serves one thread.
 class WordBreaker {
  public:
   virtual ~WordBreaker() = default;
-  // Returns the end positions of all segments of a UTF-8 text: words, numbers, punctuation and the blanks
-  // between them.
+  // Where the pieces of a text in UTF-8 end: words, numbers, signs, and blanks between them.
   virtual void Break(std::string_view text, std::vector<std::uint32_t>& ends) = 0;
 };
 
-// Uses the rules of a language such as "en", and a dictionary for languages that don't separate words.
-// Returns null if these aren't available.
+// By the rules of a language such as "en", and with a dictionary where words aren't apart. Null when these
+// can't be had.
 std::unique_ptr<WordBreaker> CreateWordBreaker(const char* language);
 
-// May be used by different threads, but not concurrently.
+// Serves any thread, one after the other.
 class SpellingDictionary {
  public:
   virtual ~SpellingDictionary() = default;
-  // All words that `word` may be derived from, in UTF-8; none if the dictionary doesn't contain it.
+  // All that a word could come from; none for one that the dictionary lacks. All in UTF-8.
   virtual std::vector<std::string> BaseForms(const std::string& word) const = 0;
 };
 
-// Opens files such as `de_DE.aff` and `de_DE.dic`; `path` has no extension. Returns null if they don't exist.
+// From files such as `de_DE.aff` and `de_DE.dic`, whose path is given without the ending. Null without them.
 std::unique_ptr<const SpellingDictionary> OpenSpellingDictionary(const std::string& path);
 
 }  // namespace zolt

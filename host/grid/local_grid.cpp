@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// Messages are buffered, since a process may send to itself before it receives.
+// A process may send to itself before it receives, so messages are kept.
 class LocalCommunicator final : public Communicator {
  public:
   int Rank() const override { return 0; }
@@ -62,7 +62,7 @@ class LocalCommunicator final : public Communicator {
 
   static Envelope Describe(const Message& message) { return {0, message.tag, message.data.size()}; }
 
-  // Waits for the message, which another thread may send.
+  // Another thread may send what is missing.
   std::deque<Message>::iterator Find(std::unique_lock<std::mutex>& guard, int tag) {
     const auto isIt = [tag](const Message& message) { return tag == kAnyTag || message.tag == tag; };
     auto found = messages.end();

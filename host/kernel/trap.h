@@ -4,8 +4,7 @@
 
 namespace zolt {
 
-// Runs `body` and converts processor faults inside it to exceptions. The first call installs the signal
-// handlers.
+// Faults of the processor become exceptions inside TrapFaults from the first call on.
 void TrapFaults(const std::function<void()>& body);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Decimal representation of numbers: shortest digits, rounding and layout.
+// Decimal digits of numbers: how many are needed, how they are rounded and laid out.
 #pragma once
 
 #include <algorithm>
@@ -8,11 +8,10 @@
 
 namespace zolt {
 
-// Maximum number of decimals in the shortest representation of a double.
+// The fewest digits that tell a double from all others end before that many decimals.
 inline constexpr int kMostDecimals = 400;
 
-// Buffer for the text of a number. It is large enough for the longest text of any format, so callers needn't
-// check the size.
+// The text of one number. It holds the longest that any format writes, so no layout checks for room.
 class NumberText {
  public:
   std::string_view View() const { return {text, size}; }
@@ -29,17 +28,17 @@ class NumberText {
     size += count;
   }
   void AddInteger(std::int64_t value);
-  void AddDigits(std::uint64_t value, int count);  // with leading zeros
+  void AddDigits(std::uint64_t value, int count);  // with zeros in front
 
  private:
   char text[1024];
   std::size_t size = 0;
 };
 
-// Decimal digits and the power of ten of the first digit. Zero has no digits.
+// Digits and the power of ten of the first one. Zero has no digits.
 class Decimal {
  public:
-  // Finds the shortest digits that identify the number, which must be finite and not negative.
+  // The fewest digits that read back as the number, which is finite and not negative.
   explicit Decimal(double magnitude);
 
   bool IsZero() const { return count == 0; }
@@ -47,8 +46,8 @@ class Decimal {
   int WholePlaces() const { return std::max(exponent + 1, 1); }
   void ShiftLeft(int places) { exponent += places; }
 
-  // Rounds to the first `places` digits, with halves away from zero. Never rounds up beyond the largest
-  // double, since the text must represent a finite number.
+  // Keeps the first `places` digits and rounds halves away from zero. Never rounds up past the largest
+  // double: the text must read back as a finite number.
   void Round(int places);
   void RoundToDecimals(int decimals) { Round(exponent + 1 + decimals); }
 
@@ -56,7 +55,7 @@ class Decimal {
   int ScientificLength() const;  // 1.23E-3
   void AddPlain(NumberText& text) const;
   void AddScientific(NumberText& text) const;
-  // Writes exactly `decimals` decimals. The number must have been rounded to them before.
+  // With exactly that many decimals, to which the number was rounded before.
   void AddFixed(NumberText& text, int decimals, bool commas) const;
 
  private:
@@ -69,7 +68,7 @@ class Decimal {
   int exponent = 0;
 };
 
-// Length of the exponent in a text such as 1.5E-7.
+// Characters of the exponent in the form 1.5E-7.
 constexpr int ExponentLength(int exponent) {
   const int magnitude = exponent < 0 ? -exponent : exponent;
   return (exponent < 0) + 1 + (magnitude > 9) + (magnitude > 99);

@@ -1,4 +1,4 @@
-// User-defined formats, which map ranges of values to labels.
+// Formats that users define: labels for ranges of values.
 //
 //   <formats>
 //    <format name="AGEGRP" type="number">
@@ -12,9 +12,8 @@
 //    </format>
 //   </formats>
 //
-// If several ranges contain a value the first one counts. "missing" is the label of missing values that are
-// in no range, "other" that of all remaining values. Without these elements the value is shown in the format
-// BEST or $.
+// The first range that holds a value counts. "missing" labels the missing values that no range names, "other"
+// the rest; without them BEST and $ show the value.
 #pragma once
 
 #include <map>
@@ -29,11 +28,10 @@ struct TextForm;
 
 class FormatCatalog {
  public:
-  // Returns an empty catalog if the text isn't well-formed or has a document type. Equal texts share a
-  // catalog.
+  // A text that isn't well-formed, or has a document type, gives an empty catalogue. Equal texts share one.
   static std::shared_ptr<const FormatCatalog> Load(TextView xml);
 
-  // Null if the catalog doesn't contain the format. `name` must be in upper case.
+  // Null when the catalogue doesn't hold the name, which is in upper case.
   std::shared_ptr<const Format> Find(const Text& name, const TextForm& form) const;
 
  private:

@@ -1,4 +1,4 @@
-// Common parts of the display formats.
+// What the families of display formats share.
 #pragma once
 
 #include <memory>
@@ -15,23 +15,23 @@ class NumericFormat : public Format {
   void Write(double value, std::span<char> field) const final;
 
  protected:
-  // Writes a finite number with at most `width` characters. The text remains empty if that isn't possible.
+  // Writes a finite number in at most `width` characters; the text stays empty when it has no such form.
   virtual void Add(NumberText& text, double value, int width) const = 0;
 };
 
-// Return null if there is no such format. `name` must be in upper case.
+// Null when the family has no format of that name, which is in upper case.
 std::shared_ptr<const Format> MakeNumberFormat(TextView name, int decimals);
 std::shared_ptr<const Format> MakeDateFormat(TextView name, int decimals);
 
-// Writes texts left-aligned and truncates them after a complete character.
+// How texts are written: at the left, cut at the end of a character.
 struct TextForm {
   const Transcoder& encoding;
-  std::size_t characters;  // maximum number of characters
+  std::size_t characters;  // at most
 
   void Write(std::string_view text, std::span<char> field) const;
 };
 
-// Removes trailing blanks and converts the name to upper case, since case is ignored.
+// Names are compared without regard to case and trailing blanks.
 Text NormalFormatName(TextView name);
 
 }  // namespace zolt

@@ -82,7 +82,8 @@ class GroupingSearch {
 
   // Only branches of neighbouring levels.
   Branching FindRanges(std::size_t mostBranches) {
-    if (Begin(mostBranches)) SplitOff(present);
+    if (!Begin(mostBranches)) return best;
+    most == 2 ? Cut() : SplitOff(present);
     return best;
   }
 
@@ -140,6 +141,27 @@ class GroupingSearch {
       TryAll(next + 1, std::max(used, i + 1));
       std::ranges::copy(before, Branch(i).begin());
     }
+  }
+
+  // The best one of two branches. Deep trees ask for millions of them.
+  void Cut() {
+    const std::vector<double> rests = Rests(present);
+    std::vector<double> first(sums.width);
+    std::size_t bestCount = 0;
+    for (std::size_t count = 1; count < present.size(); ++count) {
+      const std::span<const double> level = sums.Of(static_cast<std::size_t>(present[count - 1]));
+      for (std::size_t i = 0; i < first.size(); ++i) first[i] += level[i];
+      typename Judge::Opinion all = judge.Of(std::span(rests).subspan(count * sums.width, sums.width));
+      all += judge.Of(first);
+      const std::optional<Merit> merit = judge(all);
+      if (!merit || std::abs(merit->gain) <= merit->noise || !merit->IsBetterThan(best.merit)) continue;
+      best.merit = *merit;
+      bestCount = count;
+    }
+    effort.Spend(2 * sums.numbers.size());
+    if (bestCount == 0) return;
+    best.branches = 2;
+    for (std::size_t i = 0; i < bestCount; ++i) best.branchOf[static_cast<std::size_t>(present[i])] = 1;
   }
 
   void SplitOff(std::span<const std::int32_t> order) {

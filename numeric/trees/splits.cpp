@@ -1,5 +1,6 @@
 #include "numeric/trees/splits.h"
 
+#include <array>
 #include <numeric>
 #include <utility>
 
@@ -12,6 +13,18 @@ namespace {
 
 double Total(std::span<const double> numbers) { return std::accumulate(numbers.begin(), numbers.end(), 0.0); }
 
+// count * log2(count). Most nodes have few rows, and most time would go into their logarithms.
+double TimesLog(double count) {
+  static const std::array<double, 4096> known = [] {
+    std::array<double, 4096> all{};
+    for (std::size_t i = 1; i < all.size(); ++i) all[i] = static_cast<double>(i) * std::log2(i);
+    return all;
+  }();
+  if (count >= static_cast<double>(known.size())) return count * std::log2(count);
+  const auto whole = static_cast<std::size_t>(count);
+  return static_cast<double>(whole) == count ? known[whole] : count * std::log2(count);
+}
+
 // Of some rows in bits, times the number of all.
 double Entropy(std::span<const double> classes, double rows) {
   double entropy = 0;
@@ -23,7 +36,8 @@ double Entropy(std::span<const double> classes, double rows) {
 
 class ClassJudge {
  public:
-  ClassJudge(const LevelSums& levels, const SplitRules& itsRules) : rules(itsRules), classes(levels.width) {
+  ClassJudge(const LevelSums& levels, const SplitRules& itsRules, bool itHasRanges = false)
+      : rules(itsRules), classes(levels.width), hasRanges(itHasRanges) {
     std::vector<double> target(classes);
     for (std::size_t level = 0; level < levels.Size(); ++level) {
       std::ranges::transform(target, levels.Of(level), target.begin(), std::plus());
@@ -49,6 +63,11 @@ class ClassJudge {
     const double count = Total(branch);
     const std::size_t isLarge = count >= rules.leastRows;
     if (count == 0) return {.branches = 1, .large = isLarge};
+    if (hasRanges && rules.byGainAlone) {
+      double inBranch = TimesLog(count);
+      for (const double ofClass : branch) inBranch -= TimesLog(ofClass);
+      return {inBranch, 0, branch.back() / count, 1, isLarge};
+    }
     return {Entropy(branch, count), -count * std::log2(count / rows), branch.back() / count, 1, isLarge};
   }
   std::optional<Merit> operator()(const Opinion& all) const {
@@ -62,6 +81,7 @@ class ClassJudge {
  private:
   const SplitRules& rules;
   const std::size_t classes;
+  const bool hasRanges;
   double rows;
   double entropy;  // of the target in all of them
 };
@@ -288,7 +308,7 @@ double LogWorth(double pValue) {
 
 Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
   if (column.hasRanges || (rules.triesAll && column.rows.Size() < kManyLevels)) {
-    return TryGroupings(column, rules, true, ClassJudge(column.rows, rules));
+    return TryGroupings(column, rules, true, ClassJudge(column.rows, rules, column.hasRanges));
   }
   return ClassClusters(column, rules).Find();
 }

@@ -6,7 +6,7 @@
 
 namespace zolt {
 
-// Merges several catalogs. If several of them define a format the first definition counts.
+// One catalogue for several: of formats with one name the first one counts.
 Text JoinCatalogs(std::span<const Text> catalogs);
 
 }  // namespace zolt

@@ -18,11 +18,10 @@
 namespace zolt {
 namespace {
 
-// Resets the signal mask and signal handlers, so that the program doesn't inherit the settings of a server
-// thread.
-class DefaultSignals {
+// What the threads of a server do with signals is no business of other programs.
+class FreshSignals {
  public:
-  DefaultSignals() {
+  FreshSignals() {
     sigset_t none, usual;
     sigemptyset(&none);
     sigfillset(&usual);
@@ -31,9 +30,9 @@ class DefaultSignals {
     posix_spawnattr_setsigdefault(&attributes, &usual);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
   }
-  ~DefaultSignals() { posix_spawnattr_destroy(&attributes); }
-  DefaultSignals(const DefaultSignals&) = delete;
-  DefaultSignals& operator=(const DefaultSignals&) = delete;
+  ~FreshSignals() { posix_spawnattr_destroy(&attributes); }
+  FreshSignals(const FreshSignals&) = delete;
+  FreshSignals& operator=(const FreshSignals&) = delete;
 
   posix_spawnattr_t attributes;
 };
@@ -78,7 +77,7 @@ std::unique_ptr<QJProgram> QJProgram::Start(const std::vector<std::string>& word
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return nullptr;
   const Streams streams(ends[1]);
-  const DefaultSignals signals;
+  const FreshSignals signals;
   pid_t process;
   const bool isStarted = posix_spawn(&process, arguments[0], &streams.actions, &signals.attributes,
                                      arguments.data(), environment.data()) == 0;

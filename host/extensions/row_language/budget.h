@@ -1,5 +1,4 @@
-// Memory limit for the compilation of one text: a few characters can need a lot of memory, and many texts may
-// be compiled at the same time.
+// What a compiler may take for one text. A few characters can ask for much, and many texts come at once.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +12,7 @@ class Budget {
  public:
   explicit Budget(std::size_t mostBytes) : most(mostBytes) {}
 
-  // To be called for all memory whose amount depends on the text. Occasionally checks for an interruption.
+  // For whatever the text makes grow. Asks now and then whether the compiler should go on.
   void Spend(std::size_t bytes) {
     spent += bytes;
     if (spent >= next) [[unlikely]]

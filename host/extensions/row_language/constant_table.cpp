@@ -19,8 +19,7 @@ int NumberTable::FindOther(double number) const {
   return found == others.end() ? kAbsent : found->second;
 }
 
-// Integers that are close together, such as numbers of nodes and levels, are found by index instead of
-// hashing.
+// Integers that lie close together, as numbers of nodes and levels do, need no hashing.
 void NumberTable::Finish() {
   constexpr double kLargest = 1e9;
   double least = kLargest, most = -kLargest;

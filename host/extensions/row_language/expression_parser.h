@@ -1,4 +1,4 @@
-// Precedence-climbing parser for expressions.
+// Reads expressions into a tree.
 #pragma once
 
 #include "host/api/formats.h"
@@ -7,9 +7,9 @@
 
 namespace zolt::programs {
 
-// What expressions may refer to besides variables.
-struct CompilationContext {
-  explicit CompilationContext(const Transcoder& tableEncoding)
+// What expressions may refer to beside variables.
+struct Surroundings {
+  explicit Surroundings(const Transcoder& tableEncoding)
       : encoding(tableEncoding), formatter(tableEncoding) {}
 
   const Transcoder& encoding;
@@ -21,22 +21,22 @@ std::vector<Text> FunctionNames();
 
 class ExpressionParser {
  public:
-  ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, CompilationContext& outside)
-      : lexer(words), tree(target), symbols(names), context(outside) {}
+  ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, Surroundings& outside)
+      : lexer(words), tree(target), symbols(names), surroundings(outside) {}
 
-  // Stops at the first token that can't continue the expression.
+  // Stops at the first word that can't continue the expression.
   Node* Parse() { return ParseBinary(1); }
 
-  // Parses a variable or array element that is read or assigned.
+  // A variable or an element of an array, to be read or assigned.
   Node* ParseVariable(bool isTarget);
 
-  // Literals that are assigned must be representable in the table's encoding.
+  // What becomes of literals: values are compared with them, or get them.
   enum class Purpose { Compare, Assign };
-  // Parses a literal with an optional sign.
+  // A literal, signed or not.
   Constant ParseConstant(Purpose purpose);
-  // Parses literals in parentheses, separated by blanks or commas.
+  // Several in parentheses, separated by blanks, commas or both.
   std::vector<Constant> ParseList(Purpose purpose);
-  // Parses the right side of an assignment.
+  // An expression whose value a variable gets.
   Node* ParseAssigned();
 
   void Expect(std::string_view symbol);
@@ -60,7 +60,7 @@ class ExpressionParser {
   Lexer& lexer;
   Tree& tree;
   SymbolTable& symbols;
-  CompilationContext& context;
+  Surroundings& surroundings;
   int depth = 0;
 };
 

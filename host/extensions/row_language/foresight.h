@@ -1,15 +1,16 @@
-// Static analysis of compiled code.
+// What compiled code shows of its runs before they begin.
 #pragma once
 
 #include "host/extensions/row_language/code.h"
 
 namespace zolt::programs {
 
-// Whether no run can make more than `most` backward jumps, as all loops have constant bounds.
+// Whether no run makes more than `most` jumps backwards, for certain: all loops count from one constant to
+// another.
 bool HasFewRounds(const Code& code, std::int64_t most);
 
-// Whether a run may read a value that an earlier one has left in a register. Score code of fitted models
-// usually assigns its retained variables before it reads them.
+// Whether a run may read what an earlier one has left in a register. Fitted models write all that they keep
+// before they read it.
 bool MayReadEarlierValues(const Code& code);
 
 }  // namespace zolt::programs

@@ -12,7 +12,7 @@
 namespace zolt::programs {
 namespace {
 
-// With fewer tests of one variable a jump table isn't faster.
+// Fewer tests of one variable than this are as fast one after another.
 constexpr std::size_t kFewestTests = 4;
 constexpr std::size_t kMostStores = 5'000'000;
 
@@ -35,18 +35,18 @@ class ProgramEmitter {
   void Run();
 
  private:
-  // Successive tests of one variable, as in `if ... else if ...`.
+  // Tests of one variable, each tried when the one before has failed.
   struct Chain {
     const Node* variable = nullptr;
     std::vector<std::vector<Constant>> constants;
-    std::vector<std::size_t> tests;  // indexes of their statements
+    std::vector<std::size_t> tests;  // their statements
   };
 
   void CacheColumnsOfLoops();
-  void AllocateRegisters();
-  void AllocateRegisters(Symbol& symbol, bool isCleared);
-  void AllocateRegisters(Array& array);
-  void AddCapacities(const Statement& assignment);
+  void GiveRegisters();
+  void GiveRegisters(Symbol& symbol, bool isCleared);
+  void GiveRegisters(Array& array);
+  void GiveRooms(const Statement& assignment);
   void SetInitial(std::int32_t index, bool isText, const Constant& value);
   void EmitVersion(bool withDerivatives);
   void Emit(const Statement& statement, std::vector<Label>& labels);
@@ -55,9 +55,9 @@ class ProgramEmitter {
   void Return(RowProgram::Result result) { emitter.Return(static_cast<std::int32_t>(result)); }
   Chain FindChain(std::size_t test) const;
   bool FindConstants(const Node& condition, const Node*& variable, std::vector<Constant>& constants) const;
-  double CapacityOf(const Symbol& variable, bool forText) const;
-  Text ExplainOverflow(const Statement& assignment) const;
-  Label* OverflowTarget(const Statement& assignment, std::vector<Label>& labels);
+  double RoomOf(const Symbol& variable, bool forText) const;
+  Text FindTooShort(const Statement& assignment) const;
+  Label* FindTooLong(const Statement& assignment, std::vector<Label>& labels);
   void EmitFailures();
 
   template <typename Body>
@@ -69,13 +69,12 @@ class ProgramEmitter {
   Program& program;
   Code& code;
   Emitter emitter;
-  std::vector<std::size_t> boundAt;  // by label: index of the statement behind its Bind
-  // By statement of a test that a Switch replaces: the label of its branch.
-  std::map<std::size_t, Label> switched;
-  std::vector<const Symbol*> stored;  // cached variables, which are written back at the end of a run
+  std::vector<std::size_t> boundAt;       // by label: the statement behind its Bind
+  std::map<std::size_t, Label> switched;  // for each test that a Switch makes too: where the test leads
+  std::vector<const Symbol*> stored;      // those whose places get their values at the end of a run
   std::size_t storeCount = 0;
   Label failed;
-  std::map<Text, Label> overflowLabels;  // by failure message
+  std::map<Text, Label> tooLong;  // by the reason of the failure
 };
 
 void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant& value) {
@@ -89,10 +88,10 @@ void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant&
   }
 }
 
-void ProgramEmitter::AllocateRegisters(Symbol& symbol, bool isCleared) {
-  // A retained variable needs a register because its column's address changes with the row.
-  symbol.isCached = symbol.location != kNone && (symbol.isCached || symbol.isRetained);
-  const bool needsRegister = symbol.location == kNone || symbol.isCached;
+void ProgramEmitter::GiveRegisters(Symbol& symbol, bool isCleared) {
+  // A retained variable lives in a register because its place moves with the row.
+  symbol.isCached = symbol.place != kNone && (symbol.isCached || symbol.isRetained);
+  const bool needsRegister = symbol.place == kNone || symbol.isCached;
   if (!needsRegister || isCleared == (symbol.isRetained || symbol.isAutomatic)) return;
   if (symbol.isText) {
     symbol.index = code.textRegisters++;
@@ -103,8 +102,8 @@ void ProgramEmitter::AllocateRegisters(Symbol& symbol, bool isCleared) {
   if (symbol.isRetained && symbol.initial) SetInitial(symbol.index, symbol.isText, *symbol.initial);
 }
 
-void ProgramEmitter::AllocateRegisters(Array& array) {
-  ElementRegisters places;
+void ProgramEmitter::GiveRegisters(Array& array) {
+  ElementPlaces places;
   places.lower = array.dimensions.size() == 1 ? static_cast<double>(array.dimensions.front().lower) : 0;
   places.count = static_cast<std::int32_t>(array.size);
   array.index = static_cast<std::int32_t>(code.arrays.size());
@@ -122,26 +121,25 @@ void ProgramEmitter::AllocateRegisters(Array& array) {
   code.arrays.push_back(std::move(places));
 }
 
-// Adds a table of capacities for assignments to an element whose index is computed at run time.
-void ProgramEmitter::AddCapacities(const Statement& assignment) {
+// For an element that is known only when the program runs.
+void ProgramEmitter::GiveRooms(const Statement& assignment) {
   if (assignment.kind != Statement::Assign || assignment.target->kind != Node::Element) return;
   Array& array = *assignment.target->array;
   const bool forText = assignment.value->isText;
-  const auto capacityOf = [&](const Symbol* member) { return CapacityOf(*member, forText); };
-  const bool isDone = array.capacities[forText] != kNone || ExplainOverflow(assignment).empty();
-  if (isDone ||
-      std::ranges::adjacent_find(array.members, std::not_equal_to(), capacityOf) == array.members.end())
+  const auto roomOf = [&](const Symbol* member) { return RoomOf(*member, forText); };
+  const bool isDone = array.rooms[forText] != kNone || FindTooShort(assignment).empty();
+  if (isDone || std::ranges::adjacent_find(array.members, std::not_equal_to(), roomOf) == array.members.end())
     return;
-  const ElementRegisters& members = code.arrays[static_cast<std::size_t>(array.index)];
-  ElementRegisters capacities{members.lower, members.count, code.numberRegisters, {}};
+  const ElementPlaces& members = code.arrays[static_cast<std::size_t>(array.index)];
+  ElementPlaces rooms{members.lower, members.count, code.numberRegisters, {}};
   for (const Symbol* const member : array.members)
-    code.initialNumbers.push_back({code.numberRegisters++, capacityOf(member)});
-  array.capacities[forText] = static_cast<std::int32_t>(code.arrays.size());
-  code.arrays.push_back(std::move(capacities));
+    code.initialNumbers.push_back({code.numberRegisters++, roomOf(member)});
+  array.rooms[forText] = static_cast<std::int32_t>(code.arrays.size());
+  code.arrays.push_back(std::move(rooms));
 }
 
-// Keeps number columns of loops in registers: they are loaded before the loop and stored after it. Columns
-// that are only read are included up to the first branch in the body, as later ones may not be needed.
+// What a loop works out goes to its place once, not in every step, and what each step reads comes from there
+// once. That ends where a step may go one way or another, apart from the head of the loop.
 void ProgramEmitter::CacheColumnsOfLoops() {
   std::vector<bool> isStart(program.statements.size());
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
@@ -155,34 +153,34 @@ void ProgramEmitter::CacheColumnsOfLoops() {
   for (Symbol& symbol : program.symbols.InOrder()) symbol.isCached |= symbol.isAssigned && !symbol.isText;
 
   std::size_t node = 0;
-  int tests = 0;  // remaining before the first branch in the body
+  int tests = 0;  // that are left until the end of what each step does
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
     if (isStart[i]) tests = 2;
     for (; node < statement.nodesEnd; ++node) {
       Symbol* const symbol = program.tree.nodes[node].symbol;
-      if (symbol && symbol->location != kNone && !symbol->isText && tests > 0) symbol->isCached = true;
+      if (symbol && symbol->place != kNone && !symbol->isText && tests > 0) symbol->isCached = true;
     }
     if (statement.kind == Statement::JumpIf && tests > 0) --tests;
     if (statement.kind == Statement::Jump) tests = 0;
   }
 }
 
-void ProgramEmitter::AllocateRegisters() {
+void ProgramEmitter::GiveRegisters() {
   CacheColumnsOfLoops();
-  ForEachSymbol([&](Symbol& symbol) { AllocateRegisters(symbol, true); });
+  ForEachSymbol([&](Symbol& symbol) { GiveRegisters(symbol, true); });
   code.clearedNumbers = code.numberRegisters;
   code.clearedTexts = code.textRegisters;
   ForEachSymbol([&](Symbol& symbol) {
-    if (!symbol.isAutomatic) AllocateRegisters(symbol, false);
+    if (!symbol.isAutomatic) GiveRegisters(symbol, false);
   });
-  for (Array& array : program.symbols.Arrays()) AllocateRegisters(array);
-  for (const Statement& statement : program.statements) AddCapacities(statement);
-  code.retainedNumbers = code.numberRegisters;
-  code.retainedTexts = code.textRegisters;
-  // Automatic variables are set by the caller.
+  for (Array& array : program.symbols.Arrays()) GiveRegisters(array);
+  for (const Statement& statement : program.statements) GiveRooms(statement);
+  code.keptNumbers = code.numberRegisters;
+  code.keptTexts = code.textRegisters;
+  // Automatic variables are the caller's to set.
   ForEachSymbol([&](Symbol& symbol) {
-    if (symbol.isAutomatic) AllocateRegisters(symbol, false);
+    if (symbol.isAutomatic) GiveRegisters(symbol, false);
     code.hasOrder |= symbol.isAutomatic;
   });
   ForEachSymbol([&](const Symbol& symbol) {
@@ -201,15 +199,14 @@ void ProgramEmitter::LoadCached() {
   });
 }
 
-// Each `output` and `delete` statement repeats these stores.
+// Each `output` and `delete` does so on its own.
 void ProgramEmitter::StoreCached() {
   storeCount += stored.size();
   if (storeCount > kMostStores) throw CompileError{U"too many statements write out too many variables"};
   for (const Symbol* symbol : stored) emitter.Store(*symbol);
 }
 
-// Finds the constants of `v = 1`, `v in (1 2)` and of such conditions joined by `or`, if all are about one
-// variable.
+// `v = 1`, `v in (1 2)` and such conditions joined by `or`, all of one variable.
 bool ProgramEmitter::FindConstants(const Node& condition, const Node*& variable,
                                    std::vector<Constant>& constants) const {
   const auto isVariable = [&](const Node* node) {
@@ -237,7 +234,7 @@ bool ProgramEmitter::FindConstants(const Node& condition, const Node*& variable,
   } else {
     return false;
   }
-  // A text is compared with a number numerically, which tables of texts don't support.
+  // A text is compared with a number as a number, which no table of texts does.
   return !variable->isText || std::all_of(constants.begin(), constants.end(), [](const Constant& constant) {
     return std::holds_alternative<std::string>(constant);
   });
@@ -260,14 +257,14 @@ ProgramEmitter::Chain ProgramEmitter::FindChain(std::size_t test) const {
   return chain;
 }
 
-// Longest value, in bytes, that a variable accepts: unlimited if longer ones are truncated.
-double ProgramEmitter::CapacityOf(const Symbol& variable, bool forText) const {
+// Bytes that a value may have. Where longer ones are cut, any number.
+double ProgramEmitter::RoomOf(const Symbol& variable, bool forText) const {
   const bool isCut = forText && (program.cutsTexts || variable.isDeclared);
   return isCut ? std::numeric_limits<double>::infinity() : variable.length;
 }
 
-// Returns the message for an assignment whose value may be too long for a variable, or an empty text.
-Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
+// Tells why an assignment may fail: its value can be longer than a variable that it may reach. Else empty.
+Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
   const Node &target = *assignment.target, &value = *assignment.value;
   if (!target.isText) return {};
   const std::vector<Symbol*> targets = target.symbol ? std::vector{target.symbol} : target.array->members;
@@ -275,9 +272,8 @@ Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
     const bool hasRoom = value.isText || TextLength(value) <= target.length;
     return hasRoom ? Text() : U"A number is too long for the texts of an array.";
   }
-  const auto tooShort = std::ranges::find_if(targets, [&](const Symbol* variable) {
-    return TextLength(value) > CapacityOf(*variable, value.isText);
-  });
+  const auto tooShort = std::ranges::find_if(
+      targets, [&](const Symbol* variable) { return TextLength(value) > RoomOf(*variable, value.isText); });
   if (tooShort == targets.end()) return {};
   const Symbol& variable = **tooShort;
   const TextView ofArray = target.symbol ? U"" : U"an element of an array, such as ";
@@ -289,21 +285,20 @@ Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
   return reason;
 }
 
-// The target of the jump for values that are too long, or null if all fit or are truncated.
-Label* ProgramEmitter::OverflowTarget(const Statement& assignment, std::vector<Label>& labels) {
-  const Text reason = ExplainOverflow(assignment);
+// Where an assignment goes whose value is too long; null where it always has room, or is cut.
+Label* ProgramEmitter::FindTooLong(const Statement& assignment, std::vector<Label>& labels) {
+  const Text reason = FindTooShort(assignment);
   if (reason.empty()) return nullptr;
-  return assignment.label == kNone ? &overflowLabels[reason]
-                                   : &labels[static_cast<std::size_t>(assignment.label)];
+  return assignment.label == kNone ? &tooLong[reason] : &labels[static_cast<std::size_t>(assignment.label)];
 }
 
 void ProgramEmitter::EmitFailures() {
   emitter.Bind(failed);
   Return(RowProgram::Result::Error);
-  for (auto& [reason, label] : overflowLabels) {
+  for (auto& [reason, label] : tooLong) {
     emitter.Bind(label);
-    emitter.Return(kFirstMessage + static_cast<std::int32_t>(code.failureMessages.size()));
-    code.failureMessages.push_back(reason);
+    emitter.Return(kFirstReason + static_cast<std::int32_t>(code.reasons.size()));
+    code.reasons.push_back(reason);
   }
 }
 
@@ -312,7 +307,7 @@ void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels
   switch (statement.kind) {
     case Statement::Assign:
       return emitter.Assign(*statement.target, *statement.value, label ? *label : failed,
-                            OverflowTarget(statement, labels));
+                            FindTooLong(statement, labels));
     case Statement::Clear: return emitter.Clear(*statement.target);
     case Statement::JumpIf: return emitter.JumpIf(*statement.value, statement.sense, *label);
     case Statement::Jump: return emitter.Jump(*label);
@@ -334,7 +329,7 @@ void ProgramEmitter::EmitVersion(bool withDerivatives) {
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
     if (statement.isDerivative && !withDerivatives) continue;
-    // An assignment shares values with the statements for its derivatives.
+    // An assignment uses what those of its derivatives have worked out.
     if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.StartStatement();
     if (const auto known = switched.find(i); known != switched.end()) {
       Emit(statement, labels);  // for jumps from elsewhere, where the variable may have another value
@@ -365,7 +360,7 @@ void ProgramEmitter::Run() {
       boundAt[static_cast<std::size_t>(program.statements[i].label)] = i + 1;
     }
   }
-  AllocateRegisters();
+  GiveRegisters();
   EmitVersion(false);
   const bool hasDerivatives = std::any_of(program.statements.begin(), program.statements.end(),
                                           [](const Statement& statement) { return statement.isDerivative; });

@@ -12,7 +12,7 @@ constexpr TextView kAutomatic[] = {U"__first_in_partition", U"__last_in_partitio
                                    U"__rankid", U"__zolt_output"};
 constexpr TextView kObjective = U"_objfnc_";
 
-// A length beyond the range is clamped: allocating such a buffer is refused later.
+// What is too long for any memory is refused with its buffer.
 std::int32_t LengthOf(const Node& operation) {
   const auto add = [first = TextLength(*operation.arguments[0])](std::int64_t more) {
     return static_cast<std::int32_t>(
@@ -73,8 +73,7 @@ Node* Tree::Add(Opcode opcode, Node* first, Node* second, Node* third) {
   node.opcode = opcode;
   node.arguments = {first, second, third};
   const bool passesText =
-      // LookUpText returns another text than its argument.
-      SignatureOf(opcode).result == OperandKind::Text && opcode != Opcode::LookUpText;
+      SignatureOf(opcode).result == OperandKind::Text && opcode != Opcode::LookUpText;  // finds another one
   for (const Node* const argument : node.arguments) {
     if (passesText && argument) node.foreign = std::max(node.foreign, argument->foreign);
   }
@@ -140,7 +139,7 @@ Symbol& SymbolTable::Mention(TextView name, std::size_t position) {
     symbol->source = source;
     symbol->position = position;
     symbol->isAutomatic = isAutomatic;
-    // Otherwise a row that skips the assignment would count the objective of the previous row.
+    // A row that skips its assignment must not count the objective of the row before.
     if (key == kObjective) symbol->start = kMissing;
     symbol->isSpecial = symbol->isAutomatic || symbol->start;
   }

@@ -1,5 +1,4 @@
-// Result of parsing a text for diagnostics: its syntax tree, with references to the columns of a table and to
-// the source.
+// A text as its author sees it: what its words mean for a table, and where they stand.
 #pragma once
 
 #include <map>
@@ -13,17 +12,17 @@
 
 namespace zolt::programs {
 
-class AnalyzedText {
+class UnderstoodText {
  public:
-  explicit AnalyzedText(const WrittenText& itsText);
+  explicit UnderstoodText(const WrittenText& itsText);
 
   bool Compiles() const { return compiles; }
   const std::optional<CompileError>& Failure() const { return failure; }
-  const Program& Parsed() const { return program; }
+  const Program& Parts() const { return program; }
   const Node* Clause() const { return clause; }         // null for programs
-  const KnownColumn* ColumnOf(const Node& node) const;  // null unless the node is a column
+  const KnownColumn* ColumnOf(const Node& node) const;  // null for all but columns
 
-  // The node's characters in the source.
+  // As it is written.
   TextView Spelling(const Node& leaf) const;
 
  private:

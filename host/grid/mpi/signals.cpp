@@ -16,9 +16,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kHeartbeatInterval = 1s;
-constexpr int kMostSilence = 8;    // missed heartbeats; a busy machine may miss some
-constexpr auto kStaysAwake = 5ms;  // after a wake-up a process polls often enough for this time
+constexpr auto kBeatTime = 1s;
+constexpr int kMostSilence = 8;  // beats; a busy machine may miss some
+constexpr auto kAwake = 5ms;     // after it was rung a process looks often enough by itself
 
 sockaddr_in Address(in_addr address, std::uint16_t port) {
   sockaddr_in all{};
@@ -37,17 +37,17 @@ int Open() {
 
 }  // namespace
 
-MachineDatagrams::MachineDatagrams(std::function<void(const std::string&)> onLoss)
+Signals::Signals(std::function<void(const std::string&)> onLoss)
     : loss(std::move(onLoss)), socket(Open()), end(eventfd(0, EFD_CLOEXEC)) {}
 
-MachineDatagrams::~MachineDatagrams() {
+Signals::~Signals() {
   const std::uint64_t now = 1;
   if (listener.joinable() && write(end, &now, sizeof now) == sizeof now) listener.join();
   close(socket);
   close(end);
 }
 
-MachineDatagrams::Member MachineDatagrams::Describe(int machine) const {
+Signals::Member Signals::Describe(int machine) const {
   Member member{};
   member.machine = machine;
   (void)gethostname(member.name, sizeof member.name - 1);
@@ -68,79 +68,77 @@ MachineDatagrams::Member MachineDatagrams::Describe(int machine) const {
   return member;
 }
 
-void MachineDatagrams::Begin(const std::vector<Member>& members, int itsRank,
-                             std::function<void()> onWakeup) {
+void Signals::Begin(const std::vector<Member>& members, int itsRank, std::function<void()> onRing) {
   rank = itsRank;
-  wakeUp = std::move(onWakeup);
+  ring = std::move(onRing);
   peers = std::vector<Peer>(members.size());
   for (std::size_t i = 0; i < members.size(); ++i) peers[i].member = members[i];
   own = &peers[static_cast<std::size_t>(rank)];
-  const auto isOnOtherMachine = [this](const Peer& peer) { return IsOnOtherMachine(peer); };
-  if (std::ranges::any_of(peers, isOnOtherMachine)) listener = std::thread([this] { Listen(); });
+  const auto isElsewhere = [this](const Peer& peer) { return IsElsewhere(peer); };
+  if (std::ranges::any_of(peers, isElsewhere)) listener = std::thread([this] { Listen(); });
 }
 
-void MachineDatagrams::StopWakeups() {
-  const std::lock_guard guard(wakeupLock);
-  wakeUp = nullptr;
+void Signals::StopRinging() {
+  const std::lock_guard guard(ringing);
+  ring = nullptr;
 }
 
-void MachineDatagrams::WakeUp(int to) {
+void Signals::Ring(int to) {
   Peer& peer = peers[static_cast<std::size_t>(to)];
   const Clock::rep now = Clock::now().time_since_epoch().count();
-  if (now - peer.lastWakeup.exchange(now) > Clock::duration(kStaysAwake).count()) Send(peer, kWakeup);
+  if (now - peer.lastRing.exchange(now) > Clock::duration(kAwake).count()) Send(peer, kRing);
 }
 
-void MachineDatagrams::Listen() {
+void Signals::Listen() {
   auto nextBeat = Clock::now();
   for (;;) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(nextBeat - Clock::now());
     std::array<pollfd, 2> sources{{{socket, POLLIN, 0}, {end, POLLIN, 0}}};
     (void)poll(sources.data(), sources.size(), static_cast<int>(std::max(left, 0ms).count()));
     if (sources[1].revents != 0) return;
-    ReceiveAll();
+    Take();
     if (Clock::now() < nextBeat) continue;
-    nextBeat = Clock::now() + kHeartbeatInterval;
-    if (own->member.machine == rank) SendHeartbeats();
+    nextBeat = Clock::now() + kBeatTime;
+    if (own->member.machine == rank) Beat();
   }
 }
 
-void MachineDatagrams::ReceiveAll() {
+void Signals::Take() {
   for (;;) {
-    Datagram datagram;
+    Datagram said;
     sockaddr_in from{};
     socklen_t length = sizeof from;
     const ssize_t bytes =
-        recvfrom(socket, &datagram, sizeof datagram, 0, reinterpret_cast<sockaddr*>(&from), &length);
+        recvfrom(socket, &said, sizeof said, 0, reinterpret_cast<sockaddr*>(&from), &length);
     if (bytes < 0) return;
-    const bool isOurs = bytes == sizeof datagram && datagram.token == peers[0].member.token &&
-                        datagram.from >= 0 && static_cast<std::size_t>(datagram.from) < peers.size();
+    const bool isOurs = bytes == sizeof said && said.token == peers[0].member.token && said.from >= 0 &&
+                        static_cast<std::size_t>(said.from) < peers.size();
     if (!isOurs) continue;
-    Peer& peer = peers[static_cast<std::size_t>(datagram.from)];
-    // Machines can have the same addresses, for example for containers. Datagrams to such an address stay on
-    // the sender's machine.
-    if (!IsOnOtherMachine(peer)) continue;
+    Peer& peer = peers[static_cast<std::size_t>(said.from)];
+    // Machines may share addresses, such as those of containers: what is sent there doesn't leave its own.
+    if (!IsElsewhere(peer)) continue;
     peer.address = from.sin_addr.s_addr;
     peer.silence = 0;
-    const std::lock_guard guard(wakeupLock);
-    if (datagram.kind == kWakeup && wakeUp) wakeUp();
+    const std::lock_guard guard(ringing);
+    if (said.kind == kRing && ring) ring();
   }
 }
 
-// Heartbeats are exchanged between the first processes of all machines.
-void MachineDatagrams::SendHeartbeats() {
+// The first processes of all machines tell each other that they are there.
+void Signals::Beat() {
   for (std::size_t i = 0; i < peers.size(); ++i) {
     Peer& peer = peers[i];
-    if (!IsOnOtherMachine(peer) || peer.member.machine != static_cast<int>(i)) continue;
+    if (!IsElsewhere(peer) || peer.member.machine != static_cast<int>(i)) continue;
     if (peer.address != 0 && ++peer.silence == kMostSilence) loss(peer.member.name);
-    Send(peer, kHeartbeat);
+    Send(peer, kBeat);
   }
 }
 
-void MachineDatagrams::Send(Peer& peer, Kind kind) {
-  const Datagram datagram{peers[0].member.token, rank, kind};
+void Signals::Send(Peer& peer, Kind kind) {
+  const Datagram said{peers[0].member.token, rank, kind};
   const auto send = [&](in_addr address) {
     const sockaddr_in to = Address(address, peer.member.port);
-    (void)sendto(socket, &datagram, sizeof datagram, 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
+    (void)sendto(socket, &said, sizeof said, 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
   };
   if (const std::uint32_t known = peer.address) return send({known});
   for (const in_addr address : peer.member.addresses) {

@@ -1,0 +1,226 @@
+// The lower levels of a tree in one process. The rows of a node lie together, and are counted for one column
+// after the other, so that all counts stay in the cache.
+#include <algorithm>
+#include <bit>
+#include <iterator>
+#include <limits>
+#include <numeric>
+#include <set>
+#include <utility>
+
+#include "engines/trees/tree_grower.h"
+
+namespace zolt {
+
+template <typename Code>
+class TreeGrower::NodeByNode {
+ public:
+  explicit NodeByNode(TreeGrower& itsGrower)
+      : grower(itsGrower), design(itsGrower.design), width(design.CellWidth()) {
+    std::size_t most = 0;
+    for (std::size_t column = 0; column < design.columns.size(); ++column) {
+      if (design.HasRanges(column)) most = std::max(most, design.columns[column].Levels());
+    }
+    cells.resize(most * width);
+    marks.resize(most > 0 ? WordsFor(most) : 0);
+    CollectRows();
+  }
+
+  void Run() {
+    while (!next.empty()) {
+      while (!next.empty()) {
+        const Part part = std::move(next.back());
+        next.pop_back();
+        Grow(part);
+      }
+      TryAgain();
+    }
+  }
+
+ private:
+  struct Row {
+    std::uint32_t row;
+    std::uint16_t piece;
+    std::uint8_t drawn;
+  };
+  struct CountedRow {
+    const Code* codes;
+    double weight, number;
+    std::size_t target;
+  };
+
+  // An open node with its rows.
+  struct Part {
+    OpenNode node;
+    std::int32_t level;
+    std::size_t begin, end;
+  };
+
+  const Code* CodesOf(const Row& row) const { return codes[row.piece] + row.row * grower.coded.columns; }
+
+  void CollectRows() {
+    grower.MoveRows();
+    std::vector<std::size_t> begins(grower.open.size() + 1);
+    for (const OpenRows& piece : grower.pieces) {
+      for (const std::int32_t place : piece.places) ++begins[static_cast<std::size_t>(place) + 1];
+    }
+    std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    rows.resize(begins.back());
+    for (std::size_t i = 0; i < grower.open.size(); ++i) {
+      next.push_back({std::move(grower.open[i]), grower.level, begins[i], begins[i + 1]});
+    }
+    for (std::size_t i = 0; i < grower.pieces.size(); ++i) {
+      const OpenRows piece = std::exchange(grower.pieces[i], {});
+      const auto* const its = std::get_if<std::vector<Code>>(&grower.coded.pieces[i].codes);
+      codes.push_back(its ? its->data() : nullptr);  // pieces without rows may have codes of another type
+      for (std::size_t k = 0; k < piece.rows.size(); ++k) {
+        rows[begins[static_cast<std::size_t>(piece.places[k])]++] = {
+            piece.rows[k], static_cast<std::uint16_t>(i), piece.drawn[k]};
+      }
+    }
+  }
+
+  void Grow(const Part& part) {
+    grower.level = part.level;
+    grower.open.assign(1, part.node);
+    OpenNode& place = grower.open.front();
+    grower.ChooseColumns();
+    ReadRows(std::span(rows).subspan(part.begin, part.end - part.begin));
+    Choose(place);
+    const std::size_t nodes = grower.tree.nodes.size();
+    grower.SplitNodes();
+    if (grower.open.empty()) return;
+    if (grower.tree.nodes.size() == nodes) {
+      again.push_back({std::move(grower.open.front()), part.level + 1, part.begin, part.end});
+      return;
+    }
+    splitLevels.insert(part.level);
+    MoveRows(part);
+  }
+
+  // Nodes that no column could split try others on the next level, as long as others were split on this one.
+  void TryAgain() {
+    std::int32_t level = std::numeric_limits<std::int32_t>::max();
+    for (const Part& part : again) level = std::min(level, part.level);
+    if (!splitLevels.contains(level - 1)) return;
+    const auto others = std::ranges::partition(again, [&](const Part& part) { return part.level != level; });
+    std::ranges::move(others, std::back_inserter(next));
+    again.erase(others.begin(), others.end());
+  }
+
+  void ReadRows(std::span<const Row> ofNode) {
+    const std::vector<double>& weights = grower.forest->weights;
+    const std::size_t targetLevels = grower.targetLevels;
+    own.assign(1 + targetLevels + kSums, 0);
+    counted.clear();
+    for (std::size_t i = 0; i < ofNode.size(); ++i) {
+      if (i + kRowsAhead < ofNode.size()) __builtin_prefetch(CodesOf(ofNode[i + kRowsAhead]));
+      const Row& row = ofNode[i];
+      const Code* const its = CodesOf(row);
+      const std::size_t target = its[design.target];
+      const std::vector<double>& numbers = grower.coded.pieces[row.piece].target;
+      const double weight = weights.empty() ? row.drawn : row.drawn * weights[target],
+                   number = numbers.empty() ? static_cast<double>(target) : numbers[row.row];
+      ++own[0];
+      own[1 + target] += weight;
+      if (!numbers.empty() && !IsMissing(number)) AddNumber(number, weight, &own[1 + targetLevels]);
+      if (!design.isRegression || !IsMissing(number)) counted.push_back({its, weight, number, target});
+    }
+  }
+  void Add(const CountedRow& row, double* cell) const {
+    design.isRegression ? AddNumber(row.number, row.weight, cell) : void(cell[row.target] += row.weight);
+  }
+
+  void Choose(OpenNode& place) {
+    place.counts = 0;
+    judged.clear();
+    for (Tried& tried : place.tried) {
+      judged.push_back(design.HasRanges(tried.column) ? JudgeRanges(place, tried)
+                                                      : JudgeLevels(place, tried));
+    }
+    grower.ChooseBest(place, own, judged);
+    if (place.best != kNone) {
+      Tried& best = place.tried[place.best];
+      grower.TakeBest(place, grower.BranchesOf(best), std::move(best.binOf), best.bins);
+    }
+    std::erase_if(place.tried, [](const Tried& tried) { return !tried.found; });
+  }
+
+  // Only bins with rows are looked at and cleared: small nodes have few of them.
+  Judged JudgeRanges(const OpenNode& place, Tried& tried) {
+    for (const CountedRow& row : counted) {
+      const std::size_t bin = row.codes[tried.column];
+      marks[bin / MarkedBins::kBins] |= std::uint64_t{1} << bin % MarkedBins::kBins;
+      Add(row, &cells[bin * width]);
+    }
+    found.clear();
+    for (std::size_t word = 0; word < marks.size(); ++word) {
+      for (std::uint64_t bits = std::exchange(marks[word], 0); bits != 0; bits &= bits - 1) {
+        const std::size_t bin = word * MarkedBins::kBins + static_cast<std::size_t>(std::countr_zero(bits));
+        tried.withRows.push_back(static_cast<std::int32_t>(bin));
+        for (std::size_t i = 0; i < width; ++i) found.push_back(std::exchange(cells[bin * width + i], 0));
+      }
+    }
+    return grower.Judge(place, tried, found);
+  }
+  Judged JudgeLevels(const OpenNode& place, Tried& tried) {
+    tried.cells = 0;
+    found.assign(grower.CellsOf(tried), 0);
+    for (const CountedRow& row : counted) {
+      Add(row, &found[grower.CellOf(tried, row.codes[tried.column], width)]);
+    }
+    if (grower.HasManyLevels(tried.column)) {
+      tried.found = std::make_shared<const SomeLevels>(grower.FindPresent(tried, found));
+    }
+    return grower.Judge(place, tried, found);
+  }
+
+  // Puts those of each child together.
+  void MoveRows(const Part& part) {
+    const Way& way = grower.ways.front();
+    std::vector<std::size_t> begins(grower.open.size() + 1);
+    moved.assign(rows.begin() + static_cast<std::ptrdiff_t>(part.begin),
+                 rows.begin() + static_cast<std::ptrdiff_t>(part.end));
+    places.clear();
+    for (const Row& row : moved) {
+      places.push_back(way.places[CodesOf(row)[way.column]]);
+      if (places.back() >= 0) ++begins[static_cast<std::size_t>(places.back()) + 1];
+    }
+    begins.front() = part.begin;
+    std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    for (std::size_t i = 0; i < grower.open.size(); ++i) {
+      next.push_back({std::move(grower.open[i]), part.level + 1, begins[i], begins[i + 1]});
+    }
+    for (std::size_t i = 0; i < moved.size(); ++i) {
+      if (places[i] >= 0) rows[begins[static_cast<std::size_t>(places[i])]++] = moved[i];
+    }
+  }
+
+  TreeGrower& grower;
+  const TreeDesign& design;
+  const std::size_t width;
+  std::vector<const Code*> codes;  // of the pieces
+  std::vector<Row> rows;
+  std::vector<Part> next, again;
+  std::set<std::int32_t> splitLevels;
+
+  // Of one node:
+  std::vector<Row> moved;
+  std::vector<std::int32_t> places;
+  std::vector<CountedRow> counted;
+  std::vector<double> own;
+  std::vector<Judged> judged;
+  // Of one of its columns:
+  std::vector<double> cells, found;
+  std::vector<std::uint64_t> marks;  // bins with rows
+};
+
+void TreeGrower::Finish() {
+  for (const CodedPiece& piece : coded.pieces) {
+    if (piece.rows == 0) continue;
+    return std::visit([this]<typename Code>(const std::vector<Code>&) { NodeByNode<Code>(*this).Run(); },
+                      piece.codes);
+  }
+}
+
+}  // namespace zolt
